@@ -228,13 +228,16 @@ if(upper_benches)
                                 EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
     set_source_files_properties(bench/audio/engine_bench.cpp PROPERTIES COMPILE_DEFINITIONS
                                 AUDIOENGINE_FILE="$<TARGET_FILE:audioengine>")
+    set_source_files_properties(bench/view/stage_bench.cpp PROPERTIES COMPILE_DEFINITIONS
+        "AUDIOENGINE_FILE=\"$<TARGET_FILE:audioengine>\";EXTERNALS_FOLDER=\"${CMAKE_BINARY_DIR}/program/externals\"")
     target_link_libraries(zub_bench PkgConfig::sqlite)
     # A window without us, against which our start is measured.
     add_executable(bench_window EXCLUDE_FROM_ALL bench/window/main.cpp)
     target_link_libraries(bench_window juce_core juce_events juce_data_structures juce_graphics
                           juce_gui_basics juce_gui_extra)
     add_dependencies(zub_bench bench_window program)
-    add_dependencies(zub_bench external_coll audioengine apiframework audioplugin_gain)
+    add_dependencies(zub_bench external_coll external_metro external_number external_slider)
+    add_dependencies(zub_bench audioengine apiframework audioplugin_gain)
 endif()
 
 # Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

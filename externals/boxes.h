@@ -148,6 +148,20 @@ static inline void box_addnumber(zubclass* c, const char* category, const char* 
     class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");
 }
 
+// Among the first that the inspector shows.
+static inline void box_markbasic(zubclass* c, const char* name) {
+    class_attr_addattr_parse(c, name, "basic", gensym("long"), 0, "1");
+}
+
+// The values of a slider.
+static inline void box_addrange(zubclass* c, long min, long size) {
+    box_addnumber(c, "Value", "size", "long", "Number of Values (Range)", "128", 1, 1e9, NULL,
+                  size);
+    box_addnumber(c, "Value", "min", "long", "Minimum", "0", -1e9, 1e9, NULL, min);
+    box_markbasic(c, "size");
+    box_markbasic(c, "min");
+}
+
 // The font follows the patcher's.
 static inline void box_addfontstyle(zubclass* c) {
     class_attr_setstyle(c, "fontname");

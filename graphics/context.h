@@ -29,8 +29,13 @@ struct t_jpattern {
     ~t_jpattern() { jgraphics_surface_destroy(surface); }
 };
 
+struct kept_shape;
 struct jgraphics_path {
     juce::Path path;
+    std::vector<std::unique_ptr<kept_shape>> shapes; // as it was drawn: graphics/keptshapes.h
+
+    explicit jgraphics_path(juce::Path&& of);
+    ~jgraphics_path();
 };
 
 struct t_jgraphics {
@@ -82,6 +87,9 @@ void clip_to(t_jgraphics* g, const _rect& r); // there has to be a target
 // False when it leads further than can be counted in pixels, as to a box that a damaged file puts
 // anywhere. Its curves and dashes would never end.
 bool is_within_reach(const juce::Path& path);
+
+// What a line along the path covers, with its dashes. Both are in the target's coordinates.
+juce::Path outline_of_line(const t_jgraphics::state& line, const juce::Path& path);
 
 inline juce::AffineTransform affine(const jgraphics_matrix& m) {
     return {(float)m.xx, (float)m.xy, (float)m.x0, (float)m.yx, (float)m.yy, (float)m.y0};

@@ -274,10 +274,7 @@ long jgraphics_in_fill(t_jgraphics* g, double x, double y) {
 // --- Copies
 
 static jgraphics_path* new_path(juce::Path&& path) {
-    jgraphics_path* copy = new (std::nothrow) jgraphics_path;
-    if (copy)
-        copy->path = std::move(path);
-    return copy;
+    return new (std::nothrow) jgraphics_path(std::move(path));
 }
 
 jgraphics_path* jgraphics_copy_path(t_jgraphics* g) {
@@ -463,35 +460,39 @@ static std::vector<float> dash_pairs(const t_jgraphics::state& now, double scale
 }
 
 // The pen is round in the caller's coordinates.
-static void stroke(t_jgraphics* g, double alpha) {
-    if (!g || !g->target || g->path.isEmpty() || !is_within_reach(g->path) ||
-        !(g->now.linewidth > 0))
-        return;
-    const juce::AffineTransform& t = g->now.transform;
+juce::Path outline_of_line(const t_jgraphics::state& line, const juce::Path& path) {
+    juce::Path outline;
+    const juce::AffineTransform& t = line.transform;
     const double sizex = std::hypot(t.mat00, t.mat10), sizey = std::hypot(t.mat01, t.mat11);
-    if (!(sizex > 0 && sizey > 0))
-        return;
+    if (!(line.linewidth > 0 && sizex > 0 && sizey > 0))
+        return outline;
     const bool even = std::fabs(sizex - sizey) < 1e-4 * sizex &&
                       std::fabs(t.mat00 * t.mat01 + t.mat10 * t.mat11) < 1e-4 * sizex * sizey;
     const double scale = even ? sizex : 1;
 
     juce::Path uneven;
     if (!even) {
-        uneven = g->path;
+        uneven = path;
         uneven.applyTransform(t.inverted());
     }
-    const juce::Path& path = even ? g->path : uneven;
-    const auto pen = stroke_type(g->now.linewidth * scale, g->now.linejoin, g->now.linecap);
+    const juce::Path& middle = even ? path : uneven;
+    const auto pen = stroke_type(line.linewidth * scale, line.linejoin, line.linecap);
     const float accuracy = (float)std::max(1.0, even ? 1 : std::max(sizex, sizey));
-    const std::vector<float> dash = dash_pairs(g->now, scale);
-    juce::Path outline;
+    const std::vector<float> dash = dash_pairs(line, scale);
     if (dash.empty())
-        pen.createStrokedPath(outline, path, {}, accuracy);
+        pen.createStrokedPath(outline, middle, {}, accuracy);
     else
-        pen.createDashedStroke(outline, path, dash.data(), (int)dash.size(), {}, accuracy);
+        pen.createDashedStroke(outline, middle, dash.data(), (int)dash.size(), {}, accuracy);
     if (!even)
         outline.applyTransform(t);
-    paint_path(g, outline, alpha);
+    return outline;
+}
+
+static void stroke(t_jgraphics* g, double alpha) {
+    if (!g || !g->target || g->path.isEmpty() || !is_within_reach(g->path))
+        return;
+    if (const juce::Path outline = outline_of_line(g->now, g->path); !outline.isEmpty())
+        paint_path(g, outline, alpha);
 }
 
 void jgraphics_fill_preserve_with_alpha(t_jgraphics* g, double alpha) {

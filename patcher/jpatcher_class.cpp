@@ -191,6 +191,7 @@
     X(drag_clipping_patcher, jpatcher_drag_clipping_patcher, ATYPE_CANT)                           \
     X(drag_clipping_bpatcher, jpatcher_drag_clipping_bpatcher, ATYPE_CANT)                         \
     X(drag_clipping_open, jpatcher_drag_clipping_open, ATYPE_CANT)                                 \
+    X(drag_eachkind, jpatcher_drag_eachkind, ATYPE_CANT)                                           \
     X(drag_file_message, jpatcher_drag_file_message, ATYPE_CANT)                                   \
     X(drag_image_fpic, jpatcher_drag_image_fpic, ATYPE_CANT)                                       \
     X(drag_image_embedded, jpatcher_drag_image_embedded, ATYPE_CANT)                               \

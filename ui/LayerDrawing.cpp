@@ -11,7 +11,8 @@ LayerDrawing::LayerDrawing(std::unique_ptr<juce::Drawable> whatIsDrawn,
                            std::unique_ptr<juce::Drawable> clip,
                            std::unique_ptr<juce::Drawable> mask, bool byOpacity, float opacity)
     : content(std::move(whatIsDrawn)), outline(std::move(clip)), shade(std::move(mask)),
-      veiled(byOpacity), alpha(opacity) {
+      veiled(byOpacity), alpha(opacity),
+      edge(outline ? outline->getOutlineAsPath() : juce::Path()) {
     setBoundsToEnclose(getDrawableBounds());
 }
 
@@ -66,7 +67,7 @@ bool LayerDrawing::clipToMask(juce::Graphics& g) const {
 
 void LayerDrawing::paint(juce::Graphics& g) {
     transformContextToCorrectOrigin(g);
-    if (outline && !g.reduceClipRegion(outline->getOutlineAsPath()))
+    if (outline && !g.reduceClipRegion(edge))
         return;
     if (!shade || clipToMask(g))
         content->draw(g, alpha);

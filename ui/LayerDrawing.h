@@ -26,6 +26,7 @@ private:
     const std::unique_ptr<juce::Drawable> content, outline, shade;
     const bool veiled; // by the opacity of the mask
     const float alpha;
+    const juce::Path edge; // of the outline
 
     bool clipToMask(juce::Graphics& g) const;
 };

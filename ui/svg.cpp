@@ -19,6 +19,7 @@
 struct t_jsvg {
     std::unique_ptr<juce::Drawable> drawable;
     juce::Rectangle<float> area;
+    bool isWithin = false; // the area
 };
 
 // --- Reading
@@ -81,7 +82,10 @@ static std::unique_ptr<t_jsvg> parse(const void* bytes, size_t length) {
     } catch (const std::bad_alloc&) {
         return nullptr; // its images are too large
     }
-    return svg->drawable ? std::move(svg) : nullptr;
+    if (!svg->drawable)
+        return nullptr;
+    svg->isWithin = svg->area.contains(svg->drawable->getDrawableBounds());
+    return svg;
 }
 
 t_jsvg* jsvg_create_from_xmlstring(const char* text) {
@@ -108,7 +112,8 @@ t_jsvg* jsvg_create_from_file(const char* name, short path) {
 }
 
 static t_jsvg* copy(const t_jsvg& svg, std::unique_ptr<juce::Drawable> drawable) {
-    return drawable ? new (std::nothrow) t_jsvg{std::move(drawable), svg.area} : nullptr;
+    return drawable ? new (std::nothrow) t_jsvg{std::move(drawable), svg.area, svg.isWithin}
+                    : nullptr;
 }
 
 // By file name. Never freed: who got a drawable may keep it.
@@ -164,7 +169,7 @@ void jsvg_get_size(t_jsvg* svg, double* width, double* height) {
 static void draw(const t_jsvg& svg, juce::Graphics& g, float opacity,
                  const juce::AffineTransform& transform) {
     const juce::Graphics::ScopedSaveState before(g);
-    if (!svg.area.contains(svg.drawable->getDrawableBounds())) {
+    if (!svg.isWithin) {
         juce::Path seen;
         seen.addRectangle(svg.area);
         g.reduceClipRegion(seen, transform);

@@ -3,7 +3,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherproject.h"
 #include "patcher/saving/recoveryrecords.h"
+#include "patcher/views/obtrusiveerrors.h"
+#include "view/bubbles/PointerHints.h"
 #include "view/canvas/PatcherComponent.h"
 #include "view/commands/viewcommands.h"
 #include "view/patcherview_attributes.h"
@@ -12,6 +15,7 @@
 #include "zub/attr.h"
 #include "zub/menu.h"
 #include "zub/object_attr.h"
+#include "zub/translation.h"
 
 long patcherview_setlocked(_patcherview* x, long count, atom* atoms) {
     const bool locked = count > 0 && atom_getlong(atoms);
@@ -22,6 +26,7 @@ long patcherview_setlocked(_patcherview* x, long count, atom* atoms) {
     if (!busy.there())
         return 0;
     x->locked = locked;
+    PointerHints::stopExplaining();                // it may say how to unlock
     jpatcher_notifyzubworkspacechange(x->patcher); // after a crash it comes back so
     patcherview_invalidatetoolbar(x);
     x->canvas->modeChanged();
@@ -54,13 +59,32 @@ long patcherview_setpresentation(_patcherview* x, long count, atom* atoms) {
 
 // --- Commands
 
+_jpatcher* patcherview_shownobject(const _patcherview* x) {
+    _jpatcher* holder = x->patcher;
+    while (holder && !holder->path)
+        holder = jpatcher_getparentpatcher(holder);
+    return holder && jpatcher_getparentpatcher(holder) ? holder : nullptr;
+}
+
+// Where nothing can be edited, the lock says why.
 static void toggle_lock(_patcherview* x, const ViewCommand&, long) {
-    object_attr_setchar(x, "locked"_sym, !x->locked);
+    _jpatcher* const patcher = x->patcher;
+    if (!jpatcher_get_noedit(patcher))
+        object_attr_setchar(x, "locked"_sym, !x->locked);
+    else if (patcher_collective((_jpatcher*)jpatcher_get_toppatcher(patcher)))
+        jpatcher_notice(patcher, nullptr,
+                        str_tr("A collective is there to be played. It stays locked."));
+    else
+        jpatcher_error_obtrusive(
+            patcher, nullptr,
+            str_tr("This is an object in another patcher. It is edited in its original."),
+            str_tr("Open Original"), "patcher:openoriginal", nullptr);
 }
 
 static long can_lock(_patcherview* x, const ViewCommand&) {
     jmenu_command_setstate("lock"_sym, x->locked);
-    return !jpatcher_get_noedit(x->patcher);
+    return !jpatcher_get_noedit(x->patcher) || patcherview_shownobject(x) ||
+           patcher_collective((_jpatcher*)jpatcher_get_toppatcher(x->patcher));
 }
 
 static void toggle_presentation(_patcherview* x, const ViewCommand&, long) {

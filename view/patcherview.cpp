@@ -98,6 +98,11 @@ static void patcherview_hidewindow(_patcherview* x) {
         object_attr_setchar(x, "visible"_sym, 0);
 }
 
+static void patcherview_fullscreenchanged(_patcherview* x, long on) {
+    if (x->frame)
+        x->frame->setFillsScreen(on != 0);
+}
+
 static void patcherview_ownervis(_patcherview* x, void* owner) {
     object_attr_setobj(x, "owner"_sym, owner);
     patcherview_vis(x);
@@ -864,6 +869,7 @@ void patcherview_initclass() {
         {"notify", (method)patcherview_notify},
         {"vis", (method)patcherview_vis},
         {"ownervis", (method)patcherview_ownervis},
+        {"fullscreenchanged", (method)patcherview_fullscreenchanged},
         {"hidewindow", (method)patcherview_hidewindow},
         {"close", (method)patcherview_close},
         {"wclose", (method)patcherview_wclose},

@@ -757,6 +757,7 @@ void vst_initclass() {
     for (const auto& each : attributes) {
         class_addattr(c, attribute_new(each.name, gensym(each.type), 0, each.get, each.set));
         class_attr_addattr_parse(c, each.name, "save", gensym("long"), 0, "1");
+        class_attr_addattr_parse(c, each.name, "tellschange", gensym("long"), 0, "1");
         class_attr_addattr_parse(c, each.name, "invisible", gensym("long"), 0, "1");
     }
     class_addsignal(c);

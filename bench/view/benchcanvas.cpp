@@ -14,7 +14,7 @@
 
 #include <string>
 
-_jpatcher* new_crowd(int boxes, int cords, bool near) {
+_jpatcher* new_crowd(int boxes, int cords, bool near, bool across) {
     start_patchers();
     std::string json = R"({"patcher": {"boxes": [)";
     const auto id = [](int i) { return "\"obj-" + std::to_string(i) + "\""; };
@@ -28,7 +28,11 @@ _jpatcher* new_crowd(int boxes, int cords, bool near) {
     json += R"(], "lines": [)";
     for (int i = 0; i < cords; ++i)
         json += (i ? ", " : "") + std::string(R"({"patchline": {"source": [)") + id(i % boxes) +
-                R"(, 0], "destination": [)" + id((near ? i + 25 : i * 7 + 60 + i / boxes) % boxes) +
+                R"(, 0], "destination": [)" +
+                id((across ? i + 49 - 2 * (i % 25)
+                    : near ? i + 25
+                           : i * 7 + 60 + i / boxes) %
+                   boxes) +
                 ", 1]}}";
     json += "]}}";
     return (_jpatcher*)jpatcher_load_frombuffer(nullptr, 0, json.data(), (long)json.size(), 0,
@@ -51,8 +55,12 @@ _patcherview* open_window(_jpatcher* patcher) {
 }
 
 _patcherview* new_canvas(int boxes, int cords, bool near) {
+    return new_canvas(new_crowd(boxes, cords, near));
+}
+
+_patcherview* new_canvas(_jpatcher* patcher) {
     atom arguments[2];
-    atom_setobj(arguments, new_crowd(boxes, cords, near));
+    atom_setobj(arguments, patcher);
     atom_setsym(arguments + 1, ps_);
     auto* const view =
         (_patcherview*)object_new_typed("nobox"_sym, "patcherview"_sym, 2, arguments);

@@ -178,22 +178,10 @@ COMMAND("hiding", "hide");
 COMMAND("distributing", "distribute_vertically");
 COMMAND("grouping", "boxgroup_create");
 
-// Boxes that change all the time, as under a piece that plays, with long cords over them.
-template <int boxes> static void redraw_under_cords(benchmark::State& state) {
-    static _patcherview* const view = new_canvas(boxes, boxes, false);
-    juce::Image image(juce::Image::ARGB, 1900, 1130, true);
-    juce::RectangleList<int> changed;
-    for (const linklistelem* e = view->patcher->boxes->head; e; e = e->next)
-        changed.add(view->canvas->boxComponentFromBox((_jbox*)e->thing)->getBounds());
-    for (auto _ : state) {
-        juce::Graphics g(image);
-        g.reduceClipRegion(changed);
-        view->canvas->paintEntireComponent(g, true);
-    }
+static juce::Rectangle<int> place_on_canvas(_patcherview* view, _jbox* box) {
+    const BoxComponent* const shown = view->canvas->boxComponentFromBox(box);
+    return view->canvas->getLocalArea(shown, shown->getLocalBounds());
 }
-
-YARDSTICK("redraw 400 boxes under 400 cords", redraw_under_cords<400>, "40 under 40",
-          redraw_under_cords<40>, 12);
 
 // One box: no matter how many others there are.
 
@@ -213,7 +201,7 @@ template <int boxes> static void redraw_one(benchmark::State& state) {
         jbox_redraw(box);
         jpatcher_redrawpendingnow(view->patcher);
         juce::Graphics g(picture());
-        g.reduceClipRegion(view->canvas->boxComponentFromBox(box)->getBounds());
+        g.reduceClipRegion(place_on_canvas(view, box));
         view->canvas->paintEntireComponent(g, true);
     }
 }
@@ -223,6 +211,20 @@ template <int boxes> static void scroll(benchmark::State& state) {
     int by = 3;
     for (auto _ : state) {
         view->canvas->scrollBy(0, by = -by);
+        juce::Graphics g(picture());
+        view->canvas->paintEntireComponent(g, true);
+    }
+}
+
+// A window's height further each time, so that all that is seen is new.
+template <bool across> static void page(benchmark::State& state) {
+    static _patcherview* const view = new_canvas(new_crowd(10000, 10000, true, across));
+    int by = 1000;
+    for (auto _ : state) {
+        const int before = view->canvas->getViewport().getViewPositionY();
+        view->canvas->scrollBy(0, by);
+        if (view->canvas->getViewport().getViewPositionY() == before)
+            by = -by;
         juce::Graphics g(picture());
         view->canvas->paintEntireComponent(g, true);
     }
@@ -284,7 +286,7 @@ template <int boxes> static void type_into_one(benchmark::State& state) {
             editor->keyPressed(key);
             jpatcher_redrawpendingnow(view->patcher);
             juce::Graphics g(picture());
-            g.reduceClipRegion(box->getBounds());
+            g.reduceClipRegion(view->canvas->getLocalArea(box, box->getLocalBounds()));
             view->canvas->paintEntireComponent(g, true);
         }
     view->canvas->endEdit();
@@ -292,6 +294,7 @@ template <int boxes> static void type_into_one(benchmark::State& state) {
 
 YARDSTICK("redraw one of 10,000 boxes", redraw_one<10000>, "of 1,000 boxes", redraw_one<1000>, 1.5);
 YARDSTICK("scroll over 10,000 boxes", scroll<10000>, "over 1,000 boxes", scroll<1000>, 1.5);
+YARDSTICK("page through 10,000 long, flat cords", page<true>, "10,000 short ones", page<false>, 5);
 YARDSTICK("drag one of 10,000 boxes", drag_one<10000>, "of 1,000 boxes", drag_one<1000>, 1.5);
 YARDSTICK("nudge one of 10,000 boxes, and undo", nudge_one<10000>, "of 1,000 boxes",
           nudge_one<1000>, 1.5);

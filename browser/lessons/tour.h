@@ -31,7 +31,7 @@ struct tourparts {
     std::vector<tourstop> stops;
     std::vector<tourmask*> masks; // of the present stop, as all that follows
     std::vector<tourlistener*> listeners;
-    std::set<symbol*> commands; // that can be reached
+    std::set<symbol*> commands; // that its buttons name
 };
 
 struct _tourguide {
@@ -42,9 +42,9 @@ struct _tourguide {
     int64_t width, height;
     int64_t locked;
     _jrgba overlaycolor, bgcolor; // the latter without alpha: the theme's
-    int64_t stop;      // the one that is shown
-    int64_t direction; // below 0: forwards
-    object* patcher;   // the window's, as the next one
+    int64_t stop;                 // the one that is shown
+    int64_t direction;            // below 0: forwards
+    object* patcher;              // the window's, as the next one
     object* view;
     object* loaded; // what the stop's file holds: the next one, or the patcher around it
     object* stoppatcher;

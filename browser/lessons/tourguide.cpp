@@ -108,14 +108,23 @@ static void tourguide_read(_tourguide* x) {
 // --- What can be reached
 
 // A control may follow a command, and a menu runs its default one.
-static void expose(_tourguide* x, symbol* command) {
-    x->parts->commands.insert(command);
-    const _jcontrol* const control = jcontrol_lookup(command);
-    if (control && control->enabler && *control->enabler->name)
-        x->parts->commands.insert(control->enabler);
-    const t_jmenu* const menu = jmenu_lookup(command);
-    if (menu && menu->defaultcommand && *menu->defaultcommand->name)
-        x->parts->commands.insert(menu->defaultcommand);
+static bool exposes(symbol* named, const symbol* command) {
+    const _jcontrol* const control = jcontrol_lookup(named);
+    const t_jmenu* const menu = jmenu_lookup(named);
+    return command == named || (control && control->enabler == command) ||
+           (menu && menu->defaultcommand == command);
+}
+
+// By a button of the stop, or by a mask that lights something in a toolbar.
+static bool is_exposed(const _tourguide* x, const symbol* command) {
+    const tourparts& parts = *x->parts;
+    const auto* const around = (const _patcherview*)x->view;
+    return std::any_of(parts.commands.begin(), parts.commands.end(),
+                       [=](symbol* each) { return exposes(each, command); }) ||
+           std::any_of(parts.masks.begin(), parts.masks.end(), [=](const tourmask* each) {
+               return each->command != ps_ && exposes(each->command, command) && around &&
+                      around->frame && around->frame->getToolbarItemForCommand(each->command);
+           });
 }
 
 bool tour_withholds(void* view, symbol* command) {
@@ -135,21 +144,18 @@ static long tourguide_updatecommand(_tourguide* x, symbol* command, long* handle
     if (command == "lock"_sym && x->view) // its button shows the state, also out of reach
         jmenu_command_setstate(command, object_attr_getchar(x->view, "locked"_sym));
     if (handled)
-        *handled = command != "close"_sym && !x->parts->commands.contains(command);
+        *handled = command != "close"_sym && !is_exposed(x, command);
     return 0;
 }
 
 static void add_box(_tourguide* x, _jbox* box) {
     const symbol* const name = object_classname(jbox_get_object(box));
     if (name == "tourmask"_sym) {
-        auto* const mask = (tourmask*)box;
-        x->parts->masks.push_back(mask);
-        if (mask->command != ps_)
-            expose(x, mask->command);
+        x->parts->masks.push_back((tourmask*)box);
     } else if (name == "tourbutton"_sym) {
         const symbol* const identifier = object_attr_getsym(box, "identifier"_sym);
         if (!strncmp(identifier->name, "pv_", 3))
-            expose(x, gensym(identifier->name + 3));
+            x->parts->commands.insert(gensym(identifier->name + 3));
     } else {
         return;
     }

@@ -283,6 +283,7 @@ static void numberbox_addlimit(zubclass* c, const char* name, const char* label,
     class_attr_addattr_parse(c, name, "default", gensym("atom"), 0, "<none>");
     class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
     class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");
+    box_markbasic(c, name);
 }
 
 static long numberbox_hasrange(numberbox* x) {

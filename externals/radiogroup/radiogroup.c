@@ -268,6 +268,7 @@ void ext_main(void* bundle) {
                              "\"Radio Buttons\" \"Check Boxes\"");
     box_addnumber(c, "Appearance", "size", "long", "Number of Items", "2", 1, RADIOGROUP_MOST,
                   (method)radiogroup_setsize, offsetof(radiogroup, size));
+    box_markbasic(c, "size");
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(radiogroup, bgcolor));
     class_addstyleattr(c, "activecolor", "Active Color", "color",
                        offsetof(radiogroup, activecolor));

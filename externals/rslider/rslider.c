@@ -275,10 +275,7 @@ static void* rslider_new(symbol* name, long argc, atom* argv) {
 void ext_main(void* bundle) {
     zubclass* c = box_newclass("rslider", (method)rslider_new, (method)jbox_free, sizeof(rslider),
                                boxflag_fixwidth, "0. 0. 20. 140.");
-    box_addnumber(c, "Value", "size", "long", "Number of Values", "128", 1, 1e9, NULL,
-                  offsetof(rslider, size));
-    box_addnumber(c, "Value", "min", "long", "First Value", "0", -1e9, 1e9, NULL,
-                  offsetof(rslider, min));
+    box_addrange(c, offsetof(rslider, min), offsetof(rslider, size));
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(rslider, bgcolor));
     class_addstyleattr(c, "bordercolor", "Border Color", "elementcolor",
                        offsetof(rslider, bordercolor));

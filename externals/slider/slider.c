@@ -219,10 +219,7 @@ static long slider_setmin(slider* x, void* attribute, long count, atom* atoms) {
 void ext_main(void* bundle) {
     zubclass* c = box_newclass("slider", (method)slider_new, (method)jbox_free, sizeof(slider),
                                boxflag_fixwidth, "0. 0. 20. 140.");
-    box_addnumber(c, "Value", "size", "long", "Number of Values", "128", 1, 1e9, NULL,
-                  offsetof(slider, size));
-    box_addnumber(c, "Value", "min", "long", "First Value", "0", -1e9, 1e9, NULL,
-                  offsetof(slider, min));
+    box_addrange(c, offsetof(slider, min), offsetof(slider, size));
     box_addnumber(c, "Appearance", "thickness", "long", "Track Thickness", "20", 0, 100, NULL,
                   offsetof(slider, thickness));
     box_addnumber(c, "Appearance", "knobshape", "long", "Knob Shape", "3", KNOB_NONE, KNOB_CIRCLE,

@@ -327,6 +327,7 @@ void ext_main(void* bundle) {
     box_addfontstyle(c);
     tab_addattr(c, "tabs", "Tabs",
                 attribute_new("tabs", gensym("atom"), 0, (method)tab_gettabs, (method)tab_settabs));
+    box_markbasic(c, "tabs");
     void* active = attr_offset_new("activetab", gensym("long"), 0, NULL, (method)tab_setactive,
                                    offsetof(tab, active));
     attr_addfilterset_clip(active, 0, 0, 1, 0);

@@ -696,6 +696,7 @@ void ext_main(void* bundle) {
     umenu_addsetting(c, "items", "Menu Items", "atom", NULL, (method)umenu_getitems,
                      (method)umenu_setitems, 0);
     class_attr_addattr_parse(c, "items", "style", gensym("symbol"), 0, "text");
+    box_markbasic(c, "items");
     umenu_addsetting(c, "prefix", "Folder", "symbol", NULL, NULL, (method)umenu_setprefix,
                      offsetof(umenu, prefix));
     umenu_addsetting(c, "autopopulate", "Items Are Files in the Folder", "long", "0", NULL,

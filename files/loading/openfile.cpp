@@ -306,9 +306,13 @@ struct windowsearch {
 };
 } // namespace
 
+// An object may have a window, too, and its patcher come from the same file.
 static long loader_findtlw_cb(void* window, windowsearch* search) {
-    if (!search->patcher && object_attr_getsym(window, "filepath"_sym) == search->filepath)
-        search->patcher = object_attr_getobj(window, "patcher"_sym);
+    if (search->patcher || object_attr_getsym(window, "filepath"_sym) != search->filepath)
+        return 0;
+    void* const patcher = object_attr_getobj(window, "patcher"_sym);
+    if (patcher && !object_attr_getobj(patcher, "parentpatcher"_sym))
+        search->patcher = patcher;
     return 0;
 }
 

@@ -90,7 +90,8 @@ static long unpack(std::string_view payload, sysmem_handle result) {
     if (inflateInit(&stream) != Z_OK)
         return KERR_GENERIC;
     bool fits = !sysmem_resizehandle(result, 32768);
-    for (int state = Z_OK; fits && state == Z_OK;) {
+    int state = Z_OK;
+    while (fits && state == Z_OK) {
         uint64_t room = sysmem_handlesize(result);
         if (room - stream.total_out < 1024) {
             fits = room < INT_MAX && !sysmem_resizehandle(result, room * 2);
@@ -104,7 +105,7 @@ static long unpack(std::string_view payload, sysmem_handle result) {
     }
     const uint64_t size = stream.total_out;
     inflateEnd(&stream);
-    if (fits && size <= INT_MAX && !sysmem_resizehandle(result, size))
+    if (fits && state == Z_STREAM_END && size <= INT_MAX && !sysmem_resizehandle(result, size))
         return sysmem_nullterminatehandle(result);
     sysmem_resizehandle(result, 0);
     return KERR_GENERIC;

@@ -8,6 +8,8 @@
 #include "kernel/upcalls.h"
 #include "patcher/windowcalls.h"
 #include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/format.h"
 #include "zub/menu.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -230,6 +232,10 @@ static void unvis(_project* x) {
 }
 
 void project_add_messages(zubclass* c) {
+    atom one;
+    atom_setlong(&one, 1);
+    class_sticky(c, "sticky_method"_sym, "undocumented"_sym,
+                 attribute_new_atoms("undocumented", "long"_sym, 0, 1, &one));
     const messagerow rows[] = {
         {"add", (method)project_add},
         {"addfolder", (method)addfolder},
@@ -313,6 +319,7 @@ void project_add_messages(zubclass* c) {
     };
     class_addmessages(c, rows);
     add_commands(c);
+    class_sticky_clear(c, "sticky_method"_sym, "undocumented"_sym);
     class_addmethod(c, (method)performsearch, "performsearch", ATYPE_CANT, 0);
     class_addcommand(c, (method)answer_nothing, (method)always, nullptr, "sidebarsearchbarenabler");
 }
@@ -454,7 +461,11 @@ void project_add_attributes(zubclass* c) {
          .style = "enumindex",
          .marks = "save",
          .enumvals = "None Audio MIDI Instrument"},
-        {.name = "pluginvol", .type = "filepath", .offset = FIELD(pluginvol), .marks = "invisible"},
+        {.name = "pluginvol", // saving the device sets it
+         .type = "filepath",
+         .flags = ATTR_FLAG_USER_NOSET,
+         .offset = FIELD(pluginvol),
+         .marks = "invisible"},
         {.name = "readonly",
          .type = "char",
          .offset = FIELD(readonly),

@@ -14,6 +14,7 @@
 #include "zub/atomarray.h"
 #include "zub/attr.h"
 #include "zub/fileformat.h"
+#include "zub/filekind.h"
 #include "zub/jpatcher.h"
 #include "zub/loader.h"
 #include "zub/object.h"
@@ -37,12 +38,25 @@ struct Needed {
     bool searched;   // on the search path, outside of the project
 };
 
-// Files that texts name. What is neither in the project nor anywhere else is just a word.
+// Sounds and pictures, whose names stand in objects for what these show and play.
+bool is_media(const std::string& name) {
+    symbol* kind = ps_;
+    filekind_getname_fromfilename(name.c_str(), 0, &kind);
+    return name.find_first_of("%#$*") == name.npos && // a pattern for names
+           (kind == "audiofile"_sym || kind == "moviefile"_sym || kind == "imagefile"_sym ||
+            kind == "vectorimagefile"_sym);
+}
+
+// Files that texts name. What is neither in the project nor anywhere else is just a word, unless an
+// object would play or show it.
 class Needs {
 public:
     explicit Needs(_project* x) : x(x) {}
 
     void read(_dictionary* d) {
+        symbol* boxclass = ps_;
+        dictionary_getdefsym(d, "zubclass"_sym, &boxclass, ps_);
+        const bool isobject = boxclass == "newobj"_sym;
         for (symbol* key : keys_of(d)) {
             long count = 0;
             atom* atoms = nullptr;
@@ -55,7 +69,7 @@ public:
                 else if (const symbol* const word =
                              atoms[i].type == ATYPE_SYM ? atom_getsym(atoms + i) : nullptr;
                          word && (text || !take_word(word->name, false)))
-                    take_text(word->name, text);
+                    take_text(word->name, text, text && isobject);
         }
     }
 
@@ -70,14 +84,16 @@ private:
     }
 
     // Words of box texts, also in quotes.
-    void take_text(const char* text, bool ofbox) {
+    void take_text(const char* text, bool ofbox, bool ofobject) {
         bool first = ofbox;
         while (*text) {
             text += strspn(text, " \t\r\n,;");
             const char end = *text == '"' ? *text++ : (char)0;
             const size_t length = end ? strcspn(text, "\"") : strcspn(text, " \t\r\n,;");
-            if (length)
-                take_word(std::string(text, length), std::exchange(first, false));
+            const std::string word(text, length);
+            const bool isname = std::exchange(first, first && !length);
+            if (length && !take_word(word, isname) && ofobject && !isname && is_media(word))
+                files.try_emplace(word.substr(word.find_last_of('/') + 1)); // it is missing
             text += length + (end && text[length]);
         }
     }

@@ -690,7 +690,7 @@ void jbpatcher_contextmenu(_jbpatcher* x, long* count, symbol** items) {
         const short path = x->path;
         const uint32_t type = x->filetype;
         symbol* const name = x->name;
-        if (void* const opened = fileload(name->name, path)) {
+        if (void* const opened = fileload_unique(name->name, path, 0, 1)) {
             object_method(opened, "vis"_sym);
             recent_add(name->name, path, type, 0);
         } else {

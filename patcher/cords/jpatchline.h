@@ -37,6 +37,7 @@ struct _jpatchline {
     t_jgraphics* graphics; // in which the path is built
     jgraphics_path* path;
     jgraphics_path* strokedpath;
+    jgraphics_path* widepath; // the outline of a cord with several signals
     double pathcurveheight; // with which `path` was built
     int64_t pathcurved;
     _rect bounds;

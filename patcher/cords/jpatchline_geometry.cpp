@@ -459,6 +459,7 @@ void jpatchline_freepath(_jpatchline* line) {
     main_thread_only();
     jgraphics_path_destroy(std::exchange(line->path, nullptr));
     jgraphics_path_destroy(std::exchange(line->strokedpath, nullptr));
+    jgraphics_path_destroy(std::exchange(line->widepath, nullptr));
 }
 
 jgraphics_path* jpatchline_getpath(_jpatchline* line) {

@@ -1,5 +1,5 @@
 // How cords are drawn.
-#include "graphics/context.h"
+#include "graphics/keptshapes.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/cordanimation.h"
@@ -20,10 +20,9 @@ static _jrgba contrasted(const _jrgba& color, double amount) {
 
 static void stroke(t_jgraphics* g, jgraphics_path* path, double width, const _jrgba& color) {
     jgraphics_new_path(g);
-    jgraphics_append_path(g, path);
     jgraphics_set_line_width(g, width);
     jgraphics_set_source_jrgba(g, &color);
-    jgraphics_stroke(g);
+    jgraphics_stroke_kept(g, path);
 }
 
 static double typed_width(const _jpatcher* patcher) {
@@ -77,11 +76,11 @@ void jpatchline_paint_signal(_jpatchline* line, object* view, long, void*) {
 void jpatchline_paint_multichannelsignal(_jpatchline* line, object* view, long, void*) {
     main_thread_only();
     const double width = typed_width(line->patcher);
-    jgraphics_path* outline =
-        jgraphics_path_createstroked(jpatchline_getpath(line), JOIN_MITRE, CAP_BUTT, 1.5 * width);
+    if (!line->widepath)
+        line->widepath = jgraphics_path_createstroked(jpatchline_getpath(line), JOIN_MITRE,
+                                                      CAP_BUTT, 1.5 * width);
     paint_signal(line, g_windows.patcherview_get_jgraphics(view), width + 1.5,
-                 color_of(line, "default_multichannelplcolor"_sym), outline);
-    jgraphics_path_destroy(outline);
+                 color_of(line, "default_multichannelplcolor"_sym), line->widepath);
 }
 
 // --- Cords that carry pictures
@@ -122,9 +121,8 @@ static void paint_plain(_jpatchline* line, t_jgraphics* g) {
     }
     jgraphics_path* outline = jpatchline_getstrokedpath(line);
     jgraphics_new_path(g);
-    jgraphics_append_path(g, outline);
     jgraphics_set_source_jrgba(g, &color);
-    jgraphics_fill(g);
+    jgraphics_fill_kept(g, outline);
     stroke(g, outline, patcher->outlinewidth, contrasted(color, patcher->outlinecontrast));
 }
 

@@ -14,6 +14,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/defaults/folders.h"
+#include "patcher/defaults/replacing.h"
 #include "patcher/defaults/skins.h"
 #include "patcher/functions.h"
 #include "patcher/windowcalls.h"
@@ -404,6 +405,10 @@ static void defaults_free(defaults* x) {
 }
 
 static long defaults_defaultdefaults(void* x, symbol*, long, atom*, atom*) {
+    if (advise_explain(str_tr("Give all objects their original defaults?"),
+                       str_tr("Those of your own are lost, but for those that you have saved."),
+                       str_tr("Cancel"), str_tr("Reset"), nullptr) != ADVISE_SECOND)
+        return 0;
     const auto definitions = store_of(x).definitions;
     for (const auto& [where, definition] : definitions) {
         symbol* const name = ((_attr*)definition)->name;
@@ -634,7 +639,7 @@ static long defaults_saveskin(void* x, symbol*, long, atom*, atom*) {
     const char* name = nullptr;
     if (folder &&
         g_windows.jdialog_showtext(str_tr("Settings Filename"), "untitled", 0, &name) == 1 &&
-        name && *name) {
+        name && *name && may_replace(folder, skin_file(name).c_str(), name)) {
         preferences_savefile(x, "defaults"_sym, skin_file(name).c_str(), folder,
                              PREFERENCES_SAVE_ALL);
         g_windows.jmenu_command_invalidate("loadskin"_sym, nullptr, nullptr);

@@ -8,6 +8,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "patcher/defaults/folders.h"
+#include "patcher/defaults/replacing.h"
 #include "patcher/fields.h"
 #include "patcher/outputlevel.h"
 #include "patcher/saving/parts.h"
@@ -227,6 +228,13 @@ void* templates_loaddefault(symbol* key) {
 t_pathid templates_getlibrarypath() {
     main_thread_only();
     return product_subfolder("Templates");
+}
+
+long templates_mayreplace(symbol* name) {
+    main_thread_only();
+    char file[FILE_NAME_SIZE];
+    file_name(name->name, file);
+    return may_replace(templates_getlibrarypath(), file, name->name);
 }
 
 void templates_savepatcher(void* patcher, symbol* name, long setdefault) {

@@ -29,7 +29,9 @@ void templates_applyattributes(void* patcher, symbol** name);
 void templates_applyattributesfrompatcherdictionary(void* patcher, _dictionary* d);
 
 t_pathid templates_getlibrarypath(); // of the user's own, made when it is missing; or 0
-void templates_savepatcher(void* patcher, symbol* name, long setdefault);
+void templates_savepatcher(void* patcher, symbol* name,
+                           long setdefault); // replaces one of that name
+long templates_mayreplace(symbol* name);     // asks the user first, if there is one
 
 // A new patcher with all that the template holds, without a file; null when there is none.
 void* templates_loaddefault(symbol* key);

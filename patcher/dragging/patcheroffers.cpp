@@ -1,6 +1,7 @@
 // What a patcher offers to do with what is dragged over it, and the messages of a drag.
 
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/patcher.h"
@@ -20,9 +21,12 @@
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 #include <unordered_set>
+#include <utility>
+#include <vector>
 
 namespace {
 struct offer {
@@ -85,6 +89,7 @@ static const offer s_offers[] = {
     {"project collective", "drag_patcher_open", "Open %s in a new window"},
     {"folder", "drag_folder_umenu", "Create a umenu object populated with the contents of %s"},
     {"folder", "drag_folder_folder", "Create a folder object that loads %s"},
+    {"(kinds)", "drag_eachkind", "Create an object for each of these files"},
     {"file", "drag_file_message", "Create a message box with 'read %s'", "read"},
     {"color", "drag_color_bg", "Set the background color"},
     {"color", "drag_color_editingbg", "Set the editing background color"},
@@ -114,6 +119,17 @@ static bool names_dictionary(_jdrag* drag) {
 static bool is_file(_jdrag* drag) {
     void* const first = jdrag_getobject(drag, 0);
     return first && object_classname(first) == "filedrag"_sym;
+}
+
+static symbol* role_of(const dragitem& item) {
+    return item.object ? object_attr_getsym(item.object, "dragrole"_sym) : ps_;
+}
+
+static bool has_severalkinds(const _jdrag* drag) {
+    const auto& items = *drag->items;
+    return std::any_of(items.begin(), items.end(), [&](const dragitem& each) {
+        return role_of(each) != role_of(items.front());
+    });
 }
 
 static bool fits(_jpatcher* x, _jdrag* drag, const offer& o) {
@@ -207,7 +223,49 @@ long jpatcher_acceptsdrag(_jpatcher* x, _jdrag* drag, void* view) {
             const long offered = jpatcher_dragadd(x, drag, o.roles);
             return offered || !is_file(drag) ? offered : jpatcher_dragadd(x, drag, "file");
         }
-    return is_file(drag) ? jpatcher_dragadd(x, drag, "file") : 0;
+    if (!is_file(drag))
+        return 0;
+    if (has_severalkinds(drag))
+        jpatcher_dragadd(x, drag, "(kinds)");
+    return jpatcher_dragadd(x, drag, "file");
+}
+
+// What is offered first for the files of one kind, as if there were no others. Does nothing for
+// further ones of a kind.
+void* jpatcher_drag_eachkind(_jpatcher* x, _jdrag* drag, long index, void* view) {
+    std::vector<dragitem>& items = *drag->items;
+    std::vector<dragitem> ofkind;
+    if (index >= (long)items.size())
+        return nullptr;
+    for (const dragitem& each : items)
+        if (role_of(each) == role_of(items[(size_t)index]))
+            ofkind.push_back({each.object, false});
+    if (ofkind.front().object != items[(size_t)index].object)
+        return nullptr;
+    const std::vector<dragitem> all = std::exchange(items, ofkind);
+    const std::vector<dropaction> actions = std::exchange(*drag->actions, {});
+    jpatcher_acceptsdrag(x, drag, view);
+    const std::vector<dropaction> offered = std::exchange(*drag->actions, actions);
+    const auto offset = (int32_t)index * 25;
+    drag->x += offset;
+    drag->y += offset;
+    const ObjectWatch there(x), shown(view);
+    const auto is_same = [&] { // an action may start a new drag
+        return items.size() == ofkind.size() && items.front().object == ofkind.front().object;
+    };
+    const method act = offered.empty() ? nullptr : zgetfn(x, offered.front().message);
+    for (long i = 0; act && i < (long)ofkind.size() && there.x && shown.x == view && is_same(); ++i)
+        act(x, drag, i, view, offered.front().argument);
+    if (is_same()) {
+        items = all;
+        drag->x -= offset;
+        drag->y -= offset;
+        return nullptr;
+    }
+    for (const dragitem& each : all)
+        if (each.owned)
+            object_free(each.object);
+    return nullptr;
 }
 
 static long jpatcher_is_displayedinbox(_jpatcher* x) {

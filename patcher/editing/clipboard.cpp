@@ -23,7 +23,9 @@
 #include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/post.h"
+#include "zub/quit.h"
 #include "zub/systemclip.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 #include "zub/window.h"
 
@@ -361,6 +363,12 @@ static void open_boxes() {
     begin_step(jpatcher_get_controller(patcher), "New From Clipboard"_sym, "New From Clipboard");
     jpatchercontroller_paste(jpatcher_get_controller(patcher));
     jpatchercontroller_endtransaction(jpatcher_get_controller(patcher));
+    if (!jpatcher_get_firstobject(patcher)) {
+        object_free(patcher);
+        ouchstring("%s",
+                   str_tr("The copied text holds no objects. Maybe a part of it is missing."));
+        return;
+    }
     const ObjectWatch there(patcher);
     object_method(patcher, "vis"_sym);
     if (there) // nothing in it didn't want to be seen

@@ -12,6 +12,8 @@
 #include "patcher/editing/newobjects.h"
 #include "patcher/editing/undosteps.h"
 #include "patcher/editing/waitingcords.h"
+#include "patcher/patcher.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -195,6 +197,8 @@ long jpatchercontroller_undo_or_redo(void* controller, long undo) {
     parameter_map_settle(x->patcher);
     jpatcher_notifyendtransaction(x->patcher, x->view);
     jpatcher_updatedirty(x->patcher);
+    if (x->patcher->obtrusiveerrors && !jpatcher_getdirty(x->patcher))
+        jpatcher_withdraw(x->patcher, restored_notice); // all of them are taken back
     return result;
 }
 

@@ -8,6 +8,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/boxset.h"
 #include "patcher/editing/controller.h"
@@ -460,6 +461,8 @@ void editorlog_contentschanged(jpatchercontroller* x, _jbox* box) {
 
 // Whether a step, undo or the patcher's file tells of what comes and goes in it now.
 static bool is_told(const _jpatcher* x) {
+    if (Passage::road() == Road::reread)
+        return true; // by the newer file of an object, which nobody edited here
     for (const _jpatcher* p = x; p; p = p->box ? (const _jpatcher*)p->box->patcher : nullptr) {
         const auto* const controller = (const jpatchercontroller*)p->controller;
         if (!controller || p->freeing || is_replaying(controller) ||

@@ -75,7 +75,8 @@ static size_t sum_of(_jpatcher* x, _jbox* box) {
 }
 
 // Whether the patcher's file keeps more of it than its text, as the files that somebody has chosen
-// for a player. Whoever has large contents tells when they change.
+// for a player. Whoever has large contents, as a plug-in, tells when they change: nobody reads them
+// while others play.
 static bool keeps_settings(object* x) {
     static auto& s_classes = *new std::unordered_map<zubclass*, bool>;
     const auto [known, fresh] = s_classes.try_emplace(object_class(x));
@@ -84,10 +85,13 @@ static bool keeps_settings(object* x) {
     long count = 0;
     symbol** names = nullptr;
     object_attr_getnames(x, &count, &names);
-    known->second = !zgetfn(x, "appendtodictionary"_sym) &&
-                    (zgetfn(x, "save"_sym) || std::any_of(names, names + count, [x](symbol* name) {
-                         return object_attr_attr_getlong(x, name, "save"_sym);
-                     }));
+    const auto any = [=](symbol* mark) {
+        return std::any_of(names, names + count, [=](symbol* name) {
+            return object_attr_attr_getlong(x, name, mark) != 0;
+        });
+    };
+    known->second = !zgetfn(x, "appendtodictionary"_sym) && !any("tellschange"_sym) &&
+                    (zgetfn(x, "save"_sym) || any("save"_sym));
     sysmem_freeptr(names);
     return known->second;
 }

@@ -232,8 +232,9 @@ long jpatcher_getnewobjects(void* patcher, long* count, atom** atoms) {
     auto* list = (atom*)sysmem_newptr(size * sizeof(atom));
     if (!list)
         return KERR_GENERIC;
-    for (long i = 0; i < size; ++i)
-        atom_setobj(list + i, linklist_getindex(((_jpatcher*)patcher)->newobjectslog, i));
+    atom* next = list;
+    for (const linklistelem* e = ((_jpatcher*)patcher)->newobjectslog->head; e; e = e->next)
+        atom_setobj(next++, e->thing);
     *count = size;
     *atoms = list;
     return KERR_NONE;

@@ -301,9 +301,19 @@ static void jpreset_mouseup(jpreset* x, void*, _pt, long) {
 
 static void hover(jpreset* x, long slot, long modifiers) {
     presetdata& d = *x->data;
-    if (std::exchange(d.hovered, slot) != slot || d.modifiers != modifiers)
+    const bool moves = std::exchange(d.hovered, slot) != slot;
+    if (moves || d.modifiers != modifiers)
         jbox_redraw(&x->box);
     d.modifiers = modifiers;
+    if (moves && x->box.patcher)
+        jpatcher_boxnotify(x->box.patcher, x,
+                           slot > 0 && jpreset_getstate(x, slot) == PRESET_EMPTY
+                               ? "showcaption"_sym
+                               : "hidecaption"_sym);
+}
+
+static const char* jpreset_getcaption(jpreset*) {
+    return str_tr("Shift-click to store");
 }
 
 static void jpreset_mousemove(jpreset* x, void* view, _pt point, long modifiers) {
@@ -469,9 +479,9 @@ void jpreset_initclass() {
         {"paint", (method)jpreset_paint},           {"mousedown", (method)jpreset_mousedown},
         {"mouseup", (method)jpreset_mouseup},       {"mousemove", (method)jpreset_mousemove},
         {"mouseleave", (method)jpreset_mouseleave}, {"notify", (method)jpreset_notify},
-        {"jsave", (method)jpreset_jsave},           {"assist", (method)jpreset_assist},
-        {"stdargs", (method)jpreset_stdargs},       {"appendtold", (method)jpreset_appendtold},
-        {"taketold", (method)jpreset_taketold},
+        {"getcaption", (method)jpreset_getcaption}, {"jsave", (method)jpreset_jsave},
+        {"assist", (method)jpreset_assist},         {"stdargs", (method)jpreset_stdargs},
+        {"appendtold", (method)jpreset_appendtold}, {"taketold", (method)jpreset_taketold},
     };
     class_addmessages(c, calls);
     class_register("box"_sym, c);

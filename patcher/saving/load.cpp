@@ -144,13 +144,22 @@ static object* holder_in(_dictionary* d) {
     return class_is_ui(object_class(box)) ? (object*)box : nullptr;
 }
 
-// A window that opens at a fixed place does so now, too.
-static void use_openrect(_jpatcher* x) {
+static bool fits_window(const _rect& rect) {
+    constexpr double most = 32767; // pixels, of any window
+    return rect.width >= 1 && rect.height >= 1 && rect.width <= most && rect.height <= most;
+}
+
+// A window that opens at a fixed place does so now, too. A size that no window can have is none.
+static void use_openrect(_jpatcher* x, const _rect& usual) {
+    if (!fits_window(x->defrect)) {
+        x->defrect.width = usual.width;
+        x->defrect.height = usual.height;
+    }
     if (x->openrect.x != 0 && x->openrect.y != 0) {
         x->defrect.x = x->openrect.x;
         x->defrect.y = x->openrect.y;
     }
-    if (x->openrect.width != 0 && x->openrect.height != 0) {
+    if (fits_window(x->openrect)) {
         x->defrect.width = x->openrect.width;
         x->defrect.height = x->openrect.height;
     }
@@ -182,6 +191,7 @@ long jpatcher_fromdictionary(void* patcher, _dictionary* d) {
     x->classnamespace = text_at(d, "classnamespace"_sym);
     if (x->classnamespace == ps_)
         x->classnamespace = "box"_sym;
+    const _rect usual = x->defrect;
     take(x, d, {"rect"_sym, "defrect"_sym, "openrect"_sym});
     take_as(x, d, "bgcolor"_sym, "locked_bgcolor"_sym);
     take(x, d, {"editing_bgcolor"_sym});
@@ -193,7 +203,7 @@ long jpatcher_fromdictionary(void* patcher, _dictionary* d) {
     if (symbol* const name = text_at(d, "name"_sym); name != ps_)
         x->name = name;
     take(x, d, {"noedit"_sym});
-    use_openrect(x);
+    use_openrect(x, usual);
     if (_dictionary* const undo = dictionary_in(d, "undo"_sym))
         jpatchercontroller_restoreundofromdictionary(x->controller, undo);
     if (void* const view = first_view(x))
@@ -381,13 +391,14 @@ void jpatcher_replacecontents(_jpatcher* x, _dictionary* whole) {
     for (symbol* const id : ids)
         if (_jbox* const box = jpatcher_getboxfromid(x, id))
             jpatcher_deleteobj(x, box);
+    const _rect usual = x->defrect;
     x->openrect = {};
     take(x, d, {"rect"_sym, "openrect"_sym});
     x->localstyle = 0;
     jpatcher_clearsettings(x, d);
     jpatcher_takesettings(x, d);
     take_fontsize(x, d);
-    use_openrect(x);
+    use_openrect(x, usual);
     jpatcher_followstyle(x);
     jpatcher_stylecolors_fromdictionary(x, d);
     jpatcher_replacetoolbarmods(x, d);

@@ -14,9 +14,8 @@ struct patcherhelp {
 
 struct patcherlesson {
     symbol* title = nullptr; // under which the work may be saved
-    object* page = nullptr; // the view that shows it; whoever sets it takes it back
-    symbol* file = nullptr; // what "resumelesson" gets after a crash, with the step
-    int64_t step = 0;       // -1: nobody has begun yet
+    symbol* file = nullptr;  // what "resumelesson" gets after a crash, with the step
+    int64_t step = 0;        // -1: nobody has begun yet
 };
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -240,10 +240,12 @@ void jpatcher_clearall_obtrusiveerrors(void* patcher) {
         object_free(std::exchange(x->obtrusiveerrors, nullptr));
 }
 
-void jpatcher_obtrusiveerror_linkclicked(void*, const char*, const char* target) {
+void jpatcher_obtrusiveerror_linkclicked(void* patcher, const char*, const char* target) {
     main_thread_only();
-    constexpr char scheme[] = "zub:";
+    constexpr char scheme[] = "zub:", own[] = "patcher:";
     void* const application = "zub"_sym->thing;
+    if (target && patcher && !strncmp(target, own, strlen(own)))
+        object_method(patcher, gensym(target + strlen(own)));
     if (!target || !application || strncmp(target, scheme, strlen(scheme)))
         return;
     long count = 0;

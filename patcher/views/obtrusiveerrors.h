@@ -26,7 +26,7 @@ void jpatcher_clear_obtrusiveerror(void* patcher, long index); // dismisses it
 void jpatcher_clearall_obtrusiveerrors(void* patcher);
 long jpatcher_match_obstrusive_cb(struct _dictionary* entry, const char* text);
 
-// A link "zub:" followed by a message sends that to the application. Others are the link's affair.
+// The link "zub:" sends a message to the application, "patcher:" sends one to the patcher.
 void jpatcher_obtrusiveerror_linkclicked(void* patcher, const char* linktext, const char* target);
 }
 

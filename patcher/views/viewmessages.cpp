@@ -168,15 +168,21 @@ void jpatcher_opentoppatcher(_jpatcher* x) {
     object_method(jpatcher_get_toppatcher(x), "vis"_sym);
 }
 
-// The file that the patcher came from, without what was changed since.
+// The file that the patcher came from, without what was changed since. Two of it side by side would
+// overwrite each other.
 long jpatcher_openoriginal(_jpatcher* x) {
+    for (_jpatcher* around = x; around; around = jpatcher_getparentpatcher(around))
+        if (around->path) { // whose subpatchers are in its file
+            x = around;
+            break;
+        }
     const auto given = [](const symbol* name) { return name && *name->name; };
     symbol* const name = given(x->filename) ? x->filename : x->displayname;
     if (!given(name))
         return -1;
     const auto path = (short)x->path;
     const uint32_t type = jpatcher_filetype(x);
-    if (void* const opened = fileload(name->name, path)) {
+    if (void* const opened = fileload_unique(name->name, path, 0, x->box != nullptr)) {
         object_method(opened, "vis"_sym);
         recent_add(name->name, path, type, 0);
     } else {

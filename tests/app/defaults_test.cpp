@@ -6,6 +6,7 @@
 #include "patcher/defaults/defaults.h"
 #include "patcher/defaults/skins.h"
 #include "tests/app/support/application.h"
+#include "tests/support/insisting.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -110,6 +111,7 @@ TEST_F(ObjectDefaults, WaitForClassesThatLoadLater) {
 }
 
 TEST_F(ObjectDefaults, ComeFromSkins) {
+    const InsistingUser user;
     void* const defaults = defaults_getinstance();
     atom three;
     atom_setlong(&three, 3);

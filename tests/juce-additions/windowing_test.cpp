@@ -164,6 +164,38 @@ TEST(Windowing, PaintsNothingThatTheServerWouldDrop) {
     EXPECT_TRUE(wait_until([&] { return canvas.shown; }));
 }
 
+// Some window managers only mark such a window and leave it where it is, so that the server never
+// asks for its picture.
+TEST(Windowing, PaintsAMinimisedWindowWhenItIsBack) {
+    if (!runs_on_display())
+        return;
+    Display* const manager = XOpenDisplay(nullptr);
+    const Atom state = XInternAtom(manager, "WM_STATE", False); // before the framework asks for it
+    juce::ScopedJuceInitialiser_GUI gui;
+    Canvas canvas;
+    const auto minimise = [&](bool on) {
+        const long values[] = {on ? 3 : 1, 0}; // iconic or normal, without an icon
+        XChangeProperty(manager, (Window)canvas.getWindowHandle(), state, state, 32,
+                        PropModeReplace, (const unsigned char*)values, 2);
+        XSync(manager, False);
+        return wait_until([&] { return canvas.getPeer()->isMinimised() == on; });
+    };
+    ASSERT_TRUE(wait_until([&] { return canvas.shown; }));
+    handle_messages(300);
+    ASSERT_TRUE(minimise(true));
+    canvas.shown = false;
+    canvas.parts.clear();
+    canvas.repaint(10, 10, 5, 5);
+    canvas.repaint(50, 20, 5, 5);
+    handle_messages(200);
+    EXPECT_EQ(canvas.parts, "");
+    EXPECT_FALSE(canvas.shown);
+    ASSERT_TRUE(minimise(false));
+    EXPECT_TRUE(wait_until([&] { return !canvas.parts.empty(); }));
+    EXPECT_EQ(canvas.parts, "10 10 45 15\n");
+    XCloseDisplay(manager);
+}
+
 TEST(Windowing, RestsWhileTheServerIsBusy) {
     if (!runs_on_display())
         return;

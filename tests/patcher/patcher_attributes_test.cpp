@@ -4,6 +4,7 @@
 #include "patcher/patcher.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/atoms.h"
+#include "tests/support/insisting.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -93,6 +94,7 @@ TEST_F(PatcherAttributes, StartWithTheirDefaults) {
 }
 
 TEST_F(PatcherAttributes, FollowTheUsersDefaultsWithoutBecomingTheirOwn) {
+    const InsistingUser user;
     void* const defaults = defaults_getinstance();
     _jpatcher* const open = new_patcher();
     for (const char* name : {"patchlinecolor", "locked_bgcolor"}) {

@@ -327,6 +327,23 @@ static long saveto(jed* x, const char* name, long path) {
     return KERR_NONE;
 }
 
+// What an object holds goes into the object, as when its editor is closed. Only "Save As" makes a
+// file of it.
+static long rawsave(jed* x, long* handled) {
+    const symbol* const file = object_attr_getsym(x, "filepath"_sym);
+    const method take = x->scratch && x->owner && !(file && *file->name)
+                            ? zgetfn(x->owner, "taketext"_sym)
+                            : nullptr;
+    if (!take)
+        return KERR_GENERIC;
+    *handled = 1;
+    eventcontext_watch(x); // owners may close their editor
+    take(x->owner);
+    if (eventcontext_unwatch())
+        textwastaken(x);
+    return KERR_NONE;
+}
+
 template <class... Out> static bool ask_owner(jed* x, const char* question, Out... out) {
     const method answer = x->owner ? zgetfn(x->owner, gensym(question)) : nullptr;
     if (answer)
@@ -417,6 +434,7 @@ void jed_addfilemessages(zubclass* c) {
         {"gettypelist", (method)gettypelist}, {"getdefext", (method)getdefext},
         {"getdeftype", (method)getdeftype},   {"okclose", (method)okclose},
         {"openwindow", (method)open_window},  {"textwastaken", (method)textwastaken},
+        {"rawsave", (method)rawsave},
     };
     class_addmessages(c, messages);
 }

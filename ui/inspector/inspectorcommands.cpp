@@ -192,6 +192,9 @@ static void make_control(inspectorcontroller* x, jinspector*, attreditor* row) {
 static const command s_commands[] = {
     {"addattr",
      [](inspectorcontroller* x, jinspector* shown, attreditor*) {
+         inspector_endsearch(x->window, x);
+         if (inspector_of(x) != shown)
+             return;
          attreditor* const row = jinspector_tool_addinstance(shown);
          if (row && !row->shown) // only this tab has settings of one's own
              inspectorcontroller_showtab(x, VIEW_ALL);

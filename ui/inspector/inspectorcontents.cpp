@@ -62,7 +62,7 @@ static void show_searchtext(inspectorcontroller* x) {
 
 // --- Showing other objects
 
-static void set_title(inspectorcontroller* x) {
+void inspector_settitle(inspectorcontroller* x) {
     symbol* const name = objectlist_objectname(inspected(x), !x->patchermode, x->sidebar);
     char title[2048];
     if (*name->name)
@@ -147,7 +147,7 @@ static void make_contents(inspectorcontroller* x, const inspectedobjects& shown)
     if (there && x->columnwidths)
         jdataview_restorecolumnwidths(made->table, x->columnwidths);
     if (there) {
-        set_title(x);
+        inspector_settitle(x);
         inspector_layout(x->window);
     }
     if (there && state)

@@ -263,6 +263,9 @@ static void hear_tracked(inspectorcontroller* x, symbol* message, void* data) {
             check_later(x);
     } else if (message == "attr_modified"_sym && attribute_of(data) == "selectedboxes"_sym) {
         check_later(x);
+    } else if (message == "attr_modified"_sym && attribute_of(data) == "title"_sym &&
+               x->patchermode && inspector_of(x)) {
+        inspector_settitle(x);
     }
 }
 

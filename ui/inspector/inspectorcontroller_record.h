@@ -51,6 +51,7 @@ void inspector_show(inspectorcontroller* x, const inspectedobjects& shown); // n
 void inspector_showanew(inspectorcontroller* x, const inspectedobjects& shown);
 bool inspector_shows(const inspectorcontroller* x, const inspectedobjects& wanted);
 bool inspector_offerspatcher(const inspectorcontroller* x);
+void inspector_settitle(inspectorcontroller* x); // what it shows may have another name now
 
 // For tabs that nobody clicked: the next objects don't open on them.
 void inspectorcontroller_showtab(inspectorcontroller* x, long tab);

@@ -197,6 +197,14 @@ bool inspector_forget(inspectorpatcher& x, const void* part) {
 
 // --- How it was left
 
+void inspector_endsearch(const inspectorpatcher& x, void* controller) {
+    if (!x.inspector || x.inspector->parts->search.empty())
+        return;
+    if (x.view)
+        patcherview_setsearchbartext(x.view, "");
+    object_method(controller, "performsearch"_sym, "");
+}
+
 void inspector_keepstate(void* object, _dictionary* state) {
     if (state && object_obex_store(object, "inspectorstate"_sym, state))
         object_free(state);

@@ -33,6 +33,9 @@ symbol* inspector_tabname(const inspectorpatcher& x, long index); // null past t
 void inspector_choosetab(const inspectorpatcher& x, symbol* name);
 void inspector_choosetab(const inspectorpatcher& x, long index);
 
+// Before something is added: it would be hidden when the text that is searched for doesn't fit.
+void inspector_endsearch(const inspectorpatcher& x, void* controller);
+
 // How the object's inspector was left, in its extension.
 void inspector_keepstate(void* object, struct _dictionary* state); // takes it over
 struct _dictionary* inspector_keptstate(void* object);             // or null

@@ -319,6 +319,7 @@ template <bool (*can)(jinspector*)> static long can_use(singleinspector* x, symb
 }
 
 static void add_attribute(singleinspector* x, symbol*, long count, atom* atoms) {
+    inspector_endsearch(x->window, x);
     atom made{};
     object_method_typed(x->inspectee, "addattr"_sym, count, atoms, &made);
     if (made.type == ATYPE_SYM && x->window.inspector)

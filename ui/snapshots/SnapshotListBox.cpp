@@ -242,15 +242,35 @@ juce::Component* SnapshotListBoxModel::refreshComponentForSectionRow(void* secti
 
 // --- What the user does
 
+// Nothing can be kept: the way leads to the setting that the list names. The list goes with its
+// page.
+static void show_inspector(void* view, symbol*, long, atom*) {
+    symbol* const command = "dialog"_sym;
+    method run = nullptr;
+    if (!object_getcommand(view, command, &run) && run)
+        run(view, command, 0L, nullptr, nullptr);
+}
+
+static bool leads_elsewhere(const snapshotlistview* box) {
+    if (ask(box, "getnumsnapshots"_sym) || ask(box, "cansnapshot"_sym))
+        return false;
+    void* const view = box->owner ? object_attr_getobj(box->owner, "patcherview"_sym) : nullptr;
+    if (view)
+        defer_low(patcherview_getrootview((_patcherview*)view), (method)show_inspector, nullptr, 0,
+                  nullptr);
+    return true;
+}
+
 void SnapshotListBoxModel::tell(const char* message) {
     object_method(box, gensym(message));
 }
 
 void SnapshotListBoxModel::sectionItemClicked(void* section, int row, const juce::MouseEvent& e) {
     const int x = e.getMouseDownX();
-    if (isNewRow(row))
-        tell("addsnapshot");
-    else if (e.mods.isPopupMenu()) // wherever: nobody restores by a right click
+    if (isNewRow(row)) {
+        if (!leads_elsewhere(box))
+            tell("addsnapshot");
+    } else if (e.mods.isPopupMenu()) // wherever: nobody restores by a right click
         showMenu(row, e);
     else if (x <= restore_end)
         tell("doubleclicked");
@@ -325,7 +345,8 @@ void SnapshotListBoxModel::deleteKeyPressed(void*, int row) {
 }
 
 void SnapshotListBoxModel::returnKeyPressed(void*, int row) {
-    tell(isNewRow(row) ? "addsnapshot" : "doubleclicked");
+    if (!isNewRow(row) || !leads_elsewhere(box))
+        tell(isNewRow(row) ? "addsnapshot" : "doubleclicked");
 }
 
 juce::String SnapshotListBoxModel::getSectionDragSourceDescription(void*,
@@ -370,6 +391,20 @@ void SnapshotListBox::paintOverChildren(juce::Graphics& g) {
                             "\"Parameter Mode Enable\" on.");
     if (text)
         EmptyMessage::draw(g, {getWidth(), getHeight()}, juce::String::fromUTF8(text));
+}
+
+juce::String SnapshotListBox::getTooltipForRow(int listRow) {
+    void* section = nullptr;
+    int row = -1;
+    bool header = false;
+    rowToSectionAndRow(listRow, &section, row, header);
+    const int x = getMouseXYRelative().x;
+    if (!box->refobject || !section || header || model->isNewRow(row) || x > embed_end)
+        return {};
+    return juce::String::fromUTF8(str_tr(x <= restore_end ? "Restore Snapshot"
+                                         : ask(box, "getembedsnapshot"_sym, row)
+                                             ? "Unembed Snapshot"
+                                             : "Embed Snapshot"));
 }
 
 bool SnapshotListBox::keyPressed(const juce::KeyPress& key) {

@@ -68,6 +68,7 @@ public:
 
     bool keyPressed(const juce::KeyPress& key) override;
     void paintOverChildren(juce::Graphics& g) override; // says why there can be none
+    juce::String getTooltipForRow(int listRow) override; // of the column below the mouse
     void selectNext() override;
     void fixSelection();             // "New..." is never selected
     int getSelectedSnapshot() const; // -1: none

@@ -86,6 +86,8 @@ static std::string text_of(const wiretap* x, symbol* column) {
     if (column == "patchername"_sym)
         return title && *title->name ? title->name : jpatcher_get_name(x->patcher)->name;
     std::lock_guard hold(record.lock);
+    if (column == "value"_sym && record.lastmessage.empty() && x->flags && !g_msg_debug_tracing)
+        return str_tr("Trace Messages is off");
     if (column == "value"_sym)
         return wiretap_text(record.lastmessage, 0);
     if (column == "count"_sym)

@@ -376,6 +376,8 @@ void ZubTopLevelWindow::makeVisible() {
     if (appears && behind)
         appear_unfocused(*this);
     setVisible(true);
+    if (appears && behind && !floating)
+        stay_behind(*this);
     if (floating) // dialogs know then that they have to lie above it
         setTopmost(true);
     if (behind)
@@ -637,8 +639,10 @@ void ZubTopLevelWindow::fullScreenChanged(bool on) {
     if (!ready)
         return;
     updateMenuBar(); // there is none in full screen
-    if (owner)
+    if (owner) {
+        object_method(owner, "fullscreenchanged"_sym, (long)on);
         object_notify(owner, on ? "fullscreen_entered"_sym : "fullscreen_exited"_sym, nullptr);
+    }
     object_attr_touch(window, "fullscreen"_sym);
 }
 

@@ -78,6 +78,26 @@ void appear_unfocused(juce::Component& window) {
     XFlush(display);
 }
 
+void stay_behind(juce::Component& window) {
+    const Window own = window_of(&window);
+    Display* const display = own ? connection() : nullptr;
+    if (!display)
+        return;
+    const juce::XWindowSystemUtilities::ScopedXLock lock;
+    const juce::XWindowSystemUtilities::GetXProperty active(
+        display, DefaultRootWindow(display), XInternAtom(display, "_NET_ACTIVE_WINDOW", False), 0,
+        1, false, XA_WINDOW);
+    if (!active.success || active.actualFormat != 32 || active.numItems != 1)
+        return;
+    const Window front = *(const Window*)active.data;
+    if (!front || front == own)
+        return;
+    XWindowChanges changes{};
+    changes.stack_mode = Above;
+    XReconfigureWMWindow(display, front, DefaultScreen(display), CWStackMode, &changes);
+    XFlush(display);
+}
+
 void MakeParentKeyWindow(juce::Component* child) {
     const Window own = window_of(child);
     Display* const display = own ? connection() : nullptr;

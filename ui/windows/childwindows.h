@@ -12,8 +12,11 @@ void MakeParentKeyWindow(juce::Component* child);
 
 // Asks the window manager to bring a window of any program to the front, with the keyboard.
 void activate_window(void* display, unsigned long nativewindow);
-// Before it becomes visible: it takes no keyboard then, and stays behind the window that has it.
+// Before it becomes visible: it takes no keyboard then.
 void appear_unfocused(juce::Component& window);
+// Once it is visible: the window that has the keyboard, of whatever program, lies before it again.
+// Not all window managers see to that by themselves.
+void stay_behind(juce::Component& window);
 // The other window may be one of another program.
 void associate_with_window(juce::Component* child, unsigned long nativewindow);
 

@@ -95,7 +95,12 @@ void PointerHints::showBox(BoxComponent* forBox) {
 
 void PointerHints::showCaption(BoxComponent& forBox) {
     hide();
-    wait(forBox, readable_text(jbox_get_hintstring(forBox.getObject())), 1);
+    object* const x = forBox.getObject();
+    typedef const char* (*captionmethod)(void*);
+    if (const auto own = (captionmethod)zgetfn(x, "getcaption"_sym))
+        wait(forBox, readable_text(own(x)), 700);
+    else
+        wait(forBox, readable_text(jbox_get_hintstring(x)), 1);
 }
 
 void PointerHints::timerCallback() {
@@ -153,6 +158,11 @@ MyBubbleMessageComponent& PointerHints::explanationFor(const juce::String& text)
                               juce::ComponentPeer::windowIgnoresKeyPresses |
                               juce::ComponentPeer::windowIgnoresMouseClicks);
     return *explanation;
+}
+
+void PointerHints::stopExplaining() {
+    if (instance)
+        delete instance->explanation.getComponent();
 }
 
 void PointerHints::explain(BoxComponent& forBox, const juce::String& text) {

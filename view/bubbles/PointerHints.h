@@ -16,6 +16,7 @@ public:
     void showCaption(BoxComponent& box);                       // its hint, as its class asks for it
     void explain(BoxComponent& box, const juce::String& text); // for which the user asked
     void explain(juce::Point<int> place, const juce::String& text); // on the screen
+    static void stopExplaining();                                   // it doesn't hold any more
     void hide();
     static void forget(const BoxComponent* box); // which is going away
     bool isShown() const { return bubble != nullptr; }

@@ -102,6 +102,7 @@ PatcherComponent::~PatcherComponent() {
     cancelGesture();
     mapping.reset();
     laterHandles.reset();
+    toolsLayer.removeAllChildren(); // each handle by itself would look for its place
     boxSelection.deselectAll();
     lineSelection.deselectAll();
     viewport.setViewedComponent(nullptr, false);
@@ -273,7 +274,8 @@ juce::Rectangle<int> PatcherComponent::contentArea() const {
         if (component->isVisible())
             used = used.getUnion(component->getComponentBounds());    // where it may still be going
     for (const juce::Component* const cord : lineLayer.getChildren()) // in a row, unlike `lines`
-        if (cord->isVisible())
+        if (cord->isVisible() && !used.contains(cord->getBounds()) &&
+            !static_cast<const PatchlineComponent*>(cord)->swings()) // it comes back to its place
             used = used.getUnion(cord->getBounds());
     const _rect& span = view->minimumviewspan;
     if (span.width > 0)
@@ -579,7 +581,7 @@ void PatcherComponent::removeBox(_jbox* box) {
         !component->getContainedComponent() && // it reads what has gone
         seen.intersects(component->getBounds()) &&
         seen.expanded(seen.getWidth(), seen.getHeight()).contains(component->getBounds()) &&
-        linklist_objptr2index(view->patcher->boxes, box) >= 0)
+        jpatcher_getboxfromid(view->patcher, box->id) == box)
         juce::Desktop::getInstance().getAnimator().fadeOut(component, s_boxfadetime);
     triggerAsyncUpdate();
     const auto gone = boxes.extract(box);

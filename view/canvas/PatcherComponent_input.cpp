@@ -137,8 +137,9 @@ void PatcherComponent::Content::paintGrid(juce::Graphics& g) {
         zoom.componentPositionToCanvas(*this, clip.getBottomRight().toFloat());
     const float pixel = 1 / g.getInternalContext().getPhysicalPixelScaleFactor();
     const float size = std::max(pixel, 1.3f * (float)canvas.getZoomFactor());
+    // From one beyond the edge on: the framework blends a single dot in another way than several.
     std::vector<float> columns;
-    for (double x = std::ceil(first.x / step[0]) * step[0]; x <= last.x; x += step[0])
+    for (double x = std::ceil(first.x / step[0] - 1) * step[0]; x <= last.x; x += step[0])
         columns.push_back((float)zoom.canvasToComponentPosition(*this, x, 0).x);
     juce::RectangleList<float> dots;
     dots.ensureStorageAllocated((int)columns.size());
@@ -392,9 +393,10 @@ void PatcherComponent::pressUnlocked(const juce::MouseEvent& event, const Target
         if (!component)
             break;
         const bool selects = !component->isSelected();
+        const bool copies = event.mods.isAltDown(); // Shift keeps the copy in line then
         begin<MoveBoxes>(event, target.box);
         if (selects)
-            selectBox(component, more);
+            selectBox(component, more && !copies);
         break;
     }
     case HIT_CORD:

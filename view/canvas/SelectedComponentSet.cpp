@@ -52,7 +52,11 @@ void SelectedComponentSet::addToSelection(const std::vector<SelectableComponent*
 void SelectedComponentSet::deselect(SelectableComponent* c) {
     if (!c->isSelected())
         return;
-    items.erase(std::find(items.begin(), items.end(), c));
+    // Where all are deleted, one by one, it is the first or the last.
+    size_t i = 0;
+    while (items[i] != c && items[items.size() - 1 - i] != c)
+        ++i;
+    items.erase(items.begin() + (long)(items[i] == c ? i : items.size() - 1 - i));
     c->setSelected(false);
     canvas.joinAreas();
     changed(c->getType());

@@ -75,8 +75,9 @@ static void save_as_template(_patcherview* x, const ViewCommand&, long) {
     const Busy busy(x);
     const juce::String name =
         ask_for_text(x, readable_text(jpatcher_get_name(x->patcher)->name), "Save as Template");
-    if (busy.there() && name.isNotEmpty())
-        templates_savepatcher(x->patcher, gensym(name.toRawUTF8()), 0);
+    symbol* const file = gensym(name.toRawUTF8());
+    if (busy.there() && name.isNotEmpty() && templates_mayreplace(file) && busy.there())
+        templates_savepatcher(x->patcher, file, 0);
 }
 
 static long has_canvas(_patcherview* x, const ViewCommand&) {
@@ -182,10 +183,7 @@ static _jpatcher* from_file(_patcherview* x) {
         if (jpatcher_is_patcher(held) && ((_jpatcher*)held)->path)
             return (_jpatcher*)held;
     }
-    _jpatcher* holder = x->patcher;
-    while (holder && !holder->path)
-        holder = jpatcher_getparentpatcher(holder);
-    return holder && jpatcher_getparentpatcher(holder) ? holder : nullptr;
+    return patcherview_shownobject(x);
 }
 
 static void edit_in_place(_patcherview* x, const ViewCommand&, long) {

@@ -23,6 +23,9 @@ bool patcherview_boxanswers(_patcherview* x, const symbol* command);
 // The patcher in front beside a tool in the sidebar. Null when the view is no such tool.
 _patcherview* patcherview_besidetool(const _patcherview* view);
 std::span<const ViewCommand> lock_commands(); // and the presentation
+// The patcher from a file that is an object in another patcher, when the view shows it or what lies
+// in it. Or null.
+_jpatcher* patcherview_shownobject(const _patcherview* x);
 std::span<const ViewCommand> edit_commands();
 std::span<const ViewCommand> sidebar_commands();
 std::span<const ViewCommand> find_commands();

@@ -2,7 +2,9 @@
 
 #include "graphics/context.h"
 #include "graphics/themecolor.h"
+#include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/cords/cordanimation.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "ui/bubbles/MyBubbleMessageComponent.h"
@@ -16,6 +18,7 @@
 #include "zub/atomtext.h"
 #include "zub/object_attr.h"
 #include "zub/sysmem.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -176,8 +179,11 @@ void PatchlineComponent::watchpointGotMessage() {
         object_attr_getvalueof(line->wiretap, "lastmessage"_sym, &count, &atoms);
     const std::string text = wiretap_text({atoms, atoms + count}, ATOM_GETTEXT_SYM_NO_QUOTE);
     sysmem_freeptr(atoms);
-    if (text.empty())
-        return;
+    if (!text.empty())
+        showAtBadge(text.c_str());
+}
+
+void PatchlineComponent::showAtBadge(const char* text) {
     if (watchpointDisplay && !watchpointDisplay->isVisible()) // another window lay over the badge
         delete watchpointDisplay.getComponent();
     if (!watchpointDisplay) {
@@ -189,7 +195,7 @@ void PatchlineComponent::watchpointGotMessage() {
         watchpointDisplay->addToDesktop(juce::ComponentPeer::windowIsTemporary |
                                         juce::ComponentPeer::windowIgnoresKeyPresses);
     }
-    watchpointDisplay->showAt(badge.get(), juce::String::fromUTF8(text.c_str()));
+    watchpointDisplay->showAt(badge.get(), juce::String::fromUTF8(text));
     watchpointDisplay->updatePosition(); // texts differ in length
 }
 
@@ -198,12 +204,19 @@ void PatchlineComponent::resized() {
         handle->update();
 }
 
+bool PatchlineComponent::swings() const {
+    return line->animation || jpatchlineanimator_progress() < 1;
+}
+
 void PatchlineComponent::setMouseIsOver(bool isOver) {
     if (mouseIsOver == isOver)
         return;
     mouseIsOver = isOver;
     if (badge)
         badge->tellClue(isOver);
+    if (badge && isOver && isShowing() && line->wiretap && wiretap_get_flags(line->wiretap) &&
+        !g_msg_debug_tracing)
+        showAtBadge(str_tr("Trace Messages is off"));
     updateTemporaryBadge(false);
     repaint();
 }
@@ -215,44 +228,10 @@ void PatchlineComponent::hiliteConnectedInletAndOutlet(bool on) {
         end->setHilitedInletOutlet(on ? (int)line->inletnum : -1, false);
 }
 
-// The pieces of a cord that lie in what is to be painted. None: there is nothing to do. All: it may
-// be painted as it is.
-static juce::RectangleList<int> piecesToPaint(const juce::Graphics& target, const juce::Path& path,
-                                              const juce::AffineTransform& transform, float reach,
-                                              bool& all) {
-    constexpr float longest = 32, farthest = 6400; // as far as boxes may be, nobody sees more
-    juce::RectangleList<int> pieces;
-    all = true;
-    float way = 0;
-    for (juce::PathFlatteningIterator i(path, transform, 1); i.next();) {
-        const juce::Point<float> from(i.x1, i.y1), to(i.x2, i.y2);
-        const float distance = from.getDistanceFrom(to);
-        if (way += distance; !(way <= farthest)) {
-            all = true;
-            return {};
-        }
-        const int count = 1 + (int)(distance / longest);
-        for (int n = 0; n < count; ++n) {
-            const auto piece =
-                juce::Rectangle<float>(from + (to - from) * (float)n / (float)count,
-                                       from + (to - from) * (float)(n + 1) / (float)count)
-                    .expanded(reach)
-                    .getSmallestIntegerContainer();
-            if (target.clipRegionIntersects(piece))
-                pieces.addWithoutMerging(piece);
-            else
-                all = false;
-        }
-    }
-    if (all)
-        return {};
-    juce::RectangleList<int> apart; // they lie over each other where they meet
-    for (const juce::Rectangle<int>& piece : pieces)
-        apart.add(piece);
-    return apart;
-}
-
 void PatchlineComponent::paint(juce::Graphics& target, const juce::AffineTransform& transform) {
+    // Where hundreds of boxes change at once, most cords run between them.
+    if (!line->animation && !target.clipRegionIntersects(getLocalBounds()))
+        return;
     const bool selected = isSelected() && !canvas.isMovingBoxes();
     std::optional<juce::Graphics::ScopedSaveState> clipped;
     if (selected || mouseIsOver) { // what lies beyond would not be wiped away
@@ -268,21 +247,7 @@ void PatchlineComponent::paint(juce::Graphics& target, const juce::AffineTransfo
             const int radius = std::max(1, juce::roundToInt(2 * transform.mat00));
             juce::DropShadow(juce::Colours::black, radius, {}).drawForPath(target, glow);
         }
-    // Where hundreds of boxes change at once, every one of them would cost time for every cord.
-    jgraphics_path* const path = clipped || line->animation ? nullptr : jpatchline_getpath(line);
-    juce::RectangleList<int> pieces;
-    bool all = true;
-    if (path) {
-        const auto reach = (float)(line->patcher->cordwidth + 4) * std::max(1.0f, transform.mat00);
-        pieces = piecesToPaint(target, jgraphics_juce_path_from_path(path), transform, reach, all);
-    }
-    if (all) {
-        paintCord(target, transform, selected, mouseIsOver);
-    } else if (!pieces.isEmpty()) { // narrowing copies the whole region
-        const juce::Graphics::ScopedSaveState narrowed(target);
-        if (target.reduceClipRegion(pieces))
-            paintCord(target, transform, selected, mouseIsOver);
-    }
+    paintCord(target, transform, selected, mouseIsOver);
     target.setOrigin(-origin.x, -origin.y);
 }
 

@@ -51,6 +51,7 @@ public:
     PatcherComponent& getCanvas() const { return canvas; }
 
     void setMouseIsOver(bool isOver);
+    bool swings() const;
     void hiliteConnectedInletAndOutlet(bool on);
 
     // Positions in the component, rectangles in its parent. `segment` may be null.
@@ -80,6 +81,7 @@ public:
     void moved() override { resized(); }
 
 private:
+    void showAtBadge(const char* text);
     void paintCord(juce::Graphics& target, const juce::AffineTransform& transform, bool selected,
                    bool hot);
     std::vector<double> getPoints() const; // x and y in turn

@@ -57,8 +57,8 @@ void ClickScreen::remove(object* receiver) {
 // Toolbars stay usable.
 void ClickScreen::layOut() {
     const auto room = [this](int side) {
-        return frame.getToolbar(side) && frame.isPinned(side) ? PatcherToolbarComponent::thickness
-                                                              : 0;
+        return frame.getToolbar(side) && frame.isInPlace(side) ? PatcherToolbarComponent::thickness
+                                                               : 0;
     };
     using Bar = PatcherToolbarComponent;
     cover.setBounds(

@@ -82,7 +82,7 @@ void PatcherFrameComponent::setGuest(_patcherview* shown) {
 
 juce::BorderSize<int> PatcherFrameComponent::getBareBorder() const {
     const auto room = [this](int side) {
-        return toolbars[(size_t)side] && isPinned(side) ? Toolbar::thickness : 0;
+        return toolbars[(size_t)side] && isInPlace(side) ? Toolbar::thickness : 0;
     };
     return {room(Toolbar::top) + (hasTabs() ? PatcherTabbedComponent::depth : 0),
             room(Toolbar::left), room(Toolbar::bottom), room(Toolbar::right)};
@@ -159,7 +159,7 @@ void PatcherFrameComponent::layOut() {
     juce::Rectangle<int> inner = getLocalBounds();
     for (const int side : {Toolbar::top, Toolbar::bottom, Toolbar::left, Toolbar::right}) {
         Toolbar* const toolbar = toolbars[(size_t)side].get();
-        if (!toolbar || !isPinned(side))
+        if (!toolbar || !isInPlace(side))
             continue;
         toolbar->setBounds(side == Toolbar::top      ? inner.removeFromTop(Toolbar::thickness)
                            : side == Toolbar::bottom ? inner.removeFromBottom(Toolbar::thickness)
@@ -201,7 +201,7 @@ void PatcherFrameComponent::makeToolbars() {
         if (!definition)
             continue;
         toolbar = std::make_unique<Toolbar>(*this, (Toolbar::Side)side, definition);
-        if (isPinned(side)) {
+        if (isInPlace(side)) {
             addAndMakeVisible(*toolbar);
         } else {
             addChildComponent(*toolbar);
@@ -226,11 +226,25 @@ PatcherFrameComponent::getToolbarItemForCommand(symbol* command) const {
     return nullptr;
 }
 
+PatcherToolbarItemComponent*
+PatcherFrameComponent::getToolbarItemWithMessage(symbol* message) const {
+    for (const auto& toolbar : toolbars)
+        if (PatcherToolbarItemComponent* const item =
+                toolbar ? toolbar->getItemWithMessage(message) : nullptr)
+            return item;
+    return nullptr;
+}
+
 void PatcherFrameComponent::setPinned(int side, bool on) {
     if (isPinned(side) == on)
         return;
     unpinned ^= 1 << side;
     refreshToolbars();
+}
+
+void PatcherFrameComponent::setFillsScreen(bool fills) {
+    if (kind == aroundWindow && std::exchange(fillsScreen, fills) != fills)
+        refreshToolbars();
 }
 
 void PatcherFrameComponent::refreshToolbars() {

@@ -54,8 +54,12 @@ public:
     PatcherToolbarComponent* getToolbar(int side) const { return toolbars[(size_t)side].get(); }
     // Null when no toolbar shows the command.
     PatcherToolbarItemComponent* getToolbarItemForCommand(symbol* command) const;
+    PatcherToolbarItemComponent* getToolbarItemWithMessage(symbol* message) const; // or null
     bool isPinned(int side) const { return !(unpinned & 1 << side); }
+    bool isInPlace(int side) const { return isPinned(side) && !fillsScreen; } // else it slides
     void setPinned(int side, bool on);
+    void
+    setFillsScreen(bool fills); // all toolbars slide then, and the patcher has the whole screen
     int getUnpinnedToolbars() const { return unpinned; } // a bit for each side
     SlidingToolbars& getSlidingToolbars() { return *sliding; }
     // What the console has to say: 0 nothing new, 1 lines, -1 errors. Its button shows it.
@@ -137,6 +141,7 @@ private:
     std::array<std::unique_ptr<PatcherToolbarComponent>, 4> toolbars;
     std::unique_ptr<SlidingToolbars> sliding;
     int unpinned = 0;
+    bool fillsScreen = false;
     object* caption = nullptr;
     juce::Point<int> mouseAtChange{-1, -1};
     int consoleNews = 0;

@@ -10,6 +10,7 @@
 #include "view/boxes/BoxComponent.h"
 #include "view/commands/viewcommands.h"
 #include "view/frame/PatcherFrameComponent.h"
+#include "view/frame/PatcherToolbarItemComponent.h"
 #include "view/reveal.h"
 #include "view/tellboxes.h"
 #include "zub/atom.h"
@@ -20,6 +21,7 @@
 #include "zub/popupmenu.h"
 #include "zub/sysmem.h"
 #include "zub/translation.h"
+#include "zub/typedmess.h"
 
 #include <algorithm>
 #include <cstring>
@@ -308,8 +310,19 @@ void patcherview_getfindtext(_patcherview* x, char** text) {
 
 // --- Commands
 
+// Windows whose owner searches what they list have a field for that. Their boxes interest nobody.
+void* own_search(_patcherview* x) {
+    if (!x->owner || !zgetfn(x->owner, "performsearch"_sym))
+        return nullptr;
+    const auto* const field = frame_of(x)->getToolbarItemWithMessage("beginsearch"_sym);
+    return field ? field->getObject() : nullptr;
+}
+
 void run_find(_patcherview* x, const ViewCommand&, long) {
-    open_bar(x);
+    if (void* const field = own_search(x))
+        object_method(field, "beginsearch"_sym);
+    else
+        open_bar(x);
 }
 
 long has_frame(_patcherview* x, const ViewCommand&) {

@@ -42,7 +42,7 @@ void patcherview_gettoolbaritemscreenboundsandbar(void* view, symbol* command, _
     if (!item)
         return;
     const int side = item->getToolbar().getSide();
-    if (!frame->isPinned(side)) {
+    if (!frame->isInPlace(side)) {
         frame->getSlidingToolbars().show(side);
         frame->getSlidingToolbars().keep();
     }
@@ -113,13 +113,10 @@ void patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(void* view) {
 }
 
 void patcherview_setsearchbartext(void* view, const char* text) {
-    PatcherFrameComponent* const frame = frame_around(view);
+    const PatcherFrameComponent* const frame = frame_around(view);
     symbol* const message = "setsearchtext"_sym;
-    for (int side = 0; frame && side < 4; ++side)
-        if (const PatcherToolbarComponent* const toolbar = frame->getToolbar(side))
-            if (const PatcherToolbarItemComponent* const item =
-                    toolbar->getItemWithMessage(message))
-                object_method(item->getObject(), message, text);
+    if (const auto* const item = frame ? frame->getToolbarItemWithMessage(message) : nullptr)
+        object_method(item->getObject(), message, text);
 }
 
 // --- Tabs

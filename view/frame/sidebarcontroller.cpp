@@ -207,8 +207,8 @@ static void show_snapshots(drawercontroller* x) {
 
 // Beside a patcher in which one works at a lesson, that lesson's page.
 static void show_lessons(drawercontroller* x) {
-    void* view = peek_record<patcherlesson>(x->owner->patcher).page;
-    if (!view)
+    void* view = nullptr;
+    if (object_obex_lookup(x->owner->patcher, "##lessonview##"_sym, &view) || !view)
         view = x->views[LESSONS_TAB];
     void* const made = view ? nullptr : object_new("nobox"_sym, "lessonbrowser"_sym, x->owner);
     open(x, LESSONS_TAB,

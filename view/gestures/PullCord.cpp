@@ -18,15 +18,31 @@
 #include "zub/preferences.h"
 
 #include <cmath>
+#include <set>
 #include <utility>
 
 // --- Ports that fit
+
+// The port at the other end of a cord from this one.
+static std::pair<const _jbox*, long> other_end(const _jpatchline* cord, const _jbox* from,
+                                               long port, bool fromOutlet) {
+    if (fromOutlet)
+        return cord->box1 == from && cord->outletnum == port
+                   ? std::pair{cord->box2, (long)cord->inletnum}
+                   : std::pair<_jbox*, long>{};
+    return cord->box2 == from && cord->inletnum == port
+               ? std::pair{cord->box1, (long)cord->outletnum}
+               : std::pair<_jbox*, long>{};
+}
 
 void OfferedPorts::collect(PatcherComponent& canvas, _jbox* from, long port, bool fromOutlet,
                            const Port* own) {
     outlets = !fromOutlet;
     ports.clear();
     fitting.clear();
+    std::set<std::pair<const _jbox*, long>> joined;
+    for (const linklistelem* e = jpatcher_linelist(canvas.getPatcher())->head; e; e = e->next)
+        joined.insert(other_end((_jpatchline*)e->thing, from, port, fromOutlet));
     const _rect seen = canvas.getVisibleCanvasRect();
     const _linklist* const boxes = jpatcher_boxlist(canvas.getPatcher());
     for (const linklistelem* e = boxes->head; e; e = e->next) {
@@ -37,17 +53,20 @@ void OfferedPorts::collect(PatcherComponent& canvas, _jbox* from, long port, boo
         std::vector<bool> fit((size_t)count);
         for (long i = 0; i < count; ++i) {
             _rect place;
-            if (!(own && own->box == box && own->index == i) &&
+            const bool isOwn = own && own->box == box && own->index == i;
+            const bool isJoined = !isOwn && joined.contains({box, i});
+            if (!isOwn && !isJoined &&
                 !(outlets ? jbox_outletcanconnecttoinlet(from, box, i, port)
                           : jbox_outletcanconnecttoinlet(box, from, port, i)))
                 continue;
             if (jbox_ioplacement(box, nullptr, i, &place, nullptr, outlets))
                 continue;
-            fit[(size_t)i] = true;
+            fit[(size_t)i] = !isJoined;
             ports.push_back({box,
                              i,
                              {box->patching_rect.x + place.x + place.width / 2,
-                              box->patching_rect.y + place.y + place.height / 2}});
+                              box->patching_rect.y + place.y + place.height / 2},
+                             isJoined});
         }
         fitting.emplace(box, std::move(fit));
     }
@@ -173,7 +192,7 @@ void PullCord::connect() {
     _jpatchline* const old = std::exchange(replaced, nullptr);
     if (old && target.box == own.box && target.index == own.index)
         return drop_pulled(); // where it was
-    if (!old && !target.box)
+    if (target.joined || (!old && !target.box))
         return drop_pulled();
     const _jpatcher* const patcher = canvas->getPatcher();
     void* const controller = step.open();

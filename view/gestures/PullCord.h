@@ -17,6 +17,7 @@ public:
         _jbox* box;
         long index;
         _pt middle;
+        bool joined = false; // by another cord: it catches the end, so that no port beside it does
     };
 
     // For a cord that comes from this port. `own` is the port of the cord that gets a new end.

@@ -165,9 +165,21 @@ void* toolbarsearchbar_canact(_toolbarsearchbar* x) {
     return (void*)(long)(function || class_getifloaded("nobox"_sym, "sidebarsearch"_sym));
 }
 
+// Into the text at the caret. An empty one takes all away.
 void toolbarsearchbar_setsearchtext(_toolbarsearchbar* x, const char* text) {
-    if (x->component)
+    if (x->component && !*text)
+        x->component->getField().getEditor().setText({}, true);
+    else if (x->component)
         x->component->getField().getEditor().insertTextAtCaret(juce::String::fromUTF8(text));
+}
+
+void toolbarsearchbar_beginsearch(_toolbarsearchbar* x) {
+    if (!x->component)
+        return;
+    juce::TextEditor& editor = x->component->getField().getEditor();
+    editor.setWantsKeyboardFocus(true); // as a click lets it
+    editor.grabKeyboardFocus();
+    editor.selectAll();
 }
 
 // Later: the theme's other colours may still be the old ones.
@@ -207,6 +219,7 @@ void toolbarsearchbar_initclass() {
         {"performsearch", (method)toolbarsearchbar_performsearch},
         {"wantslivesearch", (method)toolbarsearchbar_wantslivesearch},
         {"setsearchtext", (method)toolbarsearchbar_setsearchtext},
+        {"beginsearch", (method)toolbarsearchbar_beginsearch},
         {"canact", (method)toolbarsearchbar_canact},
     };
     class_addmessages(c, messages);

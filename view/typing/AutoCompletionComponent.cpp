@@ -86,10 +86,9 @@ void AutoCompletionComponent::findNames(const juce::String& text) {
     if (closed)
         return;
     addNames(name, COMPLETE_PREFIX);
-    const bool complete = rows.size() == 1 && name == rows[0].name->name;
+    complete = rows.size() == 1 && name == rows[0].name->name;
     addNames(name, name.size() < 3 ? COMPLETE_CONTAINED : COMPLETE_DESCRIPTION);
-    if (complete && rows.size() == 1)
-        rows.clear();
+    complete = complete && rows.size() == 1;
     for (Row& row : rows) {
         const char* digest = nullptr;
         object_method(client, "getnametextandicon"_sym, row.name, row.kind, &digest, nullptr);
@@ -127,6 +126,7 @@ void AutoCompletionComponent::describeArguments(symbol* classname, int index) {
 
 void AutoCompletionComponent::update() {
     rows.clear();
+    complete = false;
     hint.clear();
     word = {};
     chosen = touched = -1;

@@ -23,6 +23,9 @@ public:
                             void* completionClient, double bottomMargin);
 
     bool listBoxVisible() const { return isOnDesktop() && !rows.empty(); }
+    // False when the list only shows that the object exists whose whole name is typed: Tab and
+    // Escape don't mean the list then.
+    bool offersMore() const { return listBoxVisible() && (!complete || chosen >= 0); }
     bool handleSpaceBar();
     void notifyKeyPressed(const juce::KeyPress& key); // up, down, Tab and Escape
     void notifyMouseDown();
@@ -72,6 +75,7 @@ private:
     std::vector<Row> rows;
     juce::AttributedString hint; // below the rows: the arguments
     juce::Range<int> word;       // of the text that a row replaces; empty: the name
+    bool complete = false; // the only row is what is typed
     int chosen = -1, touched = -1, first = 0;
     bool closed = false; // by the user, for this name
     bool taking = false;

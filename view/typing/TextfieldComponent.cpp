@@ -344,14 +344,14 @@ bool TextfieldComponent::handleUpOrDownArrowKey(const juce::KeyPress& key) {
 }
 
 bool TextfieldComponent::handleTabKey(const juce::KeyPress& key) {
-    return handleUpOrDownArrowKey(key);
+    return completion && completion->offersMore() && handleUpOrDownArrowKey(key);
 }
 
 // Once the list is closed, a box that was made to type into goes, unless it holds words by now, as
 // a comment does. In others Escape does nothing: what was typed stays.
 bool TextfieldComponent::handleEscapeKey() {
     noteStep();
-    if (!madeBy || (completion && completion->listBoxVisible()))
+    if (!madeBy || (completion && completion->offersMore()))
         return false;
     const long made = madeBy;
     const SafePointer<PatcherComponent> shown(&canvas);

@@ -12,6 +12,7 @@
 #include "zub/object.h"
 #include "zub/preferences.h"
 #include "zub/textfield.h"
+#include "zub/typedmess.h"
 
 #include <algorithm>
 #include <utility>
@@ -71,6 +72,17 @@ bool TextfieldTextEditor::endsEdit(const juce::KeyPress& key) const {
     return (textfield_get_wantsreturn(text) != 0) == inverted;
 }
 
+// Whoever typed "comment" goes on with its words, as behind the key that makes one.
+static void edit_words(PatcherComponent& canvas, atom& moniker) {
+    _jbox* const box = jpatcher_boxfromatom(canvas.getPatcher(), &moniker);
+    symbol* const name = box && box->textfield ? object_classname(box) : nullptr;
+    if ((name != "comment"_sym && name != "message"_sym) ||
+        *(const char*)object_method(box->textfield, "getptr"_sym))
+        return;
+    if (BoxComponent* const component = canvas.boxComponentFromBox(box))
+        component->beginEdit();
+}
+
 // The edit may put another object into the place of the box.
 void TextfieldTextEditor::endEdit(const juce::KeyPress& key) {
     PatcherComponent& shownIn = box->getPatcherComponent();
@@ -91,9 +103,11 @@ void TextfieldTextEditor::endEdit(const juce::KeyPress& key) {
         if (canvas)
             canvas->setSelectedBoxes(1, &moniker);
     }
-    object_free(atom_getobj(&moniker));
     if (canvas)
         canvas->grabKeyboardFocus();
+    if (canvas && name == "newobj"_sym && key.isKeyCode(juce::KeyPress::returnKey))
+        edit_words(*canvas, moniker);
+    object_free(atom_getobj(&moniker));
     if (canvas && again)
         canvas->keyPressedFromContentComponent(
             juce::KeyPress(juce::KeyPress::returnKey, juce::ModifierKeys::shiftModifier, '\r'));

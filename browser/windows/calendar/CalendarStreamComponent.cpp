@@ -147,7 +147,7 @@ CalendarStreamComponent::CalendarStreamComponent(_jbox* shownBox, void* patcherV
     : root(std::make_unique<CalendarStreamHeaderItem>(itsModel, nullptr)), box(shownBox),
       view((object*)patcherView), model(itsModel) {
     const auto text = [](const char* english) { return juce::String::fromUTF8(str_tr(english)); };
-    empty.setText(text("What you open and finish shows up here, day by day."),
+    empty.setText(text("Lessons that you open and finish show up here, day by day."),
                   text("Start a Lesson"),
                   [this] { ask(object_attr_getobj(view, "owner"_sym), "lessonbrowser"_sym); });
     addChildComponent(empty);

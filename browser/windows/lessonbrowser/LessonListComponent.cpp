@@ -4,11 +4,9 @@
 #include "kernel/object/symbol_literal.h"
 #include "ui/DrawableRemapper.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
-#include "zub/systime.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace {
@@ -32,18 +30,9 @@ void draw(juce::Graphics& g, const juce::AttributedString& text, juce::Rectangle
     balanced.createLayoutWithBalancedLineLengths(text, (float)area.getWidth());
     (balanced.getNumLines() > full.getNumLines() ? full : balanced).draw(g, area.toFloat());
 }
-
-juce::String description_of(const lesson& shown) {
-    const juce::String text = juce::String::fromUTF8(shown.description);
-    return shown.minutes
-               ? text + juce::String::formatted(" (" + juce::String(format_tr("%ld minutes")) + ")",
-                                                (long)shown.minutes)
-               : text;
-}
 } // namespace
 
-LessonListComponent::LessonListComponent(const std::vector<lesson*>& shownLessons)
-    : lessons(shownLessons), list({}, this) {
+LessonListComponent::LessonListComponent(lessonlist* ownBox) : box(ownBox), list({}, this) {
     list.setRowHeight(rowHeight);
     list.setColour(juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
     list.setWantsKeyboardFocus(false);
@@ -72,20 +61,19 @@ void LessonListComponent::updateList() {
     list.deselectAllRows();
     list.updateContent();
     list.repaint();
-    empty.setVisible(lessons.empty());
+    empty.setVisible(getNumRows() == 0);
 }
 
 juce::String LessonListComponent::getNameForRow(int row) {
-    return juce::isPositiveAndBelow(row, getNumRows())
-               ? juce::String::fromUTF8(lessons[(size_t)row]->title->name)
-               : juce::String();
+    lessonrow shown;
+    return lessonlist_row(box, row, &shown) ? juce::String::fromUTF8(shown.title) : juce::String();
 }
 
 void LessonListComponent::paintListBoxItem(int row, juce::Graphics& g, int width, int height,
                                            bool) {
-    if (!juce::isPositiveAndBelow(row, getNumRows()))
+    lessonrow shown;
+    if (!lessonlist_row(box, row, &shown))
         return;
-    lesson& shown = *lessons[(size_t)row];
     const juce::Colour below = interface_color(row % 2 ? "lessonbrowser_row1_background"_sym
                                                        : "lessonbrowser_row2_background"_sym);
     const juce::Colour color = interface_color("patcherbrowser_results_textcolor"_sym);
@@ -93,30 +81,22 @@ void LessonListComponent::paintListBoxItem(int row, juce::Graphics& g, int width
     g.fillAll(below);
 
     int left = 17;
-    const bool others = std::any_of(lessons.begin(), lessons.end(),
-                                    [](const lesson* each) { return !each->isnew; });
-    if (shown.isnew && others) { // a mark on all of them would say nothing
+    if (shown.isnew) {
         juce::Drawable* star = nullptr;
         jsvg_load_drawable("novel.svg", &star);
         draw_icon(g, star, {9, 8, 25, 25}, interface_color("lesson_play"_sym), below);
         left = 37;
     }
     juce::AttributedString title, description, status;
-    title.append(getNameForRow(row), bold, color);
+    title.append(juce::String::fromUTF8(shown.title), bold, color);
     draw(g, title, {left, 10, width - 140 - left, 20});
-    description.append(description_of(shown), plain, color);
+    description.append(juce::String::fromUTF8(shown.description), plain, color);
     draw(g, description, {17, 30, width - 157, 40});
 
-    datetime date{};
-    long state = LESSON_TODO;
-    const bool isDated = lesson_status(&shown, &date, &state) != 0;
-    status.append(juce::String::fromUTF8(lesson_statetext(state)), state ? bold : plain,
-                  color_of_state(state));
-    if (isDated) {
-        char text[512];
-        sysdateformat_formatdatetime(&date, 0, 0, text, sizeof text);
-        status.append("  " + juce::String::fromUTF8(text), plain, color);
-    }
+    status.append(juce::String::fromUTF8(shown.status), shown.state ? bold : plain,
+                  color_of_state(shown.state));
+    if (*shown.date)
+        status.append("  " + juce::String::fromUTF8(shown.date), plain, color);
     draw(g, status, {17, 70, width - 157, 20});
 
     if (shown.cover)
@@ -154,7 +134,7 @@ void LessonListComponent::handleMouse(const juce::MouseEvent& event) {
 void LessonListComponent::mouseUp(const juce::MouseEvent& event) {
     handleMouse(event);
     if (hoveredRow >= 0 && !event.mouseWasDraggedSinceMouseDown())
-        lesson_show(lessons[(size_t)hoveredRow]); // comes last: it refreshes the list
+        lessonlist_itemclicked(box, hoveredRow); // comes last: it refreshes the list
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

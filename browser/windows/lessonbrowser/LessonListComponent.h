@@ -1,19 +1,18 @@
 // The rows of a lesson list. A click on one opens its lesson.
 #pragma once
 
-#include "browser/lessons/lesson.h"
+#include "browser/windows/lessonbrowser/lessonlist.h"
 #include "ui/widgets/EmptyMessage.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-#include <vector>
-
 class LessonListComponent : public juce::Component, private juce::ListBoxModel {
 public:
-    explicit LessonListComponent(const std::vector<lesson*>& shownLessons);
+    explicit LessonListComponent(lessonlist* ownBox);
     ~LessonListComponent() override;
 
     void updateList(); // the lessons, or their states, are others
+    void repaintRow(int row) { list.repaintRow(row); }
 
     void resized() override;
     void mouseMove(const juce::MouseEvent& event) override { handleMouse(event); }
@@ -23,12 +22,12 @@ public:
     void mouseUp(const juce::MouseEvent& event) override;
 
 private:
-    int getNumRows() override { return (int)lessons.size(); }
+    int getNumRows() override { return (int)lessonlist_lessons(box).size(); }
     void paintListBoxItem(int row, juce::Graphics& g, int width, int height, bool) override;
     juce::String getNameForRow(int row) override;
     void handleMouse(const juce::MouseEvent& event);
 
-    const std::vector<lesson*>& lessons;
+    lessonlist* const box;
     juce::ListBox list;
     EmptyMessage empty;
     int hoveredRow = -1;

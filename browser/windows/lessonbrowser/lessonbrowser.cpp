@@ -111,6 +111,7 @@ struct level {
 
 struct browserparts {
     level byLevel[levels];
+    std::vector<lesson*> filtered; // by topic, for the list
     std::unique_ptr<LessonBubble> bubble;
 };
 
@@ -142,12 +143,12 @@ void send(_jbox* box, symbol* message, std::initializer_list<atom> atoms = {}) {
 // --- The list and its topics
 
 void lessonbrowser_filter(lessonbrowser* x) {
-    std::vector<lesson*> shown;
+    x->parts->filtered.clear();
     for (lesson* const each : lessons_listed())
         if (x->topic == ps_ || lesson_hastopic(each, x->topic))
-            shown.push_back(each);
+            x->parts->filtered.push_back(each);
     if (x->list)
-        lessonlist_show(x->list, std::move(shown));
+        object_method(x->list, "refresh"_sym);
 }
 
 void fill_topics(lessonbrowser* x) {
@@ -319,6 +320,8 @@ bool make_patcher(lessonbrowser* x) {
     if (x->topicmenu)
         object_attach_byptr_register(x, x->topicmenu, "nobox"_sym);
     x->list = new_box(x->patcher, "lessonlist", out_of_sight);
+    if (x->list)
+        object_attr_setobj(x->list, "browser"_sym, x);
     return true;
 }
 
@@ -414,6 +417,10 @@ void* lessonbrowser_new(object* ownerview) {
 }
 
 } // namespace
+
+const std::vector<lesson*>& lessonbrowser_lessons(const object* browser) {
+    return ((const lessonbrowser*)browser)->parts->filtered;
+}
 
 void lessonbrowser_initclass() {
     lessonlist_initclass();

@@ -43,6 +43,7 @@ struct lessondesc {
     object* patcher; // its own, as the next one
     object* view;
     object* ownerview; // over which it lies
+    int64_t offset;    // from its left edge to where cards stand
     int64_t step;
     symbol* text;
     _jbox *save, *close, *replay, *closebutton;
@@ -61,8 +62,9 @@ struct lessondescui {
 zubclass *s_class, *s_faceclass;
 _size s_introduction; // of its picture
 
-// Where the user wants the cards: the upper right corner, from that of the view.
-_pt s_corner{-12, 10};
+// Where the user wants the cards: the upper right corner, from that of the view. They begin a
+// little over the lesson's page, to which they belong.
+_pt s_corner{20, 10};
 
 // --- The face
 
@@ -270,7 +272,7 @@ void lessondesc_positionview(lessondesc* x) {
     _rect around{}, rect{};
     patcherview_get_rect(x->ownerview, &around);
     jpatcher_get_defrect(x->patcher, &rect);
-    const double edge = around.x + around.width;
+    const double edge = around.x + (double)x->offset;
     if (x->step == CARD_INTRODUCTION) {
         rect.x = edge - rect.width / 2;
         rect.y = around.y + 30;
@@ -339,13 +341,14 @@ void find_introduction() {
     }
 }
 
-void* lessondesc_new(object* ownerview, object* player, long step, const char* text) {
+void* lessondesc_new(object* ownerview, object* player, long step, const char* text, long offset) {
     auto* const x = (lessondesc*)object_alloc(s_class);
     if (!x)
         return nullptr;
     object_follow(x, x->ownerview, ownerview);
     object_follow(x, x->player, player);
     x->step = step;
+    x->offset = offset;
     x->text = gensym(text ? text : "");
     find_introduction();
     if (!lessondesc_makepatcher(x)) {

@@ -209,7 +209,10 @@ void update_card(lessonwindow* x) {
     if (wanted == (x->card ? object_attr_getlong(x->card, "step"_sym) : none))
         return;
     leave_card(x);
-    void* const card = object_new("nobox"_sym, "lessondesc"_sym, x->workview, x, wanted, text);
+    _rect around{};
+    patcherview_get_rect(x->workview, &around);
+    void* const card =
+        object_new("nobox"_sym, "lessondesc"_sym, x->workview, x, wanted, text, (long)around.width);
     object_follow(x, x->card, card);
 }
 
@@ -413,10 +416,10 @@ void lessonwindow_resized(lessonwindow* x) {
         sysmem_freeptr(atoms);
     }
     double high = (double)size[1] * width / (double)size[0], wide = width;
-    constexpr double top = 39; // two lines
+    constexpr double top = 36; // two lines
+    constexpr double below = 98;
+    const double buttons = x->play ? 50 : 36; // what it leaves is for the comment
     place_box(x->title, 0, 0, width, top);
-    const double buttons = x->play ? 50 : 36;
-    const double below = 24 + buttons + 38; // the comment has two lines
     if (height - (top + high) < below) {
         high = std::max(height - (top + below), 1.);
         if (x->lesson && x->lesson->ismovie)
@@ -491,6 +494,8 @@ void make_filmboxes(lessonwindow* x) {
 
 void lessonwindow_makeobjects(lessonwindow* x) {
     x->title = new_text(x, 14, "zubwindow_posttext"_sym);
+    if (x->title)
+        textfield_set_textmargins(jbox_get_textfield(x->title), 20, 1, 20, 1);
     x->counter = new_text(x, 12, "zubwindow_posttext"_sym);
     x->comment = new_text(x, 12, "toolbar_enabled_off"_sym);
     if (x->lesson->ismovie) {
@@ -499,10 +504,14 @@ void lessonwindow_makeobjects(lessonwindow* x) {
     }
     x->previous = new_button(x, "backarrow.svg", "Previous Step");
     x->next = new_button(x, "fwdarrow.svg", "Next Step");
+    const lessonstep* const first = step_of(x);
+    x->intro = x->lesson->htmlintro && *x->lesson->htmlintro->name;
+    if (!x->intro && !first)
+        return; // there is no page
     // Without a background of its own, which is white until the page is there.
     constexpr long transparent = 2;
     x->content = new_box(x->patcher, "jweb", {-100, -100, 10, 10}, {{"rendermode", transparent}});
-    lessonwindow_loadurl(x, x->lesson->htmlintro);
+    lessonwindow_loadurl(x, x->intro ? x->lesson->htmlintro : first->name);
 }
 
 bool lessonwindow_makepatcher(lessonwindow* x) {
@@ -515,7 +524,7 @@ bool lessonwindow_makepatcher(lessonwindow* x) {
 
 void forget_view(lessonwindow* x) {
     if (x->workpatcher)
-        record_of<patcherlesson>((_jpatcher*)x->workpatcher).page = nullptr;
+        object_obex_chuck(x->workpatcher, "##lessonview##"_sym);
     x->keyboard->follow(nullptr);
 }
 
@@ -529,7 +538,7 @@ void* makepatcherview(lessonwindow* x, long embedded) {
     if (!x->view)
         return nullptr;
     if (x->workpatcher)
-        record_of<patcherlesson>((_jpatcher*)x->workpatcher).page = x->view;
+        object_obex_storeflags(x->workpatcher, "##lessonview##"_sym, x->view, KFLAG_REF);
     juce::Component* page = nullptr;
     if (x->content && !x->lesson->ismovie)
         object_method(x->view, "getcontainedcomponent"_sym, x->content, &page);

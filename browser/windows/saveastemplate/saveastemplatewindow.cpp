@@ -2,6 +2,7 @@
 
 #include "browser/windows/clickselsewhere.h"
 #include "kernel/object/messagerow.h"
+#include "kernel/object/watch.h"
 #include "patcher/defaults/templates.h"
 #include "ui/following.h"
 #include "zub/atom.h"
@@ -15,7 +16,8 @@ static zubclass* s_class;
 static auto& s_open = *new std::unordered_map<void*, saveastemplatewindow*>; // by view
 
 static void save(saveastemplatewindow* x) {
-    if (!x->view)
+    const ObjectWatch there(x);
+    if (!x->view || !templates_mayreplace(x->name) || !there || !x->view)
         return;
     templates_savepatcher(patcherview_get_patcher(x->view), x->name, x->option);
     object_method(x->view, "commandupdate"_sym);
@@ -59,9 +61,11 @@ static void saveastemplatewindow_notify(saveastemplatewindow* x, symbol*, symbol
 }
 
 static void saveastemplatewindow_mouseup(saveastemplatewindow* x, void* clicked) {
+    const ObjectWatch there(x); // it may ask something, and anything may happen meanwhile
     if (clicked && clicked == x->savebutton)
         save(x);
-    dismiss(x);
+    if (there)
+        dismiss(x);
 }
 
 void saveastemplatewindow_open(saveastemplatewindow* x, object* view) {

@@ -12,6 +12,8 @@
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
+#include "view/canvas/PatcherComponent.h"
+#include "view/frame/PatcherFrameComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -33,6 +35,7 @@ namespace {
 // A film of ten seconds, as the player sees it.
 struct film {
     _jbox box;
+    int64_t size[2];
 };
 struct {
     double position;
@@ -60,8 +63,11 @@ zubclass* s_filmclass;
 
 void* film_new(symbol*, long count, atom* atoms) {
     auto* const x = facebox_new<film>(s_filmclass, count, atoms);
-    if (x)
-        facebox_ready(x, count, atoms);
+    if (!x)
+        return nullptr;
+    x->size[0] = 640;
+    x->size[1] = 360;
+    facebox_ready(x, count, atoms);
     return x;
 }
 
@@ -72,6 +78,8 @@ void make_filmclass() {
                                                 sizeof(film), nullptr, ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, 0);
+    class_addattr(c, attr_offset_array_new("moviedim", "long"_sym, 2, 0, nullptr, nullptr, 0,
+                                           offsetof(film, size)));
     const messagerow messages[] = {
         {"getplaystate", (method)getplaystate},       {"getdurationms", (method)getduration},
         {"pos", (method)set_position, {ATYPE_FLOAT}}, {"pause", (method)play<false>, {0}},
@@ -110,17 +118,25 @@ protected:
             handle_messages();
         }
     }
-    // Presses the player's button with that drawing.
-    void click(const lesson* x, const symbol* drawing) {
-        for (_jbox* box = jpatcher_get_firstobject(player_patcher(x)); box;
-             box = jbox_get_nextobject(box))
+    // A player's button, by its drawing.
+    static _jbox* button(void* patcher, const symbol* drawing) {
+        for (_jbox* box = jpatcher_get_firstobject(patcher); box; box = jbox_get_nextobject(box))
             if (object_classname(box) == "svgcolor"_sym &&
-                object_attr_getsym(box, "filename"_sym) == drawing) {
-                object_notify(box, "mouseup"_sym, nullptr);
-                settle();
-                return;
-            }
+                object_attr_getsym(box, "filename"_sym) == drawing)
+                return box;
         ADD_FAILURE() << "no button " << drawing->name;
+        return nullptr;
+    }
+    static _jbox* box_ofclass(void* patcher, const symbol* name) {
+        _jbox* box = jpatcher_get_firstobject(patcher);
+        while (box && object_classname(box) != name)
+            box = jbox_get_nextobject(box);
+        return box;
+    }
+    void click(const lesson* x, const symbol* drawing) {
+        if (_jbox* const found = button(player_patcher(x), drawing))
+            object_notify(found, "mouseup"_sym, nullptr);
+        settle();
     }
 };
 
@@ -213,6 +229,108 @@ TEST_F(Lessons, PlayTheirFilmStepByStep) {
     settle();
 }
 
+TEST_F(Lessons, ShrinkTheirFilmWhereThereIsNoRoomBelow) {
+    if (!runs_on_display())
+        return;
+    make_filmclass();
+    lesson* const x = open("film.zublesson", R"({"metadata": {"title": "Film"},
+        "files": {"movie": "bell.mp4"}, "steps": [{"description": "first"}]})");
+    ASSERT_NE(x, nullptr);
+    auto* const player = (object*)object_new("nobox"_sym, "lessonwindow"_sym, x, nullptr);
+    ASSERT_NE(player, nullptr);
+    auto* const view = (_patcherview*)object_attr_getobj(player, "view"_sym);
+    ASSERT_NE(view, nullptr);
+    const _rect place{100, 100, 300, 260};
+    patcherview_set_rect(view, &place);
+    settle();
+    _jbox *const shown = box_ofclass(view->patcher, "imovie"_sym), *const play =
+                                                                       button(view->patcher,
+                                                                              "roundplay.svg"_sym);
+    ASSERT_TRUE(shown && play);
+    const auto place_of = [](const _jbox* box) {
+        const _rect& r = box->patching_rect;
+        return std::array{r.x, r.y, r.width, r.height};
+    };
+    EXPECT_EQ(place_of(shown), (std::array<double, 4>{0, 36, 224, 126}));
+    EXPECT_EQ(place_of(play), (std::array<double, 4>{50, 186, 42, 42}));
+    object_free(view->patcher);
+    settle();
+    object_free(x);
+}
+
+TEST_F(Lessons, GetTheWidthThatTheirPagesNeed) {
+    if (!runs_on_display())
+        return;
+    const lesson* const x = open("wide.zublesson", R"({"metadata": {"title": "Wide",
+        "minwidth": 650}, "files": {"start_patcher": "start.zubpat"}})",
+                                 1);
+    ASSERT_TRUE(x && x->workview);
+    settle();
+    const _patcherview* const page = x->workview->frame->getSidebarPage();
+    ASSERT_NE(page, nullptr);
+    EXPECT_GE(page->canvas->getWidth(), 650);
+    object_free(x->workpatcher);
+    settle();
+}
+
+TEST_F(Lessons, BeginWithTheirFirstPageWhenNoneLeadsIn) {
+    if (!runs_on_display())
+        return;
+    for (const char* const intro : {"", R"(, "htmlintro": "in.html")"}) {
+        lesson* const x =
+            open("pages.zublesson",
+                 std::string(R"({"metadata": {"title": "Pages"},
+            "files": {"start_patcher": "start.zubpat", "html": ".")") +
+                     intro + R"(}, "steps": [{"name": "a.html"}, {"name": "b.html"}]})",
+                 1);
+        ASSERT_TRUE(x && x->workpatcher);
+        settle();
+        const patcherlesson known = peek_record<patcherlesson>(x->workpatcher);
+        EXPECT_NE(known.file, nullptr);
+        EXPECT_EQ(known.step, *intro ? -1 : 0);
+        object_free(x->workpatcher);
+        settle();
+    }
+}
+
+TEST_F(Lessons, TellWhatStandsInTheirList) {
+    if (!runs_on_display())
+        return;
+    write("pack/a.zublesson", R"({"metadata": {"title": "Alpha", "description": "All of it",
+        "estimated_time": 5}})");
+    write("pack/b.zublesson", R"({"metadata": {"title": "Beta", "sequence": 1}})");
+    lessonbrowser_freelessons();
+    lesson_checkfolder(id("pack"));
+    auto* const browser = (object*)object_new("nobox"_sym, "lessonbrowser"_sym, nullptr);
+    auto* const view = (_patcherview*)object_method(browser, "makepatcherview"_sym, 1L);
+    ASSERT_NE(view, nullptr);
+    object_method(browser, "refresh"_sym);
+    _jbox* const list = box_ofclass(view->patcher, "lessonlist"_sym);
+    ASSERT_NE(list, nullptr);
+    long count = 0, state = -1;
+    object_method(list, "getitemcount"_sym, &count);
+    EXPECT_EQ(count, 2);
+    t_jsurface* cover = nullptr;
+    const char *title = "", *description = "", *status = "", *date = "";
+    char isnew = 0;
+    const auto ask = [&](long row) {
+        object_method(list, "getitem"_sym, row, &cover, &title, &description, &status, &date,
+                      &state, &isnew);
+    };
+    ask(0);
+    EXPECT_STREQ(title, "Alpha");
+    EXPECT_STREQ(description, "All of it (5 minutes)");
+    EXPECT_STREQ(status, "Not Started");
+    EXPECT_EQ(state, LESSON_TODO);
+    for (const long none : {-1L, 2L}) {
+        ask(none);
+        EXPECT_STREQ(title, "Alpha");
+    }
+    object_free(browser);
+    settle();
+    lessonbrowser_freelessons();
+}
+
 // What a crash leaves of a lesson is its patcher, and where one was.
 TEST_F(Lessons, GoOnBesideAPatcherThatCameBack) {
     if (!runs_on_display())
@@ -237,7 +355,9 @@ TEST_F(Lessons, GoOnBesideAPatcherThatCameBack) {
     settle();
     EXPECT_EQ(s_film.position, 0.4); // where that step begins
     EXPECT_EQ(peek_record<patcherlesson>(back).step, 1);
-    EXPECT_NE(peek_record<patcherlesson>(back).page, nullptr);
+    void* page = nullptr;
+    object_obex_lookup(back, "##lessonview##"_sym, &page);
+    EXPECT_NE(page, nullptr);
     object_free(back);
     settle();
 }

@@ -4,6 +4,7 @@
 #include "tests/app/support/program.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/sidebarcontroller.h"
@@ -54,6 +55,8 @@ private:
 TEST_F(Tour, ExposesWhatItsStopsName) {
     if (!runs_on_display())
         return;
+    read_interface(); // with the toolbars
+    path_setdefault(id(), 0);
     write("two.zubtour", R"({"size": [700, 500, 1], "stops": [
         {"id": "one", "patcher": "one.zubpat", "locked": 0},
         {"id": "two", "patcher": "two.zubpat"}]})");
@@ -64,6 +67,10 @@ TEST_F(Tour, ExposesWhatItsStopsName) {
         {"box": {"id": "next", "zubclass": "tourbutton", "identifier": "next", "unlockedclick": 1,
                  "patching_rect": [100, 100, 50, 20]}}]}})");
     write("two.zubpat", R"({"patcher": {"fileversion": 1, "rect": [0, 0, 300, 200], "boxes": [
+        {"box": {"zubclass": "tourmask", "command": "lessonbrowser",
+                 "patching_rect": [200, 10, 20, 20]}},
+        {"box": {"zubclass": "tourmask", "command": "duplicate",
+                 "patching_rect": [200, 40, 20, 20]}},
         {"box": {"id": "end", "zubclass": "tourbutton", "identifier": "end",
                  "patching_rect": [100, 100, 50, 20]}}]}})");
     zub_showtour(nullptr, "two.zubtour"_sym);
@@ -99,6 +106,9 @@ TEST_F(Tour, ExposesWhatItsStopsName) {
     EXPECT_TRUE(stop()->locked);
     EXPECT_FALSE(can("undo"));
     EXPECT_FALSE(can("lock"));
+    EXPECT_FALSE(tour_withholds(stop(), "lessonbrowser"_sym));
+    EXPECT_TRUE(tour_withholds(stop(), "duplicate"_sym)); // no toolbar has it: nothing is lit
+    EXPECT_TRUE(root->frame->getToolbarItemForCommand("lessonbrowser"_sym)->isEnabled());
 
     auto* const keys = dynamic_cast<juce::KeyListener*>(stop()->canvas->getParentComponent());
     ASSERT_NE(keys, nullptr);

@@ -200,6 +200,7 @@ TEST_F(Loader, FindsTheWindowThatShowsAFile) {
         object ob;
         symbol* filepath;
         void* patcher;
+        void* parentpatcher;
         long raised;
     };
     static window* shown;
@@ -214,12 +215,17 @@ TEST_F(Loader, FindsTheWindowThatShowsAFile) {
                                            offsetof(window, filepath)));
     class_addattr(windows, attr_offset_new("patcher", gensym("object"), 0, nullptr, nullptr,
                                            offsetof(window, patcher)));
+    class_addattr(windows, attr_offset_new("parentpatcher", gensym("object"), 0, nullptr, nullptr,
+                                           offsetof(window, parentpatcher)));
     class_register(gensym("nobox"), windows);
     shown = (window*)object_alloc(windows);
     shown->filepath = gensym("shown.zubpat");
     shown->patcher = shown;
     EXPECT_EQ(loader_findtoplevelwindow("shown.zubpat", 0), shown);
     EXPECT_EQ(loader_findtoplevelwindow("other.zubpat", 0), nullptr);
+    shown->parentpatcher = shown; // an object from that file, with a window of its own
+    EXPECT_EQ(loader_findtoplevelwindow("shown.zubpat", 0), nullptr);
+    shown->parentpatcher = nullptr;
     recent_openfile("shown.zubpat", 0, type_code("JSON"));
     EXPECT_EQ(shown->raised, 1); // rather than a second window of the file
     object_free(shown);

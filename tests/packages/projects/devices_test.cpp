@@ -79,6 +79,14 @@ TEST_F(DeviceProjects, LiveInThePatcherOfTheDevice) {
     _dictionary* const d = project_serialize(x);
     EXPECT_FALSE(dictionary_hasentry(d, "name"_sym));
     object_free(d);
+    // The folder of the device is for the program to set.
+    atom folder;
+    atom_setlong(&folder, 3);
+    object_attr_setlong(x, "pluginvol"_sym, 5);
+    object_method_typed(x, "pluginvol"_sym, 1, &folder, nullptr);
+    EXPECT_EQ(x->pluginvol, 5);
+    x->pluginvol = 0;
+    posted();
     object_free(patcher); // with its project
 }
 

@@ -457,6 +457,29 @@ TEST_F(Projects, ShowWhatTheirPatchersNeed) {
     EXPECT_EQ(x->parts->byname.size(), 0u);
 }
 
+TEST_F(Projects, ListWhatTheirPatchersMiss) {
+    write("song/patchers/main.zubpat", R"({"patcher": {"boxes": [
+        {"box": {"zubclass": "newobj", "text": "playlist~ @sources kick.wav \"/old/my hat.wav\""}},
+        {"box": {"zubclass": "newobj", "text": "sprintf take%ld.wav"}},
+        {"box": {"zubclass": "newobj", "text": "dict words.js"}},
+        {"box": {"zubclass": "message", "text": "record new.wav"}}]}})");
+    write("song/media/kick.wav", "kick");
+    _project* const x = open(R"({"name": "song", "readonly": 0,
+        "contents": {"patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    project_read_needs(x, 0);
+    EXPECT_EQ(x->parts->byname.size(), 3u);
+    ASSERT_TRUE(item(x, "kick.wav") && item(x, "my hat.wav"));
+    EXPECT_FALSE(item(x, "kick.wav")->missing);
+    EXPECT_TRUE(item(x, "my hat.wav")->missing);
+    fs::remove(folder / "song/media/kick.wav");
+    project_filechanged(x, "kick.wav", id("song/media"));
+    project_filechanged(x, "main.zubpat", id("song/patchers")); // which is saved meanwhile
+    project_read_needs(x, 0);
+    ASSERT_TRUE(item(x, "kick.wav"));
+    EXPECT_TRUE(item(x, "kick.wav")->missing);
+}
+
 TEST_F(Projects, CollectWhatTheyUse) {
     write("search/loop.wav", "loop");
     write("song/patchers/main.zubpat",

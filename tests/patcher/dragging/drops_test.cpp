@@ -101,6 +101,29 @@ TEST_F(Drops, MakePlayersOfSounds) {
     EXPECT_EQ(drop(p, drag, 100, 50), "");
 }
 
+// Each kind gets what is offered first for it alone, and all of it is one step.
+TEST_F(Drops, MakeOfEachFileWhatItsKindIsFor) {
+    for (const char* name : {"playlist~", "text"})
+        class_register("box"_sym, class_new(name, (method)player_new, nullptr, sizeof(object),
+                                            nullptr, ATYPE_GIMME, 0));
+    _jdrag* const drag = jdrag_new();
+    for (const auto& [name, kind] : {std::pair("a.wav", "audiofile"),
+                                     {"b.txt", "textfile"},
+                                     {"c.wav", "audiofile"},
+                                     {"d.mid", "midifile"},
+                                     {"e.txt", "textfile"}})
+        jdrag_additem(drag, filedrag_new(drag->identity, gensym(name), gensym(kind)));
+    EXPECT_EQ(offered(p, drag), "Create an object for each of these files\n"
+                                "Create a message box with 'read a.wav'\n");
+    expect_one_step([&] {
+        EXPECT_EQ(drop(p, drag, 100, 50), "\"playlist~ @autochan 1 @sources a.wav c.wav\" 100\n"
+                                          "\"text b.txt\" 125\n"
+                                          "\"text e.txt\" 150\n"
+                                          "\"read d.mid\" 175\n");
+    });
+    EXPECT_EQ(jdrag_itemcount(drag), 5);
+}
+
 static long s_broughtforward;
 
 // The menu of another program's drop would open behind that program.

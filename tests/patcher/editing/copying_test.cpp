@@ -221,6 +221,40 @@ TEST_F(Copying, LetsANewPatcherFindTheFilesOfTheFirst) {
     object_free(made);
 }
 
+// As when only the first lines of a mail were selected.
+TEST_F(Copying, OpensNoPatcherFromHalfAText) {
+    make({"b"});
+    _dictionary* const d = parse(R"({"boxes": [{"box": {"zubclass": "textbox", "id": "a"}}]})");
+    clipboard_fromdictionary_compress(nullptr, d, 1);
+    object_free(d);
+    const sysmem_handle text = sysmem_newhandle(0);
+    long length = 0;
+    ASSERT_EQ(systemclip_gettext(&length, text), 0);
+    const auto count = [] {
+        int patchers = 0;
+        jpatcher_each([&](_jpatcher*) { ++patchers; });
+        return patchers;
+    };
+    static int s_said;
+    s_said = 0;
+    const KeptDesktop desktop;
+    g_desktop.advise = [](void*, const char*, const char*, const char*, const char*, const char*,
+                          long, long, long) -> long { return ++s_said; };
+    const int before = count();
+    systemclip_puttext(*text, length / 2);
+    clipboard_newfrom(nullptr);
+    EXPECT_EQ(count(), before);
+    EXPECT_EQ(s_said, 1);
+    systemclip_puttext(*text, length);
+    clipboard_newfrom(nullptr);
+    EXPECT_EQ(count(), before + 1);
+    EXPECT_EQ(s_said, 1);
+    sysmem_freehandle(text);
+    _jpatcher* made = nullptr;
+    jpatcher_each([&](_jpatcher* each) { made = each == p ? made : each; });
+    object_free(made);
+}
+
 // A subpatcher sends what it begins with through the cords that were copied with it.
 TEST_F(Copying, SendsLoadbangsOnceAllIsThere) {
     make({"b"});

@@ -47,8 +47,9 @@ const std::map<std::string, const char*> others{
     {"juibogus", "stands for a class that is missing"},
     {"toolfile", "is no object of patchers"},
     {"ear", "listens"},
-    {"nameless", "belongs to another test, as the next one"},
+    {"nameless", "belongs to another test, as the next ones"},
     {"completable", ""},
+    {"remover", ""},
 };
 
 // Whose arguments aren't "3 4". Intervals are long: roads take some of the machine's time.

@@ -676,12 +676,23 @@ protected:
         return expect_whole(now, "redoing" + doing);
     }
 
+    // After each edit. Writes down what was done, and in which patcher.
+    bool is_whole(const std::string& there) {
+        posted();
+        look_at(document);
+        const std::string wrong = patcher_check(p);
+        EXPECT_EQ(wrong, "");
+        last += "\n" + there + ":" + doing;
+        last.erase(0, last.size() > 2000 ? last.size() - 2000 : 0);
+        return wrong.empty();
+    }
+
     _jpatcher* document = nullptr;
+    std::string last; // what was done last
 };
 
 TEST_F(NestedEdits, AreUndoneAroundEachOther) {
     random.seed(new_seed());
-    std::string last;
     for (long i = setting("EDITS_COUNT", 600); i--;) {
         look_anywhere();
         open();
@@ -694,13 +705,7 @@ TEST_F(NestedEdits, AreUndoneAroundEachOther) {
         else
             for (long n = below(4), undo = below(2); n--;)
                 undo ? jpatchercontroller_undo(x) : jpatchercontroller_redo(x);
-        posted();
-        look_at(document);
-        const std::string wrong = patcher_check(p);
-        EXPECT_EQ(wrong, "");
-        last = (last + "\n" + there + ":" + doing);
-        last.erase(0, last.size() > 2000 ? last.size() - 2000 : 0);
-        ASSERT_TRUE(good && wrong.empty()) << last;
+        ASSERT_TRUE(is_whole(there) && good) << last;
     }
 }
 
@@ -804,7 +809,6 @@ protected:
 
 TEST_F(ToldEdits, KeepWhatMessagesChange) {
     random.seed(new_seed());
-    std::string last;
     for (long i = setting("EDITS_COUNT", 600); i--;) {
         look_anywhere();
         open();
@@ -818,13 +822,7 @@ TEST_F(ToldEdits, KeepWhatMessagesChange) {
             tell();
         else
             good = go(chance(60));
-        posted();
-        look_at(document);
-        const std::string wrong = patcher_check(p);
-        EXPECT_EQ(wrong, "");
-        last = (last + "\n" + there + ":" + doing);
-        last.erase(0, last.size() > 2000 ? last.size() - 2000 : 0);
-        ASSERT_TRUE(good && wrong.empty()) << last;
+        ASSERT_TRUE(is_whole(there) && good) << last;
     }
 }
 
@@ -957,7 +955,6 @@ protected:
 
 TEST_F(CrashedEdits, ComeBackFromTheirLog) {
     random.seed(new_seed());
-    std::string last;
     for (long i = setting("EDITS_COUNT", 600); i--;) {
         edit_anywhere();
         last = (last + "\n " + doing).substr(last.size() > 2000 ? last.size() - 2000 : 0);

@@ -166,6 +166,18 @@ TEST_F(Loading, TellsWhatPortsAreFor) {
     posted();
 }
 
+// Nobody would find the window.
+TEST_F(Loading, TakesTheUsualSizeForOneThatNoWindowCanHave) {
+    for (const char* const size : {"0, 0", "-5, 300", "300, 1e9"}) {
+        SCOPED_TRACE(size);
+        const _jpatcher* const p =
+            new_patcher((std::string(R"({"rect": [10, 20, )") + size + "]}").c_str());
+        EXPECT_EQ(p->defrect.x, 10);
+        EXPECT_EQ(p->defrect.width, 640);
+        EXPECT_EQ(p->defrect.height, 480);
+    }
+}
+
 TEST_F(Loading, ReadsThePatchersSettings) {
     _jpatcher* p = new_patcher(R"({"fileversion": 1, "default_fontsize": 14.0, "gridonopen": 2,
         "gridsnaponopen": 1, "gridsize": [8.0, 9.0], "openrect": [100, 50, 0, 0],

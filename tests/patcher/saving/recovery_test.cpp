@@ -329,31 +329,46 @@ TEST_F(PatcherWorkspace, FindsFilesOfItsProjectForNewBoxes) {
     project_free_open();
 }
 
-// Messages choose a file for a player, or a port: its text stays the same.
+// Messages choose a file for a player, or a port: its text stays the same. A plug-in tells by
+// itself when its state changes, which may take it long to give.
 struct chooser {
     object ob;
     symbol* chosen;
 };
 
+static int s_read;
+static long read_state(chooser*, void*, long* count, atom** atoms) {
+    ++s_read;
+    return give_atoms(1, count, atoms, [](atom* a) { atom_setlong(a, s_read); });
+}
+
 TEST_F(PatcherWorkspace, BringsBackWhatObjectsKeepBesidesTheirText) {
-    static zubclass* s_class = nullptr;
-    if (!s_class) {
-        s_class = class_new(
-            "keepschosen", (method) + [] { return object_alloc(s_class); }, nullptr,
-            sizeof(chooser), nullptr, 0);
-        class_addrow(s_class, {.name = "chosen",
-                               .type = "symbol",
-                               .offset = offsetof(chooser, chosen),
-                               .marks = "save"});
-        class_register("box"_sym, s_class);
-    }
+    const auto make = +[](symbol* name) { return object_alloc(class_findbyname("box"_sym, name)); };
+    for (const char* const name : {"keepschosen", "tellsstate"})
+        if (!class_findbyname("box"_sym, gensym(name))) {
+            zubclass* const c =
+                class_new(name, (method)make, nullptr, sizeof(chooser), nullptr, ATYPE_GIMME, 0);
+            class_addrow(c, {.name = "chosen",
+                             .type = "symbol",
+                             .offset = offsetof(chooser, chosen),
+                             .marks = "save"});
+            if (*name == 't')
+                class_addrow(c, {.name = "state",
+                                 .type = "long",
+                                 .get = read_state,
+                                 .marks = "save tellschange"});
+            class_register("box"_sym, c);
+        }
     write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "t", "text": "tellsstate"}},
         {"box": {"zubclass": "newobj", "id": "p", "text": "keepschosen"}}]}})");
     auto* const crashed = (_jpatcher*)fileload("tune.zubpat", id());
     show(crashed);
+    s_read = 0;
     editorlog_writeall();
     object_attr_setsym(inside(crashed), "chosen"_sym, "a.wav"_sym);
     editorlog_writeall();
+    EXPECT_EQ(s_read, 0);
     jpatcher_getzubworkspacedata(crashed, data);
     const auto before = documents();
     jpatcher_restorefromzubworkspace(data, 1);
@@ -693,6 +708,31 @@ TEST_F(PatcherWorkspace, BringsTypedBoxesBackAsWideAsTheyWere) {
     const _jbox* const back = jpatcher_getboxfromid(inside(x), name);
     ASSERT_TRUE(back);
     EXPECT_EQ(back->patching_rect.width, width);
+    posted();
+}
+
+// Nobody edited the patcher around it.
+TEST_F(PatcherWorkspace, LogsNothingWhenAnObjectIsReadAgain) {
+    const auto write_verse = [this](const char* more) {
+        write("verse.zubpat", std::string(R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "outlet", "id": "o"}})") +
+                                  more + "]}}");
+    };
+    write_verse("");
+    write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "p", "text": "verse"}},
+        {"box": {"zubclass": "newobj", "id": "t", "text": "t b"}}],
+        "lines": [{"patchline": {"source": ["p", 0], "destination": ["t", 0]}}]}})");
+    auto* const x = (_jpatcher*)fileload("tune.zubpat", id());
+    show(x);
+    ASSERT_EQ(linklist_getsize(x->lines), 1);
+    write_verse(R"(, {"box": {"zubclass": "testbox", "id": "c"}})");
+    jpatcher_filechanged(inside(x));
+    EXPECT_TRUE(jpatcher_getboxfromid(inside(x), "c"_sym));
+    EXPECT_EQ(linklist_getsize(x->lines), 1);
+    editorlog_writeall();
+    writing_finish();
+    EXPECT_EQ(listing("logs"), "");
     posted();
 }
 

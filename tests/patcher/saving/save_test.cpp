@@ -9,7 +9,7 @@
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/unsaved.h"
 #include "tests/support/failing.h"
-#include "tests/support/keptdesktop.h"
+#include "tests/support/insisting.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -462,6 +462,7 @@ TEST_F(Saving, FollowsTheUsersDefaults) {
     defaults_update_transaction_end(defaults);
     EXPECT_EQ(object_attr_getlong(plain, "tint"_sym), 9);
 
+    const InsistingUser user;
     atom result;
     object_method_typed(defaults, "defaultdefaults"_sym, 0, nullptr, &result);
     EXPECT_EQ(object_attr_getlong(plain, "tint"_sym), 3);

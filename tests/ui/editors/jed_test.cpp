@@ -417,6 +417,21 @@ TEST_F(TextWindows, GiveTheTextBackToTheirOwnerOnce) {
     object_free(owner);
 }
 
+// It has no file, and needs none.
+TEST_F(TextWindows, SaveWhatAnObjectHoldsIntoTheObject) {
+    if (!runs_on_display())
+        return;
+    textowner* const owner = textowner_new();
+    jed* const x = open_for(owner);
+    x->scratch = 1;
+    type(x, "+");
+    EXPECT_EQ(jwind_save(x->window), 0);
+    EXPECT_EQ(heard_by(owner), "taketext");
+    EXPECT_EQ(x->dirty, 0);
+    object_free(x);
+    object_free(owner);
+}
+
 TEST_F(TextWindows, FindForthAndBackAndRoundTheEnd) {
     if (!runs_on_display())
         return;

@@ -3,6 +3,8 @@
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "view/frame/PatcherFrameComponent.h"
+#include "view/frame/PatcherToolbarComponent.h"
+#include "view/frame/SlidingToolbars.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
@@ -197,6 +199,29 @@ TEST_F(PatcherFrame, ComesBackAsItWas) {
         EXPECT_FALSE(view->frame->isPinned(PatcherToolbarComponent::left));
         EXPECT_TRUE(view->frame->isPinned(PatcherToolbarComponent::top));
     }
+    object_free(view->patcher);
+}
+
+// On stage the screen belongs to the instrument.
+TEST_F(PatcherFrame, FillsTheScreenWithTheCanvas) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    const WindowManager manager;
+    _patcherview* const view = open(R"({"rect": [150, 180, 500, 350]})");
+    const auto settle = [] { juce::MessageManager::getInstance()->runDispatchLoopUntil(300); };
+    settle();
+    const juce::Rectangle<int> before = view->canvas->getScreenBounds();
+    view->frame->setFillsScreen(true);
+    settle();
+    EXPECT_EQ(view->canvas->getBounds(), view->frame->getLocalBounds());
+    EXPECT_TRUE(view->frame->isPinned(PatcherToolbarComponent::top)); // as it is saved
+    view->frame->getSlidingToolbars().show(PatcherToolbarComponent::top);
+    EXPECT_TRUE(view->frame->getToolbar(PatcherToolbarComponent::top)->isVisible());
+    view->frame->setFillsScreen(false);
+    settle();
+    EXPECT_EQ(view->canvas->getScreenBounds(), before);
+    EXPECT_TRUE(view->frame->getToolbar(PatcherToolbarComponent::bottom)->isVisible());
     object_free(view->patcher);
 }
 

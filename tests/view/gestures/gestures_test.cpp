@@ -436,6 +436,17 @@ TEST_F(Gestures, CopyWithCtrlAndLeaveTheOriginals) {
     EXPECT_EQ(undo_name(), "");
 }
 
+TEST_F(Gestures, CopyInLineOnlyWhatWasPressed) {
+    start();
+    click(120, 110);
+    drag_all_the_way(220, 210, 225, 310, shift | juce::ModifierKeys::altModifier);
+    EXPECT_EQ(boxes(), 4);
+    const std::vector<_jbox*> copies = view->canvas->getSelection();
+    ASSERT_EQ(copies.size(), 1u);
+    EXPECT_EQ(copies[0]->patching_rect.x, 200);
+    EXPECT_EQ(copies[0]->patching_rect.y, 300);
+}
+
 TEST_F(Gestures, SnapToOthersAndToTheGrid) {
     start();
     view->objectsnap = 1;
@@ -595,6 +606,23 @@ TEST_F(Gestures, GiveACordAnotherEnd) {
     drag_all_the_way(end.x, end.y, 400, 400);
     EXPECT_EQ(cords(), 0);
     EXPECT_EQ(undo_name(), "removeline");
+}
+
+// Not even with the port beside it.
+TEST_F(Gestures, ConnectNothingWhereACordIsAlready) {
+    start_objects();
+    p = new_patcher();
+    a = new_box(p, "newobj", R"({"text": "swap", "patching_rect": [50, 50, 60, 22]})");
+    b = new_box(p, "newobj", R"({"text": "swap", "patching_rect": [50, 200, 60, 22]})");
+    view = show(p, 800, 600);
+    patcherview_set_locked(view, 0);
+    connect(a, 0, b, 0);
+    pull(port(a, 0, true), port(b, 0, false));
+    pull(port(b, 0, false), port(a, 0, true));
+    EXPECT_EQ(cords(), 1);
+    EXPECT_EQ(undo_name(), "");
+    pull(port(a, 0, true), port(b, 1, false));
+    EXPECT_EQ(cords(), 2);
 }
 
 // Each end of each cord, also to another port of the same box.

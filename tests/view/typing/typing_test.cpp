@@ -152,6 +152,21 @@ TEST_F(Typing, GoesOnInANewBoxAfterShiftReturn) {
         preferences_setlong(name, 0);
 }
 
+// What is typed next would make boxes, a letter each.
+TEST_F(Typing, GoesOnWithTheWordsOfAComment) {
+    for (const auto& [typed, words] : {std::pair{"comment", ""}, {"comment hello", "hello"}}) {
+        SCOPED_TRACE(typed);
+        component(object_box(""))->beginEdit();
+        type(typed);
+        press(Key::returnKey, 0, '\r');
+        EXPECT_EQ(object_classname(the_box()), "comment"_sym);
+        EXPECT_EQ(text_of_box(), words);
+        EXPECT_EQ(editor() != nullptr, !*words);
+        view->canvas->endEdit();
+        object_free(the_box());
+    }
+}
+
 TEST_F(Typing, LeavesNoStepWhenNothingChanged) {
     component(object_box("t b"))->beginEdit();
     press(Key::returnKey, 0, '\r');
@@ -186,6 +201,20 @@ TEST_F(Typing, OffersNamesThatGoOnLikeTheText) {
     type(" 1 2 3");
     EXPECT_EQ(list(), nullptr);
     press(Key::returnKey, 0, '\r');
+    EXPECT_EQ(object_classname(jbox_get_object(the_box())), "unpack"_sym);
+}
+
+// An object that exists looks unlike one that doesn't.
+TEST_F(Typing, ShowsTheObjectWhoseNameIsTypedInFull) {
+    if (!runs_on_display())
+        return;
+    put_on_screen();
+    component(object_box(""))->beginEdit();
+    type("unpack");
+    ASSERT_NE(list(), nullptr);
+    EXPECT_EQ(first_names(5), "unpack");
+    press(Key::tabKey, 0, '\t'); // there is nothing to complete
+    EXPECT_EQ(editor(), nullptr);
     EXPECT_EQ(object_classname(jbox_get_object(the_box())), "unpack"_sym);
 }
 

@@ -39,6 +39,10 @@ static void okclose(textowner* x, char*, short* answer) {
         *answer = x->okclose;
 }
 
+static void taketext(textowner* x) {
+    write_down(x, "taketext");
+}
+
 static void geterrorstatus(textowner* x, const char** text) {
     *text = x->errorstatus;
 }
@@ -77,7 +81,7 @@ textowner* textowner_new() {
             {"edsave", (method)edsave},         {"eddidsave", (method)eddidsave},
             {"okclose", (method)okclose},       {"geterrorstatus", (method)geterrorstatus},
             {"selectline", (method)selectline}, {"finddoneclicked", (method)finddoneclicked},
-            {"compile", (method)compile},
+            {"compile", (method)compile},       {"taketext", (method)taketext},
         };
         class_addmessages(c, messages);
         for (const char* name : {"paste", "undo", "selectall"})
