@@ -82,7 +82,7 @@ static inline void box_setsvalue(keptvalue* k) {
 static inline bool box_savesvalue(const keptvalue* k, int64_t* now) {
     if (k->set)
         return true;
-    if (!jpatcher_getsavefolder())
+    if (!jpatcher_issaving())
         return k->has || *now != k->saved;
     *now = k->saved;
     return k->has;

@@ -35,16 +35,13 @@ struct band {
     std::vector<uint32_t> ends; // in `runs`, of each row
 };
 
-// Writes down what the framework would draw.
+// Writes down what the framework would draw. The corner lies at 0, 0.
 struct Recorder {
     band& into;
-    const juce::Point<int> corner;
 
-    void setEdgeTableYPos(int y) {
-        into.ends.resize((size_t)(y - corner.y), (uint32_t)into.runs.size());
-    }
+    void setEdgeTableYPos(int y) { into.ends.resize((size_t)y, (uint32_t)into.runs.size()); }
     void add(int x, int width, int level) const {
-        into.runs.push_back({(int16_t)(x - corner.x), (uint8_t)width, (uint8_t)level});
+        into.runs.push_back({(int16_t)x, (uint8_t)width, (uint8_t)level});
     }
     void handleEdgeTablePixel(int x, int level) const { add(x, run::first, level); }
     void handleEdgeTablePixelFull(int x) const { add(x, run::first, 255); }
@@ -66,13 +63,14 @@ struct kept_shape {
 
     juce::Rectangle<int> bounds; // in pixels, with that target
     std::vector<band> bands;
-    size_t bytes = 0;
+    size_t bytes = 0; // with the records themselves: those of many short cords need more
 
     kept_shape(jgraphics_path& of, const t_jgraphics::state& now, bool fill,
                const juce::AffineTransform& to)
         : path(of), look(now), filled(fill), target(to),
           place(in_turn().insert(in_turn().end(), this)) {
         look.source = {}; // may hold a picture
+        count(sizeof(kept_shape));
     }
     ~kept_shape() {
         all_bytes() -= bytes;
@@ -81,11 +79,17 @@ struct kept_shape {
     kept_shape(const kept_shape&) = delete;
 
     bool fits(const t_jgraphics::state& now, bool fill, const juce::AffineTransform& to) const;
+    void make_bands();
     void compute(int index, const juce::Path& outline);
     void is_drawn();
 
 private:
     const std::list<kept_shape*>::iterator place;
+
+    void count(size_t more) {
+        bytes += more;
+        all_bytes() += more;
+    }
 
     // Those that were drawn longest ago come first. Paths may outlive static variables.
     static std::list<kept_shape*>& in_turn() {
@@ -112,6 +116,11 @@ bool kept_shape::fits(const t_jgraphics::state& now, bool fill,
                        look.dashoffset == now.dashoffset);
 }
 
+void kept_shape::make_bands() {
+    bands.resize((size_t)(bounds.getHeight() / band::height + 1));
+    count(bands.size() * sizeof(band));
+}
+
 void kept_shape::compute(int index, const juce::Path& outline) {
     band& made = bands[(size_t)index];
     const auto area = bounds.getIntersection(
@@ -119,13 +128,14 @@ void kept_shape::compute(int index, const juce::Path& outline) {
     static band found; // kept for its memory
     found.runs.clear();
     found.ends.clear();
-    Recorder recorder{found, {bounds.getX(), area.getY()}};
-    juce::EdgeTable(area, outline, target).iterate(recorder);
+    Recorder recorder{found};
+    // The framework rounds places left of 0 to the wrong pixel, where the shape may begin now.
+    const juce::Point<int> corner = area.getPosition();
+    juce::EdgeTable(area - corner, outline, target.translated((float)-corner.x, (float)-corner.y))
+        .iterate(recorder);
     found.ends.resize((size_t)area.getHeight(), (uint32_t)found.runs.size());
     made = found;
-    const size_t size = made.runs.size() * sizeof(run) + made.ends.size() * sizeof(uint32_t);
-    bytes += size;
-    all_bytes() += size;
+    count(made.runs.size() * sizeof(run) + made.ends.size() * sizeof(uint32_t));
 }
 
 void kept_shape::is_drawn() {
@@ -235,7 +245,7 @@ static bool draw_kept(t_jgraphics* g, jgraphics_path* path, bool filled) {
                 outline.getBoundsTransformed(target).getSmallestIntegerContainer().expanded(1);
         if (shape.bounds.getWidth() > INT16_MAX)
             return false;
-        shape.bands.resize((size_t)(shape.bounds.getHeight() / band::height + 1));
+        shape.make_bands();
     }
     const juce::Point<int> moved(juce::roundToInt(target.mat02 - shape.target.mat02),
                                  juce::roundToInt(target.mat12 - shape.target.mat12));

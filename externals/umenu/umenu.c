@@ -221,10 +221,19 @@ static long umenu_getitems(umenu* x, void* attribute, long* count, atom** atoms)
     return result;
 }
 
-// Files hold each item as one text: the message that leaves. Older ones hold what is shown, and its
-// words left one by one.
+// Whether each item shows the very message that leaves. With the lock held.
+static bool umenu_showsmessages(const umenu* x) {
+    for (long i = 0; i < x->list.count; ++i)
+        if (x->list.items[i].words != x->list.items[i].text)
+            return false;
+    return true;
+}
+
+// Files hold each item as one text: what is shown, when its words leave one by one, as in older
+// files, or else the message that leaves.
 static void umenu_savetexts(umenu* x, _dictionary* d) {
     systhread_mutex_lock(x->lock);
+    bool shown = umenu_showsmessages(x);
     long count = 2 * x->list.count - 1;
     atom* texts = sysmem_newptr((uint64_t)(count + 1) * sizeof(atom));
     for (long i = 0; texts && i < count; ++i) {
@@ -238,7 +247,10 @@ static void umenu_savetexts(umenu* x, _dictionary* d) {
     if (!texts)
         return;
     dictionary_appendatoms(d, common_sym(items), count, texts);
-    dictionary_appendlong(d, gensym("itemsaremessages"), 1);
+    if (shown)
+        dictionary_deleteentry(d, gensym("itemsaremessages"));
+    else
+        dictionary_appendlong(d, gensym("itemsaremessages"), 1);
     sysmem_freeptr(texts);
 }
 
@@ -247,7 +259,8 @@ static void umenu_readtexts(umenu* x, _dictionary* d) {
     atom* texts = NULL;
     if (!dictionary_hasentry(d, gensym("itemsaremessages"))) {
         for (long i = 0; i < x->list.count; ++i)
-            x->list.items[i].words = x->list.items[i].text;
+            if (strcmp(x->list.items[i].text->name, ","))
+                x->list.items[i].words = x->list.items[i].text;
         return;
     }
     dictionary_getatoms(d, common_sym(items), &count, &texts);

@@ -320,6 +320,9 @@ struct loading {
 };
 } // namespace
 
+// The other files of this type are patchers.
+static constexpr std::string_view plain_json = ".json";
+
 // Also shows the file when it is a page of the documentation.
 static reader choose_reader(loading& load) {
     const auto json_or_messages = [&] {
@@ -393,6 +396,18 @@ static long read_messages(binbuf* messages, const loading& load, bool binary) {
     return code;
 }
 
+bool loader_holdspatcher(const char* name, short path, uint32_t type) {
+    if (type == filetype("JSON"))
+        return !std::string_view(name).ends_with(plain_json) ||
+               jpatcher_dictionaryfile_isjpatcher(name, path);
+    if (type != filetype("TEXT"))
+        return type == filetype("zubb") || type == filetype("FxoX");
+    const loading load{name, path, type, 0, nullptr, 0};
+    const Owned<binbuf> messages(binbuf_new());
+    return messages && begins_like_patcher(load) && !read_messages(messages.get(), load, false) &&
+           binbuf_chkload(messages.get());
+}
+
 static void* load_messages(loading& load) {
     const bool binary = load.type == filetype("zubb");
     long newform = 0;
@@ -418,8 +433,7 @@ static void* load_messages(loading& load) {
         post_damaged(load.name);
         return nullptr;
     }
-    constexpr std::string_view plain = ".json"; // the other files of this type are patchers
-    if (load.type == filetype("JSON") && !std::string_view(load.name).ends_with(plain))
+    if (load.type == filetype("JSON") && !std::string_view(load.name).ends_with(plain_json))
         post_damaged(load.name);
     if (load.textfallback && binary)
         g_upcalls.jed_binbuf(messages.get());

@@ -8,6 +8,9 @@
 void* open_chosen(const char* name, short path, uint32_t type, long reuse);
 void warn_unopened(const char* name, bool damaged); // this warning
 
+// Whether a file of that type holds a patcher. Damaged ones do, as far as their suffix says so.
+bool loader_holdspatcher(const char* name, short path, uint32_t type);
+
 // The patcher of a device file, or null after a line in the console. Without collectives, null.
 extern void* (*g_open_device)(const char* name, short path);
 

@@ -26,6 +26,7 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 #include <string_view>
@@ -380,6 +381,23 @@ static bool is_around(const char* name) {
     return false;
 }
 
+long loader_locateobject(symbol* classname, long kinds, char* name, short* path, uint32_t* type) {
+    typelist wanted(kinds);
+    while (wanted.count > 0) {
+        nametab_filename(name, classname);
+        if (locatefile_extended(name, path, type, wanted.types, wanted.count))
+            return KERR_GENERIC;
+        if (*type == EXTERNAL || loader_holdspatcher(name, *path, *type))
+            return KERR_NONE;
+        uint32_t* const end = wanted.types + wanted.count;
+        uint32_t* const rest = std::remove(wanted.types, end, *type);
+        if (rest == end)
+            break;
+        wanted.count = (short)(rest - wanted.types);
+    }
+    return KERR_GENERIC;
+}
+
 namespace {
 // The file of a class. It is looked for once, for its plug-in as well as for its patcher.
 struct classfile {
@@ -389,9 +407,9 @@ struct classfile {
     bool registered, found;
 
     explicit classfile(symbol* classname) {
-        const typelist wanted(TYPELIST_EXTERNALS | TYPELIST_PATCHERS);
         registered = nametab_filename(name, classname);
-        found = !locatefile_extended(name, &path, &type, wanted.types, wanted.count);
+        found = !loader_locateobject(classname, TYPELIST_EXTERNALS | TYPELIST_PATCHERS, name, &path,
+                                     &type);
         if (found && type != EXTERNAL && is_around(name))
             look_for_plugin(classname);
     }
@@ -399,12 +417,10 @@ struct classfile {
 private:
     // A patcher may be named after a plug-in that it uses.
     void look_for_plugin(symbol* classname) {
-        const typelist plugins(TYPELIST_EXTERNALS);
         char other[PATH_NAME_SIZE];
         t_pathid place = 0;
         uint32_t kind = 0;
-        nametab_filename(other, classname);
-        if (locatefile_extended(other, &place, &kind, plugins.types, plugins.count))
+        if (loader_locateobject(classname, TYPELIST_EXTERNALS, other, &place, &kind))
             return;
         copy_pathname(name, other);
         path = place;

@@ -89,6 +89,10 @@ void* jpatcher_load_fromdictionary_namespace(const char* name, short path, struc
 void* lowload_jpatcher_frombuffer(const char* text, long length);
 void* lowload_jpatcher_frombuffer_withobexprototype(const char* text, long length,
                                                     struct _hashtab* prototype);
+// The file that a name in an object box stands for: the first one along the search path that holds
+// a plug-in or a patcher, as far as `kinds` has those. What else has that name, as the text file
+// that a "coll" wrote, isn't in its way. 0 when there is one. `name` has room for PATH_NAME_SIZE.
+long loader_locateobject(symbol* classname, long kinds, char* name, short* path, uint32_t* type);
 extern long g_loader_depth; // patcher files that are being read inside each other
 
 // Between these a file that is loaded again isn't parsed again.

@@ -14,6 +14,8 @@ struct _dictionary;
 // they are found from there. 0 when the box is described for something else, such as the clipboard
 // or undo, and names have to hold everywhere.
 t_pathid jpatcher_getsavefolder(void);
+// 1 while the file is written, or the log that brings the patcher back after a crash.
+long jpatcher_issaving(void);
 
 // --- Data that all objects of one name share, as the lists of colls, while each file has its own
 //

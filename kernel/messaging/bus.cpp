@@ -231,8 +231,17 @@ long name_isprograms(const symbol* name) {
     const std::string_view text = name->name;
     if (text.starts_with('#') && text.size() > 1)
         return text[1] == '#' || (text[1] >= 'A' && text[1] <= 'Z');
-    constexpr std::string_view others[] = {"__newobj_old_object__", "__patcherbrowser__",
-                                           "__zubwindow__", "_presetobj", "defs"};
+    constexpr std::string_view others[] = {"__JS_INIT_GLOBAL_VARS__",
+                                           "__controller__",
+                                           "__newobj_old_object__",
+                                           "__patcherbrowser__",
+                                           "__pfft~__",
+                                           "__poly~__",
+                                           "__sxformat__",
+                                           "__zubwindow__",
+                                           "_presetobj",
+                                           "defs",
+                                           "inhibit_subpatcher_vis"};
     return std::find(std::begin(others), std::end(others), text) != std::end(others);
 }
 

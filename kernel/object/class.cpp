@@ -646,13 +646,10 @@ static bool never_loaded(symbol* name_space, symbol* name) {
 // 0 when a plug-in was loaded. The first file of that name counts, so a patcher is in the way when
 // the kinds of files include those.
 static long load(symbol* name, long kinds) {
-    char filename[PATH_NAME_SIZE]; // the search may put a longer one there
-    nametab_filename(filename, name);
-    uint32_t types[TYPELIST_MOST];
+    char filename[PATH_NAME_SIZE];
     uint32_t type = 0;
-    short count = 0, path = 0;
-    typelist_make(types, kinds, &count);
-    if (locatefile_extended(filename, &path, &type, types, count))
+    short path = 0;
+    if (loader_locateobject(name, kinds, filename, &path, &type))
         return -1;
     symbol* loaded = name;
     nametab_objectname(filename, &loaded);

@@ -241,6 +241,18 @@ static void typing_give(const Traveller& x, _dictionary* d) {
     openeditors_bringback(x.held, d);
 }
 
+// --- Its open text editor
+
+static void editor_take(const Traveller& x, _dictionary* d) {
+    if (openeditors_isopen(x.held))
+        dictionary_appendlong(d, "##editor##"_sym, 1);
+}
+
+static void editor_give(const Traveller& x, _dictionary* d) {
+    if (dictionary_hasentry(d, "##editor##"_sym))
+        openeditors_openagain(x.held);
+}
+
 // --- Its patcher's own steps of undo, and whether it has unsaved edits that no step tells
 
 static jpatchercontroller* controller_of(const Traveller& x) {
@@ -384,6 +396,7 @@ static constexpr struct Kind {
     {Road::reread, shown_take, nullptr, shown_give},
     {Road::reread, history_take, nullptr, history_give},
     {Road::reread, windows_take, nullptr, windows_give},
+    {Road::reread, editor_take, nullptr, editor_give},
 };
 
 static void take(const Traveller& x, _dictionary* d) {

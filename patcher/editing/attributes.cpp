@@ -329,12 +329,8 @@ static long setownattr(jpatchercontroller* x, symbol* message, long count, atom*
     return KERR_NONE;
 }
 
-// The patcher's own attributes: "setpatcherattr" name, count, values..., inheritance.
-
-static long match_patcherattr(const invocation* a, const invocation* b) {
-    return a->message == "setpatcherattr"_sym && a->message == b->message && a->count > 1 &&
-           b->count > 1 && a->atoms->value.as_sym == b->atoms->value.as_sym;
-}
+// The patcher's own attributes: "setpatcherattr" name, count, values..., inheritance. Which boxes
+// follow depends on what they have by then, so redo takes every step on the way.
 
 static Arguments describe_patcherattr(const jpatchercontroller* x, symbol* name) {
     const AttributeValue value(x->patcher, name);
@@ -555,7 +551,7 @@ long jpatchercontroller_setdefaults(void* controller, long count, const atom* bo
 const editmessage attribute_edits[] = {
     {"setattr", setattr, match_attr, attr_key},
     {"setownattr", setownattr},
-    {"setpatcherattr", setpatcherattr, match_patcherattr},
+    {"setpatcherattr", setpatcherattr},
     {"showroottab", showroottab},
     {"setglobalattr", setglobalattr},
     {"setparameterattr", setparameterattr},

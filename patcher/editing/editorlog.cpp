@@ -105,6 +105,7 @@ struct EditorLog {
     std::vector<Change> changes;
     std::vector<Change> values; // that nobody is asked about
     std::vector<Unrecorded> unrecorded;
+    int edited = -1;          // whether the list of open patchers says so; -1: not known
     bool kept = false;        // the file holds what makes no star, but saving would keep
     bool begun = false;       // the file holds its first record
     bool whole = false;       // the patcher has changed in a way that no step tells
@@ -255,7 +256,7 @@ static std::string text_of_steps(const EditorLog& log, _jpatcher* patcher) {
     return told.text;
 }
 
-static std::string text_of_change(const EditorLog& log, const Change& change) {
+static std::string text_of_change(const EditorLog& log, const Change& change, const char* what) {
     _jpatcher* const x = patcher_at(log.document->patcher, change.in);
     if (_dictionary* const settings = x && change.box == ps_ ? new_record() : nullptr) {
         jpatcher_appendsettings(x, settings);
@@ -270,7 +271,7 @@ static std::string text_of_change(const EditorLog& log, const Change& change) {
     if (d)
         jpatcher_appendboxestodictionary(x, d, 1, &one);
     // A patcher in it begins anew.
-    return text_of_event(change.in, "box", d) +
+    return text_of_event(change.in, what, d) +
            text_of_steps(log, jpatcher_subpatcherfrombox_withindex(box, 0));
 }
 
@@ -358,7 +359,7 @@ static void tell_changes_in(EditorLog& log, const jpatchercontroller* x, const _
     const BoxSet removed = removed_by(run, x);
     for (const Change& each : std::exchange(log.changes, {}))
         if (lies_in(log, each, x->patcher, removed))
-            log.events.push_back({"", "box", nullptr, made_text(text_of_change(log, each))});
+            log.events.push_back({"", "box", nullptr, made_text(text_of_change(log, each, "box"))});
         else
             log.changes.push_back(each);
 }
@@ -687,6 +688,8 @@ static void append_origin(const EditorLog& log, _dictionary* first) {
     if (symbol* const file = jpatcher_getfilepath(x); file && *file->name)
         dictionary_appendsym(record, "file"_sym, file);
     append_folder(x, record);
+    if (has_file(x) && !lacks_file(x) && !editorlog_hasedits(x))
+        dictionary_appendlong(record, "clean"_sym, 1);
     add_record(first, "of"_sym, record);
 }
 
@@ -751,6 +754,9 @@ static void write(EditorLog& log) {
     }
     if (!waits)
         return;
+    if (const int edited = editorlog_hasedits(x->patcher);
+        std::exchange(log.edited, edited) != edited)
+        tell_workspace(x);
     const bool full = failure == DISK_FULL && !has_room(log);
     const bool room = std::exchange(log.full, full) && !full; // somebody has made some
     const bool late = systimer_gettime() < log.next && !room;
@@ -791,9 +797,9 @@ static void write(EditorLog& log) {
             if (!log.changes.empty())
                 log.latest = nullptr; // going on with that step would undo them
             for (const Change& each : std::exchange(log.changes, {}))
-                texts.push_back(made_text(text_of_change(log, each)));
+                texts.push_back(made_text(text_of_change(log, each, "box")));
             for (const Change& each : std::exchange(log.values, {}))
-                texts.push_back(made_text(text_of_change(log, each)));
+                texts.push_back(made_text(text_of_change(log, each, "value")));
             log.next = systimer_gettime() + (time_spent() - before) * rest;
         }
     }
@@ -883,6 +889,12 @@ void editorlog_disregarded(_jpatcher* document) {
     EditorLog* const log = log_of((jpatchercontroller*)document->controller);
     if (log && (log->begun || !log->events.empty() || !log->changes.empty() || log->whole))
         log->disregarded = true;
+}
+
+bool editorlog_hasedits(_jpatcher* document) {
+    main_thread_only();
+    const EditorLog* const log = log_of((jpatchercontroller*)document->controller);
+    return jpatcher_getdirty(document) || (log && log->disregarded);
 }
 
 ReadingLog::ReadingLog(jpatchercontroller* x) : before(s_replayed) {

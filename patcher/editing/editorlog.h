@@ -5,14 +5,16 @@
 //                                                                  the document's file, or
 //     {"patcher" : {...}, "of" : {...}}                            all of it, as it would be saved,
 //
-// and each of the others is what happened next, in the document or in a patcher inside it, which
-// "in" leads to by the ids of the boxes around it, with "::" between them:
+// with "clean" in "of" while nobody would be asked to save it. Each of the others is what happened
+// next, in the document or in a patcher inside it, which "in" leads to by the ids of the boxes
+// around it, with "::" between them:
 //
 //     {"in" : "obj-3", "steps" : {...}}    what could be undone and redone already
 //     {"do" : {...}}                       a step was done
 //     {"again" : {...}}                    ... which goes on with the last one and takes its place
 //     {"undo" : 1}   {"redo" : 1}          the last one was; a step of before the log is told whole
 //     {"box" : {...}}                      an object's contents changed without a step
+//     {"value" : {...}}                    ... by itself, as a slider moves: without a star
 //     {"settings" : {...}}                 ... or those of the patcher
 //     {"did" : {...}}                      scripts made or removed something: a step without undo
 //     {"saving" : {"size" : 2048, ...}}    the file, still this one, is about to be replaced
@@ -106,6 +108,8 @@ inline constexpr char restored_notice[] =
     "Unsaved changes were restored! Revert or undo to rollback.";
 // Its edits don't count any more, but no file holds them.
 void editorlog_disregarded(_jpatcher* document);
+// Whether it has edits that somebody made, not only what objects changed by themselves.
+bool editorlog_hasedits(_jpatcher* document);
 
 // Hands what waits to the thread that writes.
 void editorlog_writewaiting();

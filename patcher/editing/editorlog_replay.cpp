@@ -1,6 +1,7 @@
 // What an earlier program logged is done again, after a crash.
 #include "app/settings/preferences.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/editing/controller.h"
@@ -104,7 +105,6 @@ static void change_box(_jpatcher* x, _dictionary* boxes) {
     groups.regroup();
     take_place(jpatcher_getboxfromid(x, id), (_dictionary*)box);
     --controller->undo->insideundo;
-    controller->contentschanged = true;
 }
 
 // Only what differs: a font, say, would give the boxes other sizes.
@@ -166,12 +166,17 @@ static void do_again(const ReadingLog& log, _jpatcher* document, _dictionary* re
         undoable_command_do(did);
         --x->insideundo;
         object_free(did);
-        ((jpatchercontroller*)patcher->controller)->contentschanged = true;
+        log.keep(); // no star tells of it
     } else if (!dictionary_getdictionary(record, "settings"_sym, &settings)) {
         take_changed_settings(patcher, (_dictionary*)settings);
-        log.keep(); // no star tells of them
+        log.keep();
     } else if (!dictionary_getdictionary(record, "box"_sym, &boxes)) {
         change_box(patcher, (_dictionary*)boxes);
+        if (walked.there())
+            ((jpatchercontroller*)patcher->controller)->contentschanged = true;
+    } else if (!dictionary_getdictionary(record, "value"_sym, &boxes)) {
+        change_box(patcher, (_dictionary*)boxes);
+        log.keep();
     }
     if (walked.there())
         x->insideload = 0;
@@ -260,12 +265,13 @@ static std::string changed_box(_dictionary* record) {
     atom* records = nullptr;
     if (dictionary_hasentry(record, "settings"_sym))
         return std::string(text_at(record, "in"_sym)->name) + "::";
-    if (dictionary_getdictionary(record, "box"_sym, &boxes) ||
+    const bool value = !dictionary_getdictionary(record, "value"_sym, &boxes);
+    if ((!value && dictionary_getdictionary(record, "box"_sym, &boxes)) ||
         dictionary_getatoms((_dictionary*)boxes, "boxes"_sym, &count, &records) || count != 1 ||
         !atomisdictionary(records) ||
         dictionary_getdictionary((_dictionary*)records->value.as_obj, "box"_sym, &box))
         return "";
-    return std::string(text_at(record, "in"_sym)->name) +
+    return (value ? "value " : "") + std::string(text_at(record, "in"_sym)->name) +
            "::" + text_at((_dictionary*)box, "id"_sym)->name;
 }
 
@@ -306,8 +312,11 @@ static bool replay(const ReadingLog& log, _jpatcher* document, const std::string
             str_tr("This file has changed since. Look through it before saving."), nullptr, nullptr,
             nullptr);
     }
-    if (dictionary_hasentry(first.get(), "patcher"_sym))
-        ((jpatchercontroller*)document->controller)->contentschanged = true;
+    if (dictionary_hasentry(first.get(), "patcher"_sym)) {
+        const bool clean = dictionary_hasentry(dictionary_in(first.get(), "of"_sym), "clean"_sym);
+        ((jpatchercontroller*)document->controller)->contentschanged |= !clean;
+        log.keep();
+    }
     const t_pathid searched = path_getdefault();
     path_restoredefault(editorlog_folder(first.get()));
     for (const LogRecord& each : records)

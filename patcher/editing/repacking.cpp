@@ -14,7 +14,9 @@
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
+#include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/dictionary_files.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchline.h"
@@ -185,35 +187,19 @@ static bool is_same(const atom& a, const atom& b) {
 }
 
 static void copy_entry(_dictionary* from, _dictionary* to, symbol* key) {
-    long count = 0;
-    atom* atoms = nullptr;
+    symbol* keys[] = {key, nullptr};
     forget_entries(to, {key});
-    if (dictionary_getatoms_ext(from, key, 0, &count, &atoms))
-        return;
-    if (dictionary_entryisdictionary(from, key))
-        add_record(to, key, dictionary_clone(dictionary_in(from, key)));
-    else if (dictionary_entryisstring(from, key)) // a symbol of a long text would stay for good
-        dictionary_appendstring(to, key, text_of(*atoms));
-    else if (dictionary_entryisatomarray(from, key))
-        dictionary_appendatoms_flags(to, key, count, atoms, KFLAG_CLONE);
-    else
-        dictionary_appendatom(to, key, atoms);
+    dictionary_copyentries(from, to, keys);
 }
 
-// Another object took the place of the box since: only the place is still the recorded one.
-static void replace_record(_dictionary* record, _dictionary* now) {
-    const std::set<symbol*> place{"id"_sym, "patching_rect"_sym, "orderbefore"_sym,
-                                  "orderfront"_sym};
-    for (_dictionary* const each : {record, now})
-        for (symbol* const key : keys_of(each))
-            if (!place.contains(key))
-                copy_entry(now, record, key);
-    _rect there{}, own{};
-    if (dictionary_gettrect(record, "patching_rect"_sym, &there) ||
-        dictionary_gettrect(now, "patching_rect"_sym, &own))
-        return;
-    const _rect rect{there.x, there.y, own.width, own.height};
-    dictionary_appendtrect(record, "patching_rect"_sym, &rect);
+// Whether the steps on the other side may have set it, whatever took the place of the box since.
+static bool is_setting(_jbox* box, _dictionary* made, symbol* key) {
+    if (key == "patcher"_sym || key == "zubclass"_sym || !object_attr_get(box, key))
+        return false; // what is in it, and around it
+    symbol* before = nullptr;
+    dictionary_getsym(made, "zubclass"_sym, &before);
+    zubclass* const c = before ? class_findbyname("box"_sym, before) : nullptr;
+    return !c || c == object_class(&box->header) || class_attr_get(c, key);
 }
 
 // The record from which the box is made on the other side takes what has changed since it was
@@ -224,12 +210,10 @@ static void renew(_dictionary* record, _jbox* box, _dictionary* made, Changed ch
     const Record now = present_record(box);
     if (!now)
         return;
-    if (made && !is_same(now.get(), made, "zubclass"_sym))
-        return replace_record(record, now.get());
     std::set<symbol*> keys;
-    for (_dictionary* const each : {now.get(), made})
+    for (_dictionary* const each : {now.get(), made, record})
         for (symbol* const key : keys_of(each))
-            if (!object_attr_get(box, key) || key == "patcher"_sym) // what is in it, and around it
+            if (!is_setting(box, made, key))
                 keys.insert(key);
     for (symbol* const key : {"id"_sym, "orderbefore"_sym, "orderfront"_sym, "unfitted"_sym,
                               "linecount"_sym, "presentation_linecount"_sym})

@@ -1,5 +1,6 @@
 // Edits that turn a box into another one: typing a text into it, replacing it, and prototypes.
 
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/boxes/box.h"
@@ -12,7 +13,9 @@
 #include "zub/binbuf.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/dictionary_files.h"
 #include "zub/eventcontext.h"
+#include "zub/legacy.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/typedmess.h"
@@ -133,6 +136,31 @@ static void record_typing(jpatchercontroller* x, _jbox* box, std::vector<atom> m
     append_undo(x, "removeobjects"_sym, Arguments().add_monikers(x, count, made.data()));
 }
 
+// What the object holds may have changed since the typing began, as a subpatcher does that a script
+// edits. The text and the places are those from before.
+static void renew_note(jpatchercontroller* x, _jbox* box) {
+    atom a;
+    atom_setobj(&a, box);
+    const linklistelem* e = x->savedbox && isnewex(box) ? x->savedbox->undo_list->head : nullptr;
+    while (e && ((const invocation*)e->thing)->message != "newobjects"_sym)
+        e = e->next;
+    auto* const noted = e ? (invocation*)e->thing : nullptr;
+    invocation* const now = noted ? Arguments()
+                                        .add_copies(1, noted->atoms)
+                                        .add_all(describe_records(x, 1, &a))
+                                        .send_to(x, "newobjects"_sym)
+                                  : nullptr;
+    if (now && now->count == noted->count) {
+        symbol* typed[] = {"text"_sym,      "patching_rect"_sym,          "presentation_rect"_sym,
+                           "linecount"_sym, "presentation_linecount"_sym, nullptr};
+        _dictionary* const record = dictionary_in(now->atoms + 1, "box"_sym);
+        forget_entries(record, {"linecount"_sym, "presentation_linecount"_sym});
+        dictionary_copyentries(dictionary_in(noted->atoms + 1, "box"_sym), record, typed);
+        std::swap(noted->atoms, now->atoms);
+    }
+    object_free(now);
+}
+
 // A message may have set another text since: the other direction brings back the present one.
 static void refresh_text(const jpatchercontroller* x, _jbox* box) {
     undoable_command* const running = undomanager_currentcommand(x->undo);
@@ -166,6 +194,7 @@ static long entertext(jpatchercontroller* x, symbol*, long count, atom* atoms) {
         if (step)
             note_typing(x, box);
     } else if (step) {
+        renew_note(x, box);
         x->corners->keepTyped();
     }
     x->typedbox = nullptr;

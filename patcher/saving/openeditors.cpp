@@ -223,11 +223,26 @@ void openeditors_restore(_jpatcher* document, _dictionary* d) {
 
 // --- Going on
 
+static object* open_editor(object* owner) {
+    return zgetfn(owner, "edclose"_sym) ? editor_of(owner) : nullptr; // the others have none
+}
+
+bool openeditors_isopen(object* owner) {
+    main_thread_only();
+    object* const editor = open_editor(owner);
+    return editor && object_attr_getchar(editor, "visible"_sym);
+}
+
+void openeditors_openagain(object* owner) {
+    main_thread_only();
+    const AppearBehind behind;
+    if (!open_editor(owner))
+        object_method(owner, "dblclick"_sym);
+}
+
 bool openeditors_keep(object* owner, _dictionary* progress) {
     main_thread_only();
-    if (!zgetfn(owner, "edclose"_sym)) // and has no editor
-        return false;
-    object* const editor = editor_of(owner);
+    object* const editor = open_editor(owner);
     char* text = nullptr;
     if (editor && has_edits(editor))
         object_method(editor, "gettext"_sym, &text);

@@ -24,4 +24,8 @@ void openeditors_restore(_jpatcher* document, _dictionary* d);
 bool openeditors_keep(object* owner, _dictionary* progress);
 void openeditors_bringback(object* owner, _dictionary* progress);
 
+// An editor in which nothing is typed.
+bool openeditors_isopen(object* owner);
+void openeditors_openagain(object* owner); // behind the window in front, unless it is there
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -3,7 +3,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/commonsyms.h"
+#include "zub/eventcontext.h"
 #include "zub/fileformat.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"
@@ -14,7 +17,9 @@
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <set>
@@ -77,7 +82,7 @@ static std::string content_of(const char* systempath) {
 
 void parts_stayfindable(const std::vector<Part>& parts, t_pathid folder) {
     const t_pathid before = path_getdefault();
-    path_setdefault(folder, 0); // which is searched, too
+    path_setdefault(folder ? folder : path_getapppath(), 0); // which is searched, too
     std::set<symbol*> names;
     for (const Part& part : parts) {
         if (!names.insert(part.name).second)
@@ -98,30 +103,93 @@ void parts_stayfindable(const std::vector<Part>& parts, t_pathid folder) {
     path_restoredefault(before);
 }
 
+static bool holds(t_pathid folder, const char* name) {
+    char path[PATH_NAME_SIZE];
+    std::error_code missing;
+    return folder < 0 && *name != '/' && !path_toabsolutesystempath(folder, "", path) &&
+           std::filesystem::is_regular_file(std::filesystem::path(path) / name, missing);
+}
+
+namespace {
+
+// What a box needs from disk, as its author wrote it.
+class NamedFiles {
+public:
+    explicit NamedFiles(_jbox* x) : box(x), held(jbox_get_object(x)) {
+        if (is_bpatcher())
+            attribute = x->bogus ? common_sym(name) : nullptr;
+        else if (held && !x->bogus)
+            attribute = (symbol*)class_extra_lookup(object_class(held), common_sym(file));
+        const atombuf* const text = x->text;
+        symbol* const set = attribute ? object_attr_getsym(held, attribute) : nullptr;
+        if (set && set != ps_)
+            names.push_back(set);
+        else if (object_classname(x) != "newobj"_sym || !text || !text->count)
+            return;
+        else if (x->bogus)
+            names.push_back(atom_getsym(text->atoms));
+        else if (held && zgetfn(held, "fileusage"_sym))
+            for (long i = 1; i < text->count && *atom_getsym(text->atoms + i)->name != '@'; ++i)
+                names.push_back(atom_getsym(text->atoms + i));
+    }
+
+    // Whether one is found from this folder that wasn't from the one before.
+    bool came(t_pathid folder, t_pathid before) const {
+        return std::any_of(names.begin(), names.end(), [&](const symbol* name) {
+            return *name->name && is_new(name->name, folder, before);
+        });
+    }
+
+    void look_again() const {
+        if (is_bpatcher())
+            object_method(box, "replace"_sym, names.front());
+        else if (attribute && object_attr_getsym(held, attribute) == names.front())
+            object_attr_setsym(held, attribute, names.front());
+        else
+            object_method(box, "pupdate"_sym, nullptr);
+    }
+
+private:
+    bool is_bpatcher() const { return object_classname(box) == "bpatcher"_sym; }
+    bool is_new(const char* name, t_pathid folder, t_pathid before) const {
+        if (box->bogus)
+            return is_ondisk(name, TYPELIST_PATCHERS | TYPELIST_EXTERNALS);
+        return !path_insearchpath(folder) && holds(folder, name) && !holds(before, name);
+    }
+
+    _jbox* const box;
+    void* const held;
+    symbol* attribute = nullptr; // that holds the name. Null: the text of the box does
+    std::vector<symbol*> names;
+};
+
+} // namespace
+
 // Making a box anew may free any other.
-void boxes_lookagain(_jpatcher* x) {
-    std::vector<std::pair<symbol*, symbol*>> missing; // ids of patchers and boxes
-    const auto collect = +[](const _jpatcher* inner, decltype(missing)* all) -> long {
+void boxes_lookagain(_jpatcher* x, t_pathid before) {
+    std::vector<std::pair<symbol*, symbol*>> all; // ids of patchers and boxes
+    const auto collect = +[](const _jpatcher* inner, decltype(all)* ids) -> long {
         if (inner->path && inner->box)
             return 1; // it finds its own files
         for (const linklistelem* e = inner->boxes ? inner->boxes->head : nullptr; e; e = e->next)
-            if (const auto* const box = (const _jbox*)e->thing;
-                box->bogus && object_classname((void*)box) == "newobj"_sym)
-                all->emplace_back(inner->patcherid, box->id);
+            ids->emplace_back(inner->patcherid, ((const _jbox*)e->thing)->id);
         return 0;
     };
-    jpatcher_traverse_flags(x, (method)collect, &missing, nullptr, PT_PRUNE);
-    const t_pathid before = path_getdefault();
-    path_setdefault((t_pathid)jpatcher_get_toppatcher(x)->path, 0);
-    for (const auto& [patcherid, id] : missing) {
+    jpatcher_traverse_flags(x, (method)collect, &all, nullptr, PT_PRUNE);
+    const auto folder = (t_pathid)jpatcher_get_toppatcher(x)->path;
+    const t_pathid around = path_getdefault();
+    path_setdefault(folder, 0);
+    eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, x); // no edits
+    for (const auto& [patcherid, id] : all) {
         void* const patcher = jpatcher_frompatcherid(patcherid);
         auto* const box = patcher ? (_jbox*)jpatcher_getboxfromid(patcher, id) : nullptr;
-        symbol* const name =
-            box && box->text && box->text->count ? atom_getsym(box->text->atoms) : ps_;
-        if (name != ps_ && is_ondisk(name->name, TYPELIST_PATCHERS | TYPELIST_EXTERNALS))
-            object_method(box, "pupdate"_sym, nullptr);
+        if (!box)
+            continue;
+        if (const NamedFiles files(box); files.came(folder, before))
+            files.look_again();
     }
-    path_restoredefault(before);
+    eventcontext_end();
+    path_restoredefault(around);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

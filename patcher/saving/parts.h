@@ -24,12 +24,13 @@ struct Part {
 std::vector<Part> parts_of(_jpatcher* x);
 std::vector<Part> parts_of(long count, const atom* boxes);
 
-// They are needed from files in this folder, too. Those that wouldn't be found there join the
-// single files of the search path. Warns when another file of that name would take the part's
-// place.
+// They are needed from files in this folder, too, or from new patchers, for 0. Those that wouldn't
+// be found there join the single files of the search path. Warns when another file of that name
+// would take the part's place.
 void parts_stayfindable(const std::vector<Part>& parts, t_pathid folder);
 
-// The patcher has a folder now: boxes whose object was missing are made anew when it can be found.
-void boxes_lookagain(_jpatcher* x);
+// The patcher has another folder than before: boxes that missed their object, patcher, text, sound
+// or picture take what is found from there. (A dict goes on with what it has.)
+void boxes_lookagain(_jpatcher* x, t_pathid before);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -261,15 +261,20 @@ bool has_log(_dictionary* d) {
     return *name->name && path_exists(g_editorlogs_folder, name->name);
 }
 
+// Nobody would have been asked to save what objects changed by themselves.
+bool has_star(_dictionary* d) {
+    return has_log(d) && !dictionary_hasentry(d, "clean"_sym);
+}
+
 // Whether there were unsaved edits in it or in a patcher inside.
-bool has_edits(_dictionary* d) {
-    if (has_log(d) || dictionary_hasentry(d, "texts"_sym))
+bool has_edits(_dictionary* d, bool (*has)(_dictionary*) = has_log) {
+    if (has(d) || dictionary_hasentry(d, "texts"_sym))
         return true;
     _dictionary* const all = dictionary_in(d, "subpatchers"_sym);
     const std::vector<symbol*> keys = keys_of(all);
     return std::any_of(keys.begin(), keys.end(), [=](symbol* key) {
         _dictionary* const entry = dictionary_in(all, key);
-        return entry && has_log(entry);
+        return entry && has(entry);
     });
 }
 
@@ -391,7 +396,7 @@ Answer ask(const std::vector<Session>& sessions) {
     };
     for (const Session& session : sessions) {
         for (_dictionary* const each : patchers_of(session))
-            if (has_edits(each))
+            if (has_edits(each, has_star) || misses_file(each))
                 add(each);
         for (_dictionary* const each : texts_of(session))
             add(each);
@@ -611,6 +616,9 @@ long rescue_edits() {
     long count = openeditors_count();
     jpatcher_each([&count](_jpatcher* x) {
         const bool has_file = x->path || (!x->box && !x->owner);
+        // What messages have set in an abstraction goes with whoever quits: nobody is asked.
+        if (s_open && x->box && !x->editedabstraction)
+            return;
         count += has_file && jpatcher_getdirty(x);
     });
     if (!count)

@@ -156,6 +156,8 @@ static long jpatcher_getzubworkspacedata_fun(_jpatcher* x, _dictionary* all) {
         char log[512] = "";
         jpatchercontroller_getlogfilepath(x->controller, nullptr, log);
         append_text(d, "logfilename"_sym, gensym(log));
+        if (*log && !editorlog_hasedits(x))
+            dictionary_appendlong(d, "clean"_sym, 1);
         dictionary_appendlong(d, "savedserialnumber"_sym, x->savedserial);
     }
     if (x->editedabstraction)
@@ -478,7 +480,7 @@ static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
     if (walked.there())
         jpatchercontroller_notifyloadfinished(x->controller);
     if (walked.there())
-        boxes_lookagain(x);
+        boxes_lookagain(x, (t_pathid)x->path);
     if (walked.there())
         openeditors_restore(x, d);
     if (walked.there())

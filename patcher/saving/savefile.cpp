@@ -277,6 +277,10 @@ t_pathid jpatcher_getsavefolder() {
     return s_savefolder;
 }
 
+long jpatcher_issaving() {
+    return snapshotlist_saving() != nullptr;
+}
+
 // The project it belongs to takes the new file in, unless another one there has that name.
 static void tell_project(_jpatcher* x) {
     const auto& [project, owned] = peek_record<patcherproject>(x);
@@ -338,8 +342,7 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
                 parts_stayfindable(parts_of(x), path);
             }
             patcher_warnofmissing(x, path, (t_pathid)before);
-            if (!before)
-                boxes_lookagain(x);
+            boxes_lookagain(x, (t_pathid)before);
         }
     }
     x->displayname = ps_;

@@ -64,6 +64,7 @@ enum { EVENTVARIANT_SNAPSHOT = 772 };
 enum { EVENTCONTEXT_SAVING = 13 };
 // But not while a log of unsaved edits is.
 enum { EVENTVARIANT_LOG = 773 };
+const struct eventcontext* snapshotlist_saving(); // null: neither is
 
 // While a window edits the snapshots of an object.
 class SnapshotEdit {

@@ -200,8 +200,7 @@ void snapshotlist_doaddsnapshot(void* client, symbol*, long argc, atom* argv) {
     take_as_told(client, true, argc, argv);
 }
 
-// Null: no file is written.
-static const eventcontext* saving() {
+const eventcontext* snapshotlist_saving() {
     const eventcontext* c = eventcontext_get();
     while (c && c->eventclass != EVENTCONTEXT_SAVING)
         c = c->previous;
@@ -211,7 +210,7 @@ static const eventcontext* saving() {
 // Before the client is written to a file.
 void snapshotlist_autosave(_snapshotlist* x) {
     main_thread_only();
-    const eventcontext* const file = x->autosave ? saving() : nullptr;
+    const eventcontext* const file = x->autosave ? snapshotlist_saving() : nullptr;
     if (!file || file->variant == EVENTVARIANT_LOG)
         return;
     const bool own = x->current >= 0 && !x->data->lost; // taken or restored by the client
@@ -225,7 +224,7 @@ void snapshotlist_autosave(_snapshotlist* x) {
 
 _dictionary* snapshotlist_changedstate(_snapshotlist* x) {
     _dictionary* now = nullptr;
-    if (!x->valid && !x->nested && snapshotlist_hascurrent(x) && saving())
+    if (!x->valid && !x->nested && snapshotlist_hascurrent(x) && snapshotlist_saving())
         snapshotlist_momentary_snapshot(x, &now);
     return now;
 }

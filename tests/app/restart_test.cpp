@@ -138,6 +138,7 @@ TEST_F(Restart, KeepsAnEveningsWork) {
     for (const std::string name : {"voice1", "voice2", "voice3", "voice4", "voice5"}) {
         write("home/Documents/" + name + ".zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
             {"box": {"zubclass": "inlet", "id": "in"}},
+            {"box": {"zubclass": "newobj", "id": "heard", "text": "text"}},
             {"box": {"zubclass": "slider", "id": "level"}}]}})");
         steps += "open ~/home/Documents/" + name + ".zubpat\nsave " + name + "\n";
         boxes +=
@@ -190,8 +191,10 @@ TEST_F(Restart, KeepsAnEveningsWork) {
     EXPECT_NE(later.find(R"("rows" : [ 1, 1, "la", 2, 1, "last words" ])"), later.npos);
 
     // What belongs into another file is asked about, too.
-    EXPECT_EQ(run("open ~/set/song.zubpat\nstore song mixer/scenes 3\n", quits,
-                  "Save changes to mixer.zubpat before closing.*"),
+    EXPECT_EQ(run("open ~/set/song.zubpat\n"
+                  "send song voice1/heard append la\n" // which isn't
+                  "store song mixer/scenes 3\n",
+                  quits, "Save changes to mixer.zubpat before closing.*"),
               "");
     EXPECT_NE(read("set/mixer.zubpat").find(R"("number" : 3)"), std::string::npos);
 
@@ -199,14 +202,15 @@ TEST_F(Restart, KeepsAnEveningsWork) {
     fs::rename(folder / "set", folder / "stage/tonight");
     write("new.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
         {"box": {"zubclass": "newobj", "id": "v", "text": "voice3"}}]}})");
-    EXPECT_EQ(run("open ~/stage/tonight/song.zubpat\n"
+    EXPECT_EQ(run("look voice1\n"
+                  "open ~/stage/tonight/song.zubpat\n"
                   "look song\n"
                   "save song\n"
                   "look song\n"
                   "open ~/new.zubpat\n"
                   "look new\n",
                   quits),
-              "");
+              "look voice1: no such document\n");
     EXPECT_EQ(read("stage/tonight/song.zubpat"), later);
 }
 

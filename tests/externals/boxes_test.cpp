@@ -2,6 +2,7 @@
 #include "files/paths/pathobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/fields.h"
+#include "patcher/snapshots/snapshotlist.h"
 #include "tests/externals/support/boxes.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
@@ -13,6 +14,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/eventcontext.h"
 #include "zub/jcolor.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
@@ -206,6 +208,27 @@ TEST_F(Boxes, KeepTheirStateInFiles) {
         EXPECT_EQ(sent(), "");
         object_method(new_box(name, R"({"value": 1})"), "loadbang"_sym);
         EXPECT_EQ(sent(), message);
+    }
+}
+
+// What "loadbang" sets comes anew each time. After a crash it would be set twice, as "bang" does.
+TEST_F(Boxes, LeaveWhatTheyAreToldWhileTheirDocumentOpensOutOfItsFileAndLog) {
+    _jbox* const box = new_box("toggle", "{}");
+    eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, nullptr);
+    send_text(box, 0, "bang");
+    eventcontext_end();
+    EXPECT_EQ(sent(), "int 1");
+    const auto saves_value = [=] {
+        _dictionary* const d = saved_record(box);
+        const bool found = dictionary_hasentry(d, "value"_sym);
+        object_free(d);
+        return found;
+    };
+    EXPECT_TRUE(saves_value()); // in a copy
+    for (const uint64_t variant : {(uint64_t)EVENTVARIANT_NONE, (uint64_t)EVENTVARIANT_LOG}) {
+        eventcontext_begin(EVENTCONTEXT_SAVING, variant, nullptr, nullptr);
+        EXPECT_FALSE(saves_value());
+        eventcontext_end();
     }
 }
 

@@ -238,6 +238,25 @@ TEST_F(Storage, NamesTabsAsTheyWereTyped) {
     sysmem_freeptr(atoms);
 }
 
+// In older files the words of what an item shows are what leaves.
+TEST_F(Storage, ShowsMenusOfOlderFilesAsBefore) {
+    _jbox* menu =
+        listen(new_box(patcher, "umenu",
+                       R"({"items": ["007", ",", "1.50", ",", "set  5", ",", "", ",", "last"]})"));
+    for (int opened = 0; opened < 3; ++opened) {
+        SCOPED_TRACE(opened);
+        long index = 0;
+        for (const char* text : {"007", "1.50", "set  5", "", "last"}) {
+            atom item = symbol_atom(text);
+            object_method_typed(menu->firstin, "symbol"_sym, 1, &item, nullptr);
+            const std::string answer = sent();
+            EXPECT_TRUE(answer.ends_with("0: int " + std::to_string(index++))) << text;
+            EXPECT_EQ(answer.starts_with("1: int 7"), text == std::string("007")) << answer;
+        }
+        menu = reload(menu);
+    }
+}
+
 TEST_F(Storage, GivesNamesOfFilesToMenusAsTheyAre) {
     std::filesystem::create_directories(folder / "songs");
     const char* const names[] = {"007", "a, b.wav", "my song.wav"};
@@ -632,6 +651,14 @@ TEST_F(Storage, KeepsWhatComesWhileItsTextIsOpen) {
     }
 }
 
+static std::string text_in(void* editor) {
+    char* text = nullptr;
+    object_method(editor, "gettext"_sym, &text);
+    const std::string copy = text ? text : "";
+    sysmem_freeptr(text);
+    return copy;
+}
+
 // The editor goes with the old box. What was typed stands in that of the new one.
 TEST_F(Storage, KeepsWhatIsTypedWhenAnEditMakesTheBoxAnew) {
     if (!runs_on_display())
@@ -645,6 +672,7 @@ TEST_F(Storage, KeepsWhatIsTypedWhenAnEditMakesTheBoxAnew) {
         {"table", "3 4", "1", "0: int 4"},
         {"dict", "{\"a\": 5}", "get a", "1: a 5"},
         {"dict", "{\"a\": ", nullptr, nullptr}, // no JSON yet
+        {"table", nullptr, nullptr, nullptr},   // it is only open
     };
     void* const controller = jpatcher_get_controller(patcher);
     const auto do_with = [=](_jbox* box, const char* message) {
@@ -667,16 +695,18 @@ TEST_F(Storage, KeepsWhatIsTypedWhenAnEditMakesTheBoxAnew) {
             SCOPED_TRACE(std::string(c.text) + " " + name);
             _jbox* const box = object_box(c.text);
             object_method(box->firstin, "dblclick"_sym);
+            void* const first = jwind_owner(jwind_getat(0));
             atom answer;
-            object_method_typed(jwind_owner(jwind_getat(0)), "selectall"_sym, 0, nullptr, &answer);
-            object_method(jwind_owner(jwind_getat(0)), "inserttext"_sym, c.typed, "utf-8"_sym);
+            if (c.typed) {
+                object_method_typed(first, "selectall"_sym, 0, nullptr, &answer);
+                object_method(first, "inserttext"_sym, c.typed, "utf-8"_sym);
+            }
+            const std::string before = text_in(first);
             edit(box);
             ASSERT_EQ(jwind_getcount(), 1);
             void* const editor = jwind_owner(jwind_getat(0));
-            char* text = nullptr;
-            object_method(editor, "gettext"_sym, &text);
-            EXPECT_STREQ(text, c.typed);
-            sysmem_freeptr(text);
+            EXPECT_EQ(text_in(editor), before);
+            EXPECT_EQ(object_attr_getchar(editor, "dirty"_sym) != 0, c.typed != nullptr);
             void* again = nullptr;
             object_obex_lookup(object_method(editor, "getowner"_sym), "#B"_sym, &again);
             ASSERT_NE(again, nullptr);

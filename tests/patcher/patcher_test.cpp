@@ -122,8 +122,9 @@ TEST_F(Patcher, FromOldArgumentsStaysCurrentUntilItsTextWasRead) {
 // "receive" and "value" make one under any name that somebody types.
 TEST_F(Patcher, TakesNoBusForWhatTheProgramKeepsUnderItsName) {
     through_initclass();
-    for (const char* name : {"#P", "#B", "#PD", "##nextobexprototype##",
-                             "##currently_open_projects##", "__newobj_old_object__", "defs"}) {
+    for (const char* name :
+         {"#P", "#B", "#PD", "##nextobexprototype##", "##currently_open_projects##",
+          "__newobj_old_object__", "defs", "__controller__", "__sxformat__"}) {
         EXPECT_EQ(through_new(gensym(name)), nullptr);
         EXPECT_EQ(posted(), std::string(name) + ": already exists");
     }

@@ -7,6 +7,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
+#include "patcher/views/activewindow.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/editors/codebox.h"
 #include "ui/editors/jed_record.h"
@@ -126,7 +127,8 @@ static void show(jed* x) {
         restore_location(x);
     object_method(x->window, "vis"_sym);
     x->visible = -1;
-    code_editor(x).grabKeyboardFocus();
+    if (!AppearBehind::isOn())
+        code_editor(x).grabKeyboardFocus();
 }
 
 static void hide(jed* x) {

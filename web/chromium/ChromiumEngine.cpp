@@ -275,6 +275,8 @@ void ChromiumEngine::received(const Value& message) {
     if (method == "Target.attachedToTarget")
         return targetAttached(event);
     const std::string& target = event["targetId"].string();
+    if (windows && (method == "Target.targetCrashed" || method == "Target.targetDestroyed"))
+        windows->targetEnded(target);
     for (const auto& each : std::vector(pages))
         if (const auto page = each.lock(); page && !target.empty() && page->target() == target)
             page->received({}, method, event);

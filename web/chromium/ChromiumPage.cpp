@@ -193,13 +193,19 @@ void ChromiumPage::Reload() {
     call("Page.reload");
 }
 
+// The empty page of a new window, which may still be in its history.
+static bool is_beginning(const Value& entry) {
+    return entry["url"].string().starts_with("about:blank?");
+}
+
 void ChromiumPage::readHistory() {
     call("Page.getNavigationHistory", {}, [weak = weak_from_this()](const Value& result) {
         const auto page = weak.lock();
         if (!page || page->closed)
             return;
-        page->entries = (int)result["entries"].list().size();
-        page->place = result["currentIndex"].integer();
+        const int hidden = is_beginning(result["entries"][0]);
+        page->entries = (int)result["entries"].list().size() - hidden;
+        page->place = result["currentIndex"].integer() - hidden;
         page->tell([&](PageEvents& e) {
             e.OnLoadingStateChange(page->loading, page->CanGoBack(), page->CanGoForward());
         });
@@ -214,7 +220,7 @@ void ChromiumPage::goInHistory(int distance) {
         if (!page || page->closed || there < 0)
             return;
         const Value& entry = result["entries"][(size_t)there];
-        if (entry.kind() != Kind::dictionary)
+        if (entry.kind() != Kind::dictionary || is_beginning(entry))
             return;
         page->wanted = entry["url"].string();
         page->leave();

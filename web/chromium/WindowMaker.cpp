@@ -69,6 +69,21 @@ void WindowMaker::windowTitled(int titled, const std::string& title) {
     finish();
 }
 
+// Without its process the launcher opens nothing any more: another one takes its place. The first
+// one is looked after by the timer.
+void WindowMaker::targetEnded(const std::string& ended) {
+    if (!ready || (ended != launcher && ended != target))
+        return;
+    for (const std::string& each : {std::exchange(launcher, {}), std::exchange(target, {})})
+        if (!each.empty())
+            engine.call({}, "Target.closeTarget", parameters("targetId", each));
+    launcherSession.clear();
+    session.clear();
+    window = answered = 0;
+    ready = making = false;
+    begin();
+}
+
 void WindowMaker::finish() {
     if (target.empty() || !window || awaiting.empty())
         return;

@@ -35,6 +35,7 @@ public:
     }
     void targetAttached(const std::string& target, const std::string& session);
     void windowTitled(int window, const std::string& title);
+    void targetEnded(const std::string& target);
 
 private:
     static constexpr int second = 1000;

@@ -188,7 +188,8 @@ static long count_gestures() {
 }
 
 void ZubCefClient::ChooseFiles(const std::function<bool()>& choose) {
-    if (isChoosing || cancelledAfter == count_gestures())
+    if (isChoosing || cancelledAfter == count_gestures() ||
+        juce::Component::getCurrentlyModalComponent())
         return;
     const auto keep = shared_from_this();
     isChoosing = true;

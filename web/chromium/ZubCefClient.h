@@ -63,7 +63,8 @@ public:
     void SendMessage(long id, const char* name, long count, const atom* atoms);
 
     // Runs `choose`, which shows a file dialog and answers false when the user cancelled. A page
-    // has one at a time, and after a cancelled one none until the user clicks or presses a key.
+    // has one at a time, none over a menu or another dialog, and after a cancelled one none until
+    // the user clicks or presses a key.
     void ChooseFiles(const std::function<bool()>& choose);
 
     // The files that were dragged over the page last, as JSON. System paths.

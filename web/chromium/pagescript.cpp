@@ -319,6 +319,9 @@ if (window === window.top)
 // The engine's own menu would take all further input.
 window.addEventListener('contextmenu', event => event.preventDefault());
 
+// So would a page that takes the mouse: no key gives it back.
+delete Element.prototype.requestPointerLock;
+
 // As would the lists of select fields, if they weren't part of the page.
 const sheet = new CSSStyleSheet;
 sheet.replaceSync(':where(select), :where(select)::picker(select) { appearance: base-select }');

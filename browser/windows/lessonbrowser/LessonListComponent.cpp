@@ -84,7 +84,7 @@ void LessonListComponent::paintListBoxItem(int row, juce::Graphics& g, int width
     if (shown.isnew) {
         juce::Drawable* star = nullptr;
         jsvg_load_drawable("novel.svg", &star);
-        draw_icon(g, star, {9, 8, 25, 25}, interface_color("lesson_play"_sym), below);
+        draw_icon(g, star, {9, 5, 25, 25}, interface_color("lesson_play"_sym), below);
         left = 37;
     }
     juce::AttributedString title, description, status;

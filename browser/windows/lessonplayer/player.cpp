@@ -495,7 +495,7 @@ void make_filmboxes(lessonwindow* x) {
 void lessonwindow_makeobjects(lessonwindow* x) {
     x->title = new_text(x, 14, "zubwindow_posttext"_sym);
     if (x->title)
-        textfield_set_textmargins(jbox_get_textfield(x->title), 20, 1, 20, 1);
+        textfield_set_textmargins(jbox_get_textfield(x->title), 20, 3, 20, 0);
     x->counter = new_text(x, 12, "zubwindow_posttext"_sym);
     x->comment = new_text(x, 12, "toolbar_enabled_off"_sym);
     if (x->lesson->ismovie) {

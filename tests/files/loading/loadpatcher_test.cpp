@@ -288,11 +288,9 @@ void ext_main(void* bundle) {
 )");
     const struct {
         const char *place, *file, *name;
-    } plugins[] = {{"a", "TestTimes", "testtimes"},
-                   {"a", "testmany", "testmany"},
-                   {"a", "testother", "nobodys"},
-                   {"b", "testgiven", "testgiven"},
-                   {"a", "testwithin", "testwithin"}};
+    } plugins[] = {{"a", "TestTimes", "testtimes"},   {"a", "testmany", "testmany"},
+                   {"a", "testother", "nobodys"},     {"b", "testgiven", "testgiven"},
+                   {"a", "testwithin", "testwithin"}, {"a", "testkept", "testkept"}};
     for (const auto& [place, file, name] : plugins) {
         const fs::path code = folder / place / (file + std::string(".zbo/Contents/Linux"));
         fs::create_directories(code);
@@ -301,6 +299,7 @@ void ext_main(void* bundle) {
                                     (folder / "source.c").string() + "'";
         ASSERT_EQ(system(command.c_str()), 0);
     }
+    write_patcher("a/testplain.zubpat");
     search("a");
     void* x = make("testTIMES", {long_atom(6)});
     ASSERT_NE(x, nullptr) << posted();
@@ -334,6 +333,19 @@ void ext_main(void* bundle) {
     loader_collapserecurse();
     ASSERT_NE(x, nullptr) << posted();
     EXPECT_EQ((long)object_method(x, gensym("apply"), 7L), 35);
+    drop(x);
+    posted();
+
+    // What such an object wrote hides neither it nor a patcher.
+    for (const char* file : {"b/testkept.txt", "b/testplain.txt"})
+        write(file, "newer, of 1 \"a b\";\n");
+    write("b/testkept.json", "{\"rows\" : 1}");
+    x = make("testkept", {long_atom(3)});
+    ASSERT_NE(x, nullptr) << posted();
+    EXPECT_EQ((long)object_method(x, gensym("apply"), 7L), 21);
+    drop(x);
+    x = make("testplain");
+    EXPECT_NE(x, nullptr) << posted();
     drop(x);
 }
 

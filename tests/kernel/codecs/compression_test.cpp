@@ -99,9 +99,9 @@ TEST_F(CompressedText, IsNotBelievedWhenDamaged) {
                       good = packed("{}", false);
     const std::string rest = good.substr(good.find('.'));
     for (const char* size : {"4000000000", "99999999999999999999", "-1", "", "0"})
-        EXPECT_EQ(unpacked(marker + size + rest), "") << size;
+        EXPECT_EQ(unpacked(marker + size + rest, -1), "") << size;
     const std::string text = packed(long_text());
-    EXPECT_EQ(unpacked(text.substr(0, text.size() / 2)), ""); // cut off
+    EXPECT_EQ(unpacked(text.substr(0, text.size() / 2), -1), ""); // cut off
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -298,7 +298,8 @@ TEST_F(Copying, MayDeleteThePatcherThatItIsIn) {
     static _jpatcher* s_around;
     s_around = p;
     const auto remove = (method) + [](void*) {
-        if (_jbox* const holder = jpatcher_getboxfromid(s_around, s_holder))
+        _jbox* const holder = s_around ? jpatcher_getboxfromid(s_around, s_holder) : nullptr;
+        if (holder)
             jpatcher_deleteobj(s_around, holder);
     };
     static zubclass* s_object;
@@ -336,6 +337,7 @@ TEST_F(Copying, MayDeleteThePatcherThatItIsIn) {
             EXPECT_FALSE(box("s")) << each;
         }
     class_addmethod(control, before, "loadbang", ATYPE_CANT, 0);
+    s_around = nullptr; // the class stays
 }
 
 // The boxes of a subpatcher may be named as those around it.

@@ -120,14 +120,14 @@ TEST_F(Edits, GoOnInsidePartsThatComeBack) {
     EXPECT_EQ(boxes_of(copy), "b s");
     EXPECT_FALSE(jpatchercontroller_canundo(copy->controller));
 
-    // What is done in it while somebody types another name into its box has no place in the box
-    // that comes back.
+    // A script edits it while somebody types another name into its box.
     jpatchercontroller_beginentertext(x, box("s"));
     add(inside(), "e");
     jpatchercontroller_entertext(x, box("s"), 0, "int 5");
     jpatchercontroller_undo(x);
+    EXPECT_EQ(boxes_of(inside()), "e b s");
+    jpatchercontroller_undo(inside()->controller);
     EXPECT_EQ(boxes_of(inside()), "b s");
-    EXPECT_FALSE(jpatchercontroller_canundo(inside()->controller));
 }
 
 TEST_F(Edits, BringBackTheCordsOutsideOfAnInlet) {
@@ -498,6 +498,17 @@ TEST_F(Edits, SetTheFontOfBoxesThatFollowThePatcher) {
         EXPECT_EQ(box("a")->fontsize, 12);
         EXPECT_EQ(box("b")->fontsize, 18);
     }
+    const auto set_twice = [&] { // the other box follows from the first one on
+        jpatchercontroller_begintransaction(x, "several");
+        for (const atom& value : {float_atom(18), float_atom(30)})
+            jpatchercontroller_setpatcherattr(x, "fontsize"_sym, 1, &value);
+        jpatchercontroller_endtransaction(x);
+    };
+    expect_one_step(set_twice);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(box("b")->fontsize, 18);
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(box("b")->fontsize, 30);
 }
 
 TEST_F(Edits, SwitchBoxes) {

@@ -160,6 +160,9 @@ TEST_F(Repacking, KeepsWhatWasBuiltInASubpatcherAmongTheBoxes) {
 
 TEST_F(Repacking, BringsOutWhatTookThePlaceOfABox) {
     make(R"("id": "a", "zubclass": "slider", "varname": "a")");
+    const atom first = object_atom(box("a"));
+    const _rect rect{10, 20, 130, 22};
+    jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, &first, "patching_rect"_sym, &rect);
     send("encapsulate", boxes("a"));
     auto* const inner = (_jpatcher*)jbox_get_object(packed());
     _dictionary* const d =
@@ -171,6 +174,10 @@ TEST_F(Repacking, BringsOutWhatTookThePlaceOfABox) {
     jpatchercontroller_undo(x);
     ASSERT_TRUE(box("a"));
     EXPECT_EQ(answer("a", "bang"), "out: int 7");
+    EXPECT_EQ(box("a")->patching_rect.width, 130); // as the step before has it
+    jpatchercontroller_undo(x);
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(box("a")->patching_rect.width, 130);
     jpatchercontroller_redo(x);
     ASSERT_FALSE(box("a"));
     EXPECT_EQ(answer("a", "bang"), "out: int 7");

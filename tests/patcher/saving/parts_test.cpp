@@ -3,12 +3,15 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "tests/patcher/support/shippedboxes.h"
 #include "tests/patcher/support/textbox.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/objects.h"
 #include "tests/support/searched.h"
 #include "zub/atom.h"
+#include "zub/dictionary.h"
+#include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/loader.h"
 #include "zub/object.h"
@@ -68,6 +71,29 @@ TEST_F(Parts, AreFoundWhereTheirBoxesArePasted) {
     EXPECT_EQ(posted(), "");
 }
 
+TEST_F(Parts, AreFoundInNewPatchers) {
+    const Searched anywhere(id("elsewhere"));
+    const std::string voice = folder / "first/voice.zubpat";
+    write("first/set.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "bpatcher", "id": "shown", "embed": 1, "patcher": {"boxes": [
+            {"box": {"zubclass": "newobj", "id": "voice", "text": "voice"}}]}}}]}})");
+    _jpatcher *const set = open("set.zubpat", "first"), *const song = open("song.zubpat", "first"),
+                     *const pasted = jpatcher_newuntitled();
+    copy(song, pasted);
+    EXPECT_FALSE(is_missing(pasted));
+
+    path_removefile(voice.c_str());
+    EXPECT_FALSE(singlefiles_exists(voice.c_str()));
+    long first = 1; // "New Patcher With Contents of ..."
+    symbol* items[2] = {};
+    object_method(jbox_get_object(jpatcher_get_firstobject(set)), "contextmenu"_sym, &first, items);
+    EXPECT_TRUE(singlefiles_exists(voice.c_str()));
+    jpatcher_each([](_jpatcher* x) {
+        if (!x->box)
+            object_free(x);
+    });
+}
+
 TEST_F(Parts, SayWhenAnotherOfTheirNameTakesTheirPlace) {
     write("second/voice.zubpat", with("outlet"));
     _jpatcher *const song = open("song.zubpat", "first"), *const other =
@@ -78,12 +104,43 @@ TEST_F(Parts, SayWhenAnotherOfTheirNameTakesTheirPlace) {
     object_free(other);
 }
 
-TEST_F(Parts, AreLookedForAgainOnceTheirPatcherHasAFolder) {
+TEST_F(Parts, AreLookedForAgainOnceTheirPatcherHasAnotherFolder) {
+    write("third/new.zubpat", with("voice 5"));
+    write("third/shown.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "bpatcher", "id": "voice", "name": "voice.zubpat"}}]}})");
     const std::string text = with("voice 5");
-    auto* const x = (_jpatcher*)lowload_jpatcher_frombuffer(text.c_str(), (long)text.size());
-    EXPECT_TRUE(is_missing(x));
-    EXPECT_EQ(jpatcher_saveto(x, nullptr, "new.zubpat", id("first"), 0), 0);
-    EXPECT_FALSE(is_missing(x));
+    for (_jpatcher* const x :
+         {(_jpatcher*)lowload_jpatcher_frombuffer(text.c_str(), (long)text.size()),
+          open("new.zubpat", "third"), open("shown.zubpat", "third")}) {
+        EXPECT_TRUE(is_missing(x));
+        EXPECT_EQ(jpatcher_saveto(x, nullptr, "new.zubpat", id("first"), 0), 0);
+        EXPECT_FALSE(is_missing(x));
+        object_free(x);
+    }
+    posted();
+}
+
+TEST_F(Parts, SoAreTextsAndOtherContentsOfFiles) {
+    load_shippedboxes();
+    write("first/levels.txt", "one\n");
+    write("second/levels.txt", "two\n");
+    write("third/new.zubpat", with("text levels.txt"));
+    _jpatcher* const x = open("new.zubpat", "third");
+    const auto file = [x] {
+        _dictionary* const d = dictionary_new();
+        jbox_appendtodictionary((_jbox*)jpatcher_get_firstobject(x), d);
+        symbol* name = ps_;
+        dictionary_getsym(d, "file"_sym, &name);
+        const std::filesystem::path path = name->name;
+        object_free(d);
+        return path;
+    };
+    EXPECT_EQ(file(), "levels.txt"); // missing
+    for (const char* const place : {"first", "second"}) {
+        EXPECT_EQ(jpatcher_saveto(x, nullptr, "new.zubpat", id(place), 0), 0);
+        EXPECT_EQ(file(), folder / "first/levels.txt");
+        EXPECT_FALSE(jpatcher_getdirty(x));
+    }
     object_free(x);
     posted();
 }

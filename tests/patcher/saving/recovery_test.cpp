@@ -585,6 +585,35 @@ TEST_F(PatcherRestart, FindsTheFileThatGotAnotherName) {
     }
 }
 
+// Somebody who only played isn't told of edits, nor asked to save them.
+TEST_F(PatcherRestart, HasAStarWhereTheLostPatcherHadOne) {
+    enum How { by_itself, with_snapshots, told };
+    for (const How how : {by_itself, with_snapshots, told}) {
+        SCOPED_TRACE(how);
+        auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
+        show(crashed);
+        editorlog_writeall();
+        const _rect rect{90, 0, 50, 20};
+        _jbox* const box = jpatcher_getboxfromid(crashed, "a"_sym);
+        jbox_set_patching_rect(box, &rect);
+        editorlog_writeall();
+        if (how == with_snapshots)
+            editorlog_snapshotschanged(crashed);
+        if (how == told)
+            jbox_contentschanged(box);
+        ASSERT_EQ(jpatcher_getdirty(crashed) != 0, how == told);
+        EXPECT_EQ(restart(crashed, "song.zubpat", "song.zubpat"),
+                  how == told ? "There were unsaved edits in: song.zubpat"
+                              : "There were no unsaved edits in the open patchers.");
+        _jpatcher* const x = opened_beside(before);
+        ASSERT_TRUE(x);
+        EXPECT_EQ(left(x, "a"), 90);
+        EXPECT_EQ(jpatcher_getdirty(x) != 0, how == told);
+        EXPECT_TRUE(((jpatchercontroller*)x->controller)->logfolder); // for the next crash
+        close_all();
+    }
+}
+
 // The box that showed it can't, or is gone with the patcher around it.
 TEST_F(PatcherRestart, BringsBackWhatWasEditedInABoxThatDoesNotFindIt) {
     const struct {

@@ -44,8 +44,8 @@ protected:
     }
 
     static void repaint(_patcherview* view, juce::Image& image,
-                        const juce::RectangleList<int>& region) {
-        juce::LowLevelGraphicsSoftwareRenderer renderer(image, {}, region);
+                        const juce::RectangleList<int>& region, juce::Point<int> origin = {}) {
+        juce::LowLevelGraphicsSoftwareRenderer renderer(image, origin, region);
         juce::Graphics g(renderer);
         view->canvas->paintEntireComponent(g, true);
     }
@@ -154,6 +154,8 @@ TEST_F(Repaints, ShowCordsAsTheyAreNow) {
         const juce::Image shown = whole(view);
         for (_jpatchline* const cord : cords)
             jpatchline_freepath(cord);
+        juce::Image part(juce::Image::RGB, 300, 300, true); // begins amid the cords
+        repaint(view, part, part.getBounds(), {-100, 0});
         EXPECT_EQ(difference(shown, whole(view)), "") << change;
         return shown;
     };

@@ -131,15 +131,19 @@ protected:
         eventually([&] { return count >= 0; });
         return count;
     }
-    // How many processes were started with this folder.
-    int processes() const {
-        int count = 0;
+    // The processes that were started with this folder, and whose command has that part.
+    std::vector<pid_t> processes(const char* part = "") const {
+        std::vector<pid_t> found;
         for (const auto& each : std::filesystem::directory_iterator("/proc")) {
-            const juce::File command((each.path() / "cmdline").string());
-            count += juce::File(each.path().string()).getFileName().containsOnly("0123456789") &&
-                     command.loadFileAsString().contains(folder.string());
+            const juce::String number(each.path().filename().string());
+            const juce::File file((each.path() / "cmdline").string());
+            if (!number.containsOnly("0123456789"))
+                continue;
+            const juce::String command = file.loadFileAsString();
+            if (command.contains(folder.string()) && command.contains(part))
+                found.push_back(number.getIntValue());
         }
-        return count;
+        return found;
     }
 };
 
@@ -201,7 +205,7 @@ TEST_F(Chromium, ShowsPagesThatTalk) {
         page->page->WasResized();
         EXPECT_TRUE(eventually([&] { return page->pictureWidth() == (windows ? 450 : 300); }));
     }
-    EXPECT_EQ(processes(), 0);
+    EXPECT_TRUE(processes().empty());
 }
 
 TEST_F(Chromium, LeavesWhatIsTransparentToThePatcher) {
@@ -284,15 +288,16 @@ TEST_F(Chromium, GivesCameraAndMicrophoneToPagesOfThisMachineOnly) {
 const rights = ['camera', 'microphone', 'geolocation', 'notifications', 'midi'];
 Promise.all(rights.map(name => navigator.permissions.query({ name }))).then(all => {
     print();
-    document.title = all.map(each => each.state).join(' ') + ' ' + typeof showOpenFilePicker;
+    document.title = all.map(each => each.state).join(' ') + ' ' + typeof showOpenFilePicker +
+        ' ' + typeof Element.prototype.requestPointerLock;
 });</script>)";
     const std::map<std::string, std::string> pages = {
         {"/asks", asks}, {"/in", "401"}, {"/file", "attachment"}};
     const Server web(pages, stranger()), machine(pages, "127.0.0.2");
     const auto engine = start(true);
     const auto page = open(*engine, asks);
-    const std::string allowed = "granted granted denied denied denied undefined",
-                      denied = "denied denied denied denied denied undefined";
+    const std::string allowed = "granted granted denied denied denied undefined undefined",
+                      denied = "denied denied denied denied denied undefined undefined";
     EXPECT_TRUE(eventually([&] { return page->title == allowed; })) << page->title;
     page->title.clear();
     page->page->LoadURL(machine.url("/asks"));
@@ -374,6 +379,14 @@ TEST_F(Chromium, GoesOnAfterAPageCrashed) {
     EXPECT_TRUE(eventually([&] { return page->title == "Two"; })); // what was there before
     write("next.html", "<title>Three</title>");
     page->page->LoadURL(address("next.html"));
+    EXPECT_TRUE(eventually([&] { return page->title == "Three"; }));
+    // The one that opens windows, too.
+    page->title.clear();
+    page->ended = -1;
+    for (const pid_t each : processes("--type=renderer"))
+        kill(each, SIGKILL);
+    EXPECT_TRUE(eventually([&] { return page->ended == (int)Termination::killed; }));
+    page->page->Reload();
     EXPECT_TRUE(eventually([&] { return page->title == "Three"; }));
 }
 

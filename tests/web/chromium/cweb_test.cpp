@@ -226,6 +226,10 @@ TEST_F(WebBox, ShowsOneFileDialogUntilTheUserDoesSomething) {
     EXPECT_EQ(ask(), 1);
     EXPECT_EQ(ask(), 0);
     view->canvas->keyPressedFromContentComponent(juce::KeyPress('a', 0, 'a'));
+    juce::Component menu;
+    menu.enterModalState(false);
+    EXPECT_EQ(ask(), 0);
+    menu.exitModalState(0);
     EXPECT_EQ(ask(), 1);
     g_desktop = kept;
 }

@@ -295,6 +295,17 @@ TEST_F(WebKit, OutlivesItsPages) {
     EXPECT_EQ(until({"url " + address("well.html")}), well);
     EXPECT_NE(posted().find("the page doesn't answer"), std::string::npos);
 
+    write("asks.html",
+          "<title>Asks</title><script>setTimeout(() => { for (;;) alert(1); }, 300)</script>");
+    say("read", address("asks.html"));
+    until({"title Asks"});
+    handle_messages(400);
+    say("reload");
+    EXPECT_NE(until({"title Asks"}), "");
+    handle_messages(400);
+    say("read", address("well.html"));
+    EXPECT_EQ(until({"url " + address("well.html")}), well);
+
     for (const char* program : {"WebKitWebProcess", "webkitviewer"}) {
         for (const int each : processes(program))
             kill(each, SIGKILL);
@@ -307,6 +318,25 @@ TEST_F(WebKit, OutlivesItsPages) {
     object_free(box); // and nothing stays behind
     EXPECT_TRUE(wait_until(
         [] { return processes("WebKitWebProcess").empty() && processes("webkitviewer").empty(); }));
+}
+
+// The rule about frames needs room on the disk.
+TEST_F(WebKit, RefusesStrangersWhatItHasNoRuleFor) {
+    if (!runs_on_display())
+        return;
+    const char* const kept = getenv("TMPDIR");
+    const std::string before = kept ? kept : "";
+    setenv("TMPDIR", (folder / "none").c_str(), 1);
+    const Server machine({{"/in", "<iframe src='zubmessage:from/machine'></iframe>"}}, "127.0.0.1");
+    const Server web({{"/in", "<iframe src='zubmessage:from/web'></iframe>"},
+                      {"/page", "<title>Page</title><iframe src='" + machine.url("/in") +
+                                    "'></iframe><iframe src='/in'></iframe>"}},
+                     stranger());
+    open(R"("url": ")" + web.url("/page") + '"');
+    const std::string told = until({"title Page", "zubmessage from web"});
+    kept ? setenv("TMPDIR", before.c_str(), 1) : unsetenv("TMPDIR");
+    EXPECT_NE(told.find("from web"), std::string::npos);
+    EXPECT_EQ(told.find("from machine"), std::string::npos) << told;
 }
 
 TEST_F(WebKit, TakesTheKeyboardWhenClicked) {

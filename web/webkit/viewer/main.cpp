@@ -41,6 +41,7 @@ struct View {
     guint moved = 0; // waits to be sure that the address changed without a load
     int resources = 0, finished = 0, failed = 0;
     std::string asked;             // by the program: it may go anywhere
+    bool isLeaving = false;        // for that, until it shows
     Author author = Author::file;  // of the main document
     Author authors = Author::file; // of all its parts
     // What a page wants may be another part of it or the next page, which turns out later.
@@ -124,7 +125,7 @@ void load_changed(WebKitWebView* page, WebKitLoadEvent event, View* view) {
             view->authors = view->authorsBefore;
         return;
     case WEBKIT_LOAD_COMMITTED:
-        view->isLoading = false;
+        view->isLoading = view->isLeaving = false;
         view->hasBegun = true;
         view->author = view->authors = author_of(address);
         close_dialogs(page); // of the page before
@@ -141,9 +142,12 @@ void load_changed(WebKitWebView* page, WebKitLoadEvent event, View* view) {
 gboolean load_failed(WebKitWebView*, WebKitLoadEvent, char* address, GError* error, View* view) {
     view->isLoading = false;
     view->hasFailed = true;
+    const bool isReplaced = // by the next load
+        g_error_matches(error, WEBKIT_NETWORK_ERROR, WEBKIT_NETWORK_ERROR_CANCELLED);
+    view->isLeaving &= isReplaced;
     if (error->domain == WEBKIT_PLUGIN_ERROR && error->code == WEBKIT_PLUGIN_ERROR_WILL_HANDLE_LOAD)
         tell_page(*view, "", address);
-    else if (!g_error_matches(error, WEBKIT_NETWORK_ERROR, WEBKIT_NETWORK_ERROR_CANCELLED))
+    else if (!isReplaced)
         tell(*view, "error", error->message);
     return TRUE; // or a page about the error takes the page's place
 }
@@ -224,6 +228,14 @@ void resource_started(WebKitWebView*, WebKitWebResource* started, WebKitURIReque
 
 // --- Where pages want to go
 
+WebKitUserContentFilter* s_filter; // of frames; null when there is no room for it on the disk
+
+// Without the filter, frames can't be told from pages: strangers lead to no server of this machine.
+bool may_go(Author from, const char* address) {
+    return may_lead(from, address) &&
+           (s_filter || from != Author::web || author_of(address) != Author::machine);
+}
+
 void tell_link(const View& view, const char* address, Author from) {
     tell(view, may_lead(from, address) ? "link" : "refusedlink", address);
 }
@@ -246,7 +258,7 @@ gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDeci
         return TRUE;
     }
     // The engine itself asks which of the parts it was.
-    if (view->asked != address && !may_lead(std::min(view->author, sender), address)) {
+    if (view->asked != address && !may_go(std::min(view->author, sender), address)) {
         webkit_policy_decision_ignore(decision);
         view->isLoading = false;
         return TRUE;
@@ -270,13 +282,37 @@ void load(View& view, std::string address) {
     const size_t place = address.find('#');
     view.isLoading =
         place == std::string::npos || address.substr(0, place) != shown.substr(0, shown.find('#'));
+    view.isLeaving = view.isLoading;
     view.awaited = view.isLoading ? address : "";
     close_dialogs(view.page);
     webkit_web_view_load_uri(view.page, address.c_str());
     view.asked = text_or_none(webkit_web_view_get_uri(view.page)); // as the engine writes it
 }
 
+// A page that asks again and again would never see that it is to go.
+gboolean load_anyway(void* id) {
+    const auto found = views.find(GPOINTER_TO_INT(id));
+    if (found != views.end() && found->second.isLeaving) {
+        if (std::exchange(found->second.hasBegun, false))
+            webkit_web_view_terminate_web_process(found->second.page);
+        load(found->second, found->second.asked);
+    }
+    return G_SOURCE_REMOVE;
+}
+
+gboolean dialog_wanted(WebKitWebView*, WebKitScriptDialog* dialog, View* view) {
+    if (!view->isLeaving)
+        return FALSE; // the engine shows it
+    if (webkit_script_dialog_get_dialog_type(dialog) == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM)
+        webkit_script_dialog_confirm_set_confirmed(dialog, TRUE);
+    else
+        g_idle_add(load_anyway, GINT_TO_POINTER(view->id));
+    return TRUE;
+}
+
 void reload(View& view) {
+    if (!dialogs_of(view.page).empty()) // it waits for an answer
+        return load(view, text_or_none(webkit_web_view_get_uri(view.page)));
     // A crashed page gets its address back now, and its title with the load.
     view.isLoading = true;
     webkit_web_view_reload(view.page);
@@ -437,8 +473,6 @@ constexpr char s_frames[] = R"([
 constexpr char s_local[] = R"("^file:", "^about:", "^https?://([^/]*@)?localhost[:/]",
 "^https?://([^/]*@)?127[.][0-9.]+[:/]", "^https?://([^/]*@)?[[]::1[]][:/]")";
 
-WebKitUserContentFilter* s_filter; // null when there is no room for it on the disk
-
 // The engine takes its rules from files only.
 void make_filter() {
     std::string rules = s_frames;
@@ -588,6 +622,7 @@ void open_view(int id) {
         {"resource-load-started", G_CALLBACK(resource_started)},
         {"decide-policy", G_CALLBACK(decide)},
         {"create", G_CALLBACK(new_window)},
+        {"script-dialog", G_CALLBACK(dialog_wanted)},
         {"print", G_CALLBACK(refuse_print)},
         {"authenticate", G_CALLBACK(refuse_signin)},
         {"permission-request", G_CALLBACK(decide_right)},
