@@ -285,7 +285,7 @@ private:
         return S_ISREG(status.st_mode)
                    ? add_source(name, zip_source_file_create(path.c_str(), 0, -1, nullptr),
                                 status.st_mode, status.st_mtime)
-                   : KERR_NONE;
+                   : (long)KERR_NONE;
     }
 
     long add_link(const std::string& target, const std::string& folder, const std::string& name) {

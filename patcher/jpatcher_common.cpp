@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "patcher/boxes/objectcategories.h"
+#include "patcher/names/description.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/charset.h"
@@ -13,6 +14,7 @@
 #include "zub/jbox.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
+#include "zub/loader.h"
 #include "zub/nametab.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -346,8 +348,11 @@ enum { EVENTCONTEXT_HELP = 12 };
 
 void object_openhelp(void* x) {
     symbol* name = x ? object_classname(x) : ps_;
+    char file[DESCRIPTION_SIZE] = "";
+    if (name == "jpatcher"_sym)
+        jpatcher_helpname((_jpatcher*)x, file);
     eventcontext_begin(EVENTCONTEXT_HELP, EVENTVARIANT_NONE, nullptr, nullptr);
-    if (name && name != ps_)
+    if (name && name != ps_ && openhelp(file))
         classname_openhelp(name->name);
     eventcontext_end();
 }
@@ -365,6 +370,8 @@ void classname_openhelp(const char* name) {
         shown = helpname;
     else if (zubclass* c = class_getifloaded("box"_sym, gensym(name)))
         shown = class_nameget(c)->name;
+    if (!openhelp(shown.c_str()))
+        return;
     if (const char* const digest = objdata_getdigest(gensym(name)))
         post("%s: %s", at_most(shown.c_str(), 1023).c_str(), digest);
     else
@@ -382,8 +389,10 @@ void classname_openquery(const char* name) {
     object_new_typed("nobox"_sym, "unibrowser"_sym, 1, &query);
 }
 
-long openhelp(const char*) {
-    return -1;
+long openhelp(const char* name) {
+    if (!name || !*name)
+        return -1;
+    return nameload_unique((std::string(name) + ".zubhelp").c_str(), 0, nullptr, 1, 1) ? 0 : -1;
 }
 
 long openrefpage(const char*) {

@@ -325,7 +325,8 @@ static void remember_silence(lesson* x, bool silent) {
 // A patcher that its user muted stays so.
 static void silence(lesson* x, bool silent) {
     void* const mixer = patcherview_getmixerpatcherowner(x->workview);
-    if (!mixer || silent == (x->silenced != 0) || silent && object_attr_getlong(mixer, "muted"_sym))
+    if (!mixer || silent == (x->silenced != 0) ||
+        (silent && object_attr_getlong(mixer, "muted"_sym)))
         return;
     remember_silence(x, silent);
     atom muted;
@@ -371,7 +372,7 @@ long lesson_status(lesson* x, datetime* date, long* state) {
     symbol* kind = completed;
     const long known =
         calendar_search(x->filename->name, "lesson"_sym, CALENDAR_PREFER_KIND, date, &kind);
-    *state = open || kind == completed && known ? LESSON_COMPLETED
+    *state = open || (kind == completed && known) ? LESSON_COMPLETED
              : known                            ? LESSON_STARTED
                                                 : LESSON_TODO;
     return known;

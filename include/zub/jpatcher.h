@@ -360,11 +360,11 @@ void atomstojrgba(long count, const atom* atoms, _jrgba* color); // what is miss
 
 // --- Help, and the rest
 
-// These two post one line about the class.
+// These two open the patcher NAME.zubhelp. Without one they post a line about the class.
 void object_openhelp(void* x);
 void classname_openhelp(const char* name);
 void classname_openquery(const char* name); // searches the documentation for it
-// These open nothing. The first two always answer -1.
+// The first opens that patcher, too, or answers -1. The others open nothing.
 long openhelp(const char* name);
 long openrefpage(const char* name);
 void object_openrefpage(void* x);

@@ -978,7 +978,7 @@ public:
         for (const unsigned char* c = from; c < end; ++c) {
             if (*c >= 128 && now != in_string)
                 return {};
-            const int type = *c < 128 ? ascii_class[*c] : etc;
+            const int type = *c < 128 ? ascii_class[*c] : (int)etc;
             const int next =
                 type == ignored ? (int)syntax_error : state_transition_table[now][type];
             if (next < 0) {

@@ -173,7 +173,7 @@ long atom_settypednumbers(long* ac, atom** av, const char* text) {
             return KERR_GENERIC;
         atoms.add(number);
     }
-    return atoms.count ? deliver(atoms, ac, av) : KERR_GENERIC;
+    return atoms.count ? deliver(atoms, ac, av) : (long)KERR_GENERIC;
 }
 
 long atom_setbinbuf(long* ac, atom** av, binbuf* buffer) {

@@ -173,7 +173,7 @@ void read_field(xpcentry* entry, const Chunk& field) {
 long read_bytes(sysfile* file, void* bytes, uint64_t count) {
     uint64_t done = count;
     const long code = sysfile_read(file, &done, bytes);
-    return done == count ? KERR_NONE : code ? code : (long)KERR_GENERIC;
+    return code || done == count ? code : (long)KERR_GENERIC;
 }
 
 long read_number(sysfile* file, uint64_t* number) {

@@ -93,7 +93,7 @@ bool keep(xpcoll* x, long code) {
 bool write_bytes(xpcoll* x, const char* bytes, uint64_t count) {
     uint64_t done = count;
     const long code = x->failure ? x->failure : sysfile_write(x->file, &done, bytes);
-    return keep(x, code ? code : done == count ? KERR_NONE : (long)KERR_GENERIC);
+    return keep(x, code || done == count ? code : (long)KERR_GENERIC);
 }
 
 bool xpcoll_writeheader(xpcoll* x, uint64_t directory) {
@@ -152,7 +152,7 @@ long xpcoll_beginwrite(const char* name, t_pathid path, xpcoll** collective) {
     pathobject record;
     std::string leaf;
     sysfile* file = nullptr;
-    long code = locate_item(name, path, &record, leaf) ? KERR_NONE : (long)KERR_GENERIC;
+    long code = locate_item(name, path, &record, leaf) ? KERR_NONE : KERR_GENERIC;
     std::string target = code ? "" : pathobject_itempath(&record, leaf.c_str());
     if (const std::string linked = disk_realpath(target); !linked.empty())
         target = linked;
@@ -195,7 +195,7 @@ xpcentry* xpcoll_addhandle(xpcoll* x, sysmem_handle data, const char* name, uint
     uint64_t position = 0;
     const uint64_t size = sysmem_handlesize(data);
     if (!keep(x, sysfile_getpos(x->file, &position)) ||
-        !keep(x, fits(position, size) ? KERR_NONE : (long)KERR_GENERIC) ||
+        !keep(x, fits(position, size) ? KERR_NONE : KERR_GENERIC) ||
         !write_bytes(x, *data, size))
         return nullptr;
     xpcentry* const entry = add_entry(x, name, position, size, type,
@@ -217,7 +217,7 @@ xpcentry* xpcoll_addlargefile(xpcoll* x, const char* name, sysfile* file, uint32
     main_thread_only();
     uint64_t position = 0, size = 0, done = 0;
     if (!keep(x, sysfile_getpos(x->file, &position)) || !keep(x, sysfile_geteof(file, &size)) ||
-        !keep(x, fits(position, size) ? KERR_NONE : (long)KERR_GENERIC) ||
+        !keep(x, fits(position, size) ? KERR_NONE : KERR_GENERIC) ||
         !keep(x, sysfile_setpos(file, SYSFILE_FROMSTART, 0)))
         return nullptr;
     std::vector<char> bytes(1 << 20);

@@ -161,7 +161,7 @@ long parameter_map_doupdate(_parameter_map* x, const _parameter_mapinfo* before,
 // Those of the events that a source of this name sends.
 static uint32_t flags_of(const _parameter_map_source* source, const symbol* name) {
     const bool isnote = source->type == "midi"_sym && strstr(name->name, ".note.");
-    return source->flags | (isnote ? MAP_PRESS : 0);
+    return source->flags | (isnote ? (uint32_t)MAP_PRESS : 0);
 }
 
 long parameter_map_updatesrcdst(_parameter_map* x, const _parameter_mapinfo* m, symbol* text,

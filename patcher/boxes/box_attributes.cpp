@@ -241,7 +241,7 @@ static long jbox_attrsetname(_jbox* x, void*, long count, atom* atoms) {
 static long jbox_attrsetid(_jbox* x, void*, long count, atom* atoms) {
     return x->patcher && count > 0
                ? patcher_changeboxid((_jpatcher*)x->patcher, x, atom_getsym(atoms))
-               : KERR_GENERIC;
+               : (long)KERR_GENERIC;
 }
 
 static void jbox_attrsetbackground(_jbox* x, atom* a) {

@@ -9,6 +9,7 @@
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
+#include "system/mainthread.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/eventcontext.h"
@@ -23,7 +24,7 @@
 
 static const messagerow s_messages[] = {
     {"message", (method)jbox_message, {ATYPE_GIMME}},
-    {"help", (method)jbox_help, {ATYPE_GIMME}},
+    {"help", (method)MainThread<jbox_help>::call, {ATYPE_GIMME}},
     {"reference", (method)jbox_reference, {ATYPE_GIMME}},
     {"openquery", (method)jbox_openquery, {ATYPE_GIMME}},
     {"subpatcher", (method)jbox_subpatcher, {ATYPE_GIMMEBACK}},

@@ -293,7 +293,7 @@ long jboxgroup_boxes_forbox(_jbox* box, long* count, atom** atoms) {
     _jboxgroup* const newest = jboxgroup_newestforbox(box);
     if (!newest)
         return KERR_GENERIC;
-    return count && atoms ? jboxgroup_boxes_forgroup(newest, count, atoms) : KERR_NONE;
+    return count && atoms ? jboxgroup_boxes_forgroup(newest, count, atoms) : (long)KERR_NONE;
 }
 
 long jboxgroup_boxisgrouped(_jbox* box) {

@@ -217,8 +217,9 @@ TEST_F(Pump, HearsEventsWhileMessagesNeverEnd) {
         heardafter = messages;
     });
     const std::function<void()> next = [&] {
-        if (++messages == 1)
+        if (++messages == 1) {
             ASSERT_EQ(write(pipe[1], "", 1), 1);
+        }
         if (messages < 1000)
             juce::MessageManager::callAsync(next);
     };

@@ -529,8 +529,9 @@ TEST_F(ProgramTest, StandsWhatStrangersSend) {
         EXPECT_TRUE(zub.logs("alive: bang\n")) << zub.log;
         EXPECT_EQ(zub.end(SIGTERM), 0) << zub.log;
         for (const auto& kept : fs::recursive_directory_iterator(zub.folder / ".config"))
-            if (kept.path().extension() == ".zubpref")
+            if (kept.path().extension() == ".zubpref") {
                 EXPECT_EQ(contents_of(kept.path()).find("\"stranger\""), std::string::npos);
+            }
     }
 }
 

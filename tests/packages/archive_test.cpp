@@ -75,9 +75,10 @@ TEST_F(Archives, TouchNothingOutsideTheFolder) {
         EXPECT_NE(unzip("bad.zip", into), 0);
         EXPECT_EQ(read("precious.txt"), "mine");
         EXPECT_EQ(listing("away"), "");
-        if (fs::exists(folder / into))
+        if (fs::exists(folder / into)) {
             for (const auto& each : fs::recursive_directory_iterator(folder / into))
                 EXPECT_FALSE(each.is_symlink()) << each.path();
+        }
     }
 }
 

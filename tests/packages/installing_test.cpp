@@ -169,10 +169,10 @@ TEST_F(Installing, LeavesTheOldPackageWhenTheNewOneIsBroken) {
     make("b.zubpack", "2.0.0");
     for_each_full_disk([&](const FullDisk& full) {
         const long result = install("b.zubpack");
-        if (result)
-            EXPECT_EQ(read("user/Packages/Song/patchers/thing1.0.0.txt"), "thing");
-        else if (!full.happened())
-            EXPECT_EQ(read("user/Packages/Song/patchers/thing2.0.0.txt"), "thing");
+        const std::string there = result ? "1" : "2";
+        if (result || !full.happened()) {
+            EXPECT_EQ(read("user/Packages/Song/patchers/thing" + there + ".0.0.txt"), "thing");
+        }
     });
     EXPECT_EQ(fs::exists(folder / "user/Verse"), false);
     posted();

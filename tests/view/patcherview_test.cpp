@@ -769,8 +769,9 @@ TEST_F(PatcherView, SurvivesAClientThatFreesItWhenTheSelectionChanges) {
         EXPECT_TRUE(freed);
         object_free(client);
         sched_dequeue(); // a patcher whose box or cord went waits for that
-        if (each.whole)
+        if (each.whole) {
             EXPECT_EQ(jpatcher_frompatcherid(id), nullptr);
+        }
     }
 }
 

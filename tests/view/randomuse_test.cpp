@@ -305,8 +305,9 @@ TEST_F(RandomUse, NeverEndsTheProgram) {
         random.seed(seed);
         for (int i = 0; i < 300; ++i) {
             do_anything();
-            if (_jpatcher* const p = jpatcher_frompatcherid(patcher))
+            if (_jpatcher* const p = jpatcher_frompatcherid(patcher)) {
                 ASSERT_EQ(patcher_check(p), "") << "step " << i;
+            }
         }
         if (_jpatcher* const p = jpatcher_frompatcherid(patcher))
             object_free(p);

@@ -100,7 +100,7 @@ static const struct {
 
 static int kind_of(const _zubviewerbox* x, long index) {
     const Postrow* const row = x->model->getRow((int)index);
-    return row ? row->kind : POST_KIND_POST;
+    return row ? row->kind : (int)POST_KIND_POST;
 }
 
 static void zubviewerbox_background(_zubviewerbox* x, long row, _jrgba* result) {
@@ -492,7 +492,7 @@ static void add_attributes(zubclass* c) {
     for (const auto& each : switches)
         class_addrow(c, {.name = each.name,
                          .type = "char",
-                         .flags = each.label ? 0L : ATTR_FLAG_USER_NOSET,
+                         .flags = each.label ? 0L : (long)ATTR_FLAG_USER_NOSET,
                          .offset = (long)each.offset,
                          .category = each.label ? "Behavior" : nullptr,
                          .label = each.label,

@@ -87,7 +87,7 @@ void object_poststring(void* x, long kind, long flags, char* text) {
     const std::string line = without_line_ends(text);
     const bool subscribed = kind == POST_KIND_ERROR || kind == POST_KIND_POST;
     const long badge = kind == POST_KIND_WATCHPOINT ? ask_watchpoint(x) : 0;
-    post_into(global_queue(), x, kind == POST_KIND_WATCHPOINT ? POST_KIND_POST : kind, flags, line,
+    post_into(global_queue(), x, kind == POST_KIND_WATCHPOINT ? (long)POST_KIND_POST : kind, flags, line,
               badge);
     if (!g_zub_mirrortoconsole && !subscribed)
         return;

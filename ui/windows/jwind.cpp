@@ -242,7 +242,7 @@ template <class Function> static long with_file(_jwind* x, Function function) {
         path_frompathname(object_attr_getsym(x->assoc, "filepath"_sym)->name, &folder, name))
         return KERR_GENERIC;
     void* const workspace = object_new("nobox"_sym, "workspace"_sym);
-    const long result = workspace ? function(workspace, (long)folder, name) : KERR_GENERIC;
+    const long result = workspace ? function(workspace, (long)folder, name) : (long)KERR_GENERIC;
     object_free(workspace);
     return result;
 }

@@ -3,6 +3,7 @@
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/templates.h"
+#include "patcher/names/description.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/saving/patcherproject.h"
@@ -211,6 +212,10 @@ static long has_original(_patcherview* x, const ViewCommand&) {
 
 static void open_help(_patcherview* x, const ViewCommand&, long) {
     auto* const box = (_jbox*)x->canvas->getBoxSelection().getSelectedItem(0)->getObject();
+    char name[DESCRIPTION_SIZE], shownname[DESCRIPTION_SIZE];
+    jbox_get_helpname_for_namespace(box, "box"_sym, name, shownname, sizeof(name));
+    if (!openhelp(name))
+        return;
     char *title = nullptr, *text = nullptr;
     const bool unknown =
         box->bogus && !jclue_getmessage("jpatcher"_sym, "broken"_sym, &title, &text);

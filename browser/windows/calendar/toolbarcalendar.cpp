@@ -51,7 +51,7 @@ public:
 
 private:
     juce::Colour getColorOfToday(juce::Colour usual) const {
-        switch (isToolbarActive() ? calendar_todayisspecial() : DAYSTATE_NOTHING) {
+        switch (isToolbarActive() ? calendar_todayisspecial() : (long)DAYSTATE_NOTHING) {
         case DAYSTATE_ACTIVITY:
             return interface_color("lesson_step_circle"_sym);
         case DAYSTATE_SUCCESS:

@@ -268,7 +268,7 @@ TEST_F(SoundFiles, ReadWaveFilesWithoutTheirLength) {
     ASSERT_EQ(save("whole.wav", "WAVE", 16, 0, slope()), 0);
     const std::string whole = TestFolder::read("whole.wav");
     const size_t data = whole.find("data") + 4;
-    for (const std::string size : {std::string(4, '\xff'), std::string("\0\xf0\xff\x7f", 4),
+    for (const std::string& size : {std::string(4, '\xff'), std::string("\0\xf0\xff\x7f", 4),
                                    std::string("\0\0\0\x80", 4), std::string(4, '\0')}) {
         SCOPED_TRACE((int)(uint8_t)size[3]);
         write("open.wav", std::string(whole).replace(4, 4, size).replace(data, 4, size));

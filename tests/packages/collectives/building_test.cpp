@@ -298,8 +298,9 @@ TEST_F(Building, TellsWhoWantedItWhyThereIsNone) {
     EXPECT_EQ(build("hit.txt"), "\"lost.txt\" can't be found");
     meanwhile = nullptr;
     fs::permissions(folder / "source/hit.txt", fs::perms::none);
-    if (access((folder / "source/hit.txt").c_str(), R_OK)) // root reads all
+    if (access((folder / "source/hit.txt").c_str(), R_OK)) { // root reads all
         EXPECT_EQ(build("hit.txt"), "\"hit.txt\" can't be read");
+    }
     fs::permissions(folder / "source/hit.txt", fs::perms::owner_all);
     g_cancelled = true;
     EXPECT_EQ(build("hit.txt"), "");

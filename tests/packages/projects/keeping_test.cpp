@@ -158,8 +158,9 @@ TEST_F(KeepingFiles, LosesNoFileWhateverAProjectDoesToItsFolder) {
         object_free(x);
         expect_kept(before);
         for (const auto& [link, content] : linked)
-            if (link.find("_ConsolidateTemp") == link.npos) // these are taken up
+            if (link.find("_ConsolidateTemp") == link.npos) { // these are taken up
                 EXPECT_EQ(read(link), content) << link;
+            }
         for (const char* each : {"song", "outside", "archives"})
             fs::remove_all(folder / each);
         posted();

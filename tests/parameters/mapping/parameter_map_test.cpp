@@ -91,8 +91,9 @@ TEST_F(Maps, LetPressesSwitchStepAndRepeat) {
                 const long arrived = a->arrived;
                 keys ? send_key(-2, each.down) : send_midi(each.down, 60, 100, 3);
                 EXPECT_EQ(a->value, each.result);
-                if (c.m.trigger == TRIGGER_RETRIGGER)
+                if (c.m.trigger == TRIGGER_RETRIGGER) {
                     EXPECT_EQ(a->arrived, arrived + 1); // once more
+                }
             }
         }
     }

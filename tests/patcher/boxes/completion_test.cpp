@@ -60,8 +60,8 @@ TEST_F(Completion, NamesWhatGoesOnLikeTheText) {
     EXPECT_TRUE(names("compl", COMPLETE_DESCRIPTION).contains("incompletable"));
     EXPECT_FALSE(names("compl", COMPLETE_DESCRIPTION).contains("completable"));
     EXPECT_TRUE(names("@_kind patcher", COMPLETE_PREFIX).empty());
-    for (const std::string& internal : {"newobj", "jbogus"})
-        EXPECT_FALSE(names(internal.c_str(), COMPLETE_PREFIX).contains(internal));
+    for (const char* internal : {"newobj", "jbogus"})
+        EXPECT_FALSE(names(internal, COMPLETE_PREFIX).contains(internal));
 }
 
 TEST_F(Completion, KnowsWhereTheCaretStands) {

@@ -261,9 +261,10 @@ TEST_F(Preset, ReadsDamagedData) {
                        R"(}, {"number": 70000, "data": [0]}, {"number": -1, "data": [0]}, 3]})")
                           .c_str());
         EXPECT_LE(made->data->slots.count(), 1);
-        if (const presetslot content = made->data->slots.get(1))
+        if (const presetslot content = made->data->slots.get(1)) {
             for (const atom& each : content->values) // the file's objects are gone by now
                 EXPECT_NE(each.type, ATYPE_OBJ);
+        }
         object_method_parse(made, ps_int, "1", nullptr);
         object_free(made);
     }

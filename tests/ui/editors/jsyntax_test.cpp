@@ -50,8 +50,9 @@ TEST_F(Syntax, CutsScriptsAndExpressionsIntoTokens) {
         const juce::String text = juce::String::fromUTF8(c.text);
         EXPECT_EQ(tokens(JSCodeTokeniser(), text.replace("e 3", "q 3")),
                   juce::String::fromUTF8(c.tokens).replace("E:1 I:e", "E:1 I:q").toStdString());
-        if (!text.contains("1e"))
+        if (!text.contains("1e")) {
             EXPECT_EQ(tokens(ExprCodeTokeniser(), text), c.tokens);
+        }
     }
     EXPECT_EQ(tokens(JSCodeTokeniser(), "typeof x instanceof let const in3 pi"),
               "K:typeof I:x K:instanceof I:let K:const I:in3 I:pi");

@@ -257,10 +257,12 @@ TEST_F(PatcherFrame, LimitsTheCanvasWhenTheWindowIsSized) {
         const juce::Point<int> around =
             window->getBounds().getBottomRight() - window->getPosition() -
             juce::Point<int>(view->canvas->getWidth(), view->canvas->getHeight());
-        if (c.width)
+        if (c.width) {
             EXPECT_EQ(bounds.getWidth(), c.width + around.x);
-        if (c.height)
+        }
+        if (c.height) {
             EXPECT_EQ(bounds.getHeight(), c.height + around.y);
+        }
         EXPECT_EQ(c.left || c.top ? bounds.getBottomRight() : bounds.getPosition(),
                   c.left || c.top ? window->getBounds().getBottomRight() : window->getPosition());
     }

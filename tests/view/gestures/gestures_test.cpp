@@ -500,8 +500,9 @@ TEST_F(Gestures, ConnectTheNearestPortThatFits) {
 
     pull(port(a, 0, true), {500, 400}); // on nothing
     for (const linklistelem* e = p->lines->head; e; e = e->next)
-        if (auto* const loose = (_jpatchline*)e->thing; !loose->box2) // it has the whole way back
+        if (auto* const loose = (_jpatchline*)e->thing; !loose->box2) { // it has the whole way back
             EXPECT_GT(view->canvas->lineComponentFromLine(loose)->getHeight(), 250);
+        }
     pull(port(a, 0, true), port(a, 0, false)); // on itself
     pull(port(a, 0, true), port(c, 0, false)); // once more
     EXPECT_EQ(cords(), 1);

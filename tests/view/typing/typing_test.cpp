@@ -1,6 +1,7 @@
 // Typing into boxes, from the first key to the step of undo.
 #include "app/zubobject.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/externals/support/externals.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
@@ -154,6 +155,7 @@ TEST_F(Typing, GoesOnInANewBoxAfterShiftReturn) {
 
 // What is typed next would make boxes, a letter each.
 TEST_F(Typing, GoesOnWithTheWordsOfAComment) {
+    load_external("comment");
     for (const auto& [typed, words] : {std::pair{"comment", ""}, {"comment hello", "hello"}}) {
         SCOPED_TRACE(typed);
         component(object_box(""))->beginEdit();
