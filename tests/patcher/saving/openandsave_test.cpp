@@ -264,13 +264,15 @@ TEST_F(OpenAndSave, ShowTheirOwnDataWhereAPatcherInsideHasOthers) {
         ASSERT_TRUE(p);
         settle();
         _jbox* const words = jpatcher_getboxfromid(p, gensym(last ? "b2" : "b1"));
-        outlet_add(jbox_getoutlet(words, 0), receiver_new("words"));
+        void* const hears = receiver_new("words");
+        outlet_add(jbox_getoutlet(words, 0), hears);
         send_text(words->firstin, 0, "1");
         EXPECT_EQ(heard(), "words: outer");
         _jbox* const part = jpatcher_getboxfromid(p, gensym(last ? "b1" : "b2"));
         EXPECT_EQ(jpatcher_saveto(part->firstin, nullptr, "saved.zubpat", id(), 0), 0);
         EXPECT_NE(read("saved.zubpat").find("inner"), std::string::npos);
         object_free(p);
+        object_free(hears);
         EXPECT_EQ(posted(), "");
     }
 }
