@@ -344,6 +344,7 @@ void midiseq_appendprogress(midiseq* x, _dictionary* d) {
     const Lock hold(*x->lock);
     if (jmidifile* const events = jmidifile_copy(x->store))
         dictionary_appendobject(d, "events"_sym, events);
+    dictionary_appendlong(d, "missesfile"_sym, x->filename && !x->place);
     atom state[] = {
         long_value(x->playing),       long_value(x->recording), long_value(x->next),
         long_value(x->ticks),         long_value(x->lasttick),  float_value(x->syncmode),
@@ -360,6 +361,9 @@ void midiseq_takeprogress(midiseq* x, _dictionary* d) {
     const Lock hold(*x->lock);
     if (dictionary_getatoms(d, "state"_sym, &count, &state) || count != values)
         return;
+    long missed = 0;
+    if (!dictionary_getlong(d, "missesfile"_sym, &missed) && missed && x->place)
+        return; // it has found it
     x->playing = long_of(state[0]) != 0;
     x->recording = long_of(state[1]) != 0;
     x->next = long_of(state[2]);

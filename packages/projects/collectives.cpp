@@ -43,23 +43,23 @@ public:
         project_ask_objects(x);
     }
     ~ReadNeeds() {
-        if (!shown)
+        if (there && !shown)
             project_set_showdependencies(x, 0);
     }
     ReadNeeds(const ReadNeeds&) = delete;
 
 private:
     _project* const x;
+    const ObjectWatch there{x}; // objects that are asked may do anything
     const char shown;
 };
 
 } // namespace
 
-// The project's files, and the folders that its user wants in there.
-static bool add_items(_project* x, xpcoll* collective) {
+static void collect_items(_project* x, std::vector<std::pair<symbol*, t_pathid>>& files) {
+    const ObjectWatch there(x);
     const ReadNeeds needs(x);
-    std::vector<std::pair<symbol*, t_pathid>> files;
-    for (long i = 0; catref* category = project_getcategoryreference(x, i); ++i)
+    for (long i = 0; catref* category = there ? project_getcategoryreference(x, i) : nullptr; ++i)
         for (symbol* name : keys_of(project_category_to_dict(x, category))) {
             dataspec* const item = item_at(project_category_to_dict(x, category), name);
             char file[PATH_NAME_SIZE];
@@ -70,6 +70,15 @@ static bool add_items(_project* x, xpcoll* collective) {
                 !project_locate_dataspec(x, item, file, &folder, &local) && folder < 0)
                 files.emplace_back(gensym(file), folder);
         }
+}
+
+// The project's files, and the folders that its user wants in there.
+static bool add_items(_project* x, xpcoll* collective) {
+    const ObjectWatch there(x);
+    std::vector<std::pair<symbol*, t_pathid>> files;
+    collect_items(x, files);
+    if (!there)
+        return false;
     // The folder of a device holds what it brought with it. A development folder is the user's.
     const bool own = x->devicepatcher && x->pluginvol && !x->devpathtype;
     for (const searchpathentry* entry : project_searchpath_entries(x))
@@ -286,6 +295,7 @@ long project_build_collective(_project* x, const char* name, t_pathid folder,
             object_error(x, "can't build the collective: %s", why.c_str());
         }
         result = patcher ? add_patcher(patcher, collective, 4) : (long)KERR_GENERIC;
+        patchers[i].reset(); // until then no patcher that is opened begins
     }
     if (!result && (!there || !add_items(x, collective)))
         result = KERR_GENERIC;

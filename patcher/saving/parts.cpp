@@ -179,6 +179,8 @@ void boxes_lookagain(_jpatcher* x, t_pathid before) {
     const auto folder = (t_pathid)jpatcher_get_toppatcher(x)->path;
     const t_pathid around = path_getdefault();
     path_setdefault(folder, 0);
+    if (!before) // an untitled patcher finds what lies there
+        before = around;
     eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, x); // no edits
     for (const auto& [patcherid, id] : all) {
         void* const patcher = jpatcher_frompatcherid(patcherid);

@@ -373,7 +373,7 @@ static void take_waiting(setclock* x, _dictionary* progress) {
     if (!waiting.fresh) // another one of that name may have come and gone since
         dictionary_getfloat(progress, "time"_sym, &time);
     change_time(waiting, time);
-    x->time = time;
+    x->time = x->base = x->position = time;
     move_clocks(&waiting.clocks, &x->scheduled);
     s_waiting.erase(found);
 }
