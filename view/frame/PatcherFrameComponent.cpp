@@ -80,9 +80,10 @@ void PatcherFrameComponent::setGuest(_patcherview* shown) {
 
 // --- Sizes
 
-juce::BorderSize<int> PatcherFrameComponent::getBareBorder() const {
-    const auto room = [this](int side) {
-        return toolbars[(size_t)side] && isInPlace(side) ? Toolbar::thickness : 0;
+juce::BorderSize<int> PatcherFrameComponent::getBareBorder(bool ofWindow) const {
+    const auto room = [=, this](int side) {
+        const bool there = ofWindow ? isPinned(side) : isInPlace(side);
+        return toolbars[(size_t)side] && there ? Toolbar::thickness : 0;
     };
     return {room(Toolbar::top) + (hasTabs() ? PatcherTabbedComponent::depth : 0),
             room(Toolbar::left), room(Toolbar::bottom), room(Toolbar::right)};
@@ -128,13 +129,13 @@ juce::Rectangle<int> PatcherFrameComponent::getPatcherComponentBoundsForPatcherF
 }
 
 juce::Rectangle<int> PatcherFrameComponent::getBareCanvasBounds(juce::Rectangle<int> bounds) const {
-    return getBareBorder().subtractedFrom(
+    return getBareBorder(true).subtractedFrom(
         bounds.withWidth(bounds.getWidth() - grown).translated(getShift(), 0));
 }
 
 juce::Rectangle<int>
 PatcherFrameComponent::getBoundsForBareCanvas(juce::Rectangle<int> canvasBounds) const {
-    return getBareBorder().addedTo(canvasBounds);
+    return getBareBorder(true).addedTo(canvasBounds);
 }
 
 juce::Component& PatcherFrameComponent::getInnermost() const {

@@ -114,7 +114,8 @@ public:
 private:
     bool hasTabs() const;
     void makeToolbars();
-    juce::BorderSize<int> getBareBorder() const; // pinned toolbars and tabs
+    // Pinned toolbars and tabs: now, or in the window that is no full screen.
+    juce::BorderSize<int> getBareBorder(bool ofWindow = false) const;
     juce::BorderSize<int> getBorder(int drawerWidth) const;
     int getWantedDrawerWidth() const; // when there is room
     int getDrawerWidthWithin(juce::Rectangle<int> bounds) const;
