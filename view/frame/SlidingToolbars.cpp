@@ -120,7 +120,10 @@ void SlidingToolbars::timerCallback() {
     const bool inside = getPlace(shown).contains(mouse);
     if (inside)
         kept = false;
-    if (inside || pressed || kept || juce::Component::getNumCurrentlyModalComponents() > 0)
+    const PatcherToolbarComponent* const toolbar = toolbars[(size_t)shown];
+    const bool typed = toolbar && toolbar->hasKeyboardFocus(true); // into its search field
+    if (inside || pressed || kept || typed ||
+        juce::Component::getNumCurrentlyModalComponents() > 0)
         lastInside = now;
     else if (now - lastInside >= (juce::uint32)time_to_go)
         hide();
