@@ -344,7 +344,9 @@ void midiseq_appendprogress(midiseq* x, _dictionary* d) {
     const Lock hold(*x->lock);
     if (jmidifile* const events = jmidifile_copy(x->store))
         dictionary_appendobject(d, "events"_sym, events);
-    dictionary_appendlong(d, "missesfile"_sym, x->filename && !x->place);
+    dictionary_appendlong(d, "missesfile"_sym,
+                          x->filename && !x->place && !x->recording &&
+                              !jmidifile_getnumevents(x->store));
     atom state[] = {
         long_value(x->playing),       long_value(x->recording), long_value(x->next),
         long_value(x->ticks),         long_value(x->lasttick),  float_value(x->syncmode),

@@ -4,6 +4,7 @@
 #include "files/paths/diskname.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "packages/bundleproperties.h"
 #include "packages/dependencies.h"
 #include "packages/files.h"
@@ -265,9 +266,10 @@ void project_read_needs(_project* x, long milliseconds) {
 
 // The files that objects name when they are asked, with those of the patchers inside.
 static void ask_objects(_project* x, void* patcher, symbol* name, std::set<std::string>& asked) {
+    const ObjectWatch there(x); // objects that are asked may do anything
     const InProject context(x);
     void* const list = dependencylist_new(patcher);
-    for (long i = 0; i < dependencylist_getsize(list); ++i) {
+    for (long i = 0; there && i < dependencylist_getsize(list); ++i) {
         void* const entry = dependencylist_getindex(list, i);
         const std::string file = object_attr_getsym(entry, "name"_sym)->name;
         const auto type = (uint32_t)object_attr_getlong(entry, "type"_sym);
@@ -283,12 +285,15 @@ static void ask_objects(_project* x, void* patcher, symbol* name, std::set<std::
 }
 
 void project_ask_objects(_project* x) {
+    const ObjectWatch there(x);
     std::vector<symbol*> patchers;
     for (const auto& [lower, item] : x->parts->byname)
         if (project_spec_ispatcher(item))
             patchers.push_back(item->name);
     std::set<std::string> asked;
     for (symbol* name : patchers) {
+        if (!there)
+            return;
         dataspec* item = nullptr;
         char file[PATH_NAME_SIZE];
         if (asked.contains(name->name) || project_itemname_is_unique(x, name->name, &item))
@@ -296,7 +301,7 @@ void project_ask_objects(_project* x) {
         const t_pathid folder = project_dataspec_topath(x, item, file).path;
         if (folder >= 0)
             continue;
-        if (const ReadPatcher read(file, folder); read.get())
+        if (const ReadPatcher read(file, folder); there && read.get())
             ask_objects(x, read.get(), name, asked);
     }
 }
