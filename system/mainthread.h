@@ -15,7 +15,7 @@ struct MainThread<act> {
         if constexpr ((std::is_same_v<Arguments, atom*> || ...)) {
             defer(x, (method)act, arguments...);
         } else {
-            atom atoms[sizeof...(Arguments) + 1], *next = atoms;
+            atom atoms[sizeof...(Arguments) + 1]{}, *next = atoms;
             (store(next++, arguments), ...);
             defer(x, (method)run, nullptr, (long)sizeof...(Arguments), atoms);
         }
