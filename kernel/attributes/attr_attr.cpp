@@ -8,6 +8,8 @@
 #include "kernel/object/watch.h"
 #include "kernel/text/format.h"
 #include "kernel/upcalls.h"
+#include "zub/atom.h"
+#include "zub/atomarray.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/hashtab.h"
@@ -260,6 +262,21 @@ static symbol* s_freezevalue() {
     return name;
 }
 
+// Texts and dictionaries change or go with what they are values of: copies take their places. Null
+// when there are none.
+static _atomarray* copy_objects(long count, atom* atoms) {
+    _atomarray* copies = nullptr;
+    for (atom* a = atoms; a < atoms + count; ++a) {
+        if (!atomisstring(a) && !atomisdictionary(a) && !atomisatomarray(a))
+            continue;
+        atom_setobj(a, object_clone(atom_getobj(a)));
+        if (!copies && (copies = atomarray_new(0, nullptr)))
+            atomarray_flags(copies, ATOMARRAY_FLAG_FREECHILDREN);
+        atomarray_appendatom(copies, a);
+    }
+    return copies;
+}
+
 long object_attr_freeze(void* x, symbol* name, long frozen) {
     static symbol* s_attr_freeze = gensym("attr_freeze");
     void* attribute = object_attr_get(x, name);
@@ -272,6 +289,7 @@ long object_attr_freeze(void* x, symbol* name, long frozen) {
     long count = 0;
     atom* atoms = nullptr;
     object_attr_getvalueof(x, name, &count, &atoms);
+    _atomarray* const copies = frozen ? copy_objects(count, atoms) : nullptr;
     long result = KERR_NONE;
     ObjectWatch owner(x);
     if (frozen_before) {
@@ -288,6 +306,10 @@ long object_attr_freeze(void* x, symbol* name, long frozen) {
                 object_attr_addattr_atoms(x, name->name, "frozen", common_sym(char), 0, 1, &flag);
     }
     sysmem_freeptr(atoms);
+    if (copies && (!owner.x || result))
+        object_free(copies);
+    else if (copies)
+        object_obex_store(object_attr_get(x, name), s_freezevalue(), copies);
     if (!owner.x)
         return KERR_GENERIC;
     if (!result)

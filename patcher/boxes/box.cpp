@@ -486,13 +486,8 @@ void jbox_process_frozen_pendingattrs(_jbox* x) {
     const auto names = take_stored<_linklist>(x, "frozen_pendingattrs"_sym);
     for (long i = 0; names && i < linklist_getsize(names.get()); ++i) {
         auto* const name = (symbol*)linklist_getindex(names.get(), i);
-        if (!object_attr_get(x, name))
-            continue;
-        add_frozen(x, name->name, "frozen");
-        const AttributeValue value(x, name);
-        if (value.count > 0)
-            object_attr_addattr_atoms(x, name->name, "freezevalue", "atom"_sym, 0, value.count,
-                                      value.atoms);
+        if (object_attr_get(x, name))
+            object_attr_freeze(x, name, 1);
     }
 }
 

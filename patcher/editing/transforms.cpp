@@ -73,7 +73,7 @@ static void take_value(void* x, symbol* name, _dictionary* arguments) {
     const bool empty =
         value.count == 1 && value.atoms->type == ATYPE_SYM && value.atoms->value.as_sym == ps_;
     if (value.count > 0 && !empty)
-        dictionary_appendatoms(arguments, name, value.count, value.atoms);
+        dictionary_appendatoms_flags(arguments, name, value.count, value.atoms, KFLAG_CLONE);
 }
 
 static void take_changed(void* x, family kind, _dictionary* arguments) {

@@ -214,7 +214,7 @@ void jinspector_copy(jinspector* x) {
         fillspec_fromdictionary(&fill, (_dictionary*)atom_getobj(value.atoms));
         fill_appendtodictionary(&fill, row->name, attributes);
     } else {
-        dictionary_appendatoms(attributes, row->name, value.count, value.atoms);
+        dictionary_appendatoms_flags(attributes, row->name, value.count, value.atoms, KFLAG_CLONE);
     }
     _dictionary* const d = dictionary_new();
     dictionary_appenddictionary(d, "attributes"_sym, attributes);

@@ -171,9 +171,14 @@ static void getattrtext(_markup* x, symbol* name, atom*, long* length, char** te
     *length = (long)strlen(*text);
 }
 
+// Who reads a value doesn't free what is in it: the string stays the box's.
 static long get_text(_markup* x, void*, long* ac, atom** av) {
-    return give_atoms(1, ac, av,
-                      [x](atom* a) { atom_setobj(a, string_new(x->text ? x->text : "")); });
+    const char* const text = x->text ? x->text : "";
+    if (!x->given)
+        x->given = string_new(text);
+    else if (strcmp(string_getptr(x->given), text) != 0)
+        object_method(x->given, "setvaluetext"_sym, text);
+    return give_atoms(1, ac, av, [x](atom* a) { atom_setobj(a, x->given); });
 }
 
 static long set_text(_markup* x, void*, long count, atom* atoms) {
@@ -341,6 +346,8 @@ static void markup_free(_markup* x) {
     if (x->listener)
         object_detach_byptr(x, x->listener);
     sysmem_freeptr(x->text);
+    if (x->given)
+        object_free(x->given);
     delete x->shown;
     delete x->elements;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "zub/jbox.h"
+#include "zub/zubstring.h"
 
 class MarkupComponent;
 struct markup_elements;
@@ -12,7 +13,8 @@ struct _markup {
     _jbox box;
     markup_shown* shown; // its components, one in each view
     void* outlet;
-    char* text; // null until it is set
+    char* text;     // null until it is set
+    _string* given; // to those who read it as an attribute; null until somebody does
     markup_elements* elements;
     object* listener;
     symbol* listenermessage;

@@ -3,9 +3,11 @@
 #include "tests/support/atoms.h"
 #include "tests/support/kernel.h"
 #include "tests/support/listener.h"
+#include "zub/atom.h"
 #include "zub/object_attr.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
+#include "zub/zubstring.h"
 
 // Attributes of attributes. Each test has a class of its own, for it may change the class.
 class AttributesOfAttributes : public KernelTest {
@@ -134,6 +136,31 @@ TEST_F(AttributesOfAttributes, KeepAFrozenValueReadable) {
     EXPECT_EQ(object_attr_freeze(x, count, 1), KERR_NONE);
     x->count = 5;
     EXPECT_EQ(frozen(1), "l4");
+}
+
+TEST_F(AttributesOfAttributes, KeepAFrozenTextThoughItsOwnerChangesOrFreesIt) {
+    symbol* const name = gensym("held");
+    _string* held = string_new("first");
+    atom value;
+    atom_setobj(&value, held);
+    ASSERT_EQ(object_addattr_atoms(x, "held", gensym("atom"), 0, 1, &value), KERR_NONE);
+    const auto frozen_text = [&]() -> std::string {
+        atom room, *atoms = &room;
+        long n = 1;
+        return object_attr_getvalueof_frozen(x, name, 1, &n, &atoms)
+                   ? "(none)"
+                   : string_getptr((_string*)room.value.as_obj);
+    };
+    for (const char* const text : {"first", "second"}) {
+        EXPECT_EQ(object_attr_freeze(x, name, 1), KERR_NONE);
+        string_append(held, " and more");
+        EXPECT_EQ(frozen_text(), text);
+        object_free(held);
+        EXPECT_EQ(frozen_text(), text);
+        atom_setobj(&value, held = string_new("second"));
+        object_attr_setvalueof(x, name, 1, &value);
+    }
+    object_free(held);
 }
 
 TEST_F(AttributesOfAttributes, SurviveAListenerThatFreesTheObject) {

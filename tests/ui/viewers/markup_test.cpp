@@ -14,11 +14,12 @@
 #include "zub/dictionary.h"
 #include "zub/format.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/outlet.h"
 #include "zub/qelem.h"
-#include "zub/zubstring.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
+#include "zub/zubstring.h"
 
 #include <functional>
 
@@ -280,6 +281,42 @@ TEST_F(Markup, KeepsItsTextWithThePatcher) {
     EXPECT_STREQ(text, "a <b>b</b>");
     EXPECT_EQ(object_attr_getchar(box, "linkunderline"_sym), 1);
     object_free(d);
+}
+
+TEST_F(Markup, KeepsTheStringThatReadersOfItsTextGet) {
+    const auto read = [this] {
+        long count = 0;
+        atom* atoms = nullptr;
+        object_attr_getvalueof(box, "text"_sym, &count, &atoms);
+        const std::string text =
+            count == 1 ? string_getptr((_string*)atom_getobj(atoms)) : "(none)";
+        sysmem_freeptr(atoms);
+        return text;
+    };
+    EXPECT_EQ(read(), "");
+    for (const char* const text : {"one", "another"}) {
+        show_text(text);
+        EXPECT_EQ(read(), text);
+        EXPECT_EQ(read(), text);
+    }
+}
+
+// The framework alone hangs them from the top, and leaves no room for the larger ones.
+TEST_F(Markup, WordsOfSeveralSizesStandOnOneLevel) {
+    juce::AttributedString text;
+    text.append("small ", face(10));
+    text.append("Large", face(40));
+    text.append("\rbelow", face(10));
+    juce::TextLayout layout;
+    layout.createLayout(text, 1000);
+    ASSERT_EQ(layout.getNumLines(), 2);
+    const juce::TextLayout::Line& first = layout.getLine(0);
+    for (const juce::TextLayout::Run* const run : first.runs)
+        for (const juce::TextLayout::Glyph& glyph : run->glyphs)
+            EXPECT_EQ(glyph.anchor.y, 0);
+    EXPECT_FLOAT_EQ(first.getLineBoundsY().getStart(), 0);
+    EXPECT_FLOAT_EQ(first.getLineBoundsY().getLength(), face(40).getHeight());
+    EXPECT_FLOAT_EQ(layout.getLine(1).getLineBoundsY().getStart(), first.getLineBoundsY().getEnd());
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
