@@ -1,13 +1,16 @@
 // The clue window: its tables, and what it shows.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
+#include "tests/externals/support/externals.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "ui/userinterface.h"
 #include "ui/windows/jclue.h"
 #include "view/bubbles/PointerHints.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
+#include "zub/jcolor.h"
 #include "zub/json.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -64,6 +67,30 @@ TEST_F(Clue, ShowsTheHintOfABoxThatWantsIt) {
     EXPECT_TRUE(wait_until([] { return PointerHints::getInstance().isShown(); }));
     jbox_hide_caption(box);
     EXPECT_FALSE(PointerHints::getInstance().isShown());
+}
+
+TEST_F(Clue, FollowsTheThemeWhileItIsOpen) {
+    if (!runs_on_display())
+        return;
+    jwind_initclass();
+    load_external("comment");
+    const _jrgba before{1, 1, 1, 1}, after{0, 0, 1, 1};
+    jcolor_setcolor("clue_system_background"_sym, &before, nullptr);
+    jclue_show();
+    jclue_writetext(0, "Something", "It does this.");
+    const auto shows = [](juce::Colour color) {
+        for (int i = juce::TopLevelWindow::getNumTopLevelWindows(); --i >= 0;) {
+            juce::TopLevelWindow* const window = juce::TopLevelWindow::getTopLevelWindow(i);
+            const juce::Image picture = window->createComponentSnapshot(window->getLocalBounds());
+            if (picture.getPixelAt(picture.getWidth() / 2, picture.getHeight() - 20) == color)
+                return true;
+        }
+        return false;
+    };
+    EXPECT_TRUE(wait_until([&] { return shows(juce::Colours::white); }));
+    jcolor_setcolor("clue_system_background"_sym, &after, nullptr);
+    EXPECT_TRUE(wait_until([&] { return shows(juce::Colours::blue); }));
+    jclue_shutdown();
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
