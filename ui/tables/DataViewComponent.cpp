@@ -18,6 +18,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <utility>
 
 using juce::roundToInt;
 using Header = juce::TableHeaderComponent;
@@ -119,7 +120,20 @@ void DataViewComponent::updateTable() {
     if (listBox->isAskingForCells())
         triggerAsyncUpdate();
     else
-        listBox->updateContent();
+        updateRows();
+}
+
+// Where columns fill the list, they leave room for a scroll bar that has come, and take it back.
+void DataViewComponent::updateRows() {
+    const SafePointer<DataViewComponent> there(this);
+    listBox->updateContent();
+    if (!there || !listBox)
+        return;
+    const int room = listBox->getVisibleContentWidth();
+    const bool scrolls = listBox->getVerticalScrollBar().isVisible();
+    if (std::exchange(hasScrollBar, scrolls) != scrolls ||
+        (scrolls && listBox->getHeader().getTotalWidth() > room))
+        listBox->getHeader().resizeAllColumnsToFit(room);
 }
 
 // A sentence without an action needs no component: paintBackground draws it.
@@ -175,7 +189,7 @@ void DataViewComponent::handleAsyncUpdate() {
     const SafePointer<DataViewComponent> there(this);
     layOut();
     if (there && listBox)
-        listBox->updateContent();
+        updateRows();
     if (there)
         repaint();
     if (there)

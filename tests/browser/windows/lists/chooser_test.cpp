@@ -543,4 +543,23 @@ TEST_F(Chooser, PlaysThroughWhatIsConnected) {
     EXPECT_EQ(box->player, nullptr);
 }
 
+TEST_F(Chooser, KeepsItsRowsBesideTheScrollBar) {
+    open();
+    show_window();
+    juce::Component* found = nullptr;
+    object_method(view, "getcontainedcomponent"_sym, box, &found);
+    ASSERT_NE(found, nullptr);
+    juce::TableListBox* list = nullptr;
+    for (juce::Component* const each : found->getChildren())
+        if (auto* const table = dynamic_cast<juce::TableListBox*>(each))
+            list = table;
+    ASSERT_NE(list, nullptr);
+    const int whole = list->getVisibleContentWidth();
+    for (int i = 0; i < 50; ++i)
+        send_text(box, 0, "append something");
+    settle();
+    EXPECT_LT(list->getVisibleContentWidth(), whole);
+    EXPECT_LE(list->getHeader().getTotalWidth(), list->getVisibleContentWidth());
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
