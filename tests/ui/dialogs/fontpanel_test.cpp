@@ -9,6 +9,7 @@
 #include "ui/dialogs/fontpanel.h"
 #include "ui/dialogs/jucefontpanel.h"
 #include "ui/userinterface.h"
+#include "ui/windows/ownercommands.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -94,7 +95,11 @@ TEST_F(FontPanel, ChangesTheSelectedBoxesInOneStep) {
         EXPECT_EQ(size_of(boxes[0]), 20);
         EXPECT_EQ(size_of(boxes[1]), 20);
     }
-    jpatchercontroller_undo(jpatcher_get_controller(patcher));
+    void* const controller = fontpanel_getcontroller(); // to which the window gives its shortcuts
+    EXPECT_EQ(controller, jpatcher_get_controller(patcher));
+    EXPECT_TRUE(patcherstep_isenabled(controller, "undo"_sym));
+    patcherstep_run(controller, "undo"_sym);
+    EXPECT_FALSE(patcherstep_isenabled(controller, "undo"_sym));
     EXPECT_EQ(size_of(boxes[0]), before[0]);
     EXPECT_EQ(size_of(boxes[1]), before[1]);
     EXPECT_EQ(jpatchercontroller_canundo(jpatcher_get_controller(patcher)), 0);
