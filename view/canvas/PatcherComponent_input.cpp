@@ -12,6 +12,7 @@
 #include "view/canvas/PatcherComponent.h"
 #include "view/canvas/modifiers.h"
 #include "view/canvas/objectclue.h"
+#include "view/cords/PatchlineBadgeComponent.h"
 #include "view/cords/PatchlineComponent.h"
 #include "view/gestures/DragCanvas.h"
 #include "view/gestures/Marquee.h"
@@ -199,12 +200,26 @@ PatcherComponent::Target PatcherComponent::targetAt(const juce::Component& c,
         return tool;
     if (found.kind)
         return found;
-    PatchlineComponent* const cord = lineComponentAt(place);
+    PatchlineComponent* const marked = cordWithBadgeAt(place);
+    PatchlineComponent* const cord = marked ? marked : lineComponentAt(place);
     int segment = -1;
     if (!cord)
         return {};
     cord->intersects(PatchlineComponent::getMouseArea(place, getZoomFactor()), &segment);
-    return {nullptr, HIT_CORD, segment, cord};
+    return {nullptr, HIT_CORD, segment, cord, nullptr, marked != nullptr};
+}
+
+// Badges are for one cord: while several are selected, they are parts of theirs.
+PatchlineComponent* PatcherComponent::cordWithBadgeAt(juce::Point<int> place) const {
+    if (lineselectcount() > 1)
+        return nullptr;
+    for (int i = toolsLayer.getNumChildComponents(); --i >= 0;)
+        if (const auto* const badge =
+                dynamic_cast<const PatchlineBadgeComponent*>(toolsLayer.getChildComponent(i));
+            badge && badge->isVisible() && badge->getCord().getBadge() == badge &&
+            badge->isHitBy(place))
+            return &badge->getCord();
+    return nullptr;
 }
 
 // Handles of boxes, then those of cords.
@@ -358,12 +373,12 @@ void PatcherComponent::pressUnlocked(const juce::MouseEvent& event, const Target
     constexpr juce::uint32 rest = 300; // on a port, until a click is meant for it
     const juce::WeakReference<juce::Component> alive(this);
     BoxComponent* const component = boxComponentFromBox(target.box);
-    if (event.mods.isPopupMenu()) {
+    if (event.mods.isPopupMenu() || target.badge) {
         begin<Press>();
         if (component && !component->isSelected())
             selectBox(component, event.mods.isShiftDown());
-        else if (target.cord && !target.cord->isSelected())
-            selectCord(target.cord, event.mods.isShiftDown());
+        else if (target.badge || (target.cord && !target.cord->isSelected()))
+            selectCord(target.cord, event.mods.isShiftDown() && !target.badge);
         else if (!target.kind)
             deselectAll();
         if (alive)

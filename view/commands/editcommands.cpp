@@ -266,6 +266,32 @@ static void line_up(_patcherview* x, const ViewCommand& c, long value) {
         tell_cords(x, cords, value);
 }
 
+static const jpatchline_trail* corners_of(_patcherview* x) {
+    const std::vector<atom> cords = objects_of(x->canvas->getLineSelection());
+    return cords.size() == 1 ? ((_jpatchline*)atom_getobj(&cords[0]))->trail : nullptr;
+}
+
+static long has_corner(_patcherview* x, const ViewCommand& c) {
+    const jpatchline_trail* const corners = enough_cords(x, c) ? corners_of(x) : nullptr;
+    return corners && corners->count > 0;
+}
+
+// The one next to the mouse, when the menu of the cord was opened there; else the last.
+static void remove_corner(_patcherview* x, const ViewCommand&, long) {
+    const jpatchline_trail& corners = *corners_of(x);
+    const _pt* const end = corners.points + corners.count;
+    const _pt* chosen = end - 1;
+    if (const auto place = x->canvas->getMenuPlace())
+        chosen = std::min_element(corners.points, end, [&place](const _pt& a, const _pt& b) {
+            return std::hypot(a.x - place->x, a.y - place->y) <
+                   std::hypot(b.x - place->x, b.y - place->y);
+        });
+    const atom cord = objects_of(x->canvas->getLineSelection())[0];
+    edit_in(x, [&, index = chosen - corners.points](void* controller) {
+        jpatchercontroller_removesegment(controller, atom_getobj(&cord), index);
+    });
+}
+
 // --- Watchpoints
 
 static bool is_watched(const atom& cord) {
@@ -720,6 +746,7 @@ std::span<const ViewCommand> edit_commands() {
         {"lockbackground", lock_background, can_lock_background},
 
         {"route", tell_cords, enough_cords, "route", 1},
+        {"removesegment", remove_corner, has_corner, "route", 1},
         {"addwiretap_watch", watch_cords<WIRETAP_WATCH>, has_watchable_cord, "setattr", 1},
         {"addwiretap_print", watch_cords<WIRETAP_WATCH | WIRETAP_PRINT>, has_watchable_cord,
          "setattr", 1},

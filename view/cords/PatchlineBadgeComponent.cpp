@@ -49,6 +49,13 @@ void PatchlineBadgeComponent::getBoundsCanvasRelative(double& x, double& y, doub
     width = height = diameter + 2;
 }
 
+bool PatchlineBadgeComponent::isHitBy(juce::Point<int> place) const {
+    const double side = diameter * cord.getCanvas().getZoomFactor();
+    return juce::Rectangle<double>(side, side)
+               .getCentre()
+               .getDistanceFrom((place - getPosition()).toDouble()) <= side / 2;
+}
+
 void PatchlineBadgeComponent::tellClue(bool mouseIsOver) const {
     if (!line->wiretap)
         return;

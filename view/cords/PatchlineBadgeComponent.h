@@ -16,6 +16,8 @@ public:
 
     // From the start of the cord to where the badge lies, along its path.
     float getDistance() const { return distance; }
+    PatchlineComponent& getCord() const { return cord; }
+    bool isHitBy(juce::Point<int> place) const; // in the parent
     // What the watchpoint does, in the clue window, while the mouse is on the cord.
     void tellClue(bool mouseIsOver) const;
 

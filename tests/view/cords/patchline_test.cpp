@@ -1,12 +1,17 @@
 // Patch cords on the canvas: where they run, and how they are hit and painted.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/cordanimation.h"
+#include "tests/ui/support/display.h"
+#include "tests/ui/support/menukeys.h"
 #include "tests/view/support/view.h"
+#include "ui/menus/interfacefile.h"
 #include "view/cords/PatchlineComponent.h"
 #include "view/gestures/loosecord.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/jgraphics.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/menu.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
@@ -236,6 +241,33 @@ TEST_F(PatchlineView, HasHandlesAtItsEndsWhileItIsSelected) {
     EXPECT_EQ(layer.getNumChildComponents(), 1);
     object_free(other);
     EXPECT_EQ(layer.getNumChildComponents(), 0);
+}
+
+TEST_F(PatchlineView, AClickOnItsBadgeSelectsItAloneAndOpensItsMenu) {
+    if (!runs_on_display())
+        return;
+    jmenu_init();
+    _dictionary* const menus = parse(R"({
+        "commands": [{"message": "removesegment", "label": "Remove", "target": "badgeview"}],
+        "menus": [{"id": "linecontextmenu", "label": "Cord", "commands": ["removesegment"]}]})");
+    jmenu_interface_fromdictionary(menus);
+    object_free(menus);
+    "badgeview"_sym->thing = (object*)view;
+    set_points(line, {30, 80, 130, 80});
+    object_attr_setlong(line, "disabled"_sym, 1);
+    atom other;
+    atom_setobj(&other, line->box1);
+    view->canvas->setSelectedBoxes(1, &other);
+
+    type({juce::KeyPress::downKey, juce::KeyPress::returnKey});
+    press(view, 85, 85); // beside the cord
+    EXPECT_EQ(view->canvas->getBoxSelection().getNumSelected(), 0);
+    EXPECT_TRUE(component(line)->isSelected());
+    ASSERT_EQ(line->trail->count, 1); // the corner next to the mouse is gone
+    EXPECT_NEAR(line->trail->points[0].x, 30, 1);
+    jpatchercontroller_undo(jpatcher_get_controller(patcher));
+    EXPECT_EQ(line->trail->count, 2);
+    "badgeview"_sym->thing = nullptr;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
