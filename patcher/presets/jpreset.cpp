@@ -7,7 +7,7 @@
 #include "kernel/object/watch.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxclass.h"
-#include "patcher/editing/editorlog.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/presets/collecting.h"
 #include "patcher/startupclasses.h"
