@@ -6,6 +6,7 @@
 #include "patcher/boxes/passage.h"
 #include "patcher/eachbox.h"
 #include "patcher/plugdevice.h"
+#include "patcher/saving/patcherfile.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "zub/class.h"
 #include "zub/jpatcher.h"
