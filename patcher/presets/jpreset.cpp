@@ -7,7 +7,7 @@
 #include "kernel/object/watch.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxclass.h"
-#include "patcher/editing/editorlog.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/presets/collecting.h"
 #include "patcher/startupclasses.h"
@@ -305,7 +305,8 @@ static void hover(jpreset* x, long slot, long modifiers) {
     if (moves || d.modifiers != modifiers)
         jbox_redraw(&x->box);
     d.modifiers = modifiers;
-    if (moves && x->box.patcher)
+    const bool explained = *jbox_get_hintstring(x); // by the patcher's author
+    if (moves && x->box.patcher && !explained)
         jpatcher_boxnotify(x->box.patcher, x,
                            slot > 0 && jpreset_getstate(x, slot) == PRESET_EMPTY
                                ? "showcaption"_sym
