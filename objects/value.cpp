@@ -98,7 +98,9 @@ constexpr auto stored_message = [](value* x) {
     std::lock_guard hold(s_messages);
     long count = 0;
     const atom* const stored = through_getdata(x->bus, &count);
-    return std::vector(stored, stored + count);
+    std::vector<atom> message;
+    message.assign(stored, stored + count);
+    return message;
 };
 
 static void value_dblclick(value* x) {

@@ -81,10 +81,10 @@ std::set<t_pathid> watched_folders() {
 
 // The user's first package may bring the folder for them along.
 void await_userroot() {
-    const t_pathid product = path_userzubfolder();
-    const std::string around = product ? diskfolder(product).path
-                                       : disk_join(diskfolder(path_userdocfolder()).path,
-                                                   disk_name(path_userzubfoldername()));
+    std::string around = diskfolder(path_userzubfolder()).path;
+    if (around.empty())
+        around = disk_join(diskfolder(path_userdocfolder()).path,
+                           disk_name(path_userzubfoldername()));
     if (around.starts_with('/'))
         await_folder(disk_join(around, "Packages"), [](const std::string&) {
             if (!s_quit && package_path_user == NO_ROOT && packages_makeuserroot())

@@ -82,6 +82,10 @@ void jpatcher_set_dontshowsubpatcher(_jpatcher*, long on);
 void jpatcher_appendnewobject(_jpatcher* x, _jbox* box);
 void patcher_forgetnewobject(_jpatcher* x, _jbox* box);
 
+// What its file is to hold differs, and whoever closes it is asked. Null: nobody knows which box's.
+void patcher_markedited(_jpatcher* x, _jbox* box);
+void jbox_contentschanged(_jbox* box);
+
 // Functions for walks over the list of boxes.
 void jbox_cleartemp(_jbox* box, _jpatcher* x);
 void jbox_counttemp(_jbox* box, long* counter);

@@ -10,7 +10,6 @@
 #include "parameters/parameters.h"
 #include "patcher/defaults/templates.h"
 #include "patcher/editing/controller.h"
-#include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/outputlevel.h"
 #include "patcher/patcher.h"
@@ -182,12 +181,8 @@ static long jpatcher_attrsetcollective(_jpatcher* x, void*, long count, atom* at
 // Edits count by themselves, and only saving undoes this. Objects set it when texts, lists or
 // numbers that they save with the patcher have changed.
 static long jpatcher_attrsetdirty(_jpatcher* x, void*, long count, atom* atoms) {
-    auto* const controller = (jpatchercontroller*)x->controller;
-    if (controller && count > 0 && atom_getlong(atoms)) {
-        editorlog_contentschanged(controller, nullptr);
-        if (!std::exchange(controller->contentschanged, true))
-            jpatcher_updatedirty(x);
-    }
+    if (count > 0 && atom_getlong(atoms))
+        patcher_markedited(x, nullptr);
     return KERR_NONE;
 }
 

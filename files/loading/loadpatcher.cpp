@@ -217,7 +217,8 @@ void* jpatcher_load_frombuffer(const char* name, short path, const char* text, l
     return jpatcher_load_frombuffer_namespace(name, path, text, length, argc, argv, nullptr);
 }
 
-// Somebody may have written the document with a newer program. Files inside it needn't say so again.
+// Somebody may have written the document with a newer program. Files inside it needn't say so
+// again.
 static void check_version(_dictionary* patcher) {
     _dictionary* const version = dictionary_in(patcher, "appversion"_sym);
     void* const zub = "zub"_sym->thing;
@@ -242,16 +243,10 @@ void* jpatcher_load_frombuffer_namespace(const char* name, short path, const cha
                                    : parse_patcherfile(name, rest.data(), (long)rest.size()));
     if (d && again)
         s_parsed->files[parsed_key(name, path)].reset(dictionary_clone(d.get()));
-    // Nobody else has these records: the patcher may free them as it goes.
     _dictionary* const own = dictionary_in(d.get(), "patcher"_sym);
     waiting.belongTo(own);
     check_version(own);
-    void*& disposable = "##disposable##"_sym->thing;
-    void* const before = std::exchange(disposable, own);
-    void* const patcher =
-        jpatcher_load_fromdictionary_namespace(name, path, d.get(), argc, argv, name_space);
-    disposable = before;
-    return patcher;
+    return jpatcher_load_fromdictionary_namespace(name, path, d.get(), argc, argv, name_space);
 }
 
 void* jpatcher_load_fromdictionary(const char* name, short path, _dictionary* d, long argc,

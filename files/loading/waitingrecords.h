@@ -1,5 +1,5 @@
-// The boxes and cords of a large patcher file, or of the clipboard, which stay text until the
-// patcher makes them. Main thread.
+// What is read from a patcher file or the clipboard for one patcher alone. The boxes and cords of a
+// large one stay text until the patcher makes them. Main thread.
 #pragma once
 
 #include "kernel/codecs/jsonlists.h"
@@ -19,6 +19,10 @@ public:
     // files are. The text has to stay.
     std::string take(std::string_view text, std::string_view outer);
     void belongTo(const _dictionary* patcher) { owner = patcher; }
+
+    // Nobody else has this dictionary: each of its records may go when its box is there. Those of
+    // 10,000 boxes take more memory than the boxes.
+    static bool mayGo(const _dictionary* patcher) { return of(patcher); }
 
     // Calls use(record) for those under a key of this dictionary. Each goes soon after.
     static void each(const _dictionary* patcher, std::string_view key,

@@ -76,7 +76,7 @@ long object_attr_readtyped(void* x, symbol* name, const char* text, long* count,
     default:
         const bool emptied =
             !text[strspn(text, " ")] && (long)object_method(attribute, common_sym(getsize)) > 1;
-        return emptied ? KERR_NONE : read_numbers(before, text, count, atoms);
+        return emptied ? long(KERR_NONE) : read_numbers(before, text, count, atoms);
     }
 }
 

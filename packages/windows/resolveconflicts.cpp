@@ -95,12 +95,10 @@ std::string resolveconflicts_infostr(uint32_t type, uint64_t date, uint64_t size
     if (type == filetype("iLaX"))
         return info;
     constexpr uint64_t kilobyte = 1024, megabyte = kilobyte * kilobyte;
-    if (size < kilobyte)
-        sprintf_tr(text, " - %ld bytes", (long)size);
-    else if (size < megabyte)
-        sprintf_tr(text, " - %ld KB", (long)(size / kilobyte));
-    else
-        sprintf_tr(text, " - %ld MB", (long)(size / megabyte));
+    const auto [unit, format] = size < kilobyte   ? std::pair(uint64_t(1), " - %ld bytes")
+                                : size < megabyte ? std::pair(kilobyte, " - %ld KB")
+                                                  : std::pair(megabyte, " - %ld MB");
+    snprintf(text, sizeof text, format_tr(format), long(size / unit));
     return info + text;
 }
 
@@ -148,10 +146,10 @@ void getcellmenu(tablebox* x, symbol* column, void* row, long* count, atom* item
     if (!entry || column != "action"_sym)
         return;
     char device[128], disk[128];
-    sprintf_tr(device, "Use (%s) Device Version",
-               str_tr(entry->diskdate < entry->date ? "Newer" : "Older"));
-    sprintf_tr(disk, "Use (%s) Disk Version",
-               str_tr(entry->date < entry->diskdate ? "Newer" : "Older"));
+    snprintf(device, sizeof device, format_tr("Use (%s) Device Version"),
+             str_tr(entry->diskdate < entry->date ? "Newer" : "Older"));
+    snprintf(disk, sizeof disk, format_tr("Use (%s) Disk Version"),
+             str_tr(entry->date < entry->diskdate ? "Newer" : "Older"));
     *count = 3;
     atom_setsym(items, gensym_tr("No Action"));
     atom_setsym(items + 1, gensym((std::string("← ") + device).c_str()));
@@ -357,7 +355,8 @@ void resolveconflicts_notify(resolveconflicts* x, symbol*, symbol* message, void
 
 bool resolveconflicts_makepatcher(resolveconflicts* x, const _rect& place) {
     char title[FILE_NAME_SIZE + 64];
-    sprintf_tr(title, "%s Conflicts", object_attr_getsym(x->owner, "name"_sym)->name);
+    snprintf(title, sizeof title, format_tr("%s Conflicts"),
+             object_attr_getsym(x->owner, "name"_sym)->name);
     x->patcher = toolwindow_newpatcher(place, title, "resolveconflictswindow");
     if (!x->patcher)
         return false;

@@ -6,13 +6,10 @@
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/box_attributes.h"
 #include "patcher/boxes/jboxview.h"
-#include "patcher/editing/controller.h"
-#include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "system/mainthread.h"
 #include "zub/atom.h"
 #include "zub/class.h"
-#include "zub/eventcontext.h"
 #include "zub/legacy.h"
 #include "zub/object_attr.h"
 #include "zub/post.h"
@@ -20,7 +17,6 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <utility>
 
 static const messagerow s_messages[] = {
     {"message", (method)jbox_message, {ATYPE_GIMME}},
@@ -135,20 +131,6 @@ void* jbox_bpupdate(_jbox* x, void* argument) {
     void* const shown = jbox_get_object(x);
     const method update = zgetfn(shown, "pupdate"_sym);
     return update ? update(shown, argument, nullptr) : nullptr;
-}
-
-// What opening does is no edit.
-void jbox_contentschanged(_jbox* x) {
-    if (eventcontext_isloading())
-        return;
-    auto* const patcher = (_jpatcher*)x->patcher;
-    auto* const controller =
-        patcher ? (jpatchercontroller*)jpatcher_get_controller(patcher) : nullptr;
-    if (!controller)
-        return;
-    editorlog_contentschanged(controller, x);
-    if (!std::exchange(controller->contentschanged, true))
-        jpatcher_updatedirty(patcher);
 }
 
 void jbox_dump(_jbox* x) {

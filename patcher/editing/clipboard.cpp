@@ -213,10 +213,7 @@ long clipboard_usedictionary(const std::function<void(_dictionary*)>& use) {
     if (const long failed = read_dictionary(text, &waiting, &d))
         return failed;
     waiting.belongTo(d);
-    void*& disposable = "##disposable##"_sym->thing; // as nobody else has it
-    void* const before = std::exchange(disposable, (void*)d);
     use(d);
-    disposable = before;
     object_free(d);
     return KERR_NONE;
 }

@@ -71,7 +71,6 @@ bool editorlog_tellsboxes();
 
 // What an object keeps in the patcher's file is no longer the same. Null: nobody knows which one.
 void editorlog_contentschanged(jpatchercontroller* x, _jbox* box);
-extern "C" void jbox_contentschanged(_jbox* box); // whoever closes the patcher is asked, too
 // ... by itself, as a slider that moves: nobody is asked. Null: the patcher's settings.
 void editorlog_valuechanged(jpatchercontroller* x, const _jbox* box);
 void editorlog_snapshotschanged(_jpatcher* x);

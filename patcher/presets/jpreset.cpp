@@ -7,9 +7,10 @@
 #include "kernel/object/watch.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxclass.h"
-#include "patcher/editing/editorlog.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/presets/collecting.h"
+#include "patcher/presets/presetedits.h"
 #include "patcher/startupclasses.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "zub/atom.h"
@@ -265,7 +266,10 @@ static void jpreset_mousedown(jpreset* x, void* view, _pt point, long modifiers)
     if (modifiers & MODIFIER_CONTEXTCLICK)
         return;
     if (modifiers & MODIFIER_SHIFT && modifiers & MODIFIER_OPTION) {
-        clear(x, slot);
+        {
+            const SlotEdit edit(x, slot);
+            clear(x, slot);
+        }
         tell_edit(x);
     } else if (modifiers & MODIFIER_SHIFT) {
         d.pressed = slot;
@@ -287,7 +291,10 @@ static void jpreset_mouseup(jpreset* x, void*, _pt, long) {
     const long slot = std::exchange(d.pressed, 0);
     const ObjectWatch there(x);
     if (std::exchange(d.storing, false)) {
-        store(x, slot);
+        {
+            const SlotEdit edit(x, slot);
+            store(x, slot);
+        }
         if (there.x && is_stored(x, slot))
             d.current = slot; // all is as it says
         if (there.x)
@@ -305,7 +312,8 @@ static void hover(jpreset* x, long slot, long modifiers) {
     if (moves || d.modifiers != modifiers)
         jbox_redraw(&x->box);
     d.modifiers = modifiers;
-    if (moves && x->box.patcher)
+    const bool explained = *jbox_get_hintstring(x); // by the patcher's author
+    if (moves && x->box.patcher && !explained)
         jpatcher_boxnotify(x->box.patcher, x,
                            slot > 0 && jpreset_getstate(x, slot) == PRESET_EMPTY
                                ? "showcaption"_sym

@@ -305,13 +305,6 @@ static void choose_ids(_jpatcher* x, _dictionary* d) {
     });
 }
 
-// The records of 10,000 boxes take more memory than the boxes. Whoever reads a file or the
-// clipboard binds what it found to this name, and nobody else has it: then each record goes when
-// its box is there.
-static bool may_go(const _dictionary* d) {
-    return "##disposable##"_sym->thing == d;
-}
-
 // Those that are still text, and those that have been read.
 template <class Use> static void each_record(_dictionary* d, symbol* key, bool goes, Use use) {
     WaitingRecords::each(d, key->name, use);
@@ -319,7 +312,7 @@ template <class Use> static void each_record(_dictionary* d, symbol* key, bool g
 }
 
 static void paste(_jpatcher* x, _dictionary* d, bool loads) {
-    const bool goes = may_go(d);
+    const bool goes = WaitingRecords::mayGo(d);
     if (!dictionary_hasentry(d, "appversion"_sym))
         if (_dictionary* const version = jpatcher_fallback_version())
             add_record(d, "appversion"_sym, version);
@@ -327,6 +320,7 @@ static void paste(_jpatcher* x, _dictionary* d, bool loads) {
     _hashtab* const outer = std::exchange(s_styleconflicts, nullptr); // patchers hold patchers
     jpatcher_definestylesfromdictionary(x, d, &conflicts);
     if (loads) {
+        jpatcher_comparefont(x);
         load_parameters(x, d);
     } else {
         choose_ids(x, d);
@@ -399,6 +393,7 @@ void jpatcher_replacecontents(_jpatcher* x, _dictionary* whole) {
     jpatcher_takesettings(x, d);
     take_fontsize(x, d);
     use_openrect(x, usual);
+    jpatcher_comparefont(x);
     jpatcher_followstyle(x);
     jpatcher_stylecolors_fromdictionary(x, d);
     jpatcher_replacetoolbarmods(x, d);

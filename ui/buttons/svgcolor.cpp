@@ -9,6 +9,7 @@
 #include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
+#include "system/mainthread.h"
 #include "ui/buttons/SvgButtonComponent.h"
 #include "view/boxcontents/showninviews.h"
 #include "zub/atom.h"
@@ -52,7 +53,7 @@ static void add_remap(svgremap& remap, const _jrgba& from, const _jrgba& to) {
     remap.count = std::max(remap.count, i + 1);
 }
 
-static void do_remap(svgcolor* x, symbol* message, long count, atom* atoms) {
+static void svgcolor_remap(svgcolor* x, symbol* message, long count, atom* atoms) {
     if (count < 8) {
         object_error(x, "%s requires 8 arguments", message->name);
         return;
@@ -65,10 +66,6 @@ static void do_remap(svgcolor* x, symbol* message, long count, atom* atoms) {
     atoms_to_jrgba(4, atoms + 4, &to);
     add_remap(x->remaps[state], from, to);
     repaint_all(x);
-}
-
-static void svgcolor_remap(svgcolor* x, symbol* message, long count, atom* atoms) {
-    defer(x, (method)do_remap, message, count, atoms);
 }
 
 template <svgstate state> static long set_remap(svgcolor* x, void*, long count, atom* atoms) {
@@ -94,7 +91,7 @@ void svgcolor_recolor(_jbox* box, symbol* message, double grey, symbol* color) {
     svgcolor_recolor(box, message, grey, theme_color(color));
 }
 
-static void do_clear(svgcolor* x, symbol*, long count, atom* atoms) {
+static void svgcolor_clear(svgcolor* x, symbol*, long count, atom* atoms) {
     const int state = count > 0 ? state_named(atom_getsym(atoms)->name) : -1;
     for (int i = 0; i < SVG_STATES; ++i)
         if (count <= 0 || i == state)
@@ -102,44 +99,24 @@ static void do_clear(svgcolor* x, symbol*, long count, atom* atoms) {
     repaint_all(x);
 }
 
-static void svgcolor_clear(svgcolor* x, symbol* message, long count, atom* atoms) {
-    defer(x, (method)do_clear, message, count, atoms);
-}
-
 // --- On, off and pulsing
 
-static void do_int(svgcolor* x, symbol*, long, atom* atoms) {
-    x->state = atom_getlong(atoms);
+static void svgcolor_int(svgcolor* x, long state) {
+    x->state = state;
     x->components->each([x](SvgButtonComponent& c) { c.setState(x->state); });
     jbox_redraw(&x->box);
 }
 
-static void svgcolor_int(svgcolor* x, long state) {
-    atom a;
-    atom_setlong(&a, state);
-    defer(x, (method)do_int, nullptr, 1, &a);
-}
-
-static void do_pulsate(svgcolor* x, symbol*, long, atom* atoms) {
-    const bool on = atom_getlong(atoms) != 0;
+static void svgcolor_pulsate(svgcolor* x, long pulsates) {
+    const bool on = pulsates;
     if (std::exchange(x->pulsating, on) != on)
         x->components->each([on](SvgButtonComponent& c) { c.pulsate(on); });
 }
 
-static void svgcolor_pulsate(svgcolor* x, long on) {
-    atom a;
-    atom_setlong(&a, on);
-    defer(x, (method)do_pulsate, nullptr, 1, &a);
-}
-
 // --- What it shows, and what is dragged
 
-static void do_reload(svgcolor* x, symbol*, long, atom*) {
-    x->components->each([](SvgButtonComponent& c) { c.reload(); });
-}
-
 static void svgcolor_reload(svgcolor* x) {
-    defer(x, (method)do_reload, nullptr, 0, nullptr);
+    x->components->each([](SvgButtonComponent& c) { c.reload(); });
 }
 
 static void release_dictionary(svgcolor* x) {
@@ -147,7 +124,7 @@ static void release_dictionary(svgcolor* x) {
         dictobj_release(held);
 }
 
-static void do_dictionary(svgcolor* x, symbol* name, long, atom*) {
+static void svgcolor_dictionary(svgcolor* x, symbol* name) {
     _dictionary* const found = dictobj_findregistered_retain(name);
     if (!found && name != ps_) {
         object_error(x, "no dictionary named %s", name->name);
@@ -157,10 +134,6 @@ static void do_dictionary(svgcolor* x, symbol* name, long, atom*) {
     x->dictionary = found;
     x->dataname = name;
     x->dragrole = "patcherdictionary"_sym;
-}
-
-static void svgcolor_dictionary(svgcolor* x, symbol* name) {
-    defer(x, (method)do_dictionary, name, 0, nullptr);
 }
 
 static void svgcolor_getremap(svgcolor* x, long state, long* count, _jrgba* from, _jrgba* to) {
@@ -289,13 +262,13 @@ void svgcolor_initclass() {
         boxclass_new<svgcolor>("svgcolor", svgcolor_new, svgcolor_free, "0. 0. 200. 200.");
     add_attributes(c);
     for (const char* state : s_states)
-        class_addmethod(c, (method)svgcolor_remap, (std::string("remap_") + state).c_str(),
+        class_addmethod(c, on_mainthread<svgcolor_remap>, (std::string("remap_") + state).c_str(),
                         ATYPE_GIMME, 0);
-    class_addmethod(c, (method)svgcolor_clear, "clear", ATYPE_GIMME, 0);
-    class_addmethod(c, (method)svgcolor_int, "int", ATYPE_LONG, 0);
-    class_addmethod(c, (method)svgcolor_pulsate, "pulsate", ATYPE_LONG, 0);
-    class_addmethod(c, (method)svgcolor_reload, "reload", 0);
-    class_addmethod(c, (method)svgcolor_dictionary, "dictionary", ATYPE_SYM, 0);
+    class_addmethod(c, on_mainthread<svgcolor_clear>, "clear", ATYPE_GIMME, 0);
+    class_addmethod(c, on_mainthread<svgcolor_int>, "int", ATYPE_LONG, 0);
+    class_addmethod(c, on_mainthread<svgcolor_pulsate>, "pulsate", ATYPE_LONG, 0);
+    class_addmethod(c, on_mainthread<svgcolor_reload>, "reload", 0);
+    class_addmethod(c, on_mainthread<svgcolor_dictionary>, "dictionary", ATYPE_SYM, 0);
     const messagerow messages[] = {
         {"getremap", (method)svgcolor_getremap},
         {"getname", (method)svgcolor_getname},

@@ -8,7 +8,7 @@
 #include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/editing/clipboard.h"
-#include "patcher/editing/editorlog.h"
+#include "patcher/functions.h"
 #include "ui/editors/CodeBoxComponent.h"
 #include "ui/editors/jed_record.h"
 #include "view/boxcontents/givetoview.h"

@@ -487,10 +487,12 @@ TEST_F(Json, WritesFloatsAsTheCLibraryDoesButSmallOnesWhole) {
         while (expected[length - 1] == '0' && expected[length - 2] != '.')
             expected[--length] = 0;
         const std::string text = written({ATYPE_FLOAT, {.as_float = value}});
-        if (std::abs(value) < 0.1)
+        if (std::abs(value) < 0.1) {
             ASSERT_EQ(std::strtod(text.c_str(), nullptr), value) << text;
-        if (std::abs(value) >= 0.1 || std::strtod(expected, nullptr) == value)
+        }
+        if (std::abs(value) >= 0.1 || std::strtod(expected, nullptr) == value) {
             ASSERT_EQ(text, expected);
+        }
     };
     // Ties, a carry into the whole part, and both sides of the range of exact integers.
     for (double value : {0x1p-16, 0x3p-16, 0x5p-17, 0.9999999999999999, 1.9999999999999998, 5e-16,

@@ -1,0 +1,49 @@
+// Whether a patcher counts as edited, and who hears when that changes.
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/box.h"
+#include "patcher/editing/controller.h"
+#include "patcher/editing/editorlog.h"
+#include "patcher/patcher.h"
+#include "patcher/saving/patcherproject.h"
+#include "zub/eventcontext.h"
+
+#include <utility>
+
+static long is_dirty(_jpatcher* x) {
+    const auto* const controller = (jpatchercontroller*)x->controller;
+    return controller && (controller->contentschanged ||
+                          jpatchercontroller_topserialnumber(x->controller) != x->savedserial);
+}
+
+long jpatcher_getdirty(void* patcher) {
+    auto* x = (_jpatcher*)patcher;
+    if (!x || !x->cansave || patcher_collective(x))
+        return 0;
+    return jpatcher_traverse_flags(x, (method)is_dirty, nullptr, nullptr, PT_SKIPFILES);
+}
+
+void jpatcher_updatedirty(void* patcher) {
+    for (auto* x = (_jpatcher*)patcher; x; x = jpatcher_getparentpatcher(x)) {
+        jpatcher_patchernotify(x, "dirty"_sym);
+        if (x->path)
+            return;
+    }
+}
+
+void patcher_markedited(_jpatcher* x, _jbox* box) {
+    auto* const controller = x ? (jpatchercontroller*)jpatcher_get_controller(x) : nullptr;
+    if (!controller)
+        return;
+    editorlog_contentschanged(controller, box);
+    if (!std::exchange(controller->contentschanged, true))
+        jpatcher_updatedirty(x);
+}
+
+// What opening does is no edit.
+void jbox_contentschanged(_jbox* x) {
+    if (!eventcontext_isloading())
+        patcher_markedited((_jpatcher*)x->patcher, x);
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
