@@ -28,18 +28,15 @@ struct Pair {
     }
 };
 
-std::vector<juce::uint32> picture(juce::Component& parent, juce::Rectangle<int> part) {
+std::vector<juce::uint8> picture(juce::Component& parent, juce::Rectangle<int> part) {
     juce::Image image(juce::Image::ARGB, 300, 300, true);
     {
         juce::Graphics g(image);
         g.reduceClipRegion(part);
         parent.paintEntireComponent(g, true);
     }
-    std::vector<juce::uint32> pixels;
-    for (int y = 0; y < 300; ++y)
-        for (int x = 0; x < 300; ++x)
-            pixels.push_back(image.getPixelAt(x, y).getARGB());
-    return pixels;
+    const juce::Image::BitmapData pixels(image, juce::Image::BitmapData::readOnly);
+    return {pixels.data, pixels.getLinePointer(299) + 300 * pixels.pixelStride};
 }
 
 } // namespace
@@ -85,9 +82,9 @@ TEST(CrowdedLayer, PaintsWhatTheFrameworkWould) {
                 place(pair);
         }
         const juce::Rectangle<int> part(below(250), below(250), 1 + below(50), 1 + below(50));
-        ASSERT_EQ(picture(whole, part), picture(bare, part)) << "round " << round;
+        ASSERT_TRUE(picture(whole, part) == picture(bare, part)) << "round " << round;
     }
-    ASSERT_EQ(picture(whole, {300, 300}), picture(bare, {300, 300}));
+    ASSERT_TRUE(picture(whole, {300, 300}) == picture(bare, {300, 300}));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
