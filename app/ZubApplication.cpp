@@ -157,11 +157,10 @@ void ZubApplication::initialise(const juce::String&) {
     const long damaged = loader_damagedfiles(), tools = jwind_getcount();
     rescue_begin();
     processCommandLine(arguments);
-    if (arguments[0] == "--running") // from the desktop, as above
-        juce::MessageManager::callAsync([files = filesOfCommandLine(arguments)] {
-            for (const juce::String& each : files)
-                warnOfMissing(each);
-        });
+    juce::MessageManager::callAsync([files = filesOfCommandLine(arguments)] {
+        for (const juce::String& each : files)
+            warnOfMissing(each);
+    });
     if (jwind_getcount() != tools)
         return;
     if (loader_damagedfiles() == damaged) { // there has to be a window: it has the menus
@@ -190,11 +189,8 @@ void ZubApplication::shutdown() {
     }
     zub_cef_shutdown(1);
     juce::Desktop::getInstance().removeFocusChangeListener(this);
-    if (s_the_app != nullptr) {
-        gensym("zubapplication")->thing = nullptr;
+    if (s_the_app != nullptr)
         freeobject(s_the_app);
-        s_the_app = nullptr;
-    }
     g_desktop.handoverclipboard();
     if (startupBegun)
         zub_shutdown();

@@ -207,6 +207,17 @@ TEST_F(Typing, OffersNamesThatGoOnLikeTheText) {
     EXPECT_EQ(object_classname(jbox_get_object(the_box())), "unpack"_sym);
 }
 
+TEST_F(Typing, OffersNamesWhileArgumentsStandBehind) {
+    if (!runs_on_display())
+        return;
+    put_on_screen();
+    component(object_box(" 1 2"))->beginEdit();
+    press(Key::homeKey);
+    type("unpa");
+    ASSERT_EQ(editor()->getText(), "unpa 1 2");
+    EXPECT_EQ(first_names(1), "unpack");
+}
+
 // An object that exists looks unlike one that doesn't.
 TEST_F(Typing, ShowsTheObjectWhoseNameIsTypedInFull) {
     if (!runs_on_display())
