@@ -300,6 +300,8 @@ static void lesson_makeworkpatcher(lesson* x) {
 void lesson_show(lesson* x) {
     if (lesson* const shown = lesson_inprogress(x)) {
         object_method(shown->workpatcher, "front"_sym);
+        if (shown->window)
+            lessonwindow_showpage(shown->window);
         return;
     }
     if (!x->startpatcher)

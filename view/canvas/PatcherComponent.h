@@ -7,6 +7,7 @@
 
 #include "ui/DragRecipient.h"
 #include "view/boxes/PortPictures.h"
+#include "view/canvas/CrowdedLayer.h"
 #include "view/canvas/PatcherViewport.h"
 #include "view/canvas/SelectedComponentSet.h"
 #include "view/canvas/Tinges.h"
@@ -136,6 +137,7 @@ public:
     withGroups(const std::vector<SelectableComponent*>& boxes) const;
     BoxComponent* getGroupIndividualSelection() const { return boxComponentFromBox(individual); }
 
+    bool isInSight(const SelectableComponent& component) const;
     void updateSelectedBoxesForView() { triggerHandles(); }
     void createBoxSizingComponent(BoxComponent* component, int behaviour, int position);
     void freeBoxSizingComponentsForBoxComponent(const BoxComponent* component);
@@ -291,7 +293,7 @@ private:
     std::unique_ptr<juce::Component> content; // what scrolls; gets the mouse events
     juce::Component reference;                // canvas point (0, 0) is at the controller's origin
     ZoomController zoomController;
-    juce::Component boxLayer, lineLayer, toolsLayer, hideWhenDraggingLayer;
+    CrowdedLayer boxLayer, lineLayer, toolsLayer, hideWhenDraggingLayer;
     PatcherViewport viewport;
     bool hasSpareRoom = false;   // which only stays because it is seen
     bool scrollBarsStay = false; // also when there is nothing to scroll to
