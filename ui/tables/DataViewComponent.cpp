@@ -18,7 +18,6 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
-#include <utility>
 
 using juce::roundToInt;
 using Header = juce::TableHeaderComponent;
@@ -120,20 +119,7 @@ void DataViewComponent::updateTable() {
     if (listBox->isAskingForCells())
         triggerAsyncUpdate();
     else
-        updateRows();
-}
-
-// Where columns fill the list, they leave room for a scroll bar that has come, and take it back.
-void DataViewComponent::updateRows() {
-    const SafePointer<DataViewComponent> there(this);
-    listBox->updateContent();
-    if (!there || !listBox)
-        return;
-    const int room = listBox->getVisibleContentWidth();
-    const bool scrolls = listBox->getVerticalScrollBar().isVisible();
-    if (std::exchange(hasScrollBar, scrolls) != scrolls ||
-        (scrolls && listBox->getHeader().getTotalWidth() > room))
-        listBox->getHeader().resizeAllColumnsToFit(room);
+        listBox->updateRows();
 }
 
 // A sentence without an action needs no component: paintBackground draws it.
@@ -189,7 +175,7 @@ void DataViewComponent::handleAsyncUpdate() {
     const SafePointer<DataViewComponent> there(this);
     layOut();
     if (there && listBox)
-        updateRows();
+        listBox->updateRows();
     if (there)
         repaint();
     if (there)

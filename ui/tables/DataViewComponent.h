@@ -203,7 +203,6 @@ private:
     _jcolumn* findColumn(const void* column) const; // null when it has gone
 
     void updateTable(); // at once, or when the table can bear it
-    void updateRows();
     void updateEmptyMessage();
     void layOut();
     void handleAsyncUpdate() override;
@@ -249,7 +248,6 @@ private:
     void* patcherView = nullptr;
     void* context = nullptr;
     std::unique_ptr<HierarchicalTableListBox> listBox;
-    bool hasScrollBar = false;
     std::unique_ptr<EmptyMessage> emptyMessage; // of a table with something to do about it
     juce::Component::SafePointer<PatcherComponent> canvas;
 

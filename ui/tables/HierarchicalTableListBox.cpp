@@ -261,6 +261,19 @@ juce::Component* HierarchicalTableListBox::getSectionRowComponent(void* section,
 
 // --- Sections
 
+// Where columns fill the list, they leave room for a scroll bar that has come, and take it back.
+void HierarchicalTableListBox::updateRows() {
+    const SafePointer<HierarchicalTableListBox> there(this);
+    updateContent();
+    if (!there)
+        return;
+    const bool scrolls = getVerticalScrollBar().isVisible();
+    const int room = getVisibleContentWidth();
+    if (std::exchange(hasScrollBar, scrolls) != scrolls ||
+        (scrolls && getHeader().getTotalWidth() > room))
+        getHeader().resizeAllColumnsToFit(room);
+}
+
 void HierarchicalTableListBox::toggleHeaderOpen(void* section) {
     if (!hasSection(section))
         return;
@@ -268,7 +281,7 @@ void HierarchicalTableListBox::toggleHeaderOpen(void* section) {
     sections->sectionSetOpen(section, !sections->isSectionOpen(section));
     if (hasSection(section))
         sections->sectionOpeningChanged(section);
-    updateContent();
+    updateRows();
     repaint();
 }
 
@@ -279,7 +292,7 @@ void HierarchicalTableListBox::toggleMoreOrLess(void* section) {
     sections->sectionSetShowsAll(section, !sections->sectionShowsAll(section));
     if (hasSection(section))
         sections->sectionShowsAllChanged(section);
-    updateContent();
+    updateRows();
     repaint();
 }
 

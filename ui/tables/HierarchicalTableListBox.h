@@ -132,6 +132,8 @@ public:
                                                 bool relativeToComponentTopLeft) const;
     juce::Component* getSectionRowComponent(void* section, int row) const;
 
+    void updateRows(); // when there are others, or more of them
+
     void toggleHeaderOpen(void* section);
     void toggleMoreOrLess(void* section);
     void scrollToSectionHeader(void* section);
@@ -176,6 +178,7 @@ private:
     std::unique_ptr<HierarchicalTableListBox> self; // retired, and still being called
     int calls = 0;
     int asking = 0;
+    bool hasScrollBar = false;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(HierarchicalTableListBox)
 };

@@ -235,7 +235,6 @@ private:
         long index = 0;
         PatchlineComponent* cord = nullptr;
         BoxScalingComponent* frame = nullptr;
-        bool badge = false; // the cord's
         const void* getObject() const { return cord ? (const void*)cord : box; }
     };
 
@@ -267,7 +266,6 @@ private:
                 bool more);
     void setHotPort(const Target& target);
     Target toolAt(juce::Point<int> place, _pt point) const; // a handle or an end of a cord
-    PatchlineComponent* cordWithBadgeAt(juce::Point<int> place) const;
     void press(const juce::MouseEvent& event, const Target& target);
     void pressUnlocked(const juce::MouseEvent& event, const Target& target);
     void doubleClick(const juce::MouseEvent& event);
@@ -283,8 +281,8 @@ private:
     bool goToNextBox(const juce::KeyPress& key);
     bool focusNextBox(bool backwards);
     bool insertWithKey(struct typedkey typed, bool pointed);
-    // `below`: connected to the selected one, or in the selected cord.
-    void newBoxToType(_pt place, bool below);
+    void newBoxToType(_pt place,
+                      bool below); // connected to the selected one, or in the selected cord
     bool giveKeyToBox(_jbox* box, struct typedkey key);
     bool mapKey(const juce::KeyPress& press, struct typedkey key);
     void releaseKeys(bool all); // or only those that the user no longer holds

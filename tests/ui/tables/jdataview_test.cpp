@@ -402,6 +402,27 @@ TEST_F(DataView, OpensAndClosesSections) {
     EXPECT_EQ(list.getModel()->getNumRows(), 0);
 }
 
+TEST_F(DataView, ColumnsThatFillItLeaveRoomForTheScrollBar) {
+    Table table({"a", "b"}, 2);
+    jdataview_setautosizerightcolumn(table.data, 1);
+    _jdvsection* const more = jdataview_newsection(table.data, "more", nullptr, nullptr, 0, 1);
+    for (long i = 3; i < 30; ++i)
+        jdataview_addrowtosection(table.data, more, table.row(i));
+    HierarchicalTableListBox& list = *table.show(view).getListBox();
+    const auto filled = [&list] {
+        EXPECT_LE(list.getHeader().getTotalWidth(), list.getVisibleContentWidth());
+        return list.getHeader().getTotalWidth();
+    };
+    const int whole = filled();
+    list.toggleHeaderOpen(more);
+    EXPECT_LT(filled(), whole);
+    list.toggleHeaderOpen(more);
+    EXPECT_EQ(filled(), whole);
+    for (long i = 30; i < 60; ++i)
+        jdataview_addrow(table.data, table.row(i));
+    EXPECT_LT(filled(), whole);
+}
+
 TEST_F(DataView, FindsRowsByTyping) {
     Table table({"a"}, 5);
     table.texts["a"] = {{1, "cherry"}, {2, "banana"}, {3, "Carrot"}, {4, "grape"}, {5, "melon"}};
