@@ -160,6 +160,20 @@ std::unique_ptr<juce::Component> PatcherComponent::makeContent() {
 
 // --- Mouse
 
+// Badges are for one cord: while several are selected, they are parts of theirs.
+static PatchlineComponent* cord_with_badge_at(PatcherComponent& canvas, juce::Point<int> place) {
+    if (canvas.lineselectcount() > 1)
+        return nullptr;
+    const juce::Component& layer = canvas.getPatchingToolsLayer();
+    for (int i = layer.getNumChildComponents(); --i >= 0;)
+        if (const auto* const badge =
+                dynamic_cast<const PatchlineBadgeComponent*>(layer.getChildComponent(i));
+            badge && badge->isVisible() && badge->getCord().getBadge() == badge &&
+            badge->isHitBy(place))
+            return &badge->getCord();
+    return nullptr;
+}
+
 PatcherComponent::Target PatcherComponent::targetAt(const juce::Component& c,
                                                     juce::Point<float> position) {
     double x, y;
@@ -200,26 +214,13 @@ PatcherComponent::Target PatcherComponent::targetAt(const juce::Component& c,
         return tool;
     if (found.kind)
         return found;
-    PatchlineComponent* const marked = cordWithBadgeAt(place);
+    PatchlineComponent* const marked = cord_with_badge_at(*this, place);
     PatchlineComponent* const cord = marked ? marked : lineComponentAt(place);
     int segment = -1;
     if (!cord)
         return {};
     cord->intersects(PatchlineComponent::getMouseArea(place, getZoomFactor()), &segment);
-    return {nullptr, HIT_CORD, segment, cord, nullptr, marked != nullptr};
-}
-
-// Badges are for one cord: while several are selected, they are parts of theirs.
-PatchlineComponent* PatcherComponent::cordWithBadgeAt(juce::Point<int> place) const {
-    if (lineselectcount() > 1)
-        return nullptr;
-    for (int i = toolsLayer.getNumChildComponents(); --i >= 0;)
-        if (const auto* const badge =
-                dynamic_cast<const PatchlineBadgeComponent*>(toolsLayer.getChildComponent(i));
-            badge && badge->isVisible() && badge->getCord().getBadge() == badge &&
-            badge->isHitBy(place))
-            return &badge->getCord();
-    return nullptr;
+    return {nullptr, HIT_CORD, segment, cord};
 }
 
 // Handles of boxes, then those of cords.
@@ -373,12 +374,14 @@ void PatcherComponent::pressUnlocked(const juce::MouseEvent& event, const Target
     constexpr juce::uint32 rest = 300; // on a port, until a click is meant for it
     const juce::WeakReference<juce::Component> alive(this);
     BoxComponent* const component = boxComponentFromBox(target.box);
-    if (event.mods.isPopupMenu() || target.badge) {
+    const juce::Point<float> place = reference.getLocalPoint(event.eventComponent, event.position);
+    const bool badge = target.kind == HIT_CORD && cord_with_badge_at(*this, place.toInt());
+    if (event.mods.isPopupMenu() || badge) {
         begin<Press>();
         if (component && !component->isSelected())
             selectBox(component, event.mods.isShiftDown());
-        else if (target.badge || (target.cord && !target.cord->isSelected()))
-            selectCord(target.cord, event.mods.isShiftDown() && !target.badge);
+        else if (badge || (target.cord && !target.cord->isSelected()))
+            selectCord(target.cord, event.mods.isShiftDown() && !badge);
         else if (!target.kind)
             deselectAll();
         if (alive)
