@@ -75,7 +75,7 @@ TEST_F(Clue, FollowsTheThemeWhileItIsOpen) {
     jwind_initclass();
     load_external("comment");
     const _jrgba before{1, 1, 1, 1}, after{0, 0, 1, 1};
-    jcolor_setcolor("clue_system_background"_sym, &before, nullptr);
+    jcolor_new("clue_system_background"_sym, &before, nullptr, 0, "", "");
     jclue_show();
     jclue_writetext(0, "Something", "It does this.");
     const auto shows = [](juce::Colour color) {
