@@ -337,6 +337,15 @@ protected:
         posted();
     }
 
+    void cut_and_paste() {
+        const std::vector<atom> boxes = some_boxes();
+        jpatchercontroller_begintransaction(x, "cut and paste");
+        send("cut", boxes);
+        jpatchercontroller_paste(x);
+        jpatchercontroller_endtransaction(x);
+        posted();
+    }
+
     void pack() { send("encapsulate", some_boxes()); }
     void unpack() {
         for (const atom& each : some_boxes())
@@ -545,6 +554,7 @@ const RandomEdits::kind RandomEdits::kinds[] = {
     {"restack", &RandomEdits::restack},
     {"group", &RandomEdits::regroup},
     {"copy", &RandomEdits::copy},
+    {"cut", &RandomEdits::cut_and_paste},
     {"show another", &RandomEdits::show_another},
     {"pack", &RandomEdits::pack},
     {"unpack", &RandomEdits::unpack},
