@@ -337,8 +337,15 @@ protected:
         posted();
     }
 
+    // Inlets and outlets lose their cords outside by it, which redo of packing draws again.
     void cut_and_paste() {
-        const std::vector<atom> boxes = some_boxes();
+        std::vector<atom> boxes = some_boxes();
+        std::erase_if(boxes, [](const atom& each) {
+            symbol* const name = object_classname(each.value.as_obj);
+            return name == "inlet"_sym || name == "outlet"_sym;
+        });
+        if (boxes.empty())
+            return;
         jpatchercontroller_begintransaction(x, "cut and paste");
         send("cut", boxes);
         jpatchercontroller_paste(x);
