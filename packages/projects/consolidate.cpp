@@ -13,6 +13,7 @@
 #include "packages/editedfiles.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
+#include "patcher/views/activewindow.h"
 #include "platform/desktop.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
@@ -72,6 +73,7 @@ static void open_again(_project* x, symbol* name) {
     if (project_itemname_is_unique(x, name->name, &item) || item->document)
         return;
     const bool unlocked = std::exchange(item->unlocked, false);
+    const AppearBehind behind; // one works with the list of files
     project_open_dataspec(x, item);
     if (unlocked && !project_itemname_is_unique(x, name->name, &item) && item->document)
         if (void* const view = jpatcher_get_firstview(item->document))
