@@ -255,7 +255,7 @@ static void show_player(lesson* x, _patcherview* view) {
     _rect rect{};
     patcherview_get_rect(view, &rect);
     const auto room = (int64_t)(area.width - rect.width);
-    int64_t width = std::min((int64_t)(area.width * 0.38), (int64_t)500);
+    int64_t width = std::max(std::min((int64_t)(area.width * 0.38), (int64_t)500), x->minwidth);
     if (x->minwidth && room < x->minwidth) {
         rect.width = std::max(area.width - (double)x->minwidth, 200.);
         patcherview_set_rect(view, &rect);
@@ -300,6 +300,8 @@ static void lesson_makeworkpatcher(lesson* x) {
 void lesson_show(lesson* x) {
     if (lesson* const shown = lesson_inprogress(x)) {
         object_method(shown->workpatcher, "front"_sym);
+        if (shown->window)
+            lessonwindow_showpage(shown->window);
         return;
     }
     if (!x->startpatcher)
@@ -373,8 +375,8 @@ long lesson_status(lesson* x, datetime* date, long* state) {
     const long known =
         calendar_search(x->filename->name, "lesson"_sym, CALENDAR_PREFER_KIND, date, &kind);
     *state = open || (kind == completed && known) ? LESSON_COMPLETED
-             : known                            ? LESSON_STARTED
-                                                : LESSON_TODO;
+             : known                              ? LESSON_STARTED
+                                                  : LESSON_TODO;
     return known;
 }
 
