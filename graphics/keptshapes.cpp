@@ -178,11 +178,14 @@ private:
         const auto is_before = [left](const run& r) {
             return r.x + std::max<int>(r.width, 1) <= left;
         };
+        // Most rows of a cord that runs aslant lie beside what is painted.
+        if (next == end || next->x >= right || is_before(end[-1]))
+            return;
         if (end - next > 16)
             next = std::partition_point(next, end, is_before);
-        while (next != end && is_before(*next))
+        while (is_before(*next))
             ++next;
-        if (next == end || next->x >= right)
+        if (next->x >= right)
             return;
         fill.setEdgeTableYPos(y + corner.y);
         for (; next != end && next->x < right; ++next) {
@@ -251,8 +254,11 @@ static bool draw_kept(t_jgraphics* g, jgraphics_path* path, bool filled) {
                                  juce::roundToInt(target.mat12 - shape.target.mat12));
     static std::vector<piece> pieces; // kept for its memory
     pieces.clear();
+    const juce::Rectangle<int> area = shape.bounds + moved;
     for (const juce::Rectangle<int>& part : clip->clip) {
-        const auto seen = (part - moved).getIntersection(shape.bounds) - shape.bounds.getPosition();
+        if (!part.intersects(area)) // most of them
+            continue;
+        const auto seen = part.getIntersection(area) - area.getPosition();
         for (int y = seen.getY(); y < seen.getBottom();) {
             const int index = y / band::height, first = index * band::height;
             const int end = std::min(first + band::height, seen.getBottom());
@@ -267,7 +273,7 @@ static bool draw_kept(t_jgraphics* g, jgraphics_path* path, bool filled) {
     }
     if (pieces.empty())
         return true;
-    const Pixels pixels{pieces, shape.bounds.getPosition() + moved};
+    const Pixels pixels{pieces, area.getPosition()};
     state.fillWithSolidColour(pixels, g->now.source.colour.getPixelARGB(), false);
     shape.is_drawn();
     return true;

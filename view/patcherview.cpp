@@ -5,6 +5,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/watch.h"
 #include "parameters/mapping.h"
+#include "patcher/boxes/jboxview.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/functions.h"
@@ -96,6 +97,31 @@ static void patcherview_hidewindow(_patcherview* x) {
         object_method(x->holder, "invis"_sym);
     if (busy.there())
         object_attr_setchar(x, "visible"_sym, 0);
+}
+
+// The window of the display server goes, and another one comes for the same window: boxes that have
+// something in it hear of it, also those of patchers in boxes.
+static void tell_allboxes(_patcherview* x, symbol* message) {
+    if (!x->visible || !x->canvas)
+        return;
+    const Busy busy(x);
+    if (!tell_boxes(x, message))
+        return;
+    for (_jbox* const box : x->canvas->getBoxesWithViews()) {
+        auto* const inner = (_patcherview*)jboxview_find_containedview(box, x);
+        if (inner)
+            tell_allboxes(inner, message);
+        if (!busy.there())
+            return;
+    }
+}
+
+static void patcherview_recreate_invis(_patcherview* x) {
+    tell_allboxes(x, "patcherview_invis"_sym);
+}
+
+static void patcherview_recreate_vis(_patcherview* x) {
+    tell_allboxes(x, "patcherview_vis"_sym);
 }
 
 static void patcherview_fullscreenchanged(_patcherview* x, long on) {
@@ -284,6 +310,17 @@ static void patcherview_patchercontentcomponent(_patcherview* x, juce::Component
 
 static void patcherview_boxcomponent(_patcherview* x, void* box, BoxComponent** component) {
     *component = x->canvas ? x->canvas->boxComponentFromBox(box) : nullptr;
+}
+
+// Below 0 nobody knows how far it is.
+static void patcherview_startprogress(_patcherview* x, void* box, long percent) {
+    if (BoxComponent* const shown = x->canvas ? x->canvas->boxComponentFromBox(box) : nullptr)
+        shown->showProgress((double)percent / 100);
+}
+
+static void patcherview_stopprogress(_patcherview* x, void* box) {
+    if (BoxComponent* const shown = x->canvas ? x->canvas->boxComponentFromBox(box) : nullptr)
+        shown->hideProgress();
 }
 
 // The box component owns it from then on. Without one, the caller keeps it.
@@ -871,6 +908,8 @@ void patcherview_initclass() {
         {"ownervis", (method)patcherview_ownervis},
         {"fullscreenchanged", (method)patcherview_fullscreenchanged},
         {"hidewindow", (method)patcherview_hidewindow},
+        {"recreate_invis", (method)patcherview_recreate_invis},
+        {"recreate_vis", (method)patcherview_recreate_vis},
         {"close", (method)patcherview_close},
         {"wclose", (method)patcherview_wclose},
         {"okclose", (method)patcherview_okclose},
@@ -888,6 +927,8 @@ void patcherview_initclass() {
         {"setcontainedcomponent", (method)patcherview_setcontainedcomponent},
         {"setcontainedcomponentnotransform", (method)patcherview_setcontainedcomponentnotransform},
         {"getcontainedcomponent", (method)patcherview_getcontainedcomponent},
+        {"startprogress", (method)patcherview_startprogress},
+        {"stopprogress", (method)patcherview_stopprogress},
         {"rootpatcherview", (method)patcherview_rootpatcherview},
         {"currenttabpatcherview", (method)patcherview_currenttabpatcherview},
         {"opendrawerwithpatcherview", (method)patcherview_opendrawerwithpatcherview},

@@ -6,12 +6,16 @@
 #include "patcher/patcher.h"
 #include "view/boxes/BoxComponent.h"
 #include "view/canvas/PatcherComponent.h"
+#include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/loader.h"
 #include "zub/symbol.h"
 
+#include <X11/Xlib.h> // last: its macros have common names
+
 #include <dlfcn.h>
 #include <string>
+#include <vector>
 
 namespace {
 
@@ -39,7 +43,7 @@ std::string cord(int from, int outlet, int to, int inlet) {
            std::to_string(inlet) + "]}}";
 }
 
-_patcherview* new_stage(bool cords) {
+_jpatcher* new_stage(bool cords) {
     start_patchers();
     [[maybe_unused]] static const bool loaded = [] {
         load(AUDIOENGINE_FILE, "z_sysinit");
@@ -70,8 +74,15 @@ _patcherview* new_stage(bool cords) {
                     cord(player + i, 0, output, 0) + ", " + cord(player + i, 1, output, 1);
     }
     json += "]}}";
-    return new_canvas((_jpatcher*)jpatcher_load_frombuffer(nullptr, 0, json.data(),
-                                                           (long)json.size(), 0, nullptr));
+    return (_jpatcher*)jpatcher_load_frombuffer(nullptr, 0, json.data(), (long)json.size(), 0,
+                                                nullptr);
+}
+
+std::vector<_jbox*> changing_boxes(_jpatcher* stage) {
+    std::vector<_jbox*> boxes;
+    for (int i = metros; i < metros + numbers + sliders; ++i)
+        boxes.push_back(jpatcher_getboxfromid(stage, gensym(std::to_string(i).c_str())));
+    return boxes;
 }
 
 } // namespace
@@ -85,11 +96,10 @@ _patcherview* new_stage(bool cords) {
 }
 
 template <bool cords> static void paint_stage(benchmark::State& state) {
-    static _patcherview* const view = new_stage(cords);
+    static _patcherview* const view = new_canvas(new_stage(cords));
     static juce::Image image(juce::Image::RGB, 1900, 1130, true);
     juce::RectangleList<int> changed;
-    for (int i = metros; i < metros + numbers + sliders; ++i) {
-        _jbox* const box = jpatcher_getboxfromid(view->patcher, gensym(std::to_string(i).c_str()));
+    for (const _jbox* const box : changing_boxes(view->patcher)) {
         const BoxComponent* const shown = view->canvas->boxComponentFromBox(box);
         changed.add(view->canvas->getLocalArea(shown, shown->getLocalBounds()));
     }
@@ -99,5 +109,38 @@ template <bool cords> static void paint_stage(benchmark::State& state) {
 
 YARDSTICK("paint 200 boxes that change on a stage", paint_stage<true>, "without the cords",
           paint_stage<false>, 2);
+
+// Marked as window managers do it.
+static void minimise(juce::ComponentPeer& window) {
+    Display* const manager = XOpenDisplay(nullptr);
+    const Atom state = XInternAtom(manager, "WM_STATE", False);
+    const long iconic[] = {3, 0};
+    XChangeProperty(manager, (Window)window.getNativeHandle(), state, state, 32, PropModeReplace,
+                    (const unsigned char*)iconic, 2);
+    XCloseDisplay(manager);
+    while (!window.isMinimised())
+        juce::MessageManager::getInstance()->runDispatchLoopUntil(10);
+}
+
+static void change_minimised_stage(benchmark::State& state) {
+    static _patcherview* const view = [] {
+        static Display* const manager = XOpenDisplay(nullptr);
+        XInternAtom(manager, "WM_STATE", False); // the framework only asks for it if it is there
+        _patcherview* const x = open_window(new_stage(true));
+        juce::MessageManager::getInstance()->runDispatchLoopUntil(300);
+        minimise(*x->canvas->getPeer());
+        return x;
+    }();
+    const std::vector<_jbox*> boxes = changing_boxes(view->patcher);
+    for (auto _ : state) {
+        for (_jbox* const box : boxes)
+            jbox_redraw(box);
+        jpatcher_redrawpendingnow(view->patcher);
+        view->canvas->getPeer()->performAnyPendingRepaintsNow();
+    }
+}
+
+YARDSTICK("change 200 boxes on a minimised stage", change_minimised_stage, "painting them",
+          paint_stage<true>, 0.1);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -255,7 +255,7 @@ static void show_player(lesson* x, _patcherview* view) {
     _rect rect{};
     patcherview_get_rect(view, &rect);
     const auto room = (int64_t)(area.width - rect.width);
-    int64_t width = std::min((int64_t)(area.width * 0.38), (int64_t)500);
+    int64_t width = std::max(std::min((int64_t)(area.width * 0.38), (int64_t)500), x->minwidth);
     if (x->minwidth && room < x->minwidth) {
         rect.width = std::max(area.width - (double)x->minwidth, 200.);
         patcherview_set_rect(view, &rect);

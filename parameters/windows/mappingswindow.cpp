@@ -442,36 +442,17 @@ static void* controller_of(const parameter_map_window* x) {
     return x->maps ? jpatcher_get_controller(x->maps->patcher) : nullptr;
 }
 
-static void undo(parameter_map_window* x) {
-    jpatchercontroller_undo(controller_of(x));
-}
-
-static void redo(parameter_map_window* x) {
-    jpatchercontroller_redo(controller_of(x));
-}
-
-static void name_step(symbol* command, const char* step) {
-    if (const symbol* const label = jcommand_getlabel(command))
-        jmenu_command_settext(command, gensym((std::string(label->name) + " " + step).c_str()));
+template <symbol_text command> static void step(parameter_map_window* x) {
+    patcherstep_run(controller_of(x), operator""_sym<command>());
 }
 
 // Only what was done to mappings: the last step may have been something else in the patcher.
-static long can_undo(parameter_map_window* x, symbol* command) {
+static long can_step(parameter_map_window* x, symbol* command) {
     void* const controller = controller_of(x);
-    if (!controller || !jpatchercontroller_canundo(controller) ||
-        jpatchercontroller_topundocategory(controller) != "parameter_map"_sym)
-        return 0;
-    name_step(command, jpatchercontroller_topundoname(controller));
-    return 1;
-}
-
-static long can_redo(parameter_map_window* x, symbol* command) {
-    void* const controller = controller_of(x);
-    if (!controller || !jpatchercontroller_canredo(controller) ||
-        jpatchercontroller_topredocategory(controller) != "parameter_map"_sym)
-        return 0;
-    name_step(command, jpatchercontroller_topredoname(controller));
-    return 1;
+    const auto category = command == "undo"_sym ? jpatchercontroller_topundocategory
+                                                : jpatchercontroller_topredocategory;
+    return controller && category(controller) == "parameter_map"_sym &&
+           patcherstep_isenabled(controller, command);
 }
 
 static long has_selection(parameter_map_window* x, symbol*) {
@@ -667,8 +648,8 @@ void parameter_map_window_initclass() {
         {"closesidebar", (method)toolwindow_command<window, closesidebar>,
          (method)toolwindow_always},
         {"titleenabler", (method)toolwindow_command<window, nothing>, (method)has_focus},
-        {"undo", (method)toolwindow_command<window, undo>, (method)can_undo},
-        {"redo", (method)toolwindow_command<window, redo>, (method)can_redo},
+        {"undo", (method)toolwindow_command<window, step<"undo">>, (method)can_step},
+        {"redo", (method)toolwindow_command<window, step<"redo">>, (method)can_step},
     };
     for (const auto& each : commands)
         class_addcommand(c, each.run, each.enabled, nullptr, each.name);

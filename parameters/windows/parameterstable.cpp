@@ -406,6 +406,14 @@ static void setvalue(tablebox* x, symbol* setting, param_object* p, long count, 
     tell_patcher(p);
 }
 
+void* parameterstable_selectedpatcher(tablebox* x) {
+    void** const rows = jdataview_getselectedrows(x->table);
+    const auto* const first = rows ? (const param_object*)*rows : nullptr;
+    void* const patcher = first ? patcher_around(first->owner) : nullptr;
+    sysmem_freeptr(rows);
+    return patcher;
+}
+
 static void selectedrow(tablebox*, const param_object* p) {
     void* owner = p->owner;
     if (owner) // the table stays in front

@@ -135,6 +135,21 @@ static void setautosavesnapshotstate(param_hub_window* x, long on) {
         object_attr_setlong(x->owner, "autosavesnapshot"_sym, on);
 }
 
+// What was changed last in the patcher of the selected parameter, which has steps of its own.
+static void* controller_of(const param_hub_window* x) {
+    void* const selected = x->table ? parameterstable_selectedpatcher(x->table) : nullptr;
+    auto* const patcher = selected ? (_jpatcher*)selected : x->owner;
+    return patcher ? jpatcher_get_controller(patcher) : nullptr;
+}
+
+template <symbol_text command> static void step(param_hub_window* x) {
+    patcherstep_run(controller_of(x), operator""_sym<command>());
+}
+
+static long can_step(param_hub_window* x, symbol* command) {
+    return patcherstep_isenabled(controller_of(x), command);
+}
+
 // --- What others say
 
 static void follow_owner(param_hub_window* x) {
@@ -286,6 +301,8 @@ void param_hub_window_init() {
          (method)has_document},
         {"windsaveas", (method)toolwindow_command<window, tell_document<"saveas">>,
          (method)has_document},
+        {"undo", (method)toolwindow_command<window, step<"undo">>, (method)can_step},
+        {"redo", (method)toolwindow_command<window, step<"redo">>, (method)can_step},
         {"sidebarsearchbarenabler", (method)toolwindow_nothing, (method)toolwindow_always},
         {"autosavesnapshotenabler", (method)toolwindow_nothing, (method)toolwindow_always},
     };

@@ -442,6 +442,7 @@ static void add_attributes(zubclass* c) {
     } colors[] = {
         {"bgcolor", "Background Color", "bgcolor", offsetof(jpreset, bgcolor), ".94 .94 .94 1."},
         {"textcolor", "Text Color", "textcolor", offsetof(jpreset, textcolor), ".5 .5 .5 1."},
+        // The accent colour hardly stands out from the box, or from an empty slot.
         {"stored1", "Stored Color", "patchlinecolor", offsetof(jpreset, stored1),
          ".412 .412 .412 1."},
         {"active1", "Active Color", "color", offsetof(jpreset, active1), ".79 .83 1. 1."},

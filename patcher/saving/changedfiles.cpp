@@ -1,5 +1,9 @@
 // When the file of a patcher changes on disk, all boxes that show it take the new one; a patcher
 // with unsaved edits keeps them and says so.
+#include "files/loading/damagedfiles.h"
+#include "files/types/filetype.h"
+#include "kernel/containers/dictionaryparts.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping.h"
 #include "patcher/boxes/passage.h"
@@ -9,6 +13,7 @@
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/saving/dependencies.h"
+#include "patcher/saving/patcherfile.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/eventcontext.h"
@@ -17,7 +22,11 @@
 #include "zub/loader.h"
 #include "zub/obex.h"
 #include "zub/path.h"
+#include "zub/sysfile.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
+
+#include <string_view>
 
 // Around the making of what a box shows from a newer file. Its cords and mappings wait for it.
 namespace {
@@ -54,6 +63,37 @@ long jpatcher_pupdate(void* patcher, void* owner) {
     return 0;
 }
 
+// Not while another program writes it, which tells its end, too. The console says what is wrong.
+static bool read_whole(const _jpatcher* x) {
+    sysmem_handle text = nullptr;
+    long size = 0;
+    if (readtohandle(x->filename->name, (short)x->path, &text, &size) || !text)
+        return false;
+    const std::string_view all(*text, (size_t)size);
+    const size_t first = all.find_first_not_of(" \t\r\n");
+    bool whole = first != all.npos;
+    if (!whole) {
+        post_damaged(x->filename->name);
+    } else if (all[first] == '{') { // else it is an older one
+        const Owned<_dictionary> read(parse_patcherfile(x->filename->name, *text, size));
+        whole = dictionary_in(read.get(), "patcher"_sym) != nullptr;
+    }
+    sysmem_freehandle(text);
+    return whole;
+}
+
+static bool is_whole(_jpatcher* x) {
+    static FileStamp last; // there may be many copies
+    static bool whole;
+    if (!x->filename || x->filename == ps_ || jpatcher_filetype(x) == filetype("kdev"))
+        return true;
+    const FileStamp now = filestamp(x->filename->name, (short)x->path);
+    if (!now || now != last)
+        whole = read_whole(x);
+    last = now;
+    return whole;
+}
+
 void jpatcher_filechanged(void* patcher) {
     auto* x = (_jpatcher*)patcher;
     editorlog_filechanged(x);
@@ -68,6 +108,8 @@ void jpatcher_filechanged(void* patcher) {
             top, x, "The file has changed on disk. This patcher has unsaved edits and keeps them.");
         return;
     }
+    if (!is_whole(x))
+        return;
     jpatcher_pupdate(x, owner);
     patcher_forgetdependencies(top);
     object_notify(top, "pupdate"_sym, nullptr);

@@ -443,6 +443,12 @@ TEST_F(Abstraction, GoesOnInItsBoxesWhenItsFileChanges) {
         object_method_parse(box(voice(id), "obj-1"), "set"_sym, "1", nullptr);
         object_method_long(jbox_get_object(box(voice(id), "obj-2")), "int"_sym, 1, nullptr);
     }
+    write("voice.zubpat", R"({"patcher": {"boxes": [)"); // by a program that goes on writing
+    for (const char* id : {"obj-1", "obj-2"}) {
+        object_method(voice(id), "filechanged"_sym);
+        ASSERT_TRUE(voice(id)) << id;
+    }
+    posted();
     write_voice("metro 500");
     for (const char* id : {"obj-1", "obj-2"}) {
         SCOPED_TRACE(id);

@@ -332,6 +332,42 @@ TEST_F(PatcherView, HearsMessagesThroughItsPatcher) {
     EXPECT_EQ(object_method(p, "getnthview"_sym, 2L), nullptr);
 }
 
+TEST_F(PatcherView, TellsItsBoxesThatItsDesktopWindowIsMadeAnew) {
+    _jpatcher* const p = new_patcher();
+    new_box(p, "viewbox", R"({"id": "own"})");
+    _patcherview* const view = show(p);
+    heard();
+    object_method(view, "recreate_invis"_sym);
+    EXPECT_EQ(heard(), view->visible ? "own patcherview_invis" : "");
+    object_attr_setchar(view, "visible"_sym, 1);
+    heard();
+    object_method(view, "recreate_invis"_sym);
+    object_method(view, "recreate_vis"_sym);
+    EXPECT_EQ(heard(), "own patcherview_invis\nown patcherview_vis");
+}
+
+TEST_F(PatcherView, ShowsHowFarALongTaskOfABoxIs) {
+    _jpatcher* const p = new_patcher();
+    _jbox* const box = new_box(p, "viewbox", R"({"patching_rect": [10, 10, 100, 30]})");
+    _patcherview* const view = show(p);
+    const auto bar = [&]() -> juce::ProgressBar* {
+        for (juce::Component* const each : view->canvas->boxComponentFromBox(box)->getChildren())
+            if (auto* const found = dynamic_cast<juce::ProgressBar*>(each))
+                return found;
+        return nullptr;
+    };
+    object_method(box, "stopprogress"_sym);
+    for (const long percent : {0L, 50L, -1L}) {
+        object_method(box, "startprogress"_sym, percent);
+        ASSERT_NE(bar(), nullptr);
+    }
+    EXPECT_TRUE(
+        view->canvas->boxComponentFromBox(box)->getLocalBounds().contains(bar()->getBounds()));
+    EXPECT_FALSE(bar()->getBounds().isEmpty());
+    object_method(box, "stopprogress"_sym);
+    EXPECT_EQ(bar(), nullptr);
+}
+
 TEST_F(PatcherView, PutsBoxesAndCordEndsOnTheSamePixelsAtEveryZoom) {
     _jpatcher* p = new_patcher();
     _jbox* from = add(p, "from", -33, -17);
@@ -911,9 +947,7 @@ TEST_F(PatcherView, ScrollsToWhatIsLargerThanItselfOnlyFromElsewhere) {
     add(p, "far", 900, 900);
     _patcherview* view = show(p, 200, 100);
     const _rect all{20, 20, 850, 850};
-    const struct {
-        double from, to;
-    } cases[] = {{0, 0}, {300, 300}, {850, 20}};
+    const struct { double from, to; } cases[] = {{0, 0}, {300, 300}, {850, 20}};
     for (const auto& [from, to] : cases) {
         SCOPED_TRACE(from);
         view->canvas->scrollTo(from, from, false);

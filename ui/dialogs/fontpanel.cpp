@@ -18,6 +18,7 @@
 #include "zub/jpatchercontroller.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/patcherview.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/registry.h"
@@ -147,6 +148,15 @@ void fontpanel_refresh() {
     main_thread_only();
     if (s_instance)
         update_panel(s_instance);
+}
+
+void* fontpanel_getcontroller() {
+    main_thread_only();
+    void* const view = s_instance ? s_instance->view : nullptr;
+    void* const patcher = view && object_classname(view) == "patcherview"_sym
+                              ? patcherview_get_patcher(view)
+                              : nullptr;
+    return patcher ? jpatcher_get_controller(patcher) : nullptr;
 }
 
 static void take_targets(fontpanel* x, long count, const atom* targets) {

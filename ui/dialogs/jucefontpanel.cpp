@@ -6,7 +6,9 @@
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/dialogs/FontPanelComponent.h"
+#include "ui/dialogs/fontpanel.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
+#include "ui/windows/ownercommands.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -78,7 +80,14 @@ static void notify(jucefontpanel* x, symbol*, symbol* message, void*, void* data
 static long updatecommand(jucefontpanel*, symbol* command, long* handled) {
     if (handled)
         *handled = 1;
+    if (command == "undo"_sym || command == "redo"_sym)
+        return patcherstep_isenabled(fontpanel_getcontroller(), command);
     return command == "close"_sym;
+}
+
+static void step(jucefontpanel*, symbol* command, long, atom*, atom*) {
+    patcherstep_run(fontpanel_getcontroller(), command);
+    fontpanel_refresh();
 }
 
 // --- Life
@@ -125,6 +134,8 @@ void jucefontpanel_initclass() {
     class_addmethod(c, (method)getcomponent, "getcomponent", ATYPE_CANT, 0);
     class_addmethod(c, (method)notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)updatecommand, "updatecommand", ATYPE_CANT, 0);
+    for (const char* command : {"undo", "redo"})
+        class_addmethod(c, (method)step, command, ATYPE_GIMMEBACK, 0);
     class_addattr(c, attribute_new("windowrect", "float64"_sym, 0, (method)get_windowrect,
                                    (method)set_windowrect));
     class_addattr(c,

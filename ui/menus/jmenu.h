@@ -27,6 +27,7 @@ enum : int64_t {
     COMMAND_SILENT = 2, // a toggle that doesn't change the options
     COMMAND_SUBMENU = 8,
     COMMAND_ON = 16,
+    COMMAND_ADDSITEMS = 32, // who lists its entries adds them to the popup menu of a box
     COMMAND_HIDECAPTION = 64,
     COMMAND_GLOW = 128,
     COMMAND_HEADER = 512,

@@ -209,10 +209,12 @@ bool SnapshotListBoxModel::paintSectionRowItem(void* section, int row, juce::Gra
                                : nullptr)
         look->paintRowItem(g, width, height, selected, row % 2, getSectionItemFont(section, row),
                            icon, &second, text, detail, false);
-    if (box->insertionindex == row && row != box->draggedrow) {
-        g.setColour(juce::Colours::steelblue);
-        g.fillRect(0, 0, width, 2);
-    }
+    constexpr int line = 2; // where the dragged row would go
+    g.setColour(juce::Colours::steelblue);
+    if (box->insertionindex == row && row != box->draggedrow)
+        g.fillRect(0, 0, width, line);
+    else if (isNewRow(row) && box->insertionindex == getNumRowsForSection(section))
+        g.fillRect(0, height - line, width, line);
     return true;
 }
 

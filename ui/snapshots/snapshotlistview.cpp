@@ -13,6 +13,7 @@
 #include "zub/object.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <utility>
 
@@ -47,7 +48,7 @@ public:
     void mouseDrag(const juce::MouseEvent& e) override {
         if (box->draggedrow < 0)
             return;
-        box->insertionindex = getTarget(e);
+        box->insertionindex = getInsertionRow(e);
         list.repaint();
     }
 
@@ -56,7 +57,8 @@ public:
         box->insertionindex = -1;
         if (from < 0 || !box->refobject)
             return;
-        long to = getTarget(e);
+        const long last = model.getNumRowsForSection(nullptr) - 1; // "New..." stays there
+        long to = std::min(getInsertionRow(e), last);
         to -= to > from; // without the dragged one
         if (to == from) {
             list.repaint();
@@ -72,9 +74,8 @@ public:
     }
 
 private:
-    int getTarget(const juce::MouseEvent& e) {
-        const int last = model.getNumRowsForSection(nullptr) - 1; // "New..." stays there
-        return std::min(list.getInsertionRow(e.getEventRelativeTo(&list).getPosition()), last);
+    long getInsertionRow(const juce::MouseEvent& e) {
+        return list.getInsertionRow(e.getEventRelativeTo(&list).getPosition());
     }
 
     snapshotlistview* const box;

@@ -265,7 +265,8 @@ private:
         long count = 0;
         atom* atoms = nullptr;
         atom_settypednumbers(&count, &atoms, text.toRawUTF8());
-        const std::vector<atom> numbers(atoms, atoms + count);
+        std::vector<atom> numbers;
+        numbers.assign(atoms, atoms + count);
         sysmem_freeptr(atoms);
         return numbers;
     }

@@ -138,6 +138,10 @@ static _jbox* new_comment(_jpatcher* patcher, const _rect& rect, bool bold) {
     return box;
 }
 
+static void* colors() {
+    return "jcolor_id2color"_sym->thing;
+}
+
 static jclue* new_window() {
     jclue_initclass();
     auto* const x = (jclue*)object_alloc(s_class);
@@ -156,6 +160,7 @@ static jclue* new_window() {
     object_attr_setlong(patcher, "enablevscroll"_sym, 0);
     object_attr_setsym(patcher, "toolbarid"_sym, ps_);
     object_attach_byptr_register(x, patcher, "nobox"_sym);
+    object_attach_byptr_register(x, colors(), "nobox"_sym);
     x->headline = new_comment(patcher, {0, 0, s_rect.width, 18}, true);
     x->text = new_comment(patcher, {0, 20, s_rect.width, s_rect.height - 18}, false);
     object_method(patcher, "noedit"_sym);
@@ -165,6 +170,7 @@ static jclue* new_window() {
 static void jclue_free(jclue* x) {
     if (s_clue == x)
         s_clue = nullptr;
+    object_detach_byptr(x, colors());
     if (x->view)
         object_detach_byptr(x, std::exchange(x->view, nullptr));
     if (_jpatcher* const patcher = std::exchange(x->patcher, nullptr)) {
@@ -219,7 +225,11 @@ static void hear_view(jclue* x, symbol* attribute) {
 }
 
 static void* jclue_notify(jclue* x, symbol*, symbol* message, void* sender, void* data) {
-    if (message == "free"_sym && x->view && sender == x->view) {
+    symbol* const shown[] = {"clue_system_background"_sym, "clue_user_background"_sym,
+                             "clue_text"_sym, "toolbar_enabled_off"_sym};
+    if (message == "color_modified"_sym && std::ranges::count(shown, (symbol*)data)) {
+        jclue_writetext(-1, s_headline.c_str(), s_text.c_str());
+    } else if (message == "free"_sym && x->view && sender == x->view) {
         visible_changed(x, false); // it says nothing else when the user closes it
         x->view = nullptr;
     } else if (message == "free"_sym && sender == x->patcher) {

@@ -307,16 +307,37 @@ void BoxComponent::forgetContainedComponent() {
     repaint();
 }
 
+void BoxComponent::showProgress(double done) {
+    if (progress) {
+        progress->done = done; // which the bar looks at
+        return;
+    }
+    progress = std::make_unique<Progress>(done);
+    progress->bar.setPercentageDisplay(false);
+    progress->bar.setInterceptsMouseClicks(false, false);
+    addAndMakeVisible(progress->bar);
+    layOutContained();
+}
+
+void BoxComponent::hideProgress() {
+    progress = nullptr;
+}
+
 // On its way to another place it has another size, too.
 void BoxComponent::layOutContained() {
-    if (!contained)
+    if (!contained && !progress)
         return;
     const juce::Rectangle<int> all = getComponentBounds(), inside = getInside(all.getPosition());
-    contained->setBounds(getLocalBounds()
-                             .withTrimmedLeft(inside.getX())
-                             .withTrimmedTop(inside.getY())
-                             .withTrimmedRight(all.getWidth() - inside.getRight())
-                             .withTrimmedBottom(all.getHeight() - inside.getBottom()));
+    const juce::Rectangle<int> room = getLocalBounds()
+                                          .withTrimmedLeft(inside.getX())
+                                          .withTrimmedTop(inside.getY())
+                                          .withTrimmedRight(all.getWidth() - inside.getRight())
+                                          .withTrimmedBottom(all.getHeight() - inside.getBottom());
+    if (contained)
+        contained->setBounds(room);
+    constexpr int thickness = 4, edge = 2;
+    if (progress)
+        progress->bar.setBounds(room.reduced(edge).removeFromBottom(thickness));
 }
 
 // The colour, as light or as dark as it takes to be seen on the other one.

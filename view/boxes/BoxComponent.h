@@ -38,6 +38,11 @@ public:
     void setTouched(bool isTouched);                    // the mouse is over it, and it takes clicks
     void setTinge(float strength);                      // of a ring as of the selection; 0: none
 
+    // A bar over the box, which says how far a long task is: from 0 to 1, other values mean that
+    // nobody knows.
+    void showProgress(double done);
+    void hideProgress();
+
     // What the box shows in itself. It belongs to the box from then on, but whoever made it may
     // delete it before. Null: nothing any more.
     void setContainedComponent(juce::Component* c, bool scaledWithZoom);
@@ -74,6 +79,11 @@ protected:
     _jbox* const box;
 
 private:
+    struct Progress {
+        double done;
+        juce::ProgressBar bar{done};
+    };
+
     const _rect& getRect() const;
     juce::Rectangle<int> getInside(juce::Point<int> place) const; // the box, seen from there
     void layOutContained();
@@ -93,6 +103,7 @@ private:
 
     std::unique_ptr<ContainedComponent> contained;
     std::unique_ptr<TextfieldComponent> text; // while there is something to do for it
+    std::unique_ptr<Progress> progress;       // or null
     int hilited = -1;
     bool hilitedOutlet = false;
     bool touched = false;

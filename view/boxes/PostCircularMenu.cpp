@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/menus/jmenu.h"
+#include "ui/menus/popupmenu.h"
 #include "view/boxes/BoxComponent.h"
 #include "view/boxes/boxmenulists.h"
 #include "view/canvas/PatcherComponent.h"
@@ -13,8 +14,8 @@
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/jbox.h"
+#include "zub/obex.h"
 #include "zub/object_attr.h"
-#include "zub/popupmenu.h"
 #include "zub/post.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -48,6 +49,7 @@ public:
     BoxMenu(const BoxMenu&) = delete;
 
     void addHeader(const char* text, symbol* color) {
+        separate();
         const _jrgba shown = theme_color(color);
         jpopupmenu_setheadercolor(popup, &shown);
         jpopupmenu_addheader(popup, text);
@@ -55,6 +57,7 @@ public:
     void addSeparator() { separated = true; }
     void addCommand(_jcommand* command, long id);
     void addList(_jcommand* command, long id, bool withHeader);
+    void addOwnItems(_jcommand* command, long id);
 
     bool isEmpty() const { return entries.empty(); }
     t_jpopupmenu* getPopup() { return popup; }
@@ -87,11 +90,25 @@ void BoxMenu::add(t_jpopupmenu* menu, int id, const Entry& entry, const char* te
     entries[id] = entry;
 }
 
+// Who is asked may leave a label for this box in the view.
 void BoxMenu::addCommand(_jcommand* command, long id) {
-    separate();
+    object_obex_chuck(view, "getname"_sym);
     const bool enabled = jcommand_getenable(command, view) > 0;
-    add(popup, (int)(id * item_unit), {command, -1, ps_}, command->label->name, command->state != 0,
-        !enabled, nullptr, nullptr);
+    symbol* label = nullptr;
+    object_obex_lookupsym(view, "getname"_sym, &label);
+    separate();
+    add(popup, (int)(id * item_unit), {command, -1, ps_}, (label ? label : command->label)->name,
+        command->state != 0, !enabled, nullptr, nullptr);
+}
+
+void BoxMenu::addOwnItems(_jcommand* command, long id) {
+    separate();
+    const long first = id * item_unit + list_entry;
+    object_method(view, command->enummessage, box, first, popup);
+    for (juce::PopupMenu::MenuItemIterator all(jpopupmenu_getjucemenu(popup), true); all.next();)
+        if (const juce::PopupMenu::Item& item = all.getItem();
+            item.itemID >= first && item.itemID < first + item_unit)
+            entries[item.itemID] = {command, item.itemID - first, gensym(item.text.toRawUTF8())};
 }
 
 void BoxMenu::addList(_jcommand* command, long id, bool withHeader) {
@@ -235,16 +252,22 @@ void PostCircularMenu::show(BoxComponent& component, PatcherComponent& canvas,
     const KeptIds kept;
     BoxMenu menu(box, canvas.getView());
     menu.addHeader(name_for_menu(box), "patcher_circle_fill"_sym);
+    object_obex_storeflags(canvas.getView(), "menu"_sym, box, KFLAG_REF); // for who is asked
     for (t_jmenuitem* const item : *definition->items) {
         if (item->kind == ITEM_SEPARATOR)
             menu.addSeparator();
         else if (!item->command)
             cpost("item without a command index %d\n", (int)item->index);
+        else if (is_list(item->command) && item->command->flags & COMMAND_ADDSITEMS)
+            menu.addOwnItems(item->command, item->id);
         else if (is_list(item->command))
             menu.addList(item->command, item->id, false);
+        else if (item->command->flags & COMMAND_HEADER)
+            menu.addHeader(item->command->label->name, "patcher_circle_fill"_sym);
         else if (interface_isanswered(item->command)) // else its part of the program isn't there
             menu.addCommand(item->command, item->id);
     }
+    object_obex_chuck(canvas.getView(), "menu"_sym);
     if (menu.isEmpty())
         return;
     const juce::Rectangle<int> bounds = component.getScreenBounds();

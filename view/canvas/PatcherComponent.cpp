@@ -53,8 +53,8 @@ PatcherComponent::PatcherComponent(_patcherview* patcherview)
         reference.addAndMakeVisible(layer);
         layer->setBounds(reference.getLocalBounds());
     }
-    for (juce::Component* layer :
-         {&reference, &boxLayer, &lineLayer, &toolsLayer, &hideWhenDraggingLayer}) {
+    for (juce::Component* layer : std::initializer_list<juce::Component*>{
+             &reference, &boxLayer, &lineLayer, &toolsLayer, &hideWhenDraggingLayer}) {
         layer->setInterceptsMouseClicks(false, layer != &lineLayer);
         layer->setPaintingIsUnclipped(true);
     }
@@ -439,33 +439,6 @@ PatchlineComponent* PatcherComponent::lineComponentAt(juce::Point<int> position)
     return nullptr;
 }
 
-// The component's place in its layer. -1 without one, which adds a box above all others. What is
-// new lies at an end, and what comes together lies together, so the search looks at both ends and
-// begins where the last one ended.
-static int place_in(const juce::Component& layer, const juce::Component* component, int& last) {
-    if (!component)
-        return -1;
-    const juce::Array<juce::Component*>& all = layer.getChildren();
-    for (const int end : {0, all.size() - 1})
-        if (all[end] == component)
-            return last = end;
-    int up = std::min(last, all.size()), down = up - 1;
-    for (; up < all.size() || down >= 0; ++up, --down)
-        for (const int place : {up, down})
-            if (all[place] == component)
-                return last = place;
-    return -1;
-}
-
-static int s_lastbox, s_lastcord;
-
-// Takes a component out before it is deleted: then its layer would search for it from the bottom.
-// One with the keyboard focus stays until then, as it must not hear that it loses the focus.
-static void take_out(juce::Component& layer, juce::Component& component, int& last) {
-    if (!component.hasKeyboardFocus(true))
-        layer.removeChildComponent(place_in(layer, &component, last));
-}
-
 // That of the next box above it which has one, or null.
 static BoxComponent* component_above(const PatcherComponent& canvas, const _jbox* box) {
     BoxComponent* above = nullptr;
@@ -586,7 +559,7 @@ void PatcherComponent::removeBox(_jbox* box) {
     triggerAsyncUpdate();
     const auto gone = boxes.extract(box);
     if (gone && !component->getContainedComponent())
-        take_out(boxLayer, *component, s_lastbox);
+        boxLayer.takeOut(*component);
 }
 
 void PatcherComponent::remakeBox(_jbox* box) {
@@ -607,7 +580,7 @@ void PatcherComponent::remakeBox(_jbox* box) {
     { const auto gone = boxes.extract(box); }
     if (!alive)
         return;
-    addBox(box, place_in(boxLayer, component_above(*this, box), s_lastbox));
+    addBox(box, boxLayer.placeOf(component_above(*this, box)));
     if (selected)
         boxSelection.addToSelection({boxComponentFromBox(box)});
     if (alive && boxComponentFromBox(box))
@@ -671,7 +644,7 @@ void PatcherComponent::removeLine(_jpatchline* line) {
     lineSelection.deselect(component);
     if (!alive)
         return;
-    take_out(lineLayer, *component, s_lastcord);
+    lineLayer.takeOut(*component);
     lines.erase(line);
     repaintEnds(line);
 }
@@ -705,7 +678,7 @@ void PatcherComponent::patchernotify(symbol* what) {
 
 void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
     if (what == "newobject"_sym) {
-        addBox(box, place_in(boxLayer, component_above(*this, box), s_lastbox));
+        addBox(box, boxLayer.placeOf(component_above(*this, box)));
         makeRoomFor(*boxComponentFromBox(box));
         return;
     }

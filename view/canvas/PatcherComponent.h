@@ -7,6 +7,7 @@
 
 #include "ui/DragRecipient.h"
 #include "view/boxes/PortPictures.h"
+#include "view/canvas/CrowdedLayer.h"
 #include "view/canvas/PatcherViewport.h"
 #include "view/canvas/SelectedComponentSet.h"
 #include "view/canvas/Tinges.h"
@@ -136,6 +137,7 @@ public:
     withGroups(const std::vector<SelectableComponent*>& boxes) const;
     BoxComponent* getGroupIndividualSelection() const { return boxComponentFromBox(individual); }
 
+    bool isInSight(const SelectableComponent& component) const;
     void updateSelectedBoxesForView() { triggerHandles(); }
     void createBoxSizingComponent(BoxComponent* component, int behaviour, int position);
     void freeBoxSizingComponentsForBoxComponent(const BoxComponent* component);
@@ -279,7 +281,8 @@ private:
     bool goToNextBox(const juce::KeyPress& key);
     bool focusNextBox(bool backwards);
     bool insertWithKey(struct typedkey typed, bool pointed);
-    void newBoxToType(_pt place, bool below); // connected to the selected one, or in the selected cord
+    void newBoxToType(_pt place,
+                      bool below); // connected to the selected one, or in the selected cord
     bool giveKeyToBox(_jbox* box, struct typedkey key);
     bool mapKey(const juce::KeyPress& press, struct typedkey key);
     void releaseKeys(bool all); // or only those that the user no longer holds
@@ -288,7 +291,7 @@ private:
     std::unique_ptr<juce::Component> content; // what scrolls; gets the mouse events
     juce::Component reference;                // canvas point (0, 0) is at the controller's origin
     ZoomController zoomController;
-    juce::Component boxLayer, lineLayer, toolsLayer, hideWhenDraggingLayer;
+    CrowdedLayer boxLayer, lineLayer, toolsLayer, hideWhenDraggingLayer;
     PatcherViewport viewport;
     bool hasSpareRoom = false;   // which only stays because it is seen
     bool scrollBarsStay = false; // also when there is nothing to scroll to

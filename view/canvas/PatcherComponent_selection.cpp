@@ -176,7 +176,8 @@ void PatcherComponent::selectCord(PatchlineComponent* component, bool more) {
     select(lineSelection, {component}, more);
 }
 
-// --- Handles. They are made for boxes in sight, once for all changes that come together.
+// --- Handles. They are made for what is in sight, and for boxes once for all changes that come
+// together.
 
 class PatcherComponent::LaterHandles : public juce::AsyncUpdater {
 public:
@@ -191,6 +192,10 @@ void PatcherComponent::triggerHandles() {
     if (!laterHandles)
         laterHandles = std::make_unique<LaterHandles>(*this);
     laterHandles->triggerAsyncUpdate();
+}
+
+bool PatcherComponent::isInSight(const SelectableComponent& component) const {
+    return (component.getBounds() - area.getPosition()).intersects(viewport.getViewArea());
 }
 
 void PatcherComponent::createBoxSizingComponent(BoxComponent* component, int behaviour,
@@ -214,12 +219,13 @@ void PatcherComponent::updateHandles() {
         else
             scaling.reset();
     }
-    const juce::Rectangle<int> seen = viewport.getViewArea() + area.getPosition();
+    for (SelectableComponent* const c : lineSelection.getItemArray())
+        ((PatchlineComponent*)c)->showHandles(isInSight(*c));
     std::vector<BoxComponent*> wanted;
     if (!getLocked() && !isScaleActive() && !isScaleSpaceActive())
         for (SelectableComponent* const c : boxSelection.getItemArray()) {
             auto* const box = (_jbox*)c->getObject();
-            if (c->getBounds().intersects(seen) && !box->nogrow &&
+            if (isInSight(*c) && !box->nogrow &&
                 (box == individual || !jboxgroup_boxisgrouped(box)))
                 wanted.push_back((BoxComponent*)c);
         }

@@ -9,6 +9,7 @@
 #include "zub/sysmem.h"
 
 #include <algorithm>
+#include <span>
 #include <unordered_set>
 #include <utility>
 
@@ -21,7 +22,24 @@ bool SelectedComponentSet::select(SelectableComponent* c) {
     return true;
 }
 
+// Cords that were selected or deselected lie above the others from then on, the last one uppermost.
+// Each that is brought there moves all that lie above it: those that lie there already stay.
+static void raise(std::span<SelectableComponent* const> cords) {
+    if (cords.empty() || cords.front()->getType() == "box"_sym)
+        return;
+    const juce::Array<juce::Component*>& all = cords.front()->getParentComponent()->getChildren();
+    if ((size_t)all.size() < cords.size() ||
+        !std::equal(cords.begin(), cords.end(), all.end() - cords.size()))
+        for (SelectableComponent* const cord : cords)
+            cord->toFront(false);
+}
+
+void SelectedComponentSet::raiseNew() {
+    raise(std::span(items).subspan(std::exchange(raised, items.size())));
+}
+
 void SelectedComponentSet::setSelectedComponents(const std::vector<SelectableComponent*>& wanted) {
+    raiseNew();
     const std::unordered_set<SelectableComponent*> keep(wanted.begin(), wanted.end());
     std::vector<SelectableComponent*> dropped;
     std::erase_if(items, [&](SelectableComponent* c) {
@@ -30,10 +48,12 @@ void SelectedComponentSet::setSelectedComponents(const std::vector<SelectableCom
         dropped.push_back(c);
         return true;
     });
+    raised = items.size();
     for (SelectableComponent* c : dropped) {
         c->setSelected(false);
         canvas.joinAreas();
     }
+    raise(dropped);
     SelectableComponent* last = dropped.empty() ? nullptr : dropped.back();
     for (SelectableComponent* c : wanted)
         last = select(c) ? c : last;
@@ -56,7 +76,9 @@ void SelectedComponentSet::deselect(SelectableComponent* c) {
     size_t i = 0;
     while (items[i] != c && items[items.size() - 1 - i] != c)
         ++i;
-    items.erase(items.begin() + (long)(items[i] == c ? i : items.size() - 1 - i));
+    i = items[i] == c ? i : items.size() - 1 - i;
+    items.erase(items.begin() + (long)i);
+    raised -= i < raised;
     c->setSelected(false);
     canvas.joinAreas();
     changed(c->getType());
@@ -107,6 +129,7 @@ void SelectedComponentSet::editEnded() {
     symbol* const type = std::exchange(untold, nullptr);
     if (!type)
         return;
+    raiseNew();
     const juce::WeakReference<juce::Component> alive(&canvas);
     object_attr_touch(canvas.getView(),
                       type == "box"_sym ? "selectedboxes"_sym : "selectedlines"_sym);

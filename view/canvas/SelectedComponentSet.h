@@ -36,9 +36,11 @@ public:
 private:
     bool select(SelectableComponent* c); // false when it is already, or can't be
     void changed(symbol* type);
+    void raiseNew();
 
     PatcherComponent& canvas;
     std::vector<SelectableComponent*> items;
+    size_t raised = 0;        // so many of them lie where selected cords belong
     symbol* untold = nullptr; // the type of what an edit has selected so far
 
     JUCE_DECLARE_NON_COPYABLE(SelectedComponentSet)

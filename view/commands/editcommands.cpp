@@ -9,6 +9,7 @@
 #include "patcher/editing/undomanager.h"
 #include "patcher/fields.h"
 #include "ui/viewers/wiretap.h"
+#include "ui/windows/ownercommands.h"
 #include "view/boxes/BoxComponent.h"
 #include "view/boxes/BoxScalingComponent.h"
 #include "view/canvas/PatcherComponent.h"
@@ -161,32 +162,11 @@ static bool answered_by_box(_patcherview* x, const char* command, long* result) 
 
 // --- Undo
 
-static long can_step(_patcherview* x, const ViewCommand& c, long can, const char* step) {
+static long can_step(_patcherview* x, const ViewCommand& c) {
     long result = 0;
-    symbol* const name = gensym(c.name);
-    if (answered_by_box(x, c.name, &result))
-        return result;
-    symbol* const label = jcommand_getlabel(name);
-    if (can && label && *step) {
-        const char* text = step; // some steps have the key of their text as name
-        localize_lookupstring("transactions"_sym, gensym(step), &text);
-        jmenu_command_settext(name, gensym((std::string(label->name) + " " + text).c_str()));
-    }
-    return can;
-}
-
-static long can_undo(_patcherview* x, const ViewCommand& c) {
-    void* const controller = controller_of(x);
-    return controller ? can_step(x, c, jpatchercontroller_canundo(controller),
-                                 jpatchercontroller_topundoname(controller))
-                      : 0;
-}
-
-static long can_redo(_patcherview* x, const ViewCommand& c) {
-    void* const controller = controller_of(x);
-    return controller ? can_step(x, c, jpatchercontroller_canredo(controller),
-                                 jpatchercontroller_topredoname(controller))
-                      : 0;
+    return answered_by_box(x, c.name, &result)
+               ? result
+               : patcherstep_isenabled(controller_of(x), gensym(c.name));
 }
 
 static void undo(_patcherview* x, const ViewCommand& c, long) {
@@ -669,8 +649,8 @@ static void lock_background(_patcherview* x, const ViewCommand&, long) {
 
 std::span<const ViewCommand> edit_commands() {
     static const ViewCommand rows[] = {
-        {"undo", undo, can_undo},
-        {"redo", redo, can_redo},
+        {"undo", undo, can_step},
+        {"redo", redo, can_step},
         {"cut", tell_boxes, enough_boxes, "cut", 1},
         {"copy", tell_boxes, enough_boxes, "copy", 1},
         {"copycompressed", copy_compressed, enough_boxes, "copy", 1},

@@ -359,8 +359,13 @@ void PatchlineComponent::movePatchlineHandleComponentToThisLine(PatchlineHandleC
 }
 
 void PatchlineComponent::selectionStatusChanged(bool selected) {
-    toFront(false);
-    if (selected) {
+    showHandles(selected && canvas.isInSight(*this));
+}
+
+void PatchlineComponent::showHandles(bool on) {
+    if (on == !handles.empty())
+        return;
+    if (on) {
         const int last = (int)getPoints().size() / 2 - 1;
         for (int point : {0, last})
             handles.push_back(std::make_unique<PatchlineHandleComponent>(canvas, *this, point));

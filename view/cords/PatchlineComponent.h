@@ -65,6 +65,7 @@ public:
     void getLongestSegmentCanvasRelative(double& x1, double& y1, double& x2, double& y2);
     int getHandleAt(_pt point); // 0: at its start, 1: at its end, -1: none
     void movePatchlineHandleComponentToThisLine(PatchlineHandleComponent* handle);
+    void showHandles(bool on);
 
     using ZoomableComponent::paint;
     void paint(juce::Graphics& g, const juce::AffineTransform& transform) override;

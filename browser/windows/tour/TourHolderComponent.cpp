@@ -231,6 +231,11 @@ static void getpatcherrect(tourholder* x, _rect* rect) {
     *rect = rect_of(x->view->canvas->getBounds());
 }
 
+static void setguide(tourholder* x, _tourguide* guide) {
+    x->component->setGuide(guide);
+    x->component->repaint();
+}
+
 static void nothing(tourholder*) {
 }
 
@@ -283,6 +288,7 @@ void tourholder_initclass() {
         {"getrect", (method)getrect},
         {"getpatcherrect", (method)getpatcherrect},
         {"setrect", (method)nothing},
+        {"setguide", (method)setguide},
         {"getdefaultfocuscomponent", (method)getdefaultfocuscomponent},
         {"getcomponentpeer", (method)getcomponentpeer},
         {"paintsbackground", method_true},

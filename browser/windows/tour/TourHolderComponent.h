@@ -17,6 +17,7 @@ public:
     ~TourHolderComponent() override;
 
     void setOwnerView(_patcherview* owner); // over whose frame it lies
+    void setGuide(_tourguide* ofStop) { guide = ofStop; }
     void animateVisible();
     void animateInvisible();
 
@@ -36,7 +37,7 @@ private:
     void componentChildrenChanged(juce::Component&) override;
 
     _patcherview* const view;
-    _tourguide* const guide; // or null
+    _tourguide* guide; // or null
     SafePointer<juce::Component> canvas;
     SafePointer<PatcherFrameComponent> frame;
     SafePointer<juce::Component> sidebar;

@@ -352,9 +352,14 @@ TEST_F(ParameterWindows, ListParametersAndChangeTheirSettings) {
     const auto names = [&] { return column(window, "parameter_longname"); };
     edit(window, "param_setvalue", "parameter_longname", 0, symbol_atom("gain"));
     EXPECT_EQ(names(), "gain, volume"); // in its place
-    jpatchercontroller_undo(controller);
-    settle();
-    EXPECT_EQ(names(), "cutoff, volume");
+    EXPECT_FALSE(can(window, "redo"));
+    for (const auto& [step, expected] : {std::pair("undo", "cutoff, volume"),
+                                         {"redo", "gain, volume"},
+                                         {"undo", "cutoff, volume"}}) {
+        EXPECT_TRUE(can(window, step));
+        run(window, step);
+        EXPECT_EQ(names(), expected);
+    }
     auto* const table = (tablebox*)object_method(window, "getviewer"_sym);
     jdataview_sortcolumn(table->table, "parameter_longname"_sym, 1);
     settle();

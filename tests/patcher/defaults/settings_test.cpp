@@ -14,6 +14,7 @@
 #include "zub/attr.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/loader.h"
+#include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/systemclip.h"
 
@@ -49,6 +50,7 @@ protected:
 TEST_F(Settings, OfNewPatchersComeFromTheFirstTemplateOfAName) {
     const char* const file = R"({"patcher": {"gridsize": [%s, 8], "title": "Template",
         "bgcolor": [1, 0, 0, 1], "textcolor": [0, 1, 0, 1],
+        "default_fontname": "Arial",
         "boxes": [{"box": {"zubclass": "textbox", "id": "t"}}]}})";
     const auto with = [&](const char* size) {
         return std::string(file).replace(std::string(file).find("%s"), 2, size);
@@ -62,6 +64,7 @@ TEST_F(Settings, OfNewPatchersComeFromTheFirstTemplateOfAName) {
     EXPECT_EQ(p->gridsize[0], 7);
     EXPECT_EQ(p->lockedbgcolor.red, 1);
     EXPECT_EQ(p->stylecolors[STYLE_TEXTCOLOR].green, 1);
+    EXPECT_EQ(object_attr_getinherited(p, "fontname"_sym), 1) << "styles may bring another";
     EXPECT_EQ(boxes_of(p), "");
     symbol* none = "None"_sym;
     templates_applyattributes(p, &none);

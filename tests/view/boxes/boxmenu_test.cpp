@@ -1,6 +1,7 @@
 // The menu that a right click opens on a box.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/names/description.h"
+#include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/menukeys.h"
 #include "tests/view/support/view.h"
@@ -10,7 +11,9 @@
 #include "view/boxes/PostCircularMenu.h"
 #include "zub/dictionary.h"
 #include "zub/menu.h"
+#include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/popupmenu.h"
 #include "zub/typedmess.h"
 
 using BoxMenus = ViewTest;
@@ -58,6 +61,83 @@ TEST_F(BoxMenus, DoWhatIsChosen) {
     type({juce::KeyPress::downKey, juce::KeyPress::returnKey});
     PostCircularMenu::show(*view->canvas->boxComponentFromBox(box), *view->canvas);
     EXPECT_EQ(jpatcher_get_firstobject(p), nullptr);
+}
+
+// What the entries under the mouse say, from the top on.
+static std::string s_entries;
+
+// Once the menu is open.
+static void read_entries(int count) {
+    juce::MessageManager::callAsync([count] {
+        jpopupmenu_setitemcallback(
+            [](void*, const char* text, long, long, long, long, void*) {
+                if (text)
+                    s_entries += (s_entries.empty() ? "" : ", ") + std::string(text);
+            },
+            nullptr);
+        for (int i = 0; i < count; ++i)
+            juce::Component::getCurrentlyModalComponent()->keyPressed(
+                juce::KeyPress(juce::KeyPress::downKey));
+    });
+}
+
+TEST_F(BoxMenus, HaveLabelsForTheirBoxHeadersAndItemsOfTheirOwn) {
+    if (!runs_on_display())
+        return;
+    jmenu_init();
+    _dictionary* const menus = parse(R"({
+        "commands": [{"message": "clr", "label": "Delete", "target": "namer"},
+                     {"message": "aheader", "label": "Header", "flags": 512},
+                     {"message": "chooseown", "label": "Own", "target": "owner",
+                      "enumtarget": "owner", "enummsg": "addown", "flags": 32}],
+        "menus": [{"id": "modifymenu", "label": "Modify",
+                   "commands": ["clr", "aheader", "chooseown"]}]})");
+    jmenu_interface_fromdictionary(menus);
+    object_free(menus);
+    _jpatcher* const p = new_patcher();
+    _jbox* const box = new_box(p, "viewbox", R"({"id": "mine"})");
+    _patcherview* const view = show(p);
+    patcherview_set_locked(view, 0);
+
+    static _patcherview* shown;
+    shown = view;
+    receiver* const namer = receiver_new("namer");
+    "namer"_sym->thing = (object*)namer;
+    object_addmethod(
+        namer,
+        (method) + [](void*, symbol*, long*) -> long {
+            void* asked = nullptr;
+            object_obex_lookup(shown, "menu"_sym, &asked);
+            const std::string label =
+                "Delete " + std::string(asked ? jbox_get_id(asked)->name : "?");
+            object_obex_storesym(shown, "getname"_sym, gensym(label.c_str()));
+            return 1;
+        },
+        "updatecommand", ATYPE_CANT, 0);
+    object_addmethod(
+        view,
+        (method) +
+            [](void*, void*, long first, t_jpopupmenu* popup) {
+                jpopupmenu_additem(popup, (int)first, "Three", nullptr, 0, 0, nullptr);
+                jpopupmenu_additem(popup, (int)first + 1, "Four", nullptr, 0, 0, nullptr);
+            },
+        "addown", ATYPE_CANT, 0);
+    static std::string chosen;
+    object_addmethod(
+        view,
+        (method) +
+            [](void*, long index, symbol* text, void* box) {
+                chosen = std::to_string(index) + " " + text->name + " " + jbox_get_id(box)->name;
+            },
+        "chooseown", ATYPE_CANT, 0);
+
+    read_entries(3);
+    type({juce::KeyPress::returnKey});
+    PostCircularMenu::show(*view->canvas->boxComponentFromBox(box), *view->canvas);
+    EXPECT_EQ(s_entries, "Delete mine, Three, Four");
+    EXPECT_EQ(chosen, "1 Four mine");
+    "namer"_sym->thing = nullptr;
+    object_free(namer);
 }
 
 static bool has_button(const juce::Component& in) {

@@ -207,6 +207,32 @@ TEST_F(PatchlineView, PaintsWithinItsBoundsWhileItIsPulledAndSwings) {
     }
 }
 
+TEST_F(PatchlineView, LiesAboveTheOthersOnceItWasSelected) {
+    std::vector<_jpatchline*> cords;
+    for (int i = 0; i < 5; ++i)
+        cords.push_back(connect(line->box1, i % 2, box(std::to_string(i).c_str(), 40 * i, 90), 0));
+    const struct {
+        std::string selected, stack; // from the bottom
+    } cases[] = {
+        {"1", "02341"},    {"31", "02413"}, // the one that stays selected stays where it is
+        {"0214", "13024"}, {"", "31024"},   {"30214", "30214"}, {"2", "23014"},
+    };
+    view->canvas->setSelectedLines(0, nullptr);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.selected);
+        std::vector<atom> atoms(c.selected.size());
+        for (size_t i = 0; i < atoms.size(); ++i)
+            atom_setobj(&atoms[i], cords[(size_t)(c.selected[i] - '0')]);
+        view->canvas->setSelectedLines((long)atoms.size(), atoms.data());
+        std::string stack;
+        for (juce::Component* const shown : view->canvas->getLineLayer().getChildren())
+            for (size_t i = 0; i < cords.size(); ++i)
+                if (component(cords[i]) == shown)
+                    stack += (char)('0' + i);
+        EXPECT_EQ(stack, c.stack);
+    }
+}
+
 TEST_F(PatchlineView, HasHandlesAtItsEndsWhileItIsSelected) {
     juce::Component& layer = view->canvas->getHideWhenDraggingLayer();
     const auto meets_ends = [&] {
