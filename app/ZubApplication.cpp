@@ -190,11 +190,8 @@ void ZubApplication::shutdown() {
     }
     zub_cef_shutdown(1);
     juce::Desktop::getInstance().removeFocusChangeListener(this);
-    if (s_the_app != nullptr) {
-        gensym("zubapplication")->thing = nullptr;
+    if (s_the_app != nullptr)
         freeobject(s_the_app);
-        s_the_app = nullptr;
-    }
     g_desktop.handoverclipboard();
     if (startupBegun)
         zub_shutdown();

@@ -59,7 +59,10 @@ void* zubapplication_new() {
 }
 
 void zubapplication_free(zubapplication* x) {
-    use_pump(nullptr);
+    if (x == s_the_app) { // others may be made by name
+        use_pump(nullptr);
+        gensym("zubapplication")->thing = s_the_app = nullptr;
+    }
     delete x->pump;
 }
 

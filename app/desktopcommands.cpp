@@ -189,12 +189,12 @@ static void zub_openurl(const char* url, const char* name, method completion) {
     object_free(request);
 }
 
-// An address, or its beginning and its further parts.
+// An address, or the beginning of one that holds no "/" yet, and its further parts.
 static void do_openprojecturl(void*, symbol*, long count, atom* atoms) {
     std::string url = count > 0 ? atom_getsym(atoms)->name : "";
     std::string name;
-    if (count == 1)
-        name = url.substr(url.rfind('/') + 1);
+    if (const size_t slash = url.rfind('/'); slash != url.npos)
+        name = url.substr(slash + 1);
     else
         for (long i = 1; i < count; ++i) {
             const std::string part = atom_getsym(atoms + i)->name;

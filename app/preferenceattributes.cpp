@@ -42,7 +42,7 @@ struct option {
     method notifier;
 };
 
-constexpr long hidden = PREFERENCE_INVISIBLE;
+constexpr long hidden = PREFERENCE_INVISIBLE; // but kept: patchers and files may ask for them
 
 option s_options[] = {
     {"overdrive", "Overdrive", "Scheduler", 0, &g_zub_wantpreempt, 0, (method)zub_overdrive},
@@ -66,7 +66,8 @@ option s_options[] = {
      nullptr},
     {"imprint_setdefaults", "Import Patches Using Default Values", "\"Files and Folders\"", 0,
      nullptr, hidden, nullptr},
-    {"checkforupdates", "Check for updates automatically", "Interface", 1, nullptr, 0, nullptr},
+    {"checkforupdates", "Check for updates automatically", "Interface", 1, nullptr, hidden,
+     nullptr},
     {"restorewindows", "Restore Windows on Launch", "Interface", 1, nullptr, 0, nullptr},
     {"useexternaleditor", "Always use External Text Editor", "Interface", 0, nullptr, 0, nullptr},
     {"showpatcherstyle", "Show Patcher Style", "Patching", 0, nullptr, hidden, nullptr},
@@ -355,13 +356,15 @@ const valued s_valued[] = {
     {"setscrollbarmode", "long", "Show Scroll Bars", "Interface", "enumindex", (void*)other_get,
      (void*)scrollbarmode_set, "Dynamically Always \"System Default\"", 1},
     {"setarrowkeysscrollpatcher", "long", "Arrow Keys Scroll Patcher", "Interface", "onoff", OTHER},
-    {"setnativefontpanel", "long", "Native Font Panel", "Interface", "onoff", OTHER},
+    {"setnativefontpanel", "long", "Native Font Panel", "Interface", "onoff", OTHER, nullptr, 0, 0,
+     hidden},
     {"zuburlproxyname", "symbol", "URL Proxy", files_category, nullptr, VALUE(proxy)},
     {"crashrecovery", "symbol", "Recover Edits After Crash", "Interface", "enum",
      VALUE(crashrecovery), "Ask Always Never"},
     {"externaleditor", "symbol", "External Text Editor", "Interface", "application",
      VALUE(externaleditor)},
-    {"videoengine", "symbol", "Video Engine", "Vurble", "enum", STORED, "qt trasko avf"},
+    {"videoengine", "symbol", "Video Engine", "Vurble", "enum", STORED, "qt trasko avf", 0, 0,
+     hidden},
     {"defaultcachesize", "float64", "Default Cache Size", "Vurble", nullptr, STORED},
     {"glengine", "symbol", "OpenGL Engine", "Vurble", "enum", VALUE(glengine), "gl2"},
     {"defaultglcontext", "symbol", "Default GL Context", "Vurble", nullptr, STORED},
@@ -370,7 +373,7 @@ const valued s_valued[] = {
      VALUE(template), nullptr, 1},
     {"wheelzoomfactor", "float32", "Mouse Wheel Zoom Sensitivity", "Patching", nullptr, STORED},
     {"patcher_boxsnapmargin", "float64", "Snap Distance", "Patching", nullptr, STORED, nullptr, 0,
-     0, PREFERENCE_INVISIBLE},
+     0, hidden},
     {"vstscanmode", "long", "Audio Plug-In Scanning", "Audio", "enumindex", STORED,
      "Minimal/Fast Complete/Slow"},
     {"vstscan", "symbol", "Full Scan", "Audio", "scanbutton", VALUE(vstscan), nullptr, 0, 0,

@@ -182,6 +182,8 @@ static void dictobj_appendprogress(dictobj* x, _dictionary* d) {
     if (dictobj_isnamed(x))
         dictionary_appendsym(d, "name"_sym, x->name);
     DictInUse dict(x);
+    if (!x->filename && !dictionary_getentrycount(dict.root))
+        dictionary_appendlong(d, "nofile"_sym, 1);
     _dictionary* const copy = x->embed ? nullptr : dictionary_clone(dict.root);
     if (copy)
         dictionary_appenddictionary(d, "data"_sym, copy);
@@ -192,6 +194,8 @@ void dictobj_takeprogress(dictobj* x, _dictionary* d) {
     symbol* name = nullptr;
     if (!is_typed_anew() && !dictionary_getsym(d, "name"_sym, &name)) // else the text names it
         object_attr_setsym(x, "name"_sym, name);
+    if (x->filename && dictionary_hasentry(d, "nofile"_sym))
+        return; // it has found it
     if (dictionary_getdictionary(d, "data"_sym, &data) || !dictobj_isalone(x))
         return; // others have kept it
     dictobj_replace(x, (_dictionary*)data);

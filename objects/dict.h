@@ -26,6 +26,7 @@ struct dictobj {
     symbol* filepath; // the last file, or null
     t_pathid folder;
     symbol* filename;
+    symbol* typed;  // the file that the box names, or null
     symbol* packed; // the last file, when it lies in a collective: it can't be written or watched
     filewatcher* watcher;
 

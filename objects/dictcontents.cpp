@@ -695,6 +695,16 @@ static bool takes_contents(dictobj* x) {
     return shareddata_take(x, x->name, state, dictobj_appendcontents, keys);
 }
 
+// Whether another one of its name has: messages may have changed the contents since.
+static bool has_read_typed(dictobj* x) {
+    for (dictobj* const each : instances_of(x->name))
+        if (each != x && each->typed == x->typed && each->filename) {
+            dictobj_remember(x, each->filename->name, each->folder, true);
+            return true;
+        }
+    return false;
+}
+
 void* dictobj_new(symbol* classname, long argc, atom* argv) {
     const bool box = classname != "dictwrap"_sym;
     auto* const x = (dictobj*)object_alloc(box ? s_dictobj_class : s_dictwrap_class);
@@ -743,7 +753,8 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
     }
     if (box && !given)
         go_on_with_left(x, "dict"_sym, dictobj_takeprogress);
-    if (file && file != common_sym(empty)) {
+    x->typed = file && file != common_sym(empty) ? file : nullptr;
+    if (x->typed && !has_read_typed(x)) {
         atom value = symbol_value(file);
         dictobj_import(x, "read"_sym, 1, &value);
     }

@@ -79,12 +79,6 @@ short project_getpathforcategory(_project* x, catref* category); // made when mi
 long project_folderinproject(void* ignored, const char* name);
 long project_path_contains_project(short folder);
 
-// Path names relative to a folder: "." for itself, "./" inside it, "../" above it.
-long path_torelativepath(short basefolder, const char* pathname, char* relative);
-long path_fromrelativepath(short basefolder, const char* relative, char* name, short* folder,
-                           long create);
-long path_isrelativepath(const char* pathname);
-
 // --- Categories
 
 long project_getnumcategories(_project* x);

@@ -72,9 +72,9 @@ static void param_hub_appendtodictionary(param_hub* hub, _dictionary* d) {
         return;
     bool registered = false;
     for (param_object* p : param_hub_parameters(hub)) {
+        registered = true;
         if (!param_object_get_valueof(p)) // it is none just now
             continue;
-        registered = true;
         symbol* const path = param_object_get_boxpath(p);
         atom identity[3];
         atom_setsym(identity, p->longname);
@@ -194,12 +194,14 @@ _atomarray* param_hub_getcachedvalsforboxpath(param_hub* hub, symbol* path,
             return found;
     if (!jpatcher_loading_eventcontext() && !replaces(d.owner))
         return nullptr;
+    const bool inherited =
+        d.cached && dictionary_hasentry(d.cached, param_sym(inherited_shortname));
     for (param_object* p : param_hub_parameters(hub)) {
         if (!is_bogus(p) || p->deadpath != path)
             continue;
         atom all[4];
         atom_setsym(all, p->longname);
-        atom_setsym(all + 1, p->shortname);
+        atom_setsym(all + 1, inherited ? ps_ : p->shortname);
         atom_setlong(all + 2, p->order);
         long count = 3;
         if (p->cached) {

@@ -106,7 +106,16 @@ public:
     using juce::TooltipWindow::TooltipWindow;
 
 private:
+    // After a click there is none until the mouse moves on. The framework compares the two places
+    // exactly, but on scaled displays they differ by a rounding.
+    static bool restsAfterClick() {
+        const juce::MouseInputSource mouse = juce::Desktop::getInstance().getMainMouseSource();
+        return mouse.getLastMouseDownPosition().getDistanceFrom(mouse.getScreenPosition()) <= 1;
+    }
+
     juce::String getTipFor(juce::Component& c) override {
+        if (restsAfterClick())
+            return {};
         const juce::String tip = juce::TooltipWindow::getTipFor(c);
         auto* const cell = c.findParentComponentOfClass<DataTableComponent>();
         return tip.isEmpty() && cell ? juce::TooltipWindow::getTipFor(*cell) : tip;

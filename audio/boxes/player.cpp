@@ -251,6 +251,10 @@ void Player::readyNext() {
 }
 
 void Player::setFiles(std::vector<listedfile> all) {
+    for (listedfile& each : all) // what is missing still was complained about
+        each.tried = std::any_of(files.begin(), files.end(), [&](const listedfile& before) {
+            return before == each && before.tried;
+        });
     files = std::move(all);
     for (listedfile& each : files)
         if (!each.place)
@@ -539,8 +543,11 @@ void Player::takeProgress(_dictionary* d) {
     const std::lock_guard hold(lock);
     void* leads = nullptr;
     dictionary_getobject(d, gensym("line"), &leads);
-    if (leads && object_classname(leads) == gensym("playerline"))
+    if (leads && object_classname(leads) == gensym("playerline")) {
         line = *((playerline*)leads)->line;
+        for (listedfile& each : files) // the box before has complained about what is missing
+            each.tried = true;
+    }
     Progress last = line && *line ? **line : progress_in(d);
     double now = 0;
     loop(last.loops);

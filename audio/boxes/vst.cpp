@@ -11,12 +11,15 @@
 #include "zub/audioplugin.h"
 #include "zub/class.h"
 #include "zub/clock.h"
+#include "zub/connection.h"
 #include "zub/dictionary.h"
 #include "zub/dictionary_files.h"
 #include "zub/filedialog.h"
 #include "zub/fileusage.h"
+#include "zub/inlet.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
+#include "zub/jpatchline.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -51,6 +54,7 @@ public:
             lockfreequeue_free(queue);
     }
     void send(const Event& event, bool on);
+    void letGo(bool on); // all that is held down
     void goOn();
 
     lockfreequeue* const queue = lockfreequeue_new(queue_size, sizeof(Event)); // read when it plays
@@ -63,7 +67,10 @@ private:
     std::mutex lock; // guards the members below, and the writing end of the queue
     std::vector<Event> waiting;
     std::bitset<16 * 128> held; // keys of all channels
+    std::bitset<16> pedals;
 };
+
+constexpr int sustain_pedal = 64;
 
 void Incoming::send(const Event& event, bool on) {
     const int kind = event[0] & 0xf0;
@@ -78,6 +85,23 @@ void Incoming::send(const Event& event, bool on) {
     }
     if (note)
         held[key] = begins && (on || held[key]);
+    else if (kind == 0xb0 && event[1] == sustain_pedal)
+        pedals[event[0] & 15] = event[2] >= 64;
+}
+
+void Incoming::letGo(bool on) {
+    std::vector<Event> ends;
+    {
+        const std::lock_guard hold(lock);
+        for (size_t key = 0; key < held.size(); ++key)
+            if (held[key])
+                ends.push_back({uint8_t(0x80 | key / 128), uint8_t(key % 128), 64});
+        for (size_t channel = 0; channel < pedals.size(); ++channel)
+            if (pedals[channel])
+                ends.push_back({uint8_t(0xb0 | channel), sustain_pedal, 0});
+    }
+    for (const Event& each : ends)
+        send(each, on);
 }
 
 // Of a controller only the last value counts, unless the others tell what it means.
@@ -597,6 +621,44 @@ void vst_midievent(vst* x, symbol*, long count, atom* atoms) {
     p->midiin.send(event, is_on(x));
 }
 
+// --- Notes end with the last cord that could end them
+
+bool sends_messages(const outlet* x, int depth = 0) {
+    if (!x || !x->chained) // else a port of a subpatcher, and depth ends one patched into itself
+        return x && x->type != gensym("signal");
+    for (const dll* c = depth < 100 ? x->chained->back_connections : nullptr; c; c = c->next)
+        if (sends_messages((const outlet*)c->function, depth + 1))
+            return true;
+    return false;
+}
+
+void end_notes(vst* x, symbol*, long, atom*) {
+    void* box = nullptr;
+    object_obex_lookup(x, gensym("#B"), &box);
+    void* line = box ? jpatcher_get_firstline(jbox_get_patcher((_jbox*)box)) : nullptr;
+    for (; line; line = jpatchline_get_nextline(line))
+        if (jpatchline_get_box2(line) == box && !jpatchline_get_inletnum(line) &&
+            jpatchline_get_box1(line) &&
+            sends_messages(
+                jbox_getoutlet(jpatchline_get_box1(line), jpatchline_get_outletnum(line))))
+            return;
+    if (Plugin* const p = plugin_of(x))
+        p->midiin.letGo(is_on(x));
+}
+
+// Edits may cut a cord and make it anew: it counts what there is afterwards.
+void vst_outerlinecut(vst* x, void*, const void* port) {
+    if (port == x)
+        defer_low(x, (method)end_notes, nullptr, 0, nullptr);
+}
+
+void vst_patchlineupdate(vst* x, void* line, long type, void*, long, const void* destination,
+                         long inlet) {
+    constexpr long disconnected = 0;
+    if (type == disconnected && destination == x && !inlet)
+        vst_outerlinecut(x, line, x);
+}
+
 void vst_dsp64(vst* x, long) { // nothing plays when the rate changes
     find_bus(x);
     if (Plugin* const p = plugin_of(x))
@@ -741,6 +803,8 @@ void vst_initclass() {
     class_addmethod(c, (method)on_main<write_preset>, "write", ATYPE_GIMME, 0);
     class_addmethod(c, (method)vst_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)vst_midievent, "midievent", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)vst_outerlinecut, "outerlinecut", ATYPE_CANT, 0);
+    class_addmethod(c, (method)vst_patchlineupdate, "patchlineupdate", ATYPE_CANT, 0);
     class_addmethod(c, (method)vst_dsp64, "dsp64", ATYPE_CANT, 0);
     class_addmethod(c, (method)vst_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)vst_assist, "assist", ATYPE_CANT, 0);

@@ -207,11 +207,12 @@ static void color_background(_tourguide* x, bool transparent) {
         object_attr_getcolor(x->stoppatcher, "locked_bgcolor"_sym, &color);
         object_attr_setcolor(x->stoppatcher, "locked_bgcolor"_sym, &clear);
     }
-    for (symbol* const each : {"locked_bgcolor"_sym, "editing_bgcolor"_sym})
-        if (color.alpha > 0)
+    for (symbol* const each : {"locked_bgcolor"_sym, "editing_bgcolor"_sym}) {
+        const bool own = color.alpha > 0;
+        jcolor_linkcolor(x->patcher, own ? nullptr : "locked_bgcolor"_sym, each);
+        if (own)
             object_attr_setcolor(x->patcher, each, &color);
-        else
-            jcolor_linkcolor(x->patcher, "locked_bgcolor"_sym, each);
+    }
 }
 
 static void tourguide_loadpatcher(_tourguide* x, symbol* name, const symbol* subpatcher,

@@ -53,7 +53,7 @@ static void radiogroup_change(radiogroup* x, long value) {
     object_notify(x, common_sym(modified), NULL);
 }
 
-static void radiogroup_set(radiogroup* x, symbol* selector, long argc, atom* argv) {
+static void radiogroup_setall(radiogroup* x, long argc, atom* argv) {
     long value = argc > 0 ? atom_getlong(argv) : 0;
     if (!x->itemtype) {
         if (value >= 0 && value < x->size)
@@ -64,6 +64,19 @@ static void radiogroup_set(radiogroup* x, symbol* selector, long argc, atom* arg
     for (long i = 0; i < argc && i < x->size; ++i)
         value = atom_getlong(argv + i) ? value | 1L << i : value & ~(1L << i);
     radiogroup_change(x, value);
+}
+
+// The button, or the tick box that turns over.
+static void radiogroup_setitem(radiogroup* x, long item) {
+    if (item >= 0 && item < x->size)
+        radiogroup_change(x, x->itemtype ? x->value ^ 1L << item : item);
+}
+
+static void radiogroup_set(radiogroup* x, symbol* selector, long argc, atom* argv) {
+    if (x->itemtype && x->size > 1 && argc == 1)
+        radiogroup_setitem(x, atom_getlong(argv));
+    else
+        radiogroup_setall(x, argc, argv);
 }
 
 static void radiogroup_bang(radiogroup* x) {
@@ -81,14 +94,12 @@ static void radiogroup_loadbang(radiogroup* x) {
 }
 
 static void radiogroup_list(radiogroup* x, symbol* selector, long argc, atom* argv) {
-    radiogroup_set(x, selector, argc, argv);
+    radiogroup_setall(x, argc, argv);
     radiogroup_bang(x);
 }
 
-// Chooses a button, or turns a tick box over.
 static void radiogroup_choose(radiogroup* x, long item) {
-    if (item >= 0 && item < x->size)
-        radiogroup_change(x, x->itemtype ? x->value ^ 1L << item : item);
+    radiogroup_setitem(x, item);
     radiogroup_bang(x);
 }
 
@@ -249,7 +260,7 @@ static void* radiogroup_new(symbol* name, long argc, atom* argv) {
     atom* value = NULL;
     bool has = !dictionary_getatoms(d, common_sym(value), &count, &value);
     if (has)
-        radiogroup_set(x, NULL, count, value);
+        radiogroup_setall(x, count, value);
     box_keepvalue(&x->kept, has, x->value);
     // One that was typed or placed by a script has no size of its own yet, but that of two items.
     if (dictionary_hasentry(d, gensym("patching_position")))

@@ -2,6 +2,7 @@
 // to start-up. They are kept in a file of messages.
 
 #include "files/loading/startupfiles.h"
+#include "files/paths/pathname.h"
 #include "files/searchpath/searchpath.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/checks.h"
@@ -89,26 +90,37 @@ static symbol* conformed(const char* pathname) {
                : gensym(pathname);
 }
 
+// The flags that it has in its slot: without subfolders that can't be searched, or each start would
+// try them again.
+static long put_searched(long number, const char* pathname, long flags, const char* label,
+                         long save) {
+    const slot wanted{conformed(pathname), gensym(label), flags};
+    slot chosen = wanted;
+    if (flags & SLOT_SUBFOLDERS && !path_maysearchbelow(folder_ofpathname(pathname)))
+        chosen.flags &= ~SLOT_SUBFOLDERS;
+    if (s_reading && !(flags & SLOT_FIXED) && number > 0 && number <= MOST_SLOTS)
+        put_into(s_known, (size_t)number - 1, wanted);
+    const long used = path_expandsearchnames(number, s_reading, flags);
+    const slot before = std::exchange(s_slots[used - 1], chosen);
+    s_changed |= chosen != before && (!s_reading || used != number || chosen != wanted);
+    if (used >= 2)
+        g_upcalls.filepreferences_update();
+    if ((save || used != number) && !s_reading) // the rest of the file would be lost
+        path_saveprefpaths();
+    return chosen.flags;
+}
+
 void path_setprefstring(long type, long number, const char* pathname, long flags, const char* label,
                         long save) {
-    symbol* name = conformed(pathname);
-    if (type == 3)
-        s_helppath = name;
-    else if (type == 0)
-        s_startuppath = name;
-    else if (type == 1) {
-        const slot chosen{name, gensym(label), flags};
-        if (s_reading && !(flags & SLOT_FIXED) && number > 0 && number <= MOST_SLOTS)
-            put_into(s_known, (size_t)number - 1, chosen);
-        const long used = path_expandsearchnames(number, s_reading, flags);
-        const slot before = std::exchange(s_slots[used - 1], chosen);
-        if (used != number)
-            save = 1;
-        s_changed |= s_slots[used - 1] != before && (!s_reading || used != number);
-        if (used >= 2)
-            g_upcalls.filepreferences_update();
+    if (type == 1) {
+        put_searched(number, pathname, flags, label, save);
+        return;
     }
-    if (save && !s_reading) // the rest of the file would be lost
+    if (type == 3)
+        s_helppath = conformed(pathname);
+    else if (type == 0)
+        s_startuppath = conformed(pathname);
+    if (save && !s_reading)
         path_saveprefpaths();
 }
 
@@ -224,9 +236,9 @@ static void set_search_path(long flags, long argc, atom* argv) {
             put_into(*s_seen, (size_t)number - 1, {conformed(pathname->name), label, flags});
         return;
     }
+    flags = put_searched(number, pathname->name, flags, label->name, !s_reading);
     if (pathname != none())
         path_addnamed(1, pathname->name, flags, 0);
-    path_setprefstring(1, number, pathname->name, flags, label->name, !s_reading);
 }
 
 void zub_setsearchpath(void*, symbol*, long argc, atom* argv) {

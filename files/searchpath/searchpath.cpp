@@ -313,14 +313,18 @@ void path_addsubfolders(pathlink** list, t_pathid id, t_pathid root) {
     walk(id, entered, add);
 }
 
-void path_build(pathlink** list, t_pathid id, long subfolders) {
-    if (!id)
-        return;
+bool path_maysearchbelow(t_pathid id) {
     pathobject record;
-    if (subfolders && !pathobject_frompath(&record, id) && pathobject_isroot(&record)) {
-        error("cannot build search path from root directory");
+    if (!id || pathobject_frompath(&record, id) || !pathobject_isroot(&record))
+        return true;
+    error("cannot build search path from root directory %s: these are all folders",
+          pathobject_diskpath(&record).c_str());
+    return false;
+}
+
+void path_build(pathlink** list, t_pathid id, long subfolders) {
+    if (!id || (subfolders && !path_maysearchbelow(id)))
         return;
-    }
     if (list == &s_pathlist_search)
         add_root(id, last_path(id), subfolders);
     pathlink node{id, id, 0, nullptr, 0, (int16_t)(subfolders != 0)};

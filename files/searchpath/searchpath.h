@@ -15,6 +15,9 @@ extern pathlink* s_pathlist_help;
 extern pathlink* s_pathlist_default;
 extern pathlink* s_pathlist_support; // the resources of a standalone
 
+// False for the folder that holds all others, and says so.
+bool path_maysearchbelow(t_pathid id);
+
 // Steps of path_init.
 void path_getplugpaths();   // finds the support folder
 void path_buildresources(); // the support folder and what is in it

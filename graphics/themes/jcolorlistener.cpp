@@ -8,7 +8,6 @@
 #include "zub/object.h"
 #include "zub/registry.h"
 
-#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -72,9 +71,11 @@ void jcolorlistener_initclass() {
 void jcolor_linkcolor(void* x, symbol* name, symbol* attribute) {
     symbol* const key = "jcolorlistener"_sym;
     void* known = nullptr;
-    if (!x || !name || !attribute)
+    if (!x || !attribute)
         return;
     if (object_obex_lookup(x, key, &known) || !known) {
+        if (!name)
+            return;
         known = listener_new(x);
         if (!known)
             return;
@@ -84,9 +85,10 @@ void jcolor_linkcolor(void* x, symbol* name, symbol* attribute) {
         }
     }
     auto* listener = (jcolorlistener*)known;
-    const std::pair link(name, attribute);
-    if (std::find(listener->links->begin(), listener->links->end(), link) == listener->links->end())
-        listener->links->push_back(link);
+    std::erase_if(*listener->links, [=](const auto& link) { return link.second == attribute; });
+    if (!name)
+        return;
+    listener->links->emplace_back(name, attribute);
     follow(listener, name, attribute);
 }
 

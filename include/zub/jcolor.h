@@ -43,7 +43,7 @@ void jcolor_fromdictionary(struct _dictionary* d);
 // Integers run from 0 to 255 and floats from 0 to 1. Fewer than three atoms are black.
 void jcolor_atoms2color(long count, const atom* atoms, _jrgba* color);
 
-// The object's colour attribute follows the colour from now on.
+// The object's colour attribute follows the colour from now on, and no other one. Null: none.
 void jcolor_linkcolor(void* x, symbol* name, symbol* attribute);
 
 // Theme files hold all colours, with JCOLOR_STYLEDEFAULTS also those of new patchers and boxes.

@@ -185,7 +185,7 @@ template <int index> static void input_initclass() {
             return values;
         },
         [](auto* x, const atom* values) {
-            x->match = long_of(values[3]);
+            x->match = long_of(values[MIDICOMMON_VALUES]);
             midicommon_takevalues(&x->common, values);
         });
     s_classes[index] = c;

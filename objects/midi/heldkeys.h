@@ -39,6 +39,19 @@ struct heldkeys {
         }
     }
 
+    // As `letGo` names them.
+    bool has(int status, int number) const {
+        const int channel = status & 15;
+        return (status & 0xf0) == 0xb0 ? pedals >> channel & 1 : notes[channel][number & 127];
+    }
+    void hold(int status, int number) {
+        const int channel = status & 15;
+        if ((status & 0xf0) == 0xb0)
+            pedals |= (uint16_t)(1 << channel);
+        else
+            notes[channel].set(number & 127);
+    }
+
     // What others hold down, too, is theirs.
     void leave(const heldkeys& others) {
         for (int channel = 0; channel < 16; ++channel)

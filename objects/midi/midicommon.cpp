@@ -5,6 +5,7 @@
 #include "kernel/messaging/directmessage.h"
 #include "kernel/object/patcheraround.h"
 #include "objects/keepvalues.h"
+#include "objects/midi/cutnotes.h"
 #include "objects/midi/midiclasses.h"
 #include "zub/attr.h"
 #include "zub/clock.h"
@@ -14,6 +15,7 @@
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/path.h"
+#include "zub/qelem.h"
 
 #include <string>
 #include <utility>
@@ -197,11 +199,24 @@ static void midicommon_enable(midicommon* x, long on) {
         leave_port(x);
 }
 
+void midicommon_letgolater(midicommon* x) {
+    defer_low(
+        x,
+        (method) +
+            [](midicommon* y, symbol*, long, atom*) {
+                if (!has_source(y))
+                    sysmidi_letgo(y);
+            },
+        nullptr, 0, nullptr);
+}
+
 std::vector<atom> midicommon_values(midicommon* x) {
     const bool bychannel =
         !x->isinput && !x->raw && !x->portnum && !x->missing && x->portmode == PORTMODE_BYCHANNEL;
+    const bool plays = !x->isinput && sysmidi_takeover(x, x);
     return {long_value(x->enabled), symbol_value(bychannel ? "all"_sym : portname(x)),
-            long_value(x->portnum != 0)};
+            long_value(x->portnum != 0), long_value(plays ? (long)x : 0),
+            long_value(plays ? this_edit() : 0)};
 }
 
 void midicommon_takevalues(midicommon* x, const atom* values) {
@@ -210,6 +225,9 @@ void midicommon_takevalues(midicommon* x, const atom* values) {
     const bool only_found = long_of(values[2]) && !x->portnum && !x->missing;
     if (values[1].type == ATYPE_SYM && (only_found || values[1].value.as_sym != portname(x)))
         midicommon_port(x, values[1].value.as_sym);
+    const auto* const former = (const void*)long_of(values[3]); // may be gone already
+    if (former && long_of(values[4]) == this_edit() && sysmidi_takeover(x, former))
+        midicommon_letgolater(x);
 }
 
 void midicommon_keepvalues(zubclass* c) {

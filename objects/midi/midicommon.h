@@ -73,9 +73,13 @@ inline _midiportinfo* midicommon_getport(midicommon* x) {
     return x->context ? midicommon_askport(x) : x->port;
 }
 
+// Ends the notes of an output object once the edit is over, unless a cord leads to it by then.
+void midicommon_letgolater(midicommon* x);
+
 // What messages have set, and what an object keeps when an edit makes it anew: whether it is
-// enabled, the name of its port, and whether somebody named it. Classes that have more than these
-// three values add them.
+// enabled, the name of its port, whether somebody named it, and who holds its notes, in which edit.
+// Classes that have more values add them behind these.
+constexpr int MIDICOMMON_VALUES = 5;
 std::vector<atom> midicommon_values(midicommon* x);
 void midicommon_takevalues(midicommon* x, const atom* values);
 void midicommon_keepvalues(zubclass* c);

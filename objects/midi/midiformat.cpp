@@ -1,9 +1,9 @@
 // midiformat: a stream of bytes from numbers.
-#include "objects/keepvalues.h"
 #include "objects/midi/bend.h"
 #include "objects/midi/cutnotes.h"
 #include "objects/startupclasses.h"
 #include "patcher/cords/jpatchline.h"
+#include "zub/dictionary.h"
 #include "zub/jpatchline.h"
 #include "zub/qelem.h"
 
@@ -75,20 +75,24 @@ static void end_notes(midiformatter* x, symbol*, long, atom*) {
                 send_message(x, 0x80 | channel, 3, 64 * half + std::countr_zero(notes), 64);
 }
 
-static void end_behind(const midiformatter* x, void* line) {
+static heldkeys held_by(const midiformatter* x) {
     heldkeys held{};
     for (int channel = 0; channel < 16; ++channel)
         for (int note = 0; note < 128; ++note)
             held.notes[channel].set(note, x->held[channel][note >> 6] >> (note & 63) & 1);
-    end_notes_behind(line, held);
+    return held;
+}
+
+static long midiformat_holdsnote(midiformatter* x, long status, long number) {
+    return held_by(x).has((int)status, (int)number);
 }
 
 // Edits may cut a cord and make it anew: it counts what there is afterwards.
 static void midiformat_outerlinecut(midiformatter* x, void* line, const void* port) {
     if (port == x)
         defer_low(x, (method)end_notes, nullptr, 0, nullptr);
-    else if (port == x->bytes)
-        end_behind(x, line);
+    else if (port == x->bytes || port == x->events)
+        end_notes_behind(line, held_by(x), port == x->events ? "midievent"_sym : nullptr);
 }
 
 static void midiformat_patchlineupdate(midiformatter* x, void* line, long type,
@@ -98,8 +102,8 @@ static void midiformat_patchlineupdate(midiformatter* x, void* line, long type,
         return;
     if (destination == &x->ob && inlet == NOTE)
         midiformat_outerlinecut(x, line, x);
-    else if (source == &x->ob && outlet == 0)
-        end_behind(x, line);
+    else if (source == &x->ob)
+        midiformat_outerlinecut(x, line, outlet ? x->events : x->bytes);
 }
 
 // --- Pitch bend
@@ -170,6 +174,22 @@ static void midiformat_inletinfo(midiformatter*, void*, long index, char* cold) 
     *cold = index == CHANNEL;
 }
 
+// --- Going on
+
+static void midiformat_appendprogress(midiformatter* x, _dictionary* d) {
+    dictionary_appendlong(d, "channel"_sym, x->channel);
+    append_held(d, held_by(x));
+}
+
+static void midiformat_takeprogress(midiformatter* x, _dictionary* d) {
+    long channel = x->channel;
+    dictionary_getlong(d, "channel"_sym, &channel);
+    x->channel = (int8_t)(channel & 15);
+    take_held(d).letGo([x](int status, int number, int) {
+        x->held[status & 15][number >> 6] |= uint64_t(1) << (number & 63);
+    });
+}
+
 // --- Life
 
 static void* midiformat_new(symbol*, long argc, atom* argv) {
@@ -217,9 +237,9 @@ void midiformat_initclass() {
     class_addmethod(c, (method)midiformat_patchlineupdate, "patchlineupdate", ATYPE_CANT, 0);
     class_addmethod(c, (method)midiformat_outerlinecut, "outerlinecut", ATYPE_CANT, 0);
     add_hires(c, "char", offsetof(midiformatter, hires));
-    class_keepvalues<midiformatter>(
-        c, [](auto* x) { return std::vector{long_value(x->channel)}; },
-        [](auto* x, const atom* channel) { x->channel = (int8_t)(long_of(*channel) & 15); });
+    class_addmethod(c, (method)midiformat_holdsnote, "holdsnote", ATYPE_CANT, 0);
+    class_addmethod(c, (method)midiformat_appendprogress, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)midiformat_takeprogress, "takeprogress", ATYPE_CANT, 0);
     s_midiformat_class = c;
     class_register("box"_sym, c);
 }

@@ -230,6 +230,11 @@ static void midiseq_patchlineupdate(midiseq* x, void* line, long type, const obj
         end_behind(x, line);
 }
 
+static long midiseq_holdsnote(midiseq* x, long status, long number) {
+    const Lock hold(*x->lock);
+    return x->held.has((int)status, (int)number);
+}
+
 static void midiseq_outerlinecut(midiseq* x, void* line, const void* port) {
     if (port == x->out)
         end_behind(x, line);
@@ -353,6 +358,7 @@ void midiseq_appendprogress(midiseq* x, _dictionary* d) {
         float_value(x->timefactor),   float_value(x->position), float_value(x->recordstart),
         float_value(x->appendoffset), float_value(x->due)};
     dictionary_appendatoms(d, "state"_sym, (long)std::size(state), state);
+    append_held(d, x->held);
 }
 
 void midiseq_takeprogress(midiseq* x, _dictionary* d) {
@@ -377,6 +383,7 @@ void midiseq_takeprogress(midiseq* x, _dictionary* d) {
     x->recordstart = float_of(state[8]);
     x->appendoffset = float_of(state[9]);
     const double due = float_of(state[10]);
+    x->held = take_held(d);
     void* events = nullptr;
     dictionary_getobject(d, "events"_sym, &events);
     // Undo may need them again.
@@ -460,6 +467,7 @@ void midiseq_initclass() {
     class_addmethod(c, (method)midiseq_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)midiseq_patchlineupdate, "patchlineupdate", ATYPE_CANT, 0);
     class_addmethod(c, (method)midiseq_outerlinecut, "outerlinecut", ATYPE_CANT, 0);
+    class_addmethod(c, (method)midiseq_holdsnote, "holdsnote", ATYPE_CANT, 0);
     class_addmethod(c, (method)midiseq_appendprogress, "appendprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)midiseq_takeprogress, "takeprogress", ATYPE_CANT, 0);
     s_midiseq_class = c;

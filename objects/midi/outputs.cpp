@@ -1,7 +1,6 @@
 // noteout, polyout, ctlout, pgmout, touchout and bendout, which send one kind of channel message
 // each, and midiout, which sends bytes.
 #include "objects/keepvalues.h"
-#include "objects/midi/cutnotes.h"
 #include "objects/midi/midicommon.h"
 #include "objects/startupclasses.h"
 #include "patcher/cords/jpatchline.h"
@@ -66,15 +65,10 @@ static zubclass* s_midiout_class;
 
 // --- Notes end with what would have ended them
 
-static void let_go_without_cords(midicommon* x, symbol*, long, atom*) {
-    if (!has_source(x))
-        sysmidi_letgo(x);
-}
-
 // Edits may cut a cord and make it anew: it counts what there is afterwards.
 static void output_outerlinecut(midicommon* x, void*, const void* port) {
     if (port == x)
-        defer_low(x, (method)let_go_without_cords, nullptr, 0, nullptr);
+        midicommon_letgolater(x);
 }
 
 static void output_patchlineupdate(midicommon* x, void* line, long type, object*, long,
@@ -200,8 +194,8 @@ template <int index> static void output_initclass() {
             return values;
         },
         [](auto* x, const atom* values) {
-            set_channel(x, long_of(values[3]));
-            x->data = clip(long_of(values[4]));
+            set_channel(x, long_of(values[MIDICOMMON_VALUES]));
+            x->data = clip(long_of(values[MIDICOMMON_VALUES + 1]));
             midicommon_takevalues(&x->common, values);
         });
     s_classes[index] = c;

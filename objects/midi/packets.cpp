@@ -162,6 +162,17 @@ void let_go(_midiportinfo* port, const void* x) {
         }
 }
 
+bool sysmidi_takeover(const void* x, const void* former) {
+    bool any = false;
+    for (int i = 0; _midiportinfo* const port = sysmidi_indextoport(i, 0); ++i)
+        for (auto& channel : ((portrecord*)port)->holders)
+            for (std::atomic<const void*>& holder : channel) {
+                const void* held = former;
+                any |= holder.compare_exchange_strong(held, x);
+            }
+    return any;
+}
+
 void sysmidi_letgo(const void* x) {
     for (int i = 0; _midiportinfo* const port = sysmidi_indextoport(i, 0); ++i)
         let_go(port, x);

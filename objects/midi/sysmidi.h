@@ -24,9 +24,11 @@ long sysmidi_rcvpacket(midipacketheader* header, midipacketbuffer* buffer); // -
 // --- Output. Any thread: nothing is queued.
 void sysmidi_sendbytes(_midiportinfo* port, long count, long byte1, long byte2, long byte3);
 // A channel message that an object has sent: the notes that it began are its own, until somebody
-// ends them. sysmidi_letgo ends those that are left.
+// ends them. sysmidi_letgo ends those that are left, unless another object takes them over: false
+// when there were none.
 void sysmidi_sentfor(const void* x, _midiportinfo* port, long status, long number, long value);
 void sysmidi_letgo(const void* x);
+bool sysmidi_takeover(const void* x, const void* former);
 
 // --- Questions. Any thread.
 long sysmidi_usingdriver();

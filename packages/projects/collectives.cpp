@@ -43,8 +43,11 @@ public:
         project_ask_objects(x);
     }
     ~ReadNeeds() {
-        if (there && !shown)
-            project_set_showdependencies(x, 0);
+        if (!there || shown)
+            return;
+        x->showdependencies = 0; // nobody has changed the project
+        project_forget_dependent(x, nullptr);
+        project_view_update(x);
     }
     ReadNeeds(const ReadNeeds&) = delete;
 
@@ -56,29 +59,37 @@ private:
 
 } // namespace
 
-static void collect_items(_project* x, std::vector<std::pair<symbol*, t_pathid>>& files) {
+namespace {
+struct Items {
+    std::vector<std::pair<symbol*, t_pathid>> files;
+    std::vector<symbol*> missing;
+};
+} // namespace
+
+// False when the project has gone.
+static bool collect_items(_project* x, Items& items) {
     const ObjectWatch there(x);
     const ReadNeeds needs(x);
+    items = {};
     for (long i = 0; catref* category = there ? project_getcategoryreference(x, i) : nullptr; ++i)
         for (symbol* name : keys_of(project_category_to_dict(x, category))) {
             dataspec* const item = item_at(project_category_to_dict(x, category), name);
             char file[PATH_NAME_SIZE];
             t_pathid folder = 0;
             long local = item->local;
-            if (item->path != PROJECT_INPATCHER && !item->missing &&
-                category->name != "externals"_sym && // they come with the patchers that use them
-                !project_locate_dataspec(x, item, file, &folder, &local) && folder < 0)
-                files.emplace_back(gensym(file), folder);
+            if (item->missing)
+                items.missing.push_back(name);
+            else if (item->path != PROJECT_INPATCHER &&
+                     category->name != "externals"_sym && // they come with patchers that use them
+                     !project_locate_dataspec(x, item, file, &folder, &local) && folder < 0)
+                items.files.emplace_back(gensym(file), folder);
         }
+    return (bool)there;
 }
 
 // The project's files, and the folders that its user wants in there.
-static bool add_items(_project* x, xpcoll* collective) {
-    const ObjectWatch there(x);
-    std::vector<std::pair<symbol*, t_pathid>> files;
-    collect_items(x, files);
-    if (!there)
-        return false;
+static bool add_items(_project* x, xpcoll* collective, const Items& items) {
+    std::vector<std::pair<symbol*, t_pathid>> files = items.files;
     // The folder of a device holds what it brought with it. A development folder is the user's.
     const bool own = x->devicepatcher && x->pluginvol && !x->devpathtype;
     for (const searchpathentry* entry : project_searchpath_entries(x))
@@ -119,7 +130,8 @@ long project_buildtohandle(_project* x, char** bytes) {
     if (!result && collective) {
         project_read_ownneeds(x);
         result = add_patcher(x->devicepatcher, collective);
-        if (!result && !add_items(x, collective))
+        Items items;
+        if (!result && (!collect_items(x, items) || !add_items(x, collective, items)))
             result = KERR_GENERIC;
         if (!result)
             result = xpcoll_endwrite(collective);
@@ -236,7 +248,8 @@ using ToplevelPatchers = std::vector<std::unique_ptr<ToplevelPatcher>>;
 
 // Once for all patchers, before anything is written. False when the user cancels, or the project
 // has gone. The patchers stay for what follows, unless somebody has to be asked, who may take long.
-static bool goes_on(_project* x, const std::vector<symbol*>& toplevel, ToplevelPatchers& patchers) {
+static bool goes_on(_project* x, const std::vector<symbol*>& toplevel, ToplevelPatchers& patchers,
+                    Items& items) {
     const ObjectWatch there(x); // its objects run
     std::set<std::string> problems;
     for (symbol* name : toplevel) {
@@ -249,13 +262,15 @@ static bool goes_on(_project* x, const std::vector<symbol*>& toplevel, ToplevelP
         if (!there)
             return false;
     }
-    for (const auto& [lower, item] : x->parts->byname)
-        if (item->missing)
-            problems.insert("\"" + std::string(item->name->name) + "\" " +
-                            str_tr("can't be found"));
-    if (!problems.empty())
-        patchers.clear();
-    return there && collective_goeson(x, {problems.begin(), problems.end()}) && there;
+    if (!collect_items(x, items))
+        return false;
+    for (const symbol* name : items.missing)
+        problems.insert("\"" + std::string(name->name) + "\" " + str_tr("can't be found"));
+    if (problems.empty())
+        return true;
+    patchers.clear();
+    return collective_goeson(x, {problems.begin(), problems.end()}) && there &&
+           collect_items(x, items);
 }
 
 // Errors were posted, unless the user has cancelled, and the last one is the problem.
@@ -277,7 +292,8 @@ long project_build_collective(_project* x, const char* name, t_pathid folder,
     const InProject context(x);
     const ObjectWatch there(x); // events are handled on the way
     ToplevelPatchers patchers;
-    if (!goes_on(x, toplevel, patchers))
+    Items items;
+    if (!goes_on(x, toplevel, patchers, items))
         return KERR_GENERIC;
     xpcoll* collective = nullptr;
     const std::string unwritten = "\"" + std::string(name) + "\" can't be written";
@@ -297,7 +313,7 @@ long project_build_collective(_project* x, const char* name, t_pathid folder,
         result = patcher ? add_patcher(patcher, collective, 4) : (long)KERR_GENERIC;
         patchers[i].reset(); // until then no patcher that is opened begins
     }
-    if (!result && (!there || !add_items(x, collective)))
+    if (!result && (!there || !add_items(x, collective, items)))
         result = KERR_GENERIC;
     if (result && why.empty())
         why = collective->tables->problem;

@@ -1,5 +1,6 @@
 // Where projects are: their own folder, the default folders for new ones, and the development
 // folder of a device.
+#include "files/paths/relativepath.h"
 #include "files/userfolders/productfolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"

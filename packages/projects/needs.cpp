@@ -14,6 +14,7 @@
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/fileformat.h"
 #include "zub/filekind.h"
 #include "zub/jpatcher.h"
@@ -46,6 +47,12 @@ bool is_media(const std::string& name) {
     return name.find_first_of("%#$*") == name.npos && // a pattern for names
            (kind == "audiofile"_sym || kind == "moviefile"_sym || kind == "imagefile"_sym ||
             kind == "vectorimagefile"_sym);
+}
+
+// Others have names for their data and their messages, which may look like files.
+bool uses_files(const std::string& classname, bool hasfile) {
+    zubclass* const c = class_getifloaded("box"_sym, gensym(classname.c_str()));
+    return c ? class_method(c, "fileusage"_sym) != method_false : hasfile;
 }
 
 // Files that texts name. What is neither in the project nor anywhere else is just a word, unless an
@@ -86,14 +93,17 @@ private:
 
     // Words of box texts, also in quotes.
     void take_text(const char* text, bool ofbox, bool ofobject) {
-        bool first = ofbox;
+        bool first = ofbox, uses = ofobject;
         while (*text) {
             text += strspn(text, " \t\r\n,;");
             const char end = *text == '"' ? *text++ : (char)0;
             const size_t length = end ? strcspn(text, "\"") : strcspn(text, " \t\r\n,;");
             const std::string word(text, length);
             const bool isname = std::exchange(first, first && !length);
-            if (length && !take_word(word, isname) && ofobject && !isname && is_media(word))
+            const bool found = length && take_word(word, isname);
+            if (isname && ofobject)
+                uses = uses_files(word, found);
+            else if (length && !found && uses && is_media(word))
                 files.try_emplace(word.substr(word.find_last_of('/') + 1)); // it is missing
             text += length + (end && text[length]);
         }

@@ -1,6 +1,7 @@
 // What a project keeps over time: the file in its folder, or a record in its device's patcher.
 #include "files/paths/diskname.h"
 #include "files/paths/disktree.h"
+#include "files/paths/relativepath.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"

@@ -3,6 +3,7 @@
 
 #include "files/paths/diskname.h"
 #include "files/paths/pathobject.h"
+#include "files/paths/relativepath.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"

@@ -11,6 +11,8 @@
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/jbox.h"
+#include "zub/jcolor.h"
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -30,6 +32,7 @@ struct param_hub_window {
     _jpatcher* owner; // whose parameters they are
     object* patcher;  // the window
     object* view;
+    _jbox* line; // below the toolbar
     tablebox* table;
 };
 } // namespace
@@ -139,23 +142,33 @@ static void follow_owner(param_hub_window* x) {
         parameterstable_setdisabled(x->table, !object_attr_getlong(x->owner, "cansave"_sym));
 }
 
+static void stretch_line(const param_hub_window* x) {
+    _rect rect{};
+    patcherview_get_rect(x->view, &rect);
+    rect = {0, 0, rect.width, 1};
+    if (x->line)
+        jbox_set_rect_for_view(x->line, x->view, &rect);
+}
+
 static void window_notify(param_hub_window* x, symbol*, symbol* message, void* sender, void* data) {
     if (message == "free"_sym) {
         object_detach_byptr(x, sender);
         const bool ends = sender == x->patcher;
-        for (object** kept :
-             {&x->patcher, &x->view, (object**)&x->table, (object**)&x->owner, (object**)&x->hub})
+        for (object** kept : {&x->patcher, &x->view, (object**)&x->line, (object**)&x->table,
+                              (object**)&x->owner, (object**)&x->hub})
             if (*kept == sender)
                 *kept = nullptr;
         if (ends)
             defer_low(x, (method)object_free, nullptr, 0, nullptr);
     } else if (message == "visibilitychanged"_sym && x->view) { // of a column
         savestate(x, x->view);
-    } else if (message == "attr_modified"_sym && sender == x->owner && data) {
+    } else if (message == "attr_modified"_sym && data) {
         const auto* const name = (symbol*)object_method(data, "getname"_sym);
-        if (name == "autosavesnapshot"_sym)
+        if (sender == x->view && name == "rect"_sym)
+            stretch_line(x);
+        else if (sender == x->owner && name == "autosavesnapshot"_sym)
             object_notify(x, "updateautosavesnapshotstate"_sym, nullptr);
-        else if (name == "cansave"_sym)
+        else if (sender == x->owner && name == "cansave"_sym)
             follow_owner(x);
     }
 }
@@ -180,9 +193,16 @@ static bool make_patcher(param_hub_window* x) {
         restore_rect(saved);
     const _rect rect = remembered_rect();
     x->patcher = toolwindow_newpatcher(rect, title, "parameterwindow");
+    if (x->patcher)
+        x->line =
+            toolwindow_newbox(x->patcher, "rondo.line", {0, 0, rect.width, 1}, dictionary_new());
     x->table = x->patcher ? toolwindow_addtable(x->patcher, "param_hub_windata",
-                                                {0, 0, rect.width, rect.height})
+                                                {0, 1, rect.width, rect.height - 1})
                           : nullptr;
+    if (x->line) {
+        jcolor_linkcolor(x->line, "toolbar_disabled_active"_sym, "linecolor"_sym);
+        hear(x, x->line);
+    }
     if (x->table) {
         hear(x, x->patcher);
         hear(x, x->table);
@@ -225,7 +245,8 @@ static void window_free(param_hub_window* x) {
         object_detach_byptr(x, x->table->table);
     for (object* heard :
          {(object*)std::exchange(x->owner, nullptr), (object*)std::exchange(x->hub, nullptr),
-          std::exchange(x->view, nullptr), (object*)std::exchange(x->table, nullptr)})
+          std::exchange(x->view, nullptr), (object*)std::exchange(x->line, nullptr),
+          (object*)std::exchange(x->table, nullptr)})
         if (heard)
             object_detach_byptr(x, heard);
     object_freefollowed(x, x->patcher);

@@ -345,7 +345,7 @@ static long jnewobj_tokenmode(_jnewobj*, const char* text, long cursor, long* st
     if (start)
         *start = word - text;
     const char* end = skip_word(word);
-    if (!*end || end - text >= cursor)
+    if (!*end || end - text > cursor)
         return TOKEN_NAME;
     while (*(word = skip_blanks(end))) {
         if (*word == '@')

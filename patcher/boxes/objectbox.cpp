@@ -16,8 +16,8 @@
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/completion.h"
-#include "patcher/boxes/passage.h"
 #include "patcher/boxes/jboxview.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/functions.h"
 #include "patcher/keptpatcher.h"
@@ -609,9 +609,11 @@ static void jnewobj_paint(_jnewobj* x, void* view) {
     paint(bands, rect.height - band(bottom), rect.width, band(bottom));
 }
 
-// Without an object the message says what is missing, and the name here who misses it.
+// Empty while nothing was made yet: then the message itself says what is missing.
 static void jnewobj_postname(_jnewobj* x, symbol** name) {
-    *name = !x->box.bogus && x->box.firstin ? object_classname(x->box.firstin) : "newobj"_sym;
+    symbol* const missing = x->box.bogus ? first_word(x) : nullptr;
+    object* const held = x->box.bogus ? nullptr : x->box.firstin;
+    *name = missing ? missing : held ? object_classname(held) : ps_;
 }
 
 static long jnewobj_noautolockunselected(_jnewobj* x) {

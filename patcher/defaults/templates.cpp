@@ -155,19 +155,6 @@ static _dictionary* read_template(symbol* name) {
 
 // Settings.
 
-// Entries of files that stand for a setting, but aren't written as one.
-static symbol* attribute_for(symbol* key) {
-    return key == "default_bgcolor"_sym ? "bgcolor"_sym
-           : key == "bgcolor"_sym       ? "locked_bgcolor"_sym
-                                        : key;
-}
-
-static bool is_place_or_color(symbol* key) {
-    return key == "rect"_sym || key == "defrect"_sym || key == "locked_bgcolor"_sym ||
-           key == "editing_bgcolor"_sym || key == "default_bgcolor"_sym ||
-           strstr(key->name, "bgfillcolor");
-}
-
 void templates_applyattributesfrompatcherdictionary(void* patcher, _dictionary* d) {
     main_thread_only();
     auto* const x = (_jpatcher*)patcher;
@@ -180,10 +167,11 @@ void templates_applyattributesfrompatcherdictionary(void* patcher, _dictionary* 
         if (setting && setting->entry.form != savedsetting::DEPENDENCIES &&
             (setting->entry.oftemplates || object_attr_attr_get(x, key, "save"_sym)))
             jpatcher_takesetting(x, settings, *setting);
-        else if (!setting && (is_place_or_color(key) || object_attr_attr_get(x, key, "save"_sym) ||
-                              object_attr_isstyleattr(x, key)))
-            dictionary_getattribute(settings, key, attribute_for(key), x);
+        else if (!setting && (key == "rect"_sym || key == "defrect"_sym ||
+                              object_attr_attr_get(x, key, "save"_sym)))
+            dictionary_getattribute(settings, key, key, x);
     }
+    jpatcher_stylecolors_fromdictionary(x, settings);
     long conflicts = 0;
     jpatcher_toolbarmods_fromdictionary(x, settings);
     jpatcher_definestylesfromdictionary(x, settings, &conflicts);

@@ -413,10 +413,9 @@ static _pt place_in_sight(jpatchercontroller* x, void* view, const _rect& span) 
 
 static void place_boxes(jpatchercontroller* x, void* view, long bits,
                         const std::vector<atom>& boxes) {
-    const bool fromlog = undomanager_inside_loadfromlogfile(x->undo);
-    const bool insight = bits & NEWOBJECTS_INSIGHT && !fromlog;
-    const bool scroll = (bits & NEWOBJECTS_SCROLL || is_replaying(x)) && !fromlog;
-    if (!insight && !scroll && !(bits & (NEWOBJECTS_ATOFFSET | NEWOBJECTS_ATPOSITION)))
+    const bool insight =
+        bits & NEWOBJECTS_INSIGHT && !undomanager_inside_loadfromlogfile(x->undo);
+    if (!insight && !(bits & (NEWOBJECTS_ATOFFSET | NEWOBJECTS_ATPOSITION)))
         return;
     const long count = (long)boxes.size();
     symbol* const name =
@@ -437,11 +436,15 @@ static void place_boxes(jpatchercontroller* x, void* view, long bits,
         jpatcher_getoffset(x->patcher, &offset);
         move_to(offset);
     }
-    if (scroll)
-        object_method(view, "scrollviewtoshow"_sym, &span, 1L);
     if (bits & NEWOBJECTS_ATPOSITION)
         jpatchercontroller_assignboxposition(x, count, boxes.data(), name, x->position.x,
                                              x->position.y);
+}
+
+static void scroll_to(jpatchercontroller* x, void* view, const std::vector<atom>& boxes) {
+    _rect span{};
+    jpatcher_boxspan(x->patcher, view, (long)boxes.size(), boxes.data(), &span);
+    object_method(view, "scrollviewtoshow"_sym, &span, 1L);
 }
 
 // What the records of the boxes say already: redo must not do it once more.
@@ -487,6 +490,9 @@ static void process_boxes(jpatchercontroller* x, long bits, std::vector<atom> bo
         place_boxes(x, view, bits, boxes);
     if (view && bits & NEWOBJECTS_AVOIDOTHERS)
         jpatchercontroller_movetoavoidcollision(x, count, boxes.data(), view);
+    if (view && (bits & NEWOBJECTS_SCROLL || is_replaying(x)) &&
+        !undomanager_inside_loadfromlogfile(x->undo))
+        scroll_to(x, view, boxes); // where they stay
     if (bits & NEWOBJECTS_CONNECT)
         jpatchercontroller_autoconnectnewobjects(x);
     if (command) {

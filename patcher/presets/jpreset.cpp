@@ -305,7 +305,8 @@ static void hover(jpreset* x, long slot, long modifiers) {
     if (moves || d.modifiers != modifiers)
         jbox_redraw(&x->box);
     d.modifiers = modifiers;
-    if (moves && x->box.patcher)
+    const bool explained = *jbox_get_hintstring(x); // by the patcher's author
+    if (moves && x->box.patcher && !explained)
         jpatcher_boxnotify(x->box.patcher, x,
                            slot > 0 && jpreset_getstate(x, slot) == PRESET_EMPTY
                                ? "showcaption"_sym

@@ -1,8 +1,10 @@
 #include "patcher/saving/dependencies.h"
 
+#include "files/paths/relativepath.h"
 #include "files/types/filetype.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
 #include "zub/atom.h"
@@ -15,6 +17,7 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <cstring>
 #include <string>
 #include <utility>
 #include <vector>
@@ -177,8 +180,14 @@ long jpatcher_finddependencyat(_jpatcher* x, long index, _dictionary* d) {
     if (locatefile_extended(found, &folder, &type, &wanted, wanted ? 1 : 0) || !folder)
         return KERR_GENERIC;
     dictionary_appendsym(d, "name"_sym, gensym(found));
-    if (folder < 0 && !path_topathname(folder, found, pathname))
-        dictionary_appendstring(d, "bootpath"_sym, portable_path(pathname).c_str());
+    if (folder < 0 && !path_topathname(folder, found, pathname)) {
+        const std::string path = portable_path(pathname);
+        dictionary_appendstring(d, "bootpath"_sym, path.c_str());
+        char relative[PATH_NAME_SIZE]; // a device finds what lies beside it
+        if (x->savepath && strncasecmp(path.c_str(), "Vx9:/", 5) &&
+            !path_torelativepath(x->savepath, pathname, relative))
+            dictionary_appendstring(d, "patcherrelativepath"_sym, relative);
+    }
     dictionary_appendsym(d, "type"_sym, type_name(type));
     return KERR_NONE;
 }

@@ -320,6 +320,7 @@ static void paste(_jpatcher* x, _dictionary* d, bool loads) {
     _hashtab* const outer = std::exchange(s_styleconflicts, nullptr); // patchers hold patchers
     jpatcher_definestylesfromdictionary(x, d, &conflicts);
     if (loads) {
+        jpatcher_comparefont(x);
         load_parameters(x, d);
     } else {
         choose_ids(x, d);
@@ -392,6 +393,7 @@ void jpatcher_replacecontents(_jpatcher* x, _dictionary* whole) {
     jpatcher_takesettings(x, d);
     take_fontsize(x, d);
     use_openrect(x, usual);
+    jpatcher_comparefont(x);
     jpatcher_followstyle(x);
     jpatcher_stylecolors_fromdictionary(x, d);
     jpatcher_replacetoolbarmods(x, d);

@@ -31,8 +31,10 @@ std::vector<symbol*> style_choices(_jpatcher* x);
 // Runs the change. What follows a style that it concerns has the new values afterwards.
 void style_change(const std::function<void()>& change);
 
-// After another style was chosen for a patcher: its colours, but for its own.
+// After another style was chosen for a patcher: its colours and font, but for its own.
 void jpatcher_followstyle(_jpatcher* x);
+// Files hold the whole font: what is as in the patcher's style follows it again.
+void jpatcher_comparefont(_jpatcher* x);
 
 // The setter of a patcher's "fontname", "fontsize", "fontface" and "textjustification".
 long jpatcher_attrsetfont(_jpatcher* x, void* attribute, long count, atom* atoms);

@@ -10,6 +10,7 @@
 #include "patcher/defaults/defaults.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/records.h"
 #include "patcher/styles/namedstyles.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
@@ -21,7 +22,9 @@
 #include "zub/jgraphics.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
+#include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/preferences.h"
 #include "zub/style.h"
 #include "zub/sysmem.h"
 
@@ -31,6 +34,7 @@
 #include <cstring>
 #include <iterator>
 #include <optional>
+#include <string>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -121,6 +125,30 @@ static _jrgba* color_at(_jpatcher* x, long entry) {
     return (_jrgba*)((char*)x + s_colors[entry].offset);
 }
 
+// The patcher's font has bits, too, behind those of the colours.
+static constexpr const char* s_fonts[] = {"fontname", "fontface", "fontsize", "textjustification"};
+
+static uint32_t localbit_of(const symbol* name) {
+    if (const long entry = entry_of(name); entry >= 0)
+        return 1u << entry;
+    for (size_t i = 0; i < std::size(s_fonts); ++i)
+        if (!strcmp(s_fonts[i], name->name))
+            return 1u << (std::size(s_colors) + i);
+    return 0;
+}
+
+namespace {
+// "bgfillcolor" may be a gradient. What can't have one takes a colour of it.
+struct patchergradient {
+    _dictionary* fill = nullptr;
+    ~patchergradient() { object_free(fill); }
+};
+} // namespace
+
+static bool may_be_gradient(long entry) {
+    return s_colors[entry].offset == COLOR(STYLE_BGFILLCOLOR);
+}
+
 // Attributes that follow the patcher, by the table of their class, which its copies share.
 struct follower {
     symbol* name;
@@ -163,13 +191,18 @@ static void store_stylename(void* box, symbol* name) {
         object_obex_storesym(box, "stylename"_sym, name);
 }
 
+static _dictionary* fill_in(const std::vector<atom>& value) {
+    return value.size() == 1 ? (_dictionary*)atom_getobjclass((atom*)value.data(), "dictionary"_sym)
+                             : nullptr;
+}
+
 // In place of a gradient.
 static void make_color(std::vector<atom>& value) {
-    void* const d = value.size() == 1 ? atom_getobjclass(value.data(), "dictionary"_sym) : nullptr;
+    _dictionary* const d = fill_in(value);
     if (!d)
         return;
     _fillspec fill{};
-    fillspec_fromdictionary(&fill, (_dictionary*)d);
+    fillspec_fromdictionary(&fill, d);
     value.resize(4);
     jrgba_to_atoms(fill.gradient ? &fill.color1 : &fill.color, value.data());
 }
@@ -199,8 +232,15 @@ public:
             count = (long)styles.size();
             atoms = styles.data();
         } else if (const long entry = entry_of(f.entry); entry >= 0) { // thousands of boxes ask
-            jrgba_to_atoms(color_at(x, entry), color);
-            count = 4;
+            _dictionary* const gradient =
+                may_be_gradient(entry) ? peek_record<patchergradient>(x).fill : nullptr;
+            if (gradient && object_attr_getfill(box, f.name)) {
+                atom_setobj(color, gradient);
+                count = 1;
+            } else {
+                jrgba_to_atoms(color_at(x, entry), color);
+                count = 4;
+            }
             atoms = color;
         } else {
             patchers.emplace(x, f.entry);
@@ -245,17 +285,21 @@ static void change_followed(_jpatcher* x, const symbol* entry, const Change& cha
         follow(box, x, *f);
 }
 
-static void change_color(_jpatcher* x, long entry, const _jrgba& color) {
+static void change_color(_jpatcher* x, long entry, std::vector<atom> value) {
     symbol* const name = gensym(s_colors[entry].name);
-    change_followed(x, name, [&] { *color_at(x, entry) = color; });
+    _dictionary* const gradient = may_be_gradient(entry) ? fill_in(value) : nullptr;
+    _dictionary* const kept = gradient ? dictionary_clone(gradient) : nullptr;
+    make_color(value);
+    change_followed(x, name, [&] {
+        atoms_to_jrgba((long)value.size(), value.data(), color_at(x, entry));
+        if (kept || (may_be_gradient(entry) && peek_record<patchergradient>(x).fill))
+            object_free(std::exchange(record_of<patchergradient>(x).fill, kept));
+    });
     jpatcher_style_attrchanged(x, name);
 }
 
 // Boxes take the same values: those that no box can have would part it from the patcher.
-long jpatcher_attrsetfont(_jpatcher* x, void* attribute, long count, atom* atoms) {
-    if (count < 1)
-        return KERR_GENERIC;
-    symbol* const name = ((_attr*)attribute)->name;
+static void change_font(_jpatcher* x, symbol* name, const atom* atoms) {
     const bool alone = x->boxes && x->boxes->count && !x->bulkupdate; // cords follow once
     if (alone)
         jpatcher_beginbulkupdate(x);
@@ -274,7 +318,36 @@ long jpatcher_attrsetfont(_jpatcher* x, void* attribute, long count, atom* atoms
     if (alone)
         jpatcher_finishbulkupdate(x);
     jpatcher_style_attrchanged(x, name);
+}
+
+long jpatcher_attrsetfont(_jpatcher* x, void* attribute, long count, atom* atoms) {
+    if (count < 1)
+        return KERR_GENERIC;
+    symbol* const name = ((_attr*)attribute)->name;
+    x->localstyle |= localbit_of(name);
+    change_font(x, name, atoms);
     return KERR_NONE;
+}
+
+// Without a gradient where there can't be one.
+static void make_value(long entry, std::vector<atom>& value) {
+    _dictionary* const d = fill_in(value);
+    symbol* type = nullptr;
+    if (d && may_be_gradient(entry) && !dictionary_getsym(d, "type"_sym, &type) &&
+        type == "gradient"_sym)
+        return;
+    make_color(value);
+    _jrgba color;
+    atoms_to_jrgba((long)value.size(), value.data(), &color);
+    value.resize(4);
+    jrgba_to_atoms(&color, value.data());
+}
+
+static long get_fill(_jpatcher* x, void*, long* count, atom** atoms) {
+    if (_dictionary* const gradient = peek_record<patchergradient>(x).fill)
+        return give_atoms(1, count, atoms, [=](atom* a) { atom_setobj(a, gradient); });
+    return give_atoms(4, count, atoms,
+                      [=](atom* a) { jrgba_to_atoms(&x->stylecolors[STYLE_BGFILLCOLOR], a); });
 }
 
 // One setter for all: the colour is the patcher's own from now on.
@@ -282,35 +355,81 @@ static long set_color(_jpatcher* x, _attr* attribute, long count, atom* atoms) {
     const long entry = entry_of(attribute->name);
     if (!x || entry < 0)
         return KERR_GENERIC;
-    _jrgba color;
-    atoms_to_jrgba(count, atoms, &color);
+    std::vector<atom> value(atoms, atoms + std::max(count, 0L));
+    make_value(entry, value);
     x->localstyle |= 1u << entry;
-    change_color(x, entry, color);
+    change_color(x, entry, std::move(value));
     return KERR_NONE;
 }
 
+static bool style_gives(_jpatcher* x, symbol* name, std::vector<atom>& value) {
+    return (x->stylename != ps_ && style_find(x, x->stylename, name, value)) ||
+           style_findinobject(x->styleoverride, name, value);
+}
+
 // What a patcher has that got no colour of its own.
-static _jrgba followed_color(_jpatcher* x, long entry) {
+static std::vector<atom> followed_color(_jpatcher* x, long entry) {
     symbol* const name = gensym(s_colors[entry].name);
-    _jrgba color = *color_at(x, entry);
     std::vector<atom> value;
-    if ((x->stylename != ps_ && style_find(x, x->stylename, name, value)) ||
-        style_findinobject(x->styleoverride, name, value)) {
-        make_color(value);
-        atoms_to_jrgba((long)value.size(), value.data(), &color);
-    } else {
+    if (!style_gives(x, name, value)) {
+        _jrgba color = *color_at(x, entry);
         jpatcher_getdefaultcolor(x, name, &color); // the user may have chosen another one
+        value.resize(4);
+        jrgba_to_atoms(&color, value.data());
     }
-    return color;
+    make_value(entry, value);
+    return value;
+}
+
+static std::vector<atom> followed_font(_jpatcher* x, symbol* name) {
+    std::vector<atom> value;
+    if (style_gives(x, name, value) && !value.empty())
+        return value;
+    value.resize(1);
+    if (name == "fontname"_sym)
+        atom_setsym(value.data(), preferences_getdefaultfontname());
+    else if (name == "fontsize"_sym)
+        atom_setfloat(value.data(), preferences_getdefaultfontsize());
+    else
+        atom_setlong(value.data(), 0);
+    return value;
+}
+
+static bool has_value(_jpatcher* x, symbol* name, const std::vector<atom>& value) {
+    const AttributeValue now(x, name);
+    return style_samevalue(now.count, now.atoms, (long)value.size(), value.data());
+}
+
+static void follow_color(_jpatcher* x, long entry) {
+    if (x->localstyle & 1u << entry)
+        return;
+    std::vector<atom> value = followed_color(x, entry);
+    if (!has_value(x, gensym(s_colors[entry].name), value))
+        change_color(x, entry, std::move(value));
+}
+
+static void follow_font(_jpatcher* x, symbol* name) {
+    if (x->localstyle & localbit_of(name))
+        return;
+    const std::vector<atom> value = followed_font(x, name);
+    if (!has_value(x, name, value))
+        change_font(x, name, value.data());
 }
 
 void jpatcher_followstyle(_jpatcher* x) {
-    for (long entry = 0; entry < (long)std::size(s_colors); ++entry) {
-        if (x->localstyle & 1u << entry)
-            continue;
-        const _jrgba color = followed_color(x, entry);
-        if (!jrgba_compare(&color, color_at(x, entry)))
-            change_color(x, entry, color);
+    for (long entry = 0; entry < (long)std::size(s_colors); ++entry)
+        follow_color(x, entry);
+    for (const char* const name : s_fonts)
+        follow_font(x, gensym(name));
+}
+
+void jpatcher_comparefont(_jpatcher* x) {
+    for (const char* const each : s_fonts) {
+        symbol* const name = gensym(each);
+        if (has_value(x, name, followed_font(x, name)))
+            x->localstyle &= ~localbit_of(name);
+        else
+            x->localstyle |= localbit_of(name);
     }
 }
 
@@ -322,10 +441,13 @@ static long set_patcherstyle(_jpatcher* x, void*, long count, atom* atoms) {
 }
 
 static void add_color(zubclass* c, const Entry& entry) {
+    const bool fill = may_be_gradient(&entry - s_colors);
+    const attributemethod get = fill ? attributemethod(get_fill) : attributemethod();
     class_addrow(c, {.name = entry.name,
                      .type = "float64",
                      .flags = entry.label ? 0 : ATTR_FLAG_USER_NOSET,
                      .offset = entry.offset,
+                     .get = get,
                      .set = set_color,
                      .size = 4,
                      .category = "Color",
@@ -335,6 +457,8 @@ static void add_color(zubclass* c, const Entry& entry) {
     atom first[4];
     jrgba_to_atoms(&entry.first, first);
     class_attr_addattr_atoms(c, entry.name, "defaultname", "float64"_sym, 0, 4, first);
+    if (fill)
+        class_attr_setfill(c, entry.name);
 }
 
 void jpatcher_class_style_init(zubclass* c) {
@@ -391,12 +515,17 @@ void jpatcher_style_attrchanged(void* patcher, symbol* name) {
 
 void jpatcher_stylecolors_appendtodictionary(void* patcher, _dictionary* d) {
     auto* x = (_jpatcher*)patcher;
-    for (size_t i = 0; i < std::size(s_colors); ++i)
-        if (x->localstyle & 1u << i) {
+    for (long i = 0; i < (long)std::size(s_colors); ++i)
+        if (x->localstyle & 1u << i && !may_be_gradient(i)) {
             atom atoms[4];
-            jrgba_to_atoms(color_at(x, (long)i), atoms);
+            jrgba_to_atoms(color_at(x, i), atoms);
             dictionary_appendatoms(d, gensym(s_colors[i].key), 4, atoms);
         }
+    if (!(x->localstyle & localbit_of("bgfillcolor"_sym)))
+        return;
+    _fillspec fill{.proportion = 1, .color = x->stylecolors[STYLE_BGFILLCOLOR]};
+    fillspec_fromdictionary(&fill, peek_record<patchergradient>(x).fill);
+    fill_appendtodictionary(&fill, "bgfillcolor"_sym, d);
 }
 
 void jpatcher_stylecolors_fromdictionary(void* patcher, _dictionary* d) {
@@ -409,6 +538,17 @@ void jpatcher_stylecolors_fromdictionary(void* patcher, _dictionary* d) {
     for (const Entry& entry : s_colors)
         read(entry.key, entry.name);
     read("locked_bgcolor", "locked_bgcolor");
+    symbol* type = nullptr;
+    if (dictionary_getsym(d, "bgfillcolor_type"_sym, &type) || type != "gradient"_sym)
+        return;
+    for (const char* const part :
+         {"type", "color1", "color2", "angle", "proportion", "pt1", "pt2"}) {
+        symbol* const key = gensym((std::string("bgfillcolor_") + part).c_str());
+        long count = 0;
+        atom* atoms = nullptr;
+        if (!dictionary_getatoms(d, key, &count, &atoms))
+            object_style_setfillattribute(patcher, key, count, atoms);
+    }
 }
 
 // What patchers have that got no colours of their own. The class keeps these values, where
@@ -431,13 +571,7 @@ static void set_default(long entry, const _jrgba& color) {
     symbol* const name = gensym(s_colors[entry].name);
     class_attr_attr_setvalueof(s_jpatcher_class, name, "defaultname"_sym, 4, atoms);
     defaults_setstandard(s_jpatcher_class, name, 4, atoms);
-    jpatcher_each([=](_jpatcher* x) {
-        if (x->localstyle & 1u << entry)
-            return;
-        const _jrgba fresh = followed_color(x, entry);
-        if (!jrgba_compare(&fresh, color_at(x, entry)))
-            change_color(x, entry, fresh);
-    });
+    jpatcher_each([=](_jpatcher* x) { follow_color(x, entry); });
 }
 
 bool style_getdefaultvalue(symbol* entry, std::vector<atom>& value) {
@@ -645,17 +779,11 @@ symbol* object_attr_stylemapname(void* x, symbol* name) {
     return nullptr;
 }
 
-// Patchers follow the theme with the colours that they didn't get themselves.
-static void follow_theme(_jpatcher* x, long entry) {
-    x->localstyle &= ~(1u << entry);
-    change_color(x, entry, followed_color(x, entry));
-}
-
 long object_attr_getinherited(void* x, symbol* name) {
     if (!x)
         return 0;
-    if (const long entry = jpatcher_is_patcher(x) ? entry_of(name) : -1; entry >= 0)
-        return !(((_jpatcher*)x)->localstyle & 1u << entry);
+    if (const uint32_t bit = jpatcher_is_patcher(x) ? localbit_of(name) : 0)
+        return !(((_jpatcher*)x)->localstyle & bit);
     if (is_style(x))
         return style_entryisinherited(x, name);
     const follower* const f = follower_of(object_class(x), name);
@@ -670,9 +798,14 @@ long object_attr_getinherited(void* x, symbol* name) {
 long object_attr_setinherited(void* x, symbol* name, long inherited, long) {
     if (!x)
         return KERR_GENERIC;
-    if (const long entry = jpatcher_is_patcher(x) ? entry_of(name) : -1; entry >= 0) {
-        if (inherited)
-            follow_theme((_jpatcher*)x, entry);
+    if (const uint32_t bit = jpatcher_is_patcher(x) ? localbit_of(name) : 0) {
+        if (inherited) {
+            ((_jpatcher*)x)->localstyle &= ~bit;
+            if (const long entry = entry_of(name); entry >= 0)
+                follow_color((_jpatcher*)x, entry);
+            else
+                follow_font((_jpatcher*)x, name);
+        }
         return KERR_NONE;
     }
     if (is_style(x)) {

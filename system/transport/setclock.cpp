@@ -62,12 +62,13 @@ struct setclock {
     double position;
     double increment;
     double base;
-    setclock* host;   // whose time the tick follows; null: the scheduler's
+    symbol* host;     // whose time the tick follows; null: the scheduler's
     setclock* next;   // of all
     setclock* master; // of the same name, which acts for this one
     symbol* modename;
     run* runs;
-    bool kept; // an edit may make it anew: its clocks wait for that
+    bool kept;  // an edit may make it anew: its clocks wait for that
+    bool typed; // just now: its text says how fast it goes
 };
 
 namespace {
@@ -177,8 +178,9 @@ static bool run_due(setclock* x, double until) {
 
 // The time goes on.
 
+// While the other one is gone, real time goes on.
 static void schedule_tick(setclock* x, double delay) {
-    setclock_fdelay(x->host, x->tick, delay);
+    setclock_fdelay(x->host ? setclock_find(x->host) : nullptr, x->tick, delay);
 }
 
 static void update(setclock* x, double t) {
@@ -306,12 +308,12 @@ static void setclock_clock(setclock* x, symbol* name) {
     const Region region;
     if (x->mode == NONE)
         return;
-    setclock* host = nullptr;
-    if (name && name != ps_ && !(host = setclock_find(name))) {
+    const bool named = name && name != ps_;
+    if (named && !setclock_find(name)) {
         object_error(x, "%s not a setclock", name->name);
         return;
     }
-    x->host = host;
+    x->host = named ? name : nullptr;
     if (is_periodic(x)) {
         clock_unset(x->tick);
         schedule_tick(x, 0);
@@ -394,9 +396,14 @@ static void drop_clocks(struct clock** list) {
     systhread_mutex_unlock(mutex);
 }
 
+// Between two numbers it is on its way to where the next one finds it.
+static double time_to_leave(const setclock* x) {
+    return x->mode == INTERP ? x->base + x->increment : x->time.load();
+}
+
 static void leave_waiting(setclock* x) {
     Waiting& waiting = s_waiting[x->name];
-    change_time(waiting, x->time); // undo may still bring back an earlier one
+    change_time(waiting, time_to_leave(x)); // undo may still bring back an earlier one
     waiting.fresh = true;
     move_clocks(&x->scheduled, &waiting.clocks);
     defer_low(nullptr, (method)end_edit, x->name, 0, nullptr);
@@ -404,25 +411,32 @@ static void leave_waiting(setclock* x) {
 
 static void forget_edit(setclock* x) {
     const Region region;
-    x->kept = false;
+    x->kept = x->typed = false;
 }
 
 static void setclock_appendprogress(setclock* x, _dictionary* d) {
     const Region region;
     x->kept = true;
     defer_low(x, (method)forget_edit, nullptr, 0, nullptr); // the edit may leave it where it is
-    dictionary_appendfloat(d, "interval"_sym, master_of(x)->interval);
-    dictionary_appendfloat(d, "multiplier"_sym, master_of(x)->multiplier);
-    dictionary_appendfloat(d, "time"_sym, master_of(x)->time);
+    const setclock* const master = master_of(x);
+    dictionary_appendfloat(d, "interval"_sym, master->interval);
+    dictionary_appendfloat(d, "multiplier"_sym, master->multiplier);
+    dictionary_appendfloat(d, "time"_sym, time_to_leave(master));
+    if (master->host)
+        dictionary_appendsym(d, "host"_sym, master->host);
 }
 
 static void setclock_takeprogress(setclock* x, _dictionary* d) {
     const Region region; // the old one may still be there, and acts for this one until it goes
     dictionary_getfloat(d, "interval"_sym, &x->interval);
     dictionary_getfloat(d, "multiplier"_sym, &x->multiplier);
+    dictionary_getsym(d, "host"_sym, &x->host);
     x->step = x->interval / x->multiplier;
-    if (!x->master)
-        take_waiting(x, d);
+    if (x->master)
+        return;
+    take_waiting(x, d);
+    if (x->tick && x->tick->list)
+        schedule_tick(x, 0);
 }
 
 // Life.
@@ -463,6 +477,16 @@ static bool has_shadow(const setclock* x) {
     return other != nullptr;
 }
 
+// It goes on as fast as messages have let the former one go.
+static void inherit(setclock* x, const setclock* former) {
+    if (!x->typed && x->modename == former->modename) {
+        x->interval = former->interval;
+        x->multiplier = former->multiplier;
+        x->host = former->host;
+    }
+    set_up(x);
+}
+
 static void setclock_free(setclock* x) {
     const Region region;
     for (run* r = x->runs; r; r = r->outer)
@@ -480,22 +504,21 @@ static void setclock_free(setclock* x) {
         }
     setclock* heir = nullptr;
     for (setclock* other = s_first; other; other = other->next) {
-        if (other->host == x) {
-            other->host = nullptr;
-            if (is_periodic(other))
-                schedule_tick(other, 0);
-        }
         if (other->master != x)
             continue;
         if (heir) {
             other->master = heir;
         } else {
             heir = other;
-            set_up(heir);
+            inherit(heir, x);
         }
     }
-    if (!heir && x->name && x->name->thing == x)
-        x->name->thing = nullptr;
+    if (heir || !x->name || x->name->thing != x)
+        return;
+    x->name->thing = nullptr;
+    for (setclock* other = s_first; other && !x->kept; other = other->next)
+        if (other->host == x->name && is_periodic(other))
+            schedule_tick(other, 0);
 }
 
 static void setclock_define() {
@@ -533,6 +556,10 @@ void* setclock_new(symbol*, long count, atom* atoms) {
     floatin(x, 1);
     floatout(x);
     const Region region;
+    if ("__newobj_old_object__"_sym->thing) { // of the box whose text was typed anew
+        x->typed = true;
+        defer_low(x, (method)forget_edit, nullptr, 0, nullptr);
+    }
     setclock* const master = setclock_find(x->name);
     if (x->name->thing && !master) {
         error("%s in use", x->name->name);

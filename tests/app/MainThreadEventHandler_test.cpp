@@ -240,6 +240,10 @@ TEST_F(Pump, RunsInsideTheKernelsApplicationObject) {
     void* application = gensym("zubapplication")->thing;
     sched_set_triggerscheddequeuemethod(zubapplication_triggerscheddequeue);
 
+    // One that a patcher or plug-in makes by its name takes nothing along.
+    freeobject(object_new(gensym("nobox"), gensym("zubapplication")));
+    EXPECT_EQ(gensym("zubapplication")->thing, application);
+
     // "quit" inside a nested loop ends that loop only.
     queued.then = [&] { object_method(application, gensym("quit"), 1); };
     qelem_set(element);
@@ -266,9 +270,8 @@ TEST_F(Pump, RunsInsideTheKernelsApplicationObject) {
     };
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     EXPECT_EXIT(quit(), testing::ExitedWithCode(0), "");
-    gensym("zubapplication")->thing = nullptr;
     freeobject(s_the_app);
-    s_the_app = nullptr;
+    EXPECT_EQ(gensym("zubapplication")->thing, nullptr);
     zubapplication_triggerscheddequeue(); // the timer thread may still call
 }
 

@@ -143,8 +143,11 @@ TEST_F(Documents, LeaveTheProgramOnlyForTheWeb) {
     }
     for (const char* const address :
          {"ftp://a/b.zubzip", "https://a.example/", "https://a.example/.."}) {
-        send(std::string("openprojecturl \"") + address + "\"");
-        EXPECT_NE(posted().find("openprojecturl: malformed URL"), std::string::npos) << address;
+        for (const char* const more :
+             {"", " b.zubzip"}) { // which counts behind a bare "http:" only
+            send(std::string("openprojecturl \"") + address + "\"" + more);
+            EXPECT_NE(posted().find("openprojecturl: malformed URL"), std::string::npos) << address;
+        }
     }
 }
 

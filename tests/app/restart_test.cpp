@@ -70,10 +70,8 @@ protected:
                     {"HOME=" + (folder / "home").string(), "STAGE=" + folder.string()});
         const bool done = zub.logs(end == quits ? "stage: quit: good\n" : "stage: end\n");
         EXPECT_TRUE(done) << zub.log;
-        if (end == killed)
-            EXPECT_TRUE(keeps("last words"));
-        if (!question.empty())
-            EXPECT_TRUE(zub.play(question, "key Return sleep 0.2"));
+        EXPECT_TRUE(end == quits || keeps("last words"));
+        EXPECT_TRUE(question.empty() || zub.play(question, "key Return sleep 0.2"));
         const int code = zub.end(end == quits ? 0 : SIGKILL); // a question would hold it up
         EXPECT_TRUE(end == killed || code == 0) << zub.log;
         std::istringstream log(zub.log);

@@ -353,6 +353,20 @@ TEST_F(Zub, KeepsTheFoldersThatAreSearched) {
     EXPECT_EQ(read_settings("zubsearchpaths.txt"), line(5, "e") + line(7, "other"));
 }
 
+TEST_F(Zub, SaysOnceThatNotAllFoldersCanBeSearched) {
+    write_settings("zubsearchpaths.txt", "zub setsearchpath 5 / all;\n");
+    path_initprefs();
+    EXPECT_NE(posted().find("from root directory /"), std::string::npos);
+    path_saveprefpaths();
+    EXPECT_NE(read_settings("zubsearchpaths.txt").find(" / all;"), std::string::npos);
+    path_initprefs(); // the next start
+    EXPECT_EQ(posted(), "");
+    for (long slot = path_getprefsize(1); slot > 0; --slot)
+        if (symbol* folder = nullptr; !path_getprefstring(1, slot, &folder) && folder == "/"_sym)
+            send("setsearchpath " + std::to_string(slot) + " <none>");
+    path_removenamed(1, "/");
+}
+
 // As patchers send them, which expect no answer.
 TEST_F(Zub, TakesDocumentationCommandsFromPatchers) {
     for (symbol* each : {"showdoc"_sym, "opendoc"_sym}) {

@@ -788,6 +788,16 @@ TEST_F(PlayedFiles, AreMissedWhenTheirListIsMade) {
     object_attr_setlong(dsp(), "samplerate"_sym, 44100);
     render(100);
     EXPECT_EQ(posted(), "");
+
+    // Once, also when the list or its box is edited.
+    atom now[] = {symbol_atom("nowhere.wav"), symbol_atom("gone.wav")};
+    object_attr_setvalueof((*this)["list"], "sources"_sym, 2, now);
+    render(100);
+    EXPECT_EQ(posted(), "can't find \"gone.wav\"");
+    add("next", "playlist~ nowhere.wav gone.wav");
+    go_on((*this)["list"], (*this)["next"]);
+    render(100);
+    EXPECT_EQ(posted(), "");
 }
 
 TEST_F(PlayedFiles, ComeAlongWithTheirPatcher) {

@@ -168,6 +168,36 @@ TEST_F(PluginFiles, PlayNoNotesThatCameWhileTheyWereOff) {
     EXPECT_NEAR(level(), 0.1, 1e-6); // the other one is held still
 }
 
+TEST_F(PluginFiles, EndNotesWithTheLastCordThatCouldEndThem) {
+    install("bare");
+    make("note: midiformat\n"
+         "through: route other\n"
+         "silence: sfplay~\n"
+         "fx: vst~ bare\n"
+         "out: dac~\n"
+         "silence 0 -> fx 0\n" // a sound ends no note
+         "through 1 -> fx 0\n"
+         "fx 0 -> out 0");
+    send("out", "1");
+    const auto level = [&] {
+        render(22050);
+        return peak(render(100));
+    };
+    const auto cut = [&](const char* from, long outlet, const char* to) {
+        SCOPED_TRACE(from);
+        connect(from, outlet, to, 0);
+        send("note", "60 100");
+        EXPECT_NEAR(level(), 0.1, 1e-6);
+        disconnect(from, outlet, to, 0);
+        EXPECT_EQ(level(), 0);
+    };
+    cut("note", 1, "fx"); // though another cord is left
+    cut("note", 1, "through");
+    disconnect("through", 1, "fx", 0);
+    connect("note", 1, "through", 0);
+    cut("through", 1, "fx");
+}
+
 // The test of the test before: the framework's client takes a lock in each block.
 TEST_F(PluginFiles, WouldBeCaughtWaiting) {
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)

@@ -99,6 +99,7 @@ TEST_F(Boxes, AnswerMessages) {
          R"({"itemtype": 1, "size": 3})",
          {"1 0 1", "0", "ticks 6 0"},
          "list 1 0 1, list 0 0 1, list 0 1 1"},
+        {"radiogroup", R"({"itemtype": 1, "size": 3})", {"set 2", "bang"}, "list 0 0 1"},
         {"rslider", "{}", {"20 10", "set 300 7", "bang", "-5"}, "int 10, int 7, int 0"},
         {"rslider", R"({"min": 10, "size": 5})", {"0 99", "12"}, "int 10, int 12"},
         {"rslider", "{}", {"set 20 90", "size 50", "bang"}, "int 20"},

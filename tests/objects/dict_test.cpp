@@ -241,6 +241,36 @@ TEST_F(Dict, IsKeptWithItsPatcherWhenItIsEmbedded) {
     }
 }
 
+TEST_F(Dict, KeepsWhatItsFileLacks) {
+    TestFolder files;
+    const std::string text = "dict words \"" + files.folder.string() + "/words.json\"";
+    Network early("from: " + text);
+    _dictionary* const d = dictionary_new();
+    object_method(early["from"], gensym("appendprogress"), d);
+    early.free("from");
+    files.write("words.json", "{\"a\":5}");
+    posted();
+
+    // Its file has come in the meantime.
+    Network net("from: " + text);
+    object_method(net["from"], gensym("takeprogress"), d);
+    object_free(d);
+    net.listen("from");
+    net.send("from", "get a");
+    EXPECT_EQ(heard(), "from 1: a 5");
+
+    // Another box, as packing or a second patcher makes it.
+    net.send("from", "set a 6");
+    Network next("to: " + text);
+    net.send("from", "get a");
+    EXPECT_EQ(heard(), "from 1: a 6");
+    go_on(net["from"], next["to"]);
+    net.free("from");
+    next.send("to", "writeagain");
+    EXPECT_NE(files.read("words.json").find("6"), std::string::npos);
+    EXPECT_EQ(posted(), "");
+}
+
 // As when their boxes are packed: by then others may have its name, or the old box is gone.
 TEST_F(Dict, GoesOnInAnotherBox) {
     for (const bool shared : {false, true}) {

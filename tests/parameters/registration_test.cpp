@@ -307,18 +307,27 @@ TEST_F(Registration, SurvivesUndo) {
     EXPECT_EQ(setting(back, "parameter_range"), "0. 10.");
 }
 
-// Whatever the step is called in the user's language; a plug-in gives nothing but a name.
+// Whatever the step is called in the user's language; a plug-in gives nothing but a name. In files
+// that say so the short name belongs to the box.
 TEST_F(Registration, LetsABoxThatReplacesAnotherTakeItsNameOnly) {
     const struct {
-        const char *kind, *name;
-    } steps[] = {{"pastereplace", "Ersetzen"}, {"", "Paste Replace"}};
+        const char *kind, *name, *file, *shortname;
+    } steps[] = {
+        {"pastereplace", "Ersetzen", "{}", "Old"},
+        {"", "Paste Replace", R"({"parameters": {"inherited_shortname": 1}})", "New"},
+    };
     for (const auto& step : steps) {
         SCOPED_TRACE(step.name);
-        _jpatcher* const patcher = new_patcher();
+        _dictionary* const file = parse_record(step.file);
+        _jpatcher* const patcher = load(file);
+        object_free(file);
         show(patcher);
         dial* const old =
-            new_dial(patcher, {.max = 10, .more = R"(, "parameter_order": 3)", .id = "a"});
-        dial* const other = new_dial(patcher, {.name = "other", .max = 50});
+            new_dial(patcher, {.max = 10,
+                               .more = R"(, "parameter_order": 3, "parameter_shortname": "Old")",
+                               .id = "a"});
+        dial* const other = new_dial(
+            patcher, {.name = "other", .max = 50, .more = R"(, "parameter_shortname": "New")"});
         set(old, 7);
         atom box, replace[2];
         atom_setobj(&box, other);
@@ -342,7 +351,28 @@ TEST_F(Registration, LetsABoxThatReplacesAnotherTakeItsNameOnly) {
         EXPECT_EQ(p->order, 3);
         EXPECT_EQ(((dial*)p->owner)->value, 7);
         EXPECT_EQ(setting(p->owner, "parameter_range"), "0. 50.");
+        EXPECT_STREQ(p->shortname->name, step.shortname);
+        object_free(patcher);
     }
+}
+
+// Whose owner is gone, it may come back.
+TEST_F(Registration, SavesAnEntryForParametersWithoutOwners) {
+    _jpatcher* const patcher = new_patcher();
+    show(patcher);
+    const auto saved = [=] {
+        _dictionary* const d = dictionary_new();
+        jpatcher_appendtodictionary(patcher, d);
+        const std::string text = json(d);
+        object_free(d);
+        return text;
+    };
+    EXPECT_EQ(saved().find(R"("parameters")"), std::string::npos);
+    atom box;
+    atom_setobj(&box, new_dial(patcher));
+    object_method_typed(jpatcher_get_controller(patcher), "removeobjects"_sym, 1, &box, nullptr);
+    EXPECT_NE(saved().find(R"("parameters":{"inherited_shortname":1})"), std::string::npos)
+        << saved();
 }
 
 // Both say it, so both change.

@@ -384,6 +384,9 @@ TEST_F(Abstraction, IsListedWhenThePatcherNamesIt) {
     const size_t at = text.find(R"("dependency_cache":[{"name":"adder.zubpat","bootpath":")");
     ASSERT_NE(at, std::string::npos) << text;
     EXPECT_NE(text.find(R"(/adder.zubpat","type":"JSON"}])", at), std::string::npos) << text;
+    p->savepath = id(); // as while a device is built there
+    EXPECT_NE(saved(p).find(R"("patcherrelativepath":"./adder.zubpat")"), std::string::npos);
+    p->savepath = 0;
 }
 
 TEST_F(Abstraction, ComesFromOldTextFilesToo) {

@@ -95,7 +95,7 @@ static bool is_sortedbyname(jinspector* x) {
 static void explain_emptiness(const jinspector* x) {
     std::string why;
     if (const std::string& search = x->parts->search; !search.empty())
-        why = with_names(str_tr("Nothing here is called \u201c%s\u201d."), {search});
+        why = with_names(str_tr("No setting is called \u201c%s\u201d."), {search});
     else if (x->parts->filter == jinspector_recent_filter)
         why = str_tr("Settings that you change show up here.");
     jdataview_setemptytext(x->table, why.c_str());

@@ -216,7 +216,7 @@ bool PatcherComponent::editWithKey(const juce::KeyPress& key, typedkey typed) {
             newBoxToType({}, true);
         else if (only)
             only->beginEdit(&key);
-        return only != nullptr;
+        return only || (mods.isShiftDown() && mechanics);
     }
     if (typed.character <= ' ')
         return code == Key::spaceKey; // held, it drags the canvas

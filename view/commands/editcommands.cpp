@@ -464,7 +464,7 @@ void patcherview_insertincenter(_patcherview* x, symbol* classname) {
     const _rect seen = x->canvas->getVisibleCanvasRect();
     patcherview_insertat(
         x, classname, {std::round(seen.x + seen.width / 2), std::round(seen.y + seen.height / 2)},
-        NEWOBJECTS_TOFRONT | NEWOBJECTS_AVOIDOTHERS);
+        NEWOBJECTS_TOFRONT | NEWOBJECTS_SCROLL | NEWOBJECTS_AVOIDOTHERS);
 }
 
 static symbol* class_of(const ViewCommand& c) {

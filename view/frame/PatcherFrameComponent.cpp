@@ -22,6 +22,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 constexpr int least_canvas_width = 200; // beside the sidebar, as long as that can give way
@@ -197,7 +198,7 @@ void PatcherFrameComponent::makeToolbars() {
     for (int side = 0; side < 4; ++side) {
         std::unique_ptr<Toolbar>& toolbar = toolbars[(size_t)side];
         sliding->setToolbar(side, nullptr);
-        toolbar = nullptr;
+        const std::unique_ptr<Toolbar> former = std::move(toolbar);
         jtoolbar* const definition = names[side] ? jtoolbar_lookup(names[side]) : nullptr;
         if (!definition)
             continue;
@@ -208,6 +209,8 @@ void PatcherFrameComponent::makeToolbars() {
             addChildComponent(*toolbar);
             sliding->setToolbar(side, toolbar.get());
         }
+        if (former)
+            toolbar->takeOver(*former);
     }
     // The corners stay free, so that buttons keep away from the edges of the window.
     const auto corner = [this](int side) {
@@ -481,8 +484,24 @@ PatcherFrameComponent::Room PatcherFrameComponent::roomBesideWindow() const {
             std::max(display->userArea.getRight() - window.getRight(), 0)};
 }
 
+// Where the selected box lies, unless somebody has scrolled away from it.
+static std::optional<_rect> selection_in_sight(PatcherComponent& canvas) {
+    const std::vector<_jbox*> boxes = canvas.getSelection();
+    const auto area = [](const _rect& r) {
+        return juce::Rectangle<double>(r.x, r.y, r.width, r.height);
+    };
+    _rect place;
+    if (boxes.empty() ||
+        jbox_get_rect_for_view((object*)boxes.front(), (object*)canvas.getView(), &place) ||
+        !area(place).intersects(area(canvas.getVisibleCanvasRect())))
+        return {};
+    return place;
+}
+
 void PatcherFrameComponent::openSidebar(_patcherview* page) {
     if (!sidebar) {
+        PatcherComponent* const canvas = getActivePatcherview()->canvas;
+        const std::optional<_rect> selected = canvas ? selection_in_sight(*canvas) : std::nullopt;
         const long width = object_attr_getlong(view->drawer, "drawerwidth"_sym);
         sidebar = std::make_unique<SidebarComponent>(
             *this, std::max(SidebarComponent::minimumWidth, (int)width));
@@ -494,7 +513,8 @@ void PatcherFrameComponent::openSidebar(_patcherview* page) {
         const int needed = std::max(least - getInnermost().getWidth() + wanted, before);
         growWindow(std::max(needed, std::min(wanted, roomBesideWindow().right)));
         layOut();
-        showSelectedBox();
+        if (selected) // the inspector is of no use without what it is about
+            canvas->scrollToShow(*selected, false);
         if (isShowing() && !keepsCanvasWidth) { // not at the start
             const juce::Rectangle<int> place = sidebar->getBounds();
             sidebar->setBounds(place.translated(place.getWidth(), 0));
@@ -506,16 +526,6 @@ void PatcherFrameComponent::openSidebar(_patcherview* page) {
     if (shows_console(view))
         setConsoleNews(0);
     updateToolbars();
-}
-
-// The inspector is of no use without what it is about.
-void PatcherFrameComponent::showSelectedBox() {
-    PatcherComponent* const canvas = getActivePatcherview()->canvas;
-    const std::vector<_jbox*> boxes = canvas ? canvas->getSelection() : std::vector<_jbox*>();
-    _rect place;
-    if (!boxes.empty() &&
-        !jbox_get_rect_for_view((object*)boxes.front(), (object*)canvas->getView(), &place))
-        canvas->scrollToShow(place, false);
 }
 
 void PatcherFrameComponent::closeSidebar() {

@@ -120,7 +120,6 @@ private:
     int getWantedDrawerWidth() const; // when there is room
     int getDrawerWidthWithin(juce::Rectangle<int> bounds) const;
     juce::Component& getInnermost() const; // tabs, or the canvas
-    void showSelectedBox();
     void layOut();
     struct Room {
         int left, right;

@@ -154,6 +154,21 @@ PatcherToolbarItemComponent* PatcherToolbarComponent::getItemWithMessage(symbol*
     return nullptr;
 }
 
+void PatcherToolbarComponent::takeOver(const PatcherToolbarComponent& former) {
+    symbol* const message = "takeover"_sym;
+    const auto *const field = getItemWithMessage(message), *const before =
+                                                               former.getItemWithMessage(message);
+    if (field && before)
+        object_method(field->getObject(), message, before->getObject());
+}
+
+void PatcherToolbarComponent::unfold(const PatcherToolbarItemComponent& item) {
+    if (item.isVisible())
+        return;
+    wanted = &item;
+    resized();
+}
+
 // --- State
 
 bool PatcherToolbarComponent::isWindowActive() const {
@@ -378,8 +393,7 @@ void PatcherToolbarComponent::showFoldedItems() {
     PatcherToolbarItemComponent* const item =
         alive && chosen > 0 ? offered[(size_t)chosen - 1].getComponent() : nullptr;
     if (item && item->isControl()) {
-        wanted = item;
-        resized();
+        unfold(*item);
     } else if (item) {
         item->act(item->opensMenu());
     }

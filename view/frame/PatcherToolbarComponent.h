@@ -27,6 +27,9 @@ public:
     PatcherToolbarItemComponent* getItemForCommand(symbol* command) const;
     PatcherToolbarItemComponent* getItemWithMessage(symbol* message) const; // a control that has it
 
+    void takeOver(const PatcherToolbarComponent& former); // what was typed into its search field
+    void unfold(const PatcherToolbarItemComponent& item); // in place of others
+
     void setMargins(int before, int behind); // where other toolbars end
     void showCaption(PatcherToolbarItemComponent& item);
     void hideCaption();
@@ -55,7 +58,7 @@ private:
     jtoolbar* const bar;
     std::vector<Slot> slots;
     std::unique_ptr<juce::Component> foldButton;
-    const PatcherToolbarItemComponent* wanted = nullptr; // a control that isn't to be folded
+    const PatcherToolbarItemComponent* wanted = nullptr; // isn't to be folded
     int marginBefore = 0, marginBehind = 0;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(PatcherToolbarComponent)

@@ -221,11 +221,21 @@ void PatcherToolbarItemComponent::setOver(bool isOver) {
     if (over == isOver)
         return;
     over = isOver;
+    captionWaits = false;
     repaint();
     if (!over)
         toolbar.hideCaption();
     else if (toolbar.getFrame().hasMouseMoved())
         toolbar.showCaption(*this);
+    else
+        captionWaits = true;
+}
+
+void PatcherToolbarItemComponent::mouseMove(const juce::MouseEvent&) {
+    if (over && captionWaits && toolbar.getFrame().hasMouseMoved()) {
+        captionWaits = false;
+        toolbar.showCaption(*this);
+    }
 }
 
 void PatcherToolbarItemComponent::mouseEnter(const juce::MouseEvent&) {
@@ -239,6 +249,7 @@ void PatcherToolbarItemComponent::mouseExit(const juce::MouseEvent&) {
 
 void PatcherToolbarItemComponent::mouseDown(const juce::MouseEvent& event) {
     toolbar.getFrame().noteMouse();
+    captionWaits = false;
     if (control)
         toolbar.hideCaption();
     if (event.mods.isPopupMenu() || !enabled || control)

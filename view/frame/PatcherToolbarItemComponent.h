@@ -56,6 +56,7 @@ public:
     void resized() override;
     void mouseEnter(const juce::MouseEvent& event) override;
     void mouseExit(const juce::MouseEvent& event) override;
+    void mouseMove(const juce::MouseEvent& event) override;
     void mouseDown(const juce::MouseEvent& event) override;
     void mouseDrag(const juce::MouseEvent& event) override;
     void mouseUp(const juce::MouseEvent& event) override;
@@ -73,7 +74,8 @@ private:
     std::unique_ptr<juce::Component> control;
     bool enabled = true, on = false;
     bool over = false, down = false;
-    bool open = false; // its menu is
+    bool captionWaits = false; // until the mouse moves
+    bool open = false;         // its menu is
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(PatcherToolbarItemComponent)
 };

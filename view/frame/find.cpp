@@ -11,6 +11,7 @@
 #include "view/commands/viewcommands.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/PatcherToolbarItemComponent.h"
+#include "view/frame/SlidingToolbars.h"
 #include "view/reveal.h"
 #include "view/tellboxes.h"
 #include "zub/atom.h"
@@ -311,18 +312,21 @@ void patcherview_getfindtext(_patcherview* x, char** text) {
 // --- Commands
 
 // Windows whose owner searches what they list have a field for that. Their boxes interest nobody.
-void* own_search(_patcherview* x) {
-    if (!x->owner || !zgetfn(x->owner, "performsearch"_sym))
-        return nullptr;
-    const auto* const field = frame_of(x)->getToolbarItemWithMessage("beginsearch"_sym);
-    return field ? field->getObject() : nullptr;
+PatcherToolbarItemComponent* own_search(_patcherview* x) {
+    return x->owner && zgetfn(x->owner, "performsearch"_sym)
+               ? frame_of(x)->getToolbarItemWithMessage("beginsearch"_sym)
+               : nullptr;
 }
 
 void run_find(_patcherview* x, const ViewCommand&, long) {
-    if (void* const field = own_search(x))
-        object_method(field, "beginsearch"_sym);
-    else
-        open_bar(x);
+    PatcherToolbarItemComponent* const field = own_search(x);
+    if (!field)
+        return open_bar(x);
+    PatcherToolbarComponent& toolbar = field->getToolbar();
+    if (!frame_of(x)->isInPlace(toolbar.getSide()))
+        frame_of(x)->getSlidingToolbars().show(toolbar.getSide());
+    toolbar.unfold(*field);
+    object_method(field->getObject(), "beginsearch"_sym);
 }
 
 long has_frame(_patcherview* x, const ViewCommand&) {

@@ -268,7 +268,7 @@ void drawercontroller_openatstart(void* controller) {
     const symbol* const file = jpatcher_get_filepath(x->owner->patcher);
     const bool isnew = !jpatcher_get_noedit(patcher) && !jpatcher_get_box(patcher) &&
                        !x->owner->owner && // no tool's
-                       (!file || !*file->name);
+                       !jpatcher_folder(patcher) && (!file || !*file->name);
     const patcherhelp& help = peek_record<patcherhelp>(patcher);
     if (help.isfile ? !s_helppatcher || help.sidebarclosed : !isnew || !g_newpatchershowsdrawer)
         return;

@@ -91,6 +91,16 @@ public:
     void textEditorEscapeKeyPressed(juce::TextEditor&) override {}
     void textEditorFocusLost(juce::TextEditor&) override { dropUnusedField(); }
 
+    // The window goes on showing what that one has found.
+    void takeOver(ToolbarSearchBarComponent& former) {
+        if (!former.field || former.field->getEditor().isEmpty())
+            return;
+        getField().getEditor().setText(former.field->getEditor().getText(), false);
+        field->setHasClearButton(true); // for that text
+        if (former.field->hasKeyboardFocus(true))
+            field->getEditor().grabKeyboardFocus();
+    }
+
     void wantsLiveSearch(void** receiver, method* function) {
         object_method(owner, "wantslivesearch"_sym, receiver, function);
     }
@@ -182,6 +192,11 @@ void toolbarsearchbar_beginsearch(_toolbarsearchbar* x) {
     editor.selectAll();
 }
 
+void toolbarsearchbar_takeover(_toolbarsearchbar* x, _toolbarsearchbar* former) {
+    if (x->component && former->component)
+        x->component->takeOver(*former->component);
+}
+
 // Later: the theme's other colours may still be the old ones.
 long set_dummycolor(_toolbarsearchbar* x, void*, long, atom*) {
     if (!x->component)
@@ -220,6 +235,7 @@ void toolbarsearchbar_initclass() {
         {"wantslivesearch", (method)toolbarsearchbar_wantslivesearch},
         {"setsearchtext", (method)toolbarsearchbar_setsearchtext},
         {"beginsearch", (method)toolbarsearchbar_beginsearch},
+        {"takeover", (method)toolbarsearchbar_takeover},
         {"canact", (method)toolbarsearchbar_canact},
     };
     class_addmessages(c, messages);

@@ -133,7 +133,9 @@ void AutoCompletionComponent::update() {
     first = 0;
     const juce::String text = editor.getText();
     const int caret = editor.getCaretPosition();
-    const auto bytes = (long)text.substring(0, caret).getNumBytesAsUTF8();
+    // Behind a word the caret is still typing it.
+    const bool typing = caret > 0 && !juce::CharacterFunctions::isWhitespace(text[caret - 1]);
+    const auto bytes = (long)text.substring(0, caret - typing).getNumBytesAsUTF8();
     const long mode =
         (long)object_method(client, "tokenmode"_sym, text.toRawUTF8(), bytes, nullptr);
     if (mode == TOKEN_NAME) {

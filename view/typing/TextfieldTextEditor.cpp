@@ -200,6 +200,7 @@ juce::String TextfieldTextEditor::getWordAtIndex(int index) const {
 
 void TextfieldTextEditor::mouseDown(const juce::MouseEvent& event) {
     const Counted busy(calls);
+    ++presses;
     juce::TextEditor::mouseDown(event);
     const juce::String text = getText();
     if (!box || text.isEmpty())
@@ -207,6 +208,16 @@ void TextfieldTextEditor::mouseDown(const juce::MouseEvent& event) {
     const int index = getCaretPosition();
     box->textfieldComponentMouseDownOnCharacter(index, text[std::min(index, text.length() - 1)],
                                                 getWordAtIndex(index));
+}
+
+// The first click on a selected box begins the edit, so the second one arrives here. Together they
+// are meant for the box, whose whole text a double click offers, selected before or not.
+void TextfieldTextEditor::mouseDoubleClick(const juce::MouseEvent& event) {
+    const Counted busy(calls);
+    if (presses == 1 && field && textfield_get_selectallonedit(field->getTextfield()))
+        selectAll();
+    else
+        juce::TextEditor::mouseDoubleClick(event);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -18,6 +18,7 @@ public:
     void insertTextAtCaret(const juce::String& text) override;
     void mouseEnter(const juce::MouseEvent& event) override;
     void mouseDown(const juce::MouseEvent& event) override;
+    void mouseDoubleClick(const juce::MouseEvent& event) override;
     juce::String getWordAtIndex(int index) const; // the letters and digits around it
 
 protected:
@@ -37,6 +38,7 @@ private:
     const SafePointer<TextfieldComponent> field;
     int handledKeys = 0; // whose handling isn't over
     int calls = 0;       // of all kinds
+    int presses = 0;     // of the mouse
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(TextfieldTextEditor)
 };

@@ -2,14 +2,18 @@
 
 #include "app/helpcommands.h"
 #include "browser/search/searchserver.h"
+#include "graphics/readabletext.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
+#include "patcher/dragging/jdrag.h"
 #include "patcher/saving/patcherfile.h"
 #include "ui/following.h"
 #include "ui/windows/toolwindow.h"
+#include "view/bubbles/PointerHints.h"
 #include "view/canvas/PatcherComponent.h"
+#include "view/canvas/PatcherViewport.h"
 #include "view/commands/viewcommands.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -24,6 +28,7 @@
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/stringutil.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
@@ -288,7 +293,11 @@ _patcherview* view_to_edit(object* handler, const symbol* what) {
     const _patcherview* const page = view_of(handler);
     _patcherview* const view = page ? patcherview_besidetool(page) : nullptr;
     if (view && patcherview_get_locked(view)) {
-        post("Unlock the patcher to insert %s.", what->name);
+        const std::string why =
+            with_names(str_tr("Unlock the patcher to insert %s."), {what->name});
+        PointerHints::getInstance().explain(
+            view->canvas->getViewport().getScreenBounds().getCentre(),
+            readable_text(why.c_str()));
         return nullptr;
     }
     return view;

@@ -205,7 +205,7 @@ TEST_F(SearchPath, HoldsEachFolderOnceWithWhatIsBelowIt) {
     EXPECT_EQ(path_getnext(s_pathlist_search, &next), -1);
     path_build(&s_pathlist_search, 0, 1);
     path_addnamed(1, "/", 1, 0);
-    EXPECT_EQ(posted(), "cannot build search path from root directory");
+    EXPECT_EQ(posted(), "cannot build search path from root directory /: these are all folders");
 }
 
 TEST_F(SearchPath, FollowsFoldersWhereverTheyMove) {

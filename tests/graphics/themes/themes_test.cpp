@@ -186,6 +186,14 @@ TEST_F(Themes, LinkedAttributesFollow) {
     const _jrgba red = {1, 0, 0, 1};
     jcolor_setcolor("one"_sym, &red, nullptr);
     EXPECT_EQ(p->editingbgcolor.red, 1);
+    read_color(R"({"id": "two", "oncolor": [0.4, 0.5, 0.6]})");
+    for (symbol* const next : {"two"_sym, (symbol*)nullptr}) { // one at a time
+        jcolor_linkcolor(p, next, "editing_bgcolor"_sym);
+        jcolor_setcolor("one"_sym, &red, nullptr);
+        EXPECT_EQ(p->editingbgcolor.blue, 0.6);
+    }
+    jcolor_setcolor("two"_sym, &red, nullptr);
+    EXPECT_EQ(p->editingbgcolor.blue, 0.6);
     object_free(p); // and nobody tells it any more
     jcolor_setcolor("one"_sym, &red, nullptr);
 }

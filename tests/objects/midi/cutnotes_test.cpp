@@ -2,9 +2,13 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/objects/midi/support/virtualmidi.h"
 #include "tests/patcher/support/textbox.h"
+#include "zub/dictionary.h"
 #include "zub/jbox.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
+#include "zub/typedmess.h"
+
+#include <array>
 
 class CutNotes : public CordTest {
 protected:
@@ -130,6 +134,63 @@ TEST_F(CutNotes, EndWithTheSequenceThatPlaysThem) {
     EXPECT_EQ(sent(), "Synth: 144\nSynth: 60\nSynth: 100");
     object_free(seq);
     EXPECT_EQ(sent(), "Synth: 144\nSynth: 60\nSynth: 0");
+}
+
+// An edit makes boxes anew, as packing does. When undo brings one back later, its notes have ended.
+TEST_F(CutNotes, GoOnInTheBoxesThatAnEditMakesAnew) {
+    struct Chain {
+        _jbox *seq, *parse, *format, *out;
+    };
+    const auto make = [&] {
+        const Chain x{box("seq"), box("midiparse"), box("midiformat"), box("midiout")};
+        connect(x.seq, 0, x.parse, 0);
+        connect(x.parse, 0, x.format, 0);
+        connect(x.format, 0, x.out, 0);
+        return x;
+    };
+    const auto each = [](const Chain& x) { return std::array{x.seq, x.parse, x.format, x.out}; };
+    const auto remake = [&](const Chain& old, bool later) {
+        std::vector<_dictionary*> progress;
+        for (_jbox* const one : each(old))
+            object_method(jbox_get_object(one), "appendprogress"_sym,
+                          progress.emplace_back(dictionary_new()));
+        if (later) {
+            for (_jbox* const one : each(old))
+                object_free(one);
+            EXPECT_EQ(sent(), "Synth: 128 60 64");
+        }
+        const Chain next = make();
+        for (size_t i = 0; i < progress.size(); ++i) {
+            object_method(jbox_get_object(each(next)[i]), "takeprogress"_sym, progress[i]);
+            object_free(progress[i]);
+        }
+        for (_jbox* const one : each(old))
+            if (!later)
+                object_free(one);
+        return next;
+    };
+    Chain x = make();
+    send(x.seq, "record");
+    for (const char* const byte : {"144", "60", "100"})
+        send(x.seq, byte);
+    pass_time(1000);
+    for (const char* const byte : {"144", "62", "100"})
+        send(x.seq, byte);
+    send(x.seq, "start");
+    pass_time(500);
+    EXPECT_EQ(sent(), "Synth: 144\nSynth: 60\nSynth: 100");
+    x = remake(x, false);
+    EXPECT_EQ(sent(), "");
+    x = remake(x, false);
+    EXPECT_EQ(sent(), "");
+    send(x.seq, "stop");
+    EXPECT_EQ(sent(), "Synth: 144\nSynth: 60\nSynth: 0");
+    send(x.seq, "start");
+    pass_time(500);
+    sent();
+    x = remake(x, true);
+    send(x.seq, "stop");
+    EXPECT_EQ(sent(), "");
 }
 
 TEST_F(CutNotes, EndWithWhatMadeMessagesOfThem) {

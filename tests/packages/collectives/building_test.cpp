@@ -257,6 +257,32 @@ TEST_F(Building, AsksOnceAboutAllThatCantGoInBeforeItWrites) {
     posted();
 }
 
+// Whether the project shows what its patchers need or not.
+TEST_F(Building, AsksAboutWhatAnyPatcherOfAProjectMisses) {
+    static std::string asked;
+    const KeptDesktop desktop;
+    g_desktop.advise = [](void*, const char*, const char* explanation, const char*, const char*,
+                          const char*, long, long, long) {
+        asked += explanation;
+        return 3L; // Cancel
+    };
+    s_report = nullptr;
+    write("piece/patchers/one.zubpat", patcher(""));
+    write("piece/patchers/aside.zubpat", patcher(object("seq gone.mid")));
+    for (const char* const shows : {"0", "1"}) {
+        write("piece/piece.zubproj", R"({"name": "piece", "readonly": 0, "showdependencies": )" +
+                                         std::string(shows) + R"(, "contents": {"patchers": {
+            "one.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1},
+            "aside.zubpat": {"kind": "patcher", "local": 1}}}})");
+        _project* const project = project_new("piece"_sym, id("piece"), 3);
+        ASSERT_TRUE(project) << posted();
+        EXPECT_NE(project_build_collective(project, "piece.zbf", id()), 0);
+        EXPECT_EQ(std::exchange(asked, ""), "\"gone.mid\" can't be found") << shows;
+        object_free(project);
+    }
+    posted();
+}
+
 TEST_F(Building, KeepsTheOldFileWhenItIsCancelled) {
     write("song.zbf", "old");
     s_report = nullptr;

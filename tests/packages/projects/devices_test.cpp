@@ -144,10 +144,11 @@ TEST_F(DeviceProjects, BecomeADeviceWithAllTheyHold) {
     EXPECT_EQ(listing("home/Zub for Rondo Devices/song Project"), "adder.zubpat words.txt");
 
     // A snapshot of it, as it is now.
-    EXPECT_EQ(project_freezedevice_and_ziptofile((_project*)patcher_project(patcher), "then.kdev",
-                                                 id("devices"), "then.zip"),
-              0)
+    auto* const own = (_project*)patcher_project(patcher);
+    own->showdependencies = 0;
+    EXPECT_EQ(project_freezedevice_and_ziptofile(own, "then.kdev", id("devices"), "then.zip"), 0)
         << posted();
+    EXPECT_FALSE(jpatcher_getdirty(patcher));
     char archive[PATH_NAME_SIZE], target[PATH_NAME_SIZE];
     path_topathname(id("devices"), "then.zip", archive);
     path_topathname(id("devices"), "", target);

@@ -461,10 +461,19 @@ TEST_F(Projects, ShowWhatTheirPatchersNeed) {
 }
 
 TEST_F(Projects, ListWhatTheirPatchersMiss) {
+    const auto add_class = [](const char* name) {
+        return class_new(name, nullptr, nullptr, sizeof(::object), nullptr, 0);
+    };
+    zubclass* const plays = add_class("plays~");
+    class_addmethod(plays, (method)project_changed, "fileusage", ATYPE_CANT, 0); // nobody calls it
+    class_register("box"_sym, plays);
+    class_register("box"_sym, add_class("hears"));
     write("song/patchers/main.zubpat", R"({"patcher": {"boxes": [
-        {"box": {"zubclass": "newobj", "text": "playlist~ @sources kick.wav \"/old/my hat.wav\""}},
+        {"box": {"zubclass": "newobj", "text": "plays~ @sources kick.wav \"/old/my hat.wav\""}},
         {"box": {"zubclass": "newobj", "text": "sprintf take%ld.wav"}},
         {"box": {"zubclass": "newobj", "text": "dict words.js"}},
+        {"box": {"zubclass": "newobj", "text": "hears chorus.wav"}},
+        {"box": {"zubclass": "newobj", "text": "nobody~ verse.wav"}},
         {"box": {"zubclass": "message", "text": "record new.wav"}}]}})");
     write("song/media/kick.wav", "kick");
     _project* const x = open(R"({"name": "song", "readonly": 0,

@@ -72,6 +72,8 @@ TEST_F(Completion, KnowsWhereTheCaretStands) {
         {"", 0, TOKEN_NAME, 0},
         {"metro", 5, TOKEN_NAME, 0},
         {"  pack 1 2", 3, TOKEN_NAME, 2},
+        {"pack 1 2", 3, TOKEN_NAME, 0},
+        {"pack 1 2", 4, TOKEN_ARGUMENTS, 0}, // behind the name
         {"  pack 1 2", 9, TOKEN_ARGUMENTS, 2},
         {"pack 1 @x 2", 6, TOKEN_ATTRIBUTES, 0},
     };

@@ -1,3 +1,4 @@
+#include "kernel/messaging/post.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "patcher/boxes/objectbox.h"
@@ -138,6 +139,7 @@ TEST_F(ObjectBox, KeepsWhatAMissingObjectHadInItsFile) {
     _jbox* const box = typed(p, "nowhere 1 #2", rest);
     EXPECT_EQ(posted(), "nowhere: No such object");
     EXPECT_EQ(box->bogus, 1);
+    EXPECT_EQ(postrow_refname(box), "nowhere"_sym); // in what is said of it later
     jbox_set_hidden(box, 0);
     const struct {
         const char *key, *value;

@@ -42,6 +42,7 @@ protected:
 
 TEST_F(Settings, OfNewPatchersComeFromTheFirstTemplateOfAName) {
     const char* const file = R"({"patcher": {"gridsize": [%s, 8], "title": "Template",
+        "bgcolor": [1, 0, 0, 1], "textcolor": [0, 1, 0, 1],
         "boxes": [{"box": {"zubclass": "textbox", "id": "t"}}]}})";
     const auto with = [&](const char* size) {
         return std::string(file).replace(std::string(file).find("%s"), 2, size);
@@ -53,6 +54,8 @@ TEST_F(Settings, OfNewPatchersComeFromTheFirstTemplateOfAName) {
     symbol* stage = "Stage"_sym;
     templates_applyattributes(p, &stage);
     EXPECT_EQ(p->gridsize[0], 7);
+    EXPECT_EQ(p->lockedbgcolor.red, 1);
+    EXPECT_EQ(p->stylecolors[STYLE_TEXTCOLOR].green, 1);
     EXPECT_EQ(boxes_of(p), "");
     symbol* none = "None"_sym;
     templates_applyattributes(p, &none);

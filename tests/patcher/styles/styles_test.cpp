@@ -200,6 +200,53 @@ TEST_F(Styles, TakeColoursOfPatchersBack) {
     }
 }
 
+// Boxes that can't have a gradient take a colour of it.
+TEST_F(Styles, GivePatchersAGradient) {
+    _jpatcher* const p = new_patcher(R"({"styles": [{"name": "sky", "default": {"bgfillcolor":
+        {"type": "gradient", "color1": [0, 0, 1, 1], "color2": [1, 0, 0, 1], "angle": 90}}}]})");
+    const std::string before = get(p, "bgfillcolor");
+    set(p, "style", "sky");
+    EXPECT_EQ(object_attr_getfill(p, "bgfillcolor"_sym), 1);
+    _jrgba end{};
+    object_attr_getfillcolor_atposition(p, "bgfillcolor"_sym, 1, &end);
+    EXPECT_EQ(end.red, 1);
+    EXPECT_EQ(saved(p).find("bgfillcolor_color2"), std::string::npos) << "it is the style's";
+    set(p, "style", "");
+    EXPECT_EQ(get(p, "bgfillcolor"), before);
+
+    const char* const entries =
+        R"("bgfillcolor":[0.0,1.0,0.0,1.0],"bgfillcolor_type":"gradient",)"
+        R"("bgfillcolor_color1":[0.0,0.0,1.0,1.0],"bgfillcolor_color2":[1.0,0.0,0.0,1.0],)"
+        R"("bgfillcolor_angle":90.0,"bgfillcolor_proportion":0.5)";
+    _jpatcher* const own = new_patcher(("{" + std::string(entries) + "}").c_str());
+    EXPECT_NE(saved(own).find(entries), std::string::npos) << saved(own);
+    set(own, "bgfillcolor", "1 0 0 1");
+    EXPECT_EQ(get(own, "bgfillcolor"), red);
+    EXPECT_EQ(saved(own).find("bgfillcolor_color2"), std::string::npos) << saved(own);
+}
+
+TEST_F(Styles, GivePatchersTheirFont) {
+    const char* const file = R"({"fileversion": 1, "default_fontname": "%s", "styles":
+        [{"name": "loud", "default": {"fontname": "Courier", "fontsize": 24}}]%s})";
+    const auto with = [this, file](const char* font, const char* more) {
+        char text[400];
+        snprintf(text, sizeof text, file, font, more);
+        return new_patcher(text);
+    };
+    for (const auto& [font, changed] : {std::pair("Arial", "sCourier"), {"Times", "sTimes"}}) {
+        SCOPED_TRACE(font);
+        _jpatcher* const p = with(font, "");
+        set(p, "style", "loud");
+        EXPECT_EQ(get(p, "fontname"), changed);
+        EXPECT_EQ(get(p, "fontsize"), "f24");
+        set(p, "style", "");
+        EXPECT_EQ(get(p, "fontname"), "s" + std::string(font));
+        EXPECT_EQ(get(p, "fontsize"), "f12");
+    }
+    // What was saved is what is seen.
+    EXPECT_EQ(get(with("Arial", R"(, "style": "loud")"), "fontname"), "sArial");
+}
+
 // Styles in a ring, records without a name, values that are no colour.
 TEST_F(Styles, BearWhatIsWrong) {
     _jpatcher* const p = new_patcher(R"({"styles": [5, {"default": 7}, {"name": "a",

@@ -582,6 +582,42 @@ TEST_F(Times, OfAnotherSchedulerRunOnSettableClocks) {
     object_free(c);
 }
 
+// The patcher that had the first one of a name is closed, or its box is made anew.
+TEST_F(Times, GoOnAtTheSpeedOfASettableClockThatGoes) {
+    for (const bool anew : {false, true}) {
+        SCOPED_TRACE(anew);
+        object* const first = make_setclock("speed mul 2");
+        object* second = anew ? nullptr : make_setclock("speed mul 2");
+        object* const other = make_setclock("other mul 1");
+        object_method(other, "clock"_sym, "speed"_sym);
+        send(anew ? first : second, "float", 4);
+        _dictionary* const d = dictionary_new();
+        if (anew) {
+            object_method(first, "appendprogress"_sym, d);
+            second = make_setclock("speed mul 2");
+            object_method(second, "takeprogress"_sym, d);
+        }
+        object_free(d);
+        object_free(first);
+        const auto read = [](const char* name) {
+            return setclock_fgettime(setclock_find(gensym(name)));
+        };
+        const double speed = read("speed"), hosted = read("other");
+        for (int i = 0; i < 400; ++i)
+            pass_time(1);
+        EXPECT_NEAR(read("speed") - speed, 100, 6);
+        EXPECT_NEAR(read("other") - hosted, 100, 6);
+        object_free(second);
+        pass_time(10); // real time goes on for what ran on it
+        const double alone = read("other");
+        for (int i = 0; i < 100; ++i)
+            pass_time(1);
+        EXPECT_NEAR(read("other") - alone, 100, 6);
+        object_free(other);
+        sched_dequeue();
+    }
+}
+
 TEST_F(Times, RunAtEverySpeedOfSettableClocks) {
     object* const half = make_setclock("speed mul 2");
     object* const shadow = make_setclock("speed");

@@ -367,7 +367,7 @@ TEST_F(Inspector, FindsLabelsAndNames) {
         EXPECT_EQ(shown.rows(), c.found) << c.text;
     }
     EXPECT_STREQ(jdataview_getemptytext(shown.x->table),
-                 "Nothing here is called “nothing of that kind”.");
+                 "No setting is called “nothing of that kind”.");
 }
 
 TEST_F(Inspector, RevertsFreezesAndNamesFrozenValues) {

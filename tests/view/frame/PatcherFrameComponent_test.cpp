@@ -164,6 +164,15 @@ TEST_F(PatcherFrame, KeepsTheSelectedBoxInSightBesideTheSidebar) {
     EXPECT_LT(seen.width, 540);
     EXPECT_LE(seen.x, 540);
     EXPECT_GE(seen.x + seen.width, 590);
+
+    // Not when somebody looks at others.
+    view->frame->closeSidebar();
+    new_box(view->patcher, "viewbox", R"({"patching_rect": [20, 3000, 40, 40]})");
+    view->canvas->scrollTo(0, 2500, false);
+    const double top = view->canvas->getVisibleCanvasRect().y;
+    EXPECT_GT(top, 1000);
+    object_method(view, "opendrawerwithpatcherview"_sym, show(new_patcher()));
+    EXPECT_EQ(view->canvas->getVisibleCanvasRect().y, top);
 }
 
 // However often it is saved and opened, and whatever was open in it.

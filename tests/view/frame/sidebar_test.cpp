@@ -12,6 +12,7 @@
 #include "zub/class.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/path.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -28,7 +29,7 @@ struct helper {
 };
 
 void helper_clicked(helper*, void* owner, symbol* tab, void** handled) {
-    if (tab != "Lessons"_sym)
+    if (tab != "Lessons"_sym && tab != drawercontroller_defaulttab(((_patcherview*)owner)->drawer))
         return;
     object_method(owner, "opendrawerwithpatcherview"_sym, s_page);
     *handled = (void*)1;
@@ -107,6 +108,28 @@ TEST_F(Sidebar, OpensWithItsLastWidthAndPage) {
     view->drawerwidth = 0;
     EXPECT_EQ(object_attr_getlong(view->drawer, "drawerwidth"_sym), 310);
     view->patcher->owner = nullptr;
+}
+
+// Text files of old programs lend the patcher no name: it is to be saved in another form.
+TEST_F(Sidebar, OpensByItselfInNewDocumentsOnly) {
+    if (!runs_on_display())
+        return;
+    s_page = show(new_patcher());
+    for (const bool isnew : {false, true}) {
+        SCOPED_TRACE(isnew);
+        _patcherview* const view = open();
+        if (!isnew) {
+            view->patcher->importingname = 1;
+            object_method(view->patcher, "filename"_sym, "old.pat", (long)path_tempfolder(), 0L);
+        }
+        owner->drawertabs[0] = drawercontroller_defaulttab(view->drawer);
+        view->patcher->owner = &owner->header;
+        const auto before = std::exchange(g_newpatchershowsdrawer, int8_t(1));
+        drawercontroller_openatstart(view->drawer);
+        g_newpatchershowsdrawer = before;
+        EXPECT_EQ(view->frame->getSidebarPage(), isnew ? s_page : nullptr);
+        view->patcher->owner = nullptr;
+    }
 }
 
 TEST_F(Sidebar, GivesItsPageToolbarsWhoseCommandsItGets) {

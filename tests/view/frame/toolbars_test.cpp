@@ -411,10 +411,15 @@ TEST_F(Toolbars, SearchTheWindowOrTheFiles) {
     ASSERT_NE(item(view, "searchbar"), nullptr);
     type("slow voices");
     EXPECT_EQ(s_searched, ""); // only the return key searches there
-    juce::TextEditor* editor = nullptr;
-    juce::Component* at = item(view, "searchbar")->getChildComponent(0)->getChildComponent(0);
-    for (juce::Component* const child : at->getChildren())
-        editor = editor ? editor : dynamic_cast<juce::TextEditor*>(child);
+    const auto find_editor = [&]() -> juce::TextEditor* {
+        juce::Component* const field = item(view, "searchbar")->getChildComponent(0);
+        if (field->getNumChildComponents())
+            for (juce::Component* const child : field->getChildComponent(0)->getChildren())
+                if (auto* const found = dynamic_cast<juce::TextEditor*>(child))
+                    return found;
+        return nullptr;
+    };
+    juce::TextEditor* editor = find_editor();
     ASSERT_NE(editor, nullptr);
     editor->keyPressed(juce::KeyPress(juce::KeyPress::returnKey));
     settle();
@@ -433,6 +438,19 @@ TEST_F(Toolbars, SearchTheWindowOrTheFiles) {
     object_attr_setobj(view, "owner"_sym, owner);
     s_searched.clear();
     type("!");
+    EXPECT_EQ(s_searched, "slow voices!\n");
+
+    // The toolbar slides away, and comes for a search.
+    view->frame->setPinned(item(view, "searchbar")->getToolbar().getSide(), false);
+    settle();
+    PatcherToolbarComponent& toolbar = item(view, "searchbar")->getToolbar();
+    EXPECT_FALSE(toolbar.isVisible());
+    ASSERT_NE(editor = find_editor(), nullptr);
+    EXPECT_EQ(editor->getText(), "slow voices!");
+    atom done;
+    object_method_typed(view, "find"_sym, 0, nullptr, &done);
+    EXPECT_TRUE(toolbar.isVisible());
+    EXPECT_EQ(editor->getHighlightedText(), "slow voices!");
     EXPECT_EQ(s_searched, "slow voices!\n");
     editor->setText({}, true);
     settle();

@@ -942,6 +942,23 @@ TEST_F(Gestures, InsertWhatObjectsAskFor) {
     EXPECT_EQ(undo_name(), "insertobject");
 }
 
+TEST_F(Gestures, ShowNewBoxesWhereTheyFoundRoom) {
+    start();
+    atom name;
+    atom_setsym(&name, "viewbox"_sym);
+    for (int i = 0; i < 12; ++i) { // each beside the last one
+        SCOPED_TRACE(i);
+        object_method_typed(view, "insertincenter"_sym, 1, &name, nullptr);
+        ASSERT_EQ(view->canvas->getBoxSelection().getNumSelected(), 1);
+        const _rect made =
+            ((_jbox*)view->canvas->getBoxSelection().getSelectedItem(0)->getObject())
+                ->patching_rect;
+        const _rect seen = view->canvas->getVisibleCanvasRect();
+        EXPECT_GE(made.x, seen.x);
+        EXPECT_LE(made.x + made.width, seen.x + seen.width);
+    }
+}
+
 TEST_F(Gestures, PutAnObjectBoxWhereItsTextBeginsAtTheMouse) {
     m_obj_init(); // which knows the letters
     start(1.5);

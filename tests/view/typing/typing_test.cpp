@@ -5,6 +5,7 @@
 #include "tests/support/keptdesktop.h"
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
+#include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "view/boxes/BoxComponent.h"
 #include "view/commands/viewcommands.h"
@@ -206,6 +207,17 @@ TEST_F(Typing, OffersNamesThatGoOnLikeTheText) {
     EXPECT_EQ(object_classname(jbox_get_object(the_box())), "unpack"_sym);
 }
 
+TEST_F(Typing, OffersNamesWhileArgumentsStandBehind) {
+    if (!runs_on_display())
+        return;
+    put_on_screen();
+    component(object_box(" 1 2"))->beginEdit();
+    press(Key::homeKey);
+    type("unpa");
+    ASSERT_EQ(editor()->getText(), "unpa 1 2");
+    EXPECT_EQ(first_names(1), "unpack");
+}
+
 // An object that exists looks unlike one that doesn't.
 TEST_F(Typing, ShowsTheObjectWhoseNameIsTypedInFull) {
     if (!runs_on_display())
@@ -292,6 +304,26 @@ TEST_F(Typing, MovesNoLetterWhenAnEditBegins) {
         EXPECT_LE(std::abs(seen[0].getRight() - seen[1].getRight()), c.tolerance);
         view->canvas->endEdit();
         object_free(the_box());
+    }
+}
+
+// A selected box begins its edit at the first of the two clicks.
+TEST_F(Typing, BeginsWithTheWholeTextAtADoubleClick) {
+    OffscreenWindow window(view);
+    _jbox* const box = object_box("pack 1 2");
+    const juce::Point<float> word{35, 31};
+    for (const bool selected : {false, true}) {
+        SCOPED_TRACE(selected);
+        view->canvas->endEdit();
+        view->canvas->deselectAll();
+        if (selected)
+            view->canvas->selectBox(component(box), false);
+        window.double_click(word);
+        ASSERT_NE(editor(), nullptr);
+        EXPECT_EQ(editor()->getHighlightedText(), "pack 1 2");
+        window.move({300, 200});
+        window.double_click(word);
+        EXPECT_LT(editor()->getHighlightedText().length(), 8) << "a word of what is typed";
     }
 }
 

@@ -1,7 +1,6 @@
-// Path names relative to a folder, as project files hold them: they still lead there after both
-// were moved together.
+#include "files/paths/relativepath.h"
+
 #include "files/paths/pathobject.h"
-#include "packages/project.h"
 #include "zub/path.h"
 #include "zub/stringutil.h"
 

@@ -1,5 +1,5 @@
 #include "files/paths/pathobject.h"
-#include "packages/project.h"
+#include "files/paths/relativepath.h"
 #include "tests/support/folder.h"
 
 using RelativePaths = FolderTest;
