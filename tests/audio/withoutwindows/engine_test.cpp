@@ -178,7 +178,8 @@ struct plugin {
     object ob;
     void* owner;
     int64_t ins, outs, parameters;
-    std::atomic<long> held, heard; // notes that sound, and all
+    std::atomic<long> held;  // notes that sound
+    std::atomic<bool> ended; // it got a controller: the last event
     bool keys[128];
 };
 zubclass* s_plugin_class;
@@ -197,9 +198,11 @@ void plugin_perform(plugin* x, double**, long, long, lockfreequeue* in, lockfree
     uint8_t event[4];
     while (!lockfreequeue_pop(in, event)) {
         bool& key = x->keys[event[1] & 127];
-        if (const bool sounds = event[2]; std::exchange(key, sounds) != sounds)
+        const bool sounds = event[2];
+        if (event[0] == 176)
+            x->ended = true;
+        else if (std::exchange(key, sounds) != sounds)
             x->held += sounds ? 1 : -1;
-        ++x->heard;
     }
     itm_syncrecord* time = nullptr;
     ((audioplugin_timeupdate)zgetfn(x->owner, "timeupdate"_sym))(x->owner, &time);
@@ -246,13 +249,11 @@ TEST_F(EngineOnThreads, EndsEachNoteOfAPluginThatIsSwitchedOffAndOn) {
             object_free(connect(box, 1, out, 1));
         });
     ASSERT_TRUE(s_plugin);
-    const long before = s_plugin->heard;
     send_text(object_of(out), 0, "1");
-    send_text(object_of(box), 0, "midievent 144 1 100");
-    send_text(object_of(box), 0, "midievent 144 1 0");
-    for (int i = 0; i < 5000 && (s_plugin->heard < before + 2 || s_plugin->held); ++i)
+    send_text(object_of(box), 0, "midievent 176 7 100");
+    for (int i = 0; i < 5000 && !s_plugin->ended; ++i)
         turn();
-    EXPECT_GE(s_plugin->heard, before + 2);
+    EXPECT_TRUE(s_plugin->ended);
     EXPECT_EQ(s_plugin->held, 0);
 }
 

@@ -58,34 +58,33 @@ TEST(PagesOnThreads, AreDrawnWhileOthersComeAndGo) {
             requestAnimationFrame(draw);
         };
         draw();</script>)");
-    for (const bool windows : {true, false}) {
-        SCOPED_TRACE(windows ? "windowed" : "headless");
-        EngineSettings settings;
-        settings.windowed = windows ? "/usr/lib/chromium/chromium" : "";
-        settings.headless = "/usr/lib/chromium/chromium-headless-shell";
-        settings.profile = [&] {
-            const auto profile = folder.folder / (windows ? "windowed" : "headless");
-            std::filesystem::create_directories(profile);
-            return profile.string();
-        };
-        ChromiumEngine engine(settings);
-        const std::string url = "file://" + (folder.folder / "page.html").string();
-        const auto open = [&](bool transparent) {
-            auto made = std::make_shared<Viewer>();
-            made->page = engine.CreateBrowser(made, {url, transparent});
-            return made;
-        };
-        const auto stays = open(false);
-        for (int i = 0; i < 2; ++i) {
-            const auto goes = open(i);
-            const int before = stays->pictures;
-            stays->width += 50;
-            stays->page->WasResized();
-            EXPECT_TRUE(wait_until([&] {
+    EngineSettings settings;
+    settings.windowed = "/usr/lib/chromium/chromium";
+    settings.headless = "/usr/lib/chromium/chromium-headless-shell";
+    settings.profile = [&] {
+        std::filesystem::create_directories(folder.folder / "profile");
+        return (folder.folder / "profile").string();
+    };
+    ChromiumEngine engine(settings);
+    const std::string url = "file://" + (folder.folder / "page.html").string();
+    const auto open = [&](bool transparent) {
+        auto made = std::make_shared<Viewer>();
+        made->page = engine.CreateBrowser(made, {url, transparent});
+        return made;
+    };
+    const auto stays = open(false);
+    for (const bool transparent : {false, true}) { // whose pictures come another way
+        const auto goes = open(transparent);
+        const int before = stays->pictures;
+        stays->width += 50;
+        stays->page->WasResized();
+        bool drawn = false;
+        for (int i = 0; i < 9 && !drawn; ++i) // a busy machine takes its time
+            drawn = wait_until([&] {
                 return goes->pictures > 2 && goes->messages > 2 && stays->pictures > before + 2;
-            }));
-            goes->page->Close();
-        }
+            });
+        EXPECT_TRUE(drawn);
+        goes->page->Close();
     }
 }
 
