@@ -157,11 +157,10 @@ void ZubApplication::initialise(const juce::String&) {
     const long damaged = loader_damagedfiles(), tools = jwind_getcount();
     rescue_begin();
     processCommandLine(arguments);
-    if (arguments[0] == "--running") // from the desktop, as above
-        juce::MessageManager::callAsync([files = filesOfCommandLine(arguments)] {
-            for (const juce::String& each : files)
-                warnOfMissing(each);
-        });
+    juce::MessageManager::callAsync([files = filesOfCommandLine(arguments)] {
+        for (const juce::String& each : files)
+            warnOfMissing(each);
+    });
     if (jwind_getcount() != tools)
         return;
     if (loader_damagedfiles() == damaged) { // there has to be a window: it has the menus

@@ -10,6 +10,7 @@
 #include "zub/filekind.h"
 #include "zub/jcolor.h"
 #include "zub/jgraphics.h"
+#include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/style.h"
@@ -72,8 +73,9 @@ static void zub_savetheme(void*, symbol*, long count, atom* atoms) {
     jcolor_savetheme(name, folder ? folder : coloreditor_savefolder(), JCOLOR_STYLEDEFAULTS);
 }
 
-static void refresh(void*, symbol*, long, atom*) {
+static void refresh(void* x, symbol*, long, atom*) {
     zub_refreshall();
+    object_attr_touch(x, "colortheme"_sym); // web pages have its colours, too
 }
 
 static void zub_loadtheme(void* x, symbol*, long count, atom* atoms) {

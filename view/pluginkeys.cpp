@@ -161,7 +161,7 @@ bool PluginKeys::keyPressed(const juce::KeyPress& press, juce::Component* origin
         jm_shortcuts().keyPressed(press, origin))
         return true;
     const juce::WeakReference<juce::Component> alive(&window); // a box may close it
-    const typedkey key = typedkey_from_juce(press);
+    const typedkey key = heardkey_from_juce(press);
     std::erase_if(held, [&](const auto& each) { return each.first == press.getKeyCode(); });
     held.emplace_back(press.getKeyCode(), key);
     const bool taken =

@@ -207,11 +207,10 @@ void calendar_addevent(const char* pathname, const char* name, symbol* type, sym
         return;
     calendarday& today = (*s_calendar->days)[calendar_getdatekey(&now)->name];
     take_same(today.away, *event);
-    const std::unique_ptr<datedevent> former = take_same(today.events, *event);
-    // What was completed today stays so when somebody looks at it again.
-    if (former && former->kind == "completed_lesson"_sym && kind == "lesson"_sym)
-        event->kind = former->kind;
-    today.events.push_back(std::move(event));
+    std::unique_ptr<datedevent> former = take_same(today.events, *event);
+    // What was completed today stays so, at that time, when somebody looks at it again.
+    const bool stays = former && former->kind == "completed_lesson"_sym && kind == "lesson"_sym;
+    today.events.push_back(std::move(stays ? former : event));
     s_calendar->dirty = 1;
     calendar_autosave();
 }

@@ -300,6 +300,8 @@ static void lesson_makeworkpatcher(lesson* x) {
 void lesson_show(lesson* x) {
     if (lesson* const shown = lesson_inprogress(x)) {
         object_method(shown->workpatcher, "front"_sym);
+        if (shown->window)
+            lessonwindow_showpage(shown->window);
         return;
     }
     if (!x->startpatcher)
@@ -373,8 +375,8 @@ long lesson_status(lesson* x, datetime* date, long* state) {
     const long known =
         calendar_search(x->filename->name, "lesson"_sym, CALENDAR_PREFER_KIND, date, &kind);
     *state = open || (kind == completed && known) ? LESSON_COMPLETED
-             : known                            ? LESSON_STARTED
-                                                : LESSON_TODO;
+             : known                              ? LESSON_STARTED
+                                                  : LESSON_TODO;
     return known;
 }
 

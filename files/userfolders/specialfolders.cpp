@@ -50,16 +50,22 @@ long pathobject_userfolder(pathobject* record) {
 }
 
 long pathobject_desktopfolder(pathobject* record) {
-    return pathobject_fromdiskpath(record, system_folder(systemfolder::desktop)) ? KERR_NONE
-                                                                                 : KERR_GENERIC;
+    const std::string desktop = system_folder(systemfolder::desktop);
+    struct stat status;
+    return !stat(desktop.c_str(), &status) && S_ISDIR(status.st_mode) &&
+                   pathobject_fromdiskpath(record, desktop)
+               ? KERR_NONE
+               : KERR_GENERIC;
 }
 
 t_pathid path_userfolder() {
     return pathid_fromdiskpath(system_folder(systemfolder::home));
 }
 
+// Who has no desktop finds things in the home folder.
 t_pathid path_desktopfolder() {
-    return pathid_fromdiskpath(system_folder(systemfolder::desktop));
+    pathobject record;
+    return pathobject_desktopfolder(&record) ? path_userfolder() : pathobject_genpath(&record);
 }
 
 t_pathid path_userdocfolder() {

@@ -24,8 +24,9 @@ std::string system_folder(systemfolder which) {
     case systemfolder::home:
         break;
     case systemfolder::desktop:
-        location = place::userDesktopDirectory;
-        break;
+        return juce::File::getSpecialLocation(place::userDesktopDirectory)
+            .getFullPathName()
+            .toStdString();
     case systemfolder::documents:
         location = place::userDocumentsDirectory;
         break;

@@ -7,7 +7,8 @@
 
 #include <string>
 
-// Paths of the operating system. The user's folders are made when they are missing.
+// Paths of the operating system. Folders that the program writes to are made when they are missing;
+// a desktop may not exist.
 enum class systemfolder { home, desktop, documents, application_support, shared, applications };
 std::string system_folder(systemfolder which);
 

@@ -7,6 +7,10 @@
 #include <cstdint>
 #include <limits>
 
+extern "C" {
+extern int8_t g_zub_floatcorrect; // 0: eatzeros (zub/stringutil.h) only removes zeros
+}
+
 // The longest texts: all digits of the largest double, a sign, a point and up to 256 decimals.
 constexpr long longest_float_text = 310 + 1 + 1 + 256 + 1;
 constexpr long longest_integer_text = 21;

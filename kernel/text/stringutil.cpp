@@ -1,4 +1,4 @@
-#include "kernel/text/stringutil.h"
+#include "zub/stringutil.h"
 
 #include "kernel/messaging/systemlog.h"
 #include "kernel/numbers.h"
@@ -7,13 +7,9 @@
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
-#include <cerrno>
-#include <cinttypes>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-
-int8_t g_zub_floatcorrect = 1;
 
 constexpr size_t symbol_capacity = 32768; // longest text of a symbol, with its final zero
 
@@ -254,54 +250,6 @@ void quotestring_copy(const char* source, char* destination, long escaped) {
     memmove(destination + width, source, length);
     memcpy(destination, quotes, width);
     memcpy(destination + width + length, closing, width + 1);
-}
-
-void truncate_zeros(char* text) {
-    size_t length = strlen(text);
-    while (length > 1 && text[length - 1] == '0')
-        text[--length] = 0;
-}
-
-void eatzeros(char* text, int64_t integerpart) {
-    char* point = strrchr(text, '.');
-    if (!point)
-        return;
-    truncate_zeros(point);
-    if (!g_zub_floatcorrect || (integerpart >= -1 && integerpart <= 1))
-        return;
-    if (correctfloat(point + 1) && point > text)
-        incrementintegerpart(text, integerpart > 0 ? 1 : -1);
-}
-
-long correctfloat(char* d) {
-    if (strnlen(d, 5) < 5)
-        return 0;
-    if (d[1] == '9' && d[2] == '9') {
-        if (d[0] == '9')
-            return 1;
-        ++d[0];
-        d[1] = 0;
-    } else if (d[1] != '9' && d[2] == '9' && d[3] >= '8') {
-        ++d[1];
-        d[2] = 0;
-    } else if (d[1] == '0' && d[2] == '0') {
-        d[d[0] == '0' ? 0 : 1] = 0;
-    } else if (d[1] != '0' && d[2] == '0' && d[3] == '0') {
-        d[2] = 0;
-    }
-    return 0;
-}
-
-void incrementintegerpart(char* text, long delta) {
-    const char* point = strchr(text, '.');
-    if (!point)
-        return;
-    char* end;
-    errno = 0;
-    int64_t value = strtoll(text, &end, 10);
-    if (end != point || errno || __builtin_add_overflow(value, delta, &value))
-        return;
-    sprintf(text, "%" PRId64 ".", value);
 }
 
 const char* OSTypeString(uint32_t code) {

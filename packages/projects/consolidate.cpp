@@ -13,6 +13,7 @@
 #include "packages/editedfiles.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
+#include "patcher/views/activewindow.h"
 #include "platform/desktop.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
@@ -52,6 +53,8 @@ static long project_itfn_preconsolidate(_project* x, dataspec* item, catref*, vo
     void* const view =
         jpatcher_is_patcher(item->document) ? jpatcher_get_firstview(item->document) : nullptr;
     item->unlocked = view && !object_attr_getlong(view, "locked"_sym);
+    if (view)
+        jpatcher_get_rect(item->document, &item->windowplace);
     const bool closed = project_close_dataspec(x, item);
     dataspec* now = nullptr; // the user may have been asked
     if (project_itemname_is_unique(x, name->name, &now) || now != item)
@@ -72,7 +75,14 @@ static void open_again(_project* x, symbol* name) {
     if (project_itemname_is_unique(x, name->name, &item) || item->document)
         return;
     const bool unlocked = std::exchange(item->unlocked, false);
-    project_open_dataspec(x, item);
+    const _rect place = item->windowplace;
+    const AppearBehind behind; // one works with the list of files
+    project_open_dataspec_vis(x, item, 0);
+    if (project_itemname_is_unique(x, name->name, &item) || !item->document)
+        return;
+    if (place.width > 0 && jpatcher_is_patcher(item->document))
+        jpatcher_setrect(item->document, place.x, place.y, place.width, place.height);
+    object_method(item->document, "vis"_sym);
     if (unlocked && !project_itemname_is_unique(x, name->name, &item) && item->document)
         if (void* const view = jpatcher_get_firstview(item->document))
             object_attr_setlong(view, "locked"_sym, 0);

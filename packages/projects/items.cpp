@@ -545,6 +545,15 @@ static long open_elsewhere(const char* name, t_pathid path) {
     return 1;
 }
 
+// A second window of one file would overwrite what is saved from the first. One of another project
+// stays there.
+static void* opened_before(const char* name, t_pathid path) {
+    void* const opened = loader_findtoplevelwindow(name, path);
+    return opened && jpatcher_is_patcher(opened) && !object_attr_getobj(opened, "project"_sym)
+               ? opened
+               : nullptr;
+}
+
 long project_open_dataspec_vis(_project* x, dataspec* item, long show) {
     const InProject context(x);
     if (item->document) {
@@ -569,7 +578,9 @@ long project_open_dataspec_vis(_project* x, dataspec* item, long show) {
         if (!opens_as_document(info.type) ||
             (info.type == filetype("TEXT") && !project_spec_ispatcher(item)))
             return g_upcalls.jed_openfile(name, path);
-        document = fileload_type(name, path, info.type);
+        document = opened_before(name, path);
+        if (!document)
+            document = fileload_type(name, path, info.type);
         recent_add(name, path, info.type, 0);
     }
     dataspec* found = nullptr; // loading runs the patcher's objects

@@ -7,6 +7,7 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/filewatcher.h"
+#include "zub/geometry.h"
 #include "zub/hashtab.h"
 #include "zub/linklist.h"
 #include "zub/path.h"
@@ -47,7 +48,8 @@ struct dataspec {
     bool missing;
     bool localchanged; // found inside instead of outside, or the other way round
     bool consolidating;
-    bool unlocked;        // until its document is open again
+    bool unlocked;        // until its document is open again, as the next one
+    _rect windowplace;    // of its window
     bool marked;          // depends on what is selected
     _hashtab* dependents; // names of the items that need this one, or null
     object* document;     // while it is open

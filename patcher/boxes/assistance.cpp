@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "patcher/boxes/box.h"
+#include "patcher/names/description.h"
 #include "zub/class.h"
 #include "zub/inlet.h"
 #include "zub/object_attr.h"
@@ -55,8 +56,9 @@ static std::string describe_inlet(_jbox* x, long index) {
             port && port->accepted ? "(" + std::string(port->accepted->name) + ")" : "";
         return "inlet " + std::to_string(index + 1) + " " + type;
     }
-    const bool patcher = jpatcher_is_patcher(x) || object_classname(x) == "patcher"_sym;
-    const std::string messages = patcher ? "" : list_messages(object_class(x));
+    const bool unknown = // what messages it takes
+        x->bogus || jpatcher_is_patcher(x) || object_classname(x) == "patcher"_sym;
+    const std::string messages = unknown ? "" : list_messages(object_class(x));
     return "inlet 1" + (messages.empty() ? "" : " " + messages);
 }
 
@@ -74,8 +76,7 @@ void assist_getstring(_jbox* x, long kind, long index, char* text, char* cold) {
     *text = 0;
     if (!x || !x->firstin)
         return;
-    symbol* const described = jbox_getdescription(x);
-    const std::string description = described ? described->name : "", name = name_of(x);
+    const std::string description = jbox_getshownname(x), name = name_of(x);
     if (const method assist = zgetfn(x->firstin, "assist"_sym)) {
         assist(x->firstin, x, kind, index, text);
         text[text_size - 1] = 0;

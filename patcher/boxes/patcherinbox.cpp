@@ -25,6 +25,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/workspace.h"
 #include "patcher/views/obtrusiveerrors.h"
+#include "patcher/views/openwindows.h"
 #include "patcher/walkedpatcher.h"
 #include "patcher/windowcalls.h"
 #include "system/stackroom.h"
@@ -40,7 +41,6 @@
 #include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
-#include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
@@ -687,15 +687,7 @@ void jbpatcher_contextmenu(_jbpatcher* x, long* count, symbol** items) {
     } else if (*count == 2) {
         open_view(x);
     } else if (*count == 1 && x->fromfile) {
-        const short path = x->path;
-        const uint32_t type = x->filetype;
-        symbol* const name = x->name;
-        if (void* const opened = fileload_unique(name->name, path, 0, 1)) {
-            object_method(opened, "vis"_sym);
-            recent_add(name->name, path, type, 0);
-        } else {
-            object_error((object*)x, "can't open \"%s\"", name->name);
-        }
+        patcher_openfile((object*)x, x->name, x->path, x->filetype, true);
     } else if (*count == 1) {
         object_method(x->patcher, "contextmenu"_sym, count, items);
     }

@@ -89,6 +89,7 @@ extern const editmessage encapsulation_edits[];
 extern const editmessage repacking_edits[];
 extern const editmessage state_edits[];
 extern const editmessage mapping_edits[];
+extern const editmessage preset_edits[];
 
 // The arguments of a message that is recorded. Owns the objects in them until it is recorded.
 class Arguments {

@@ -413,8 +413,7 @@ static _pt place_in_sight(jpatchercontroller* x, void* view, const _rect& span) 
 
 static void place_boxes(jpatchercontroller* x, void* view, long bits,
                         const std::vector<atom>& boxes) {
-    const bool insight =
-        bits & NEWOBJECTS_INSIGHT && !undomanager_inside_loadfromlogfile(x->undo);
+    const bool insight = bits & NEWOBJECTS_INSIGHT && !undomanager_inside_loadfromlogfile(x->undo);
     if (!insight && !(bits & (NEWOBJECTS_ATOFFSET | NEWOBJECTS_ATPOSITION)))
         return;
     const long count = (long)boxes.size();

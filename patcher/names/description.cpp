@@ -9,6 +9,7 @@
 #include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/stringutil.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <cstring>
@@ -110,6 +111,11 @@ void jbox_get_helpname_for_namespace(_jbox* box, symbol* name_space, char* name,
             strncpy_zero(found, jbox_getdescription(box)->name, sizeof(found));
     }
     strncpy_zero(name, found, (size_t)size);
+}
+
+const char* jbox_getshownname(_jbox* box) {
+    const symbol* const name = jbox_getdescription(box);
+    return !name ? "" : name == "jbogus"_sym ? str_tr("empty object") : name->name;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

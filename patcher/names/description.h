@@ -1,4 +1,5 @@
-// What a patcher is called in menus, lists and the help. Texts are cut to fit. Main thread.
+// What patchers and boxes are called in menus, lists and the help. Texts are cut to fit. Main
+// thread.
 #pragma once
 
 #include "zub/base.h"
@@ -18,6 +19,9 @@ void jpatcher_getdescription(_jpatcher* x, char* text, long size);
 // others the first word of its text. `displayname` is empty unless the object gives one.
 void jbox_get_helpname_for_namespace(_jbox* box, symbol* name_space, char* name, char* displayname,
                                      long size);
+
+// The description of a box as people read it, also where nothing was typed yet.
+const char* jbox_getshownname(_jbox* box);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -10,6 +10,7 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/presets/collecting.h"
+#include "patcher/presets/presetedits.h"
 #include "patcher/startupclasses.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "zub/atom.h"
@@ -265,7 +266,10 @@ static void jpreset_mousedown(jpreset* x, void* view, _pt point, long modifiers)
     if (modifiers & MODIFIER_CONTEXTCLICK)
         return;
     if (modifiers & MODIFIER_SHIFT && modifiers & MODIFIER_OPTION) {
-        clear(x, slot);
+        {
+            const SlotEdit edit(x, slot);
+            clear(x, slot);
+        }
         tell_edit(x);
     } else if (modifiers & MODIFIER_SHIFT) {
         d.pressed = slot;
@@ -287,7 +291,10 @@ static void jpreset_mouseup(jpreset* x, void*, _pt, long) {
     const long slot = std::exchange(d.pressed, 0);
     const ObjectWatch there(x);
     if (std::exchange(d.storing, false)) {
-        store(x, slot);
+        {
+            const SlotEdit edit(x, slot);
+            store(x, slot);
+        }
         if (there.x && is_stored(x, slot))
             d.current = slot; // all is as it says
         if (there.x)

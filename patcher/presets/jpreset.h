@@ -55,6 +55,8 @@ void jpreset_jsave(jpreset* x, _dictionary* d);
 long jpreset_setdata(jpreset* x, void* attribute, long count, atom* records);
 void jpreset_doread(jpreset* x, symbol* message, long argc, atom* argv);
 void jpreset_dowrite(jpreset* x, symbol* message, long argc, atom* argv);
+_dictionary* jpreset_describeslot(jpreset* x, long slot); // the caller's; null for an empty one
+void jpreset_setslot(jpreset* x, long slot, _dictionary* described);
 void jpreset_appendtold(jpreset* x, _dictionary* d); // for the box when its patcher is read anew
 void jpreset_taketold(jpreset* x, _dictionary* d);
 void jpreset_adoptcollector(jpreset* x); // the slots that an old file gave before the box

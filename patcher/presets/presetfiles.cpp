@@ -3,6 +3,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
 #include "patcher/presets/jpreset.h"
@@ -52,6 +53,32 @@ void jpreset_jsave(jpreset* x, _dictionary* d) {
     main_thread_only();
     x->data->slots.convert();
     append_slots(x, d, [](long) { return true; });
+}
+
+_dictionary* jpreset_describeslot(jpreset* x, long slot) {
+    main_thread_only();
+    if (x->data->storagename != ps_ || !x->data->slots.get(slot))
+        return nullptr;
+    x->data->slots.convert();
+    _dictionary* const d = new_record();
+    append_slots(x, d, [=](long n) { return n == slot; });
+    return d;
+}
+
+void jpreset_setslot(jpreset* x, long slot, _dictionary* described) {
+    main_thread_only();
+    if (x->data->busy)
+        return;
+    x->data->slots.clear(slot);
+    x->data->told.insert(slot);
+    long count = 0;
+    atom* records = nullptr;
+    if (described)
+        dictionary_getatoms_ext(described, "preset_data"_sym, 0, &count, &records);
+    else if (x->data->current == slot)
+        x->data->current = 0;
+    jpreset_setdata(x, nullptr, count, records);
+    jbox_contentschanged(&x->box);
 }
 
 void jpreset_appendtold(jpreset* x, _dictionary* d) {

@@ -551,8 +551,24 @@ void jpatcher_stylecolors_fromdictionary(void* patcher, _dictionary* d) {
     }
 }
 
-// What patchers have that got no colours of their own. The class keeps these values, where
-// jpatcher_getdefaultcolor finds them.
+// --- What patchers have that got no colours of their own. The class keeps these values.
+
+void jpatcher_getdefaultcolor(void* patcher, symbol* attribute, _jrgba* color) {
+    long count = 0;
+    atom* atoms = nullptr;
+    char allocated = 1;
+    if (defaults_attr_getvalueof(patcher, attribute, &count, &atoms, &allocated)) {
+        zubclass* c = s_jpatcher_class;
+        allocated = 1;
+        if (class_attr_attr_getvalueof(c, attribute, "defaultname"_sym, &count, &atoms) &&
+            class_attr_attr_getvalueof(c, attribute, "default"_sym, &count, &atoms))
+            return;
+    }
+    if (count >= 3)
+        atoms_to_jrgba(count, atoms, color);
+    if (allocated && atoms)
+        sysmem_freeptr(atoms);
+}
 
 static bool get_default(long entry, _jrgba* color) {
     long count = 0;

@@ -6,7 +6,10 @@
 #include "patcher/patcher.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/loader.h"
+#include "zub/nametab.h"
 #include "zub/object_attr.h"
+#include "zub/post.h"
 #include "zub/typedmess.h"
 
 namespace {
@@ -54,6 +57,22 @@ std::vector<shownfile> files_shown() {
     std::vector<shownfile> all;
     each_window((method)add_shown, &all);
     return all;
+}
+
+void patcher_openfile(object* user, symbol* name, short path, uint32_t type, bool reuse) {
+    const bool isopen = reuse && loader_findtoplevelwindow(name->name, path);
+    void* const opened = fileload_unique(name->name, path, 0, reuse);
+    if (!opened) {
+        object_error(user, "can't open \"%s\"", name->name);
+        return;
+    }
+    object_method(opened, "vis"_sym);
+    void* const view = !isopen && jpatcher_is_patcher(opened) && !jpatcher_get_noedit(opened)
+                           ? jpatcher_get_firstview(opened)
+                           : nullptr;
+    if (view)
+        object_attr_setchar(view, "locked"_sym, 0);
+    recent_add(name->name, path, type, 0);
 }
 
 _jpatcher* jpatcher_windowalreadyopen(symbol* filename, long path) {

@@ -18,6 +18,10 @@ struct shownfile {
 };
 std::vector<shownfile> files_shown();
 
+// Shows the file that an object comes from. It opens unlocked, as people go there to edit it. With
+// `reuse` an open one comes to the front.
+void patcher_openfile(object* user, symbol* name, short path, uint32_t type, bool reuse);
+
 extern "C" {
 // A document with this file. Any folder when `path` is 0.
 _jpatcher* jpatcher_windowalreadyopen(symbol* filename, long path);

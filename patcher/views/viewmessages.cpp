@@ -10,6 +10,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/obtrusiveerrors.h"
+#include "patcher/views/openwindows.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
@@ -18,8 +19,6 @@
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
-#include "zub/loader.h"
-#include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
@@ -182,14 +181,7 @@ long jpatcher_openoriginal(_jpatcher* x) {
     symbol* const name = given(x->filename) ? x->filename : x->displayname;
     if (!given(name))
         return -1;
-    const auto path = (short)x->path;
-    const uint32_t type = jpatcher_filetype(x);
-    if (void* const opened = fileload_unique(name->name, path, 0, x->box != nullptr)) {
-        object_method(opened, "vis"_sym);
-        recent_add(name->name, path, type, 0);
-    } else {
-        object_error((object*)x, "can't open \"%s\"", name->name);
-    }
+    patcher_openfile((object*)x, name, (short)x->path, jpatcher_filetype(x), x->box != nullptr);
     return 0;
 }
 

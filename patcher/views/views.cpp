@@ -3,7 +3,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/defaults/defaults.h"
 #include "patcher/editing/undomanager.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
@@ -113,23 +112,6 @@ void jpatcher_setgridsize(void* patcher, double width, double height) {
 }
 
 // Colours.
-
-void jpatcher_getdefaultcolor(void* patcher, symbol* attribute, _jrgba* color) {
-    long count = 0;
-    atom* atoms = nullptr;
-    char allocated = 1;
-    if (defaults_attr_getvalueof(patcher, attribute, &count, &atoms, &allocated)) {
-        zubclass* c = s_jpatcher_class;
-        allocated = 1;
-        if (class_attr_attr_getvalueof(c, attribute, "defaultname"_sym, &count, &atoms) &&
-            class_attr_attr_getvalueof(c, attribute, "default"_sym, &count, &atoms))
-            return;
-    }
-    if (count >= 3)
-        atoms_to_jrgba(count, atoms, color);
-    if (allocated && atoms)
-        sysmem_freeptr(atoms);
-}
 
 // Where the box shows its patcher over the colour of the patcher around it.
 void jpatcher_bgcolor_override(void* patcher, _jrgba* color) {

@@ -26,6 +26,7 @@ TEST_F(ProgramTest, OpensItsArgumentsAndQuits) {
     Program zub({"missing.zubpat", "-x", "/sms", "8080", "late.zubpat"});
     EXPECT_TRUE(zub.logs("Zub: unable to open " + (zub.folder / "missing.zubpat").string() + "\n"))
         << zub.log;
+    EXPECT_TRUE(zub.play(".*missing.zubpat isn.t there\\.", "key Return sleep 0.2"));
     EXPECT_EQ(zub.end(SIGINT), 0);
     EXPECT_EQ(zub.log.find("late.zubpat"), std::string::npos) << zub.log;
 }

@@ -29,11 +29,13 @@ public:
             parts += g.getClipBounds().toString().toStdString() + "\n";
     }
     void fullScreenChanged(bool on) override { fullScreen = on; }
-    void mouseDown(const juce::MouseEvent&) override { pressed = true; }
+    void mouseDown(const juce::MouseEvent&) override { ++presses; }
+    void mouseUp(const juce::MouseEvent&) override { ++releases; }
 
     bool shown = false;
     std::string parts; // the areas of other paints, one a line
-    bool fullScreen = false, pressed = false;
+    bool fullScreen = false;
+    int presses = 0, releases = 0;
 };
 
 // As another program, with the server's modifier bits.
@@ -249,7 +251,7 @@ TEST(Windowing, HandlesEventsThatCameWithTheAnswerToAQuestion) {
     juce::MessageManager::getInstance()->runDispatchLoopUntil(300);
     click_window(canvas.getWindowHandle(), 20, 20);
     EXPECT_FALSE(canvas.getPeer()->isMinimised()); // asks the server
-    EXPECT_TRUE(wait_until([&] { return canvas.pressed; }));
+    EXPECT_TRUE(wait_until([&] { return canvas.presses > 0; }));
 }
 
 TEST(Windowing, FillsTheScreenWithoutAWindowManagerToo) {
@@ -343,6 +345,48 @@ TEST(Windowing, KeepsTheDialogThatBlocksTheOthersInFront) {
         EXPECT_TRUE(lies_in_front(second.getWindowHandle(), first.getWindowHandle()));
         EXPECT_TRUE(last.getPeer()->isFocused());
     }
+}
+
+// The keys that change windows are the window manager's, and so is the order of the windows.
+TEST(Windowing, FeelTheMouseAsSoonAsTheyAreUncovered) {
+    if (!runs_on_display())
+        return;
+    juce::ScopedJuceInitialiser_GUI gui;
+    Canvas below, above;
+    ASSERT_TRUE(wait_until([&] { return below.shown && above.shown; }));
+    Display* const manager = XOpenDisplay(nullptr);
+    XLowerWindow(manager, (Window)above.getWindowHandle());
+    for (const int x : {300, 50}) {
+        XWarpPointer(manager, None, (Window)below.getWindowHandle(), 0, 0, 0, 0, x, 50);
+        XSync(manager, False);
+    }
+    EXPECT_TRUE(wait_until([&] { return below.isMouseOver(); }));
+    XCloseDisplay(manager);
+}
+
+TEST(Windowing, AClickThatClosesAMenuDoesNothingElse) {
+    if (!runs_on_display())
+        return;
+    juce::ScopedJuceInitialiser_GUI gui;
+    const WindowManager manager;
+    Canvas canvas;
+    canvas.setWantsKeyboardFocus(true);
+    ASSERT_TRUE(wait_until([&] { return canvas.shown; }));
+    canvas.getPeer()->grabFocus();
+    ASSERT_TRUE(wait_until([&] { return canvas.getPeer()->isFocused(); }));
+    juce::PopupMenu menu;
+    menu.addItem(1, "Cut");
+    int chosen = -1;
+    menu.showMenuAsync(juce::PopupMenu::Options().withTargetScreenArea({400, 300, 1, 1}),
+                       [&](int result) { chosen = result; });
+    ASSERT_NE(juce::Component::getCurrentlyModalComponent(), nullptr);
+    click_window(canvas.getWindowHandle(), 50, 50);
+    EXPECT_TRUE(wait_until([&] { return chosen != -1; }));
+    handle_messages();
+    EXPECT_EQ(canvas.presses + canvas.releases, 0);
+    click_window(canvas.getWindowHandle(), 50, 50);
+    EXPECT_TRUE(wait_until([&] { return canvas.releases > 0; }));
+    EXPECT_EQ(canvas.presses, 1);
 }
 
 // Each press causes the next one, as windows do that take the keys from each other.

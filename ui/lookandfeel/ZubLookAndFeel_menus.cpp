@@ -46,14 +46,6 @@ static void stroke(juce::Graphics& g, const juce::Path& path) {
                                             juce::PathStrokeType::rounded));
 }
 
-juce::String shortcut_text(const juce::String& description) {
-    juce::String text;
-    for (const juce::juce_wchar c : description.replace(" + ", "+"))
-        text +=
-            text.isEmpty() || text.endsWithChar('+') ? juce::CharacterFunctions::toUpperCase(c) : c;
-    return text;
-}
-
 void ZubLookAndFeel::drawPopupMenuItemWithOptions(juce::Graphics& g,
                                                   const juce::Rectangle<int>& row,
                                                   bool isHighlighted,

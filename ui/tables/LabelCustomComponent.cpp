@@ -50,6 +50,28 @@ public:
 
 class LabelCustomComponent;
 
+constexpr long names_file = JCELL_TEXT_BUTTON_CHOOSE | JCELL_TEXT_BUTTON_SET;
+
+// As the rest of the desktop writes paths: "Root:/" begins those of this machine in patchers.
+juce::String desktop_path(const juce::String& text) {
+    char path[PATH_NAME_SIZE];
+    const juce::String name = text.unquoted();
+    return name.startsWith("Root:/") &&
+                   !path_nameconform(name.toRawUTF8(), path, PATH_STYLE_SLASH, PATH_TYPE_BOOT)
+               ? juce::String::fromUTF8(path)
+               : text;
+}
+
+// The name of the file tells more than the folders before it.
+juce::String end_of_path(const juce::String& path, const juce::Font& font, int width) {
+    juce::String shown = path;
+    for (int slash = path.indexOfChar(1, '/');
+         slash > 0 && font.getStringWidthFloat(shown) > (float)width;
+         slash = path.indexOfChar(slash + 1, '/'))
+        shown = juce::String::fromUTF8("\u2026") + path.substring(slash);
+    return shown;
+}
+
 // The text. It tells its cell what the user does with it.
 class BoxyLabel : public juce::Label, private juce::Timer {
 public:
@@ -86,7 +108,7 @@ private:
     };
 
     LabelCustomComponent& cell;
-    const bool editsByDoubleClick, dragsWholeNumbers, dragsFractions, filters;
+    const bool editsByDoubleClick, dragsWholeNumbers, dragsFractions, filters, namesFile;
     std::unique_ptr<Drag> drag;
     bool mouseReleased = true;
 };
@@ -101,7 +123,7 @@ public:
         addAndMakeVisible(label);
         if (!(options & JCELL_TEXT_BUTTON))
             return;
-        const bool wide = options & (JCELL_TEXT_BUTTON_CHOOSE | JCELL_TEXT_BUTTON_SET);
+        const bool wide = options & names_file;
         buttonWidth = wide ? 60 : 40;
         button = std::make_unique<BoxyTextButton>();
         button->setWantsKeyboardFocus(false);
@@ -259,7 +281,8 @@ private:
             return {};
         const std::unique_ptr<char[]> text(new char[known ? length + 1 : 2048]);
         view.getSectionCellText(cell, text.get(), known ? (int)length + 1 : 2048);
-        return juce::String::fromUTF8(text.get());
+        const juce::String read = juce::String::fromUTF8(text.get());
+        return options & names_file ? desktop_path(read) : read;
     }
 
     // What the button does, or would do next.
@@ -462,7 +485,7 @@ BoxyLabel::BoxyLabel(LabelCustomComponent& owner, long options)
     : cell(owner), editsByDoubleClick(!(options & JCELL_TEXT_NO_DOUBLECLICK)),
       dragsWholeNumbers(options & JCELL_TEXT_DRAG_INT),
       dragsFractions(options & (JCELL_TEXT_DRAG_FLOAT | JCELL_TEXT_UNIT_DRAG)),
-      filters(options & JCELL_TEXT_FILTER) {
+      filters(options & JCELL_TEXT_FILTER), namesFile(options & names_file) {
 }
 
 BoxyLabel::~BoxyLabel() {
@@ -538,7 +561,9 @@ void BoxyLabel::paint(juce::Graphics& g) {
     const juce::Rectangle<int> area = getBorderSize().subtractedFrom(getLocalBounds());
     g.setColour(findColour(textColourId));
     g.setFont(getFont());
-    g.drawFittedText(getText(), area, getJustificationType(),
+    const juce::String text =
+        namesFile ? end_of_path(getText(), getFont(), area.getWidth()) : getText();
+    g.drawFittedText(text, area, getJustificationType(),
                      std::max(1, (int)((float)area.getHeight() / getFont().getHeight())),
                      getMinimumHorizontalScale());
 }

@@ -301,7 +301,7 @@ static void tapviewer_makedataview(_tapviewer* x) {
          true},
         {"classname"_sym, "Sender", 75, 50, 150, nullptr, nullptr, true},
         {"patchername"_sym, "Patcher", 75, 50, 150, nullptr, nullptr, true},
-        {"value"_sym, "Value", 75, 50, 250, nullptr, nullptr, false},
+        {"value"_sym, "Value", 140, 50, 250, nullptr, nullptr, false},
         {"count"_sym, "Count", 60, 30, 100, nullptr, nullptr, true},
         {"history"_sym, "History", 100, 30, 350, nullptr, nullptr, true},
     };

@@ -30,7 +30,7 @@ struct tapcontroller {
 
 static zubclass* s_class;
 static tapcontroller* s_window; // null while it is closed
-static _rect s_rect{300, 100, 500, 400};
+static _rect s_rect{300, 100, 565, 400};
 constexpr char widths_file[] = "tapwindow.zubpref";
 
 static void* view_of(const tapcontroller* x) {

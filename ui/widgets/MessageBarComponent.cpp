@@ -134,9 +134,9 @@ void MessageBarComponent::resized() {
         juce::Font underlined = font;
         underlined.setUnderline(true);
         link->setFont(underlined, false, juce::Justification::centred);
-        const int left = (int)std::min((float)getWidth() - 36, text);
         const int width = (int)underlined.getStringWidthFloat(link->getButtonText()) + 3;
-        link->setBounds(left + 30, 0, width, getHeight());
+        const int room = getWidth() - getHeight() - width; // what helps is seen, the text is cut
+        link->setBounds(std::min((int)text + 30, room), 0, width, getHeight());
     }
     if (checkBox) {
         const int width = (int)font.getStringWidthFloat(checkBox->getButtonText()) +
@@ -164,9 +164,10 @@ void MessageBarComponent::paint(juce::Graphics& g) {
     }
     g.setFont(font);
     const int left = (int)std::ceil(getPrefixWidth());
-    if (width - left - 39 >= 0)
-        g.drawText(message, left + 16, 0, width - left - 38, height,
-                   juce::Justification::centredLeft, true);
+    const int end = link ? std::min(link->getX() - 6, width - 22) : width - 22;
+    if (end > left + 16)
+        g.drawText(message, left + 16, 0, end - left - 16, height, juce::Justification::centredLeft,
+                   true);
 
     const juce::Rectangle<float> disc = getCloseButton();
     g.setColour(juce::Colours::grey);

@@ -3,6 +3,7 @@
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/names/description.h"
 #include "ui/windows/jclue.h"
 #include "view/boxes/BoxComponent.h"
 #include "view/canvas/PatcherComponent.h"
@@ -65,7 +66,8 @@ void PointerHints::showPort(BoxComponent& forBox, int index, bool outlet) {
     char text[512] = "", cold = 0;
     assist_getstring(x, outlet ? ASSIST_OUTLET : ASSIST_INLET, index, text, &cold);
     void* const object = jbox_get_object(x);
-    const juce::String name = readable_text(object_classname(object ? object : x)->name);
+    const juce::String name = readable_text(x->bogus ? jbox_getshownname(x)
+                                                     : object_classname(object ? object : x)->name);
     const juce::String told = readable_text(text); // it may begin with the name
     const juce::String clue =
         told.startsWith(name + ": ") ? told.substring(name.length() + 2) : told;

@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectcategories.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/names/description.h"
 #include "patcher/patcher.h"
 #include "ui/windows/jclue.h"
 #include "view/canvas/PatcherComponent.h"
@@ -66,7 +67,7 @@ static void write_boxclue(_jbox* box) {
     if (box->bogus) {
         char *title = nullptr, *text = nullptr;
         if (!jclue_getmessage("jpatcher"_sym, "broken"_sym, &title, &text))
-            jclue_writetext(0, jbox_getdescription(box)->name, text);
+            jclue_writetext(0, jbox_getshownname(box), text);
         return;
     }
     const juce::String digest = object_digest(box);

@@ -137,12 +137,13 @@ bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& pres
     }
     if (view->box)
         return false; // the canvas around the box hears of it next
+    const typedkey told = heardkey_from_juce(press);
     std::erase_if(heldKeys, [&](const auto& held) { return held.first == press.getKeyCode(); });
-    heldKeys.emplace_back(press.getKeyCode(), key);
-    const keyrecord record{key.character, key.code, key.modifiers, key.keycode};
+    heldKeys.emplace_back(press.getKeyCode(), told);
+    const keyrecord record{told.character, told.code, told.modifiers, told.keycode};
     const bool mapped = parameter_map_iskeymapped(view->patcher, &record);
     const long heard =
-        zub_unicodekeydown_flags(key.character, key.code, key.modifiers, key.keycode, 0);
+        zub_unicodekeydown_flags(told.character, told.code, told.modifiers, told.keycode, 0);
     if (!alive)
         return true;
     const bool taken = heard && key_islistening(view->patcher);

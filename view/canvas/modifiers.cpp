@@ -110,6 +110,13 @@ typedkey typedkey_from_juce(const juce::KeyPress& key) {
     return {typed ? typed : code, g_desktop.keycode(code), code, modifiers};
 }
 
+typedkey heardkey_from_juce(const juce::KeyPress& key) {
+    typedkey heard = typedkey_from_juce(key);
+    if (heard.modifiers & MODIFIER_COMMAND)
+        heard.character = 0;
+    return heard;
+}
+
 juce::KeyPress juce_from_typedkey(const typedkey& key) {
     const int modifiers =
         (key.modifiers & MODIFIER_COMMAND ? juce::ModifierKeys::commandModifier : 0) |

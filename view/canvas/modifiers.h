@@ -17,6 +17,10 @@ struct typedkey {
     long modifiers;
 };
 typedkey typedkey_from_juce(const juce::KeyPress& key);
+
+// As patchers hear it. A shortcut types no character, or those that play letters would sound at
+// each Ctrl+S.
+typedkey heardkey_from_juce(const juce::KeyPress& key);
 juce::KeyPress juce_from_typedkey(const typedkey& key);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -223,7 +223,10 @@ static void tell_and_mark_boxes(_patcherview* x, const ViewCommand& c, long inde
     if (!busy.there())
         return;
     std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
-    object_method(x, "tinge"_sym, (long)boxes.size(), boxes.data(), nullptr, 0L, 0L, 0L);
+    constexpr long milliseconds = 4000; // one looks at the menu or the keys first
+    void* const marks =
+        object_method(x, "tinge"_sym, (long)boxes.size(), boxes.data(), nullptr, 0L, 0L, 1L);
+    object_method(x, "fadetinge"_sym, marks, milliseconds);
 }
 
 namespace {

@@ -205,14 +205,28 @@ static void show_snapshots(drawercontroller* x) {
     open(x, SNAPSHOTS_TAB, view);
 }
 
+static void open_lessonlist(drawercontroller* x) {
+    if (void* const made = object_new("nobox"_sym, "lessonbrowser"_sym, x->owner))
+        open(x, LESSONS_TAB, (object*)object_method(made, "makepatcherview"_sym, 1L));
+}
+
 // Beside a patcher in which one works at a lesson, that lesson's page.
 static void show_lessons(drawercontroller* x) {
-    void* view = nullptr;
-    if (object_obex_lookup(x->owner->patcher, "##lessonview##"_sym, &view) || !view)
-        view = x->views[LESSONS_TAB];
-    void* const made = view ? nullptr : object_new("nobox"_sym, "lessonbrowser"_sym, x->owner);
-    open(x, LESSONS_TAB,
-         made ? (object*)object_method(made, "makepatcherview"_sym, 1L) : (object*)view);
+    object* const former = x->views[LESSONS_TAB];
+    void* page = nullptr;
+    object_obex_lookup(x->owner->patcher, "##lessonview##"_sym, &page);
+    if (page || former)
+        open(x, LESSONS_TAB, page ? (object*)page : former);
+    else
+        open_lessonlist(x);
+    if (page && former && former != page) // the list
+        object_method(former, "close"_sym);
+}
+
+void drawercontroller_lessonlist(void* controller) {
+    auto* const x = (drawercontroller*)controller;
+    if (x->owner)
+        open_lessonlist(x);
 }
 
 void drawercontroller_inspector(void* controller, long editname) {

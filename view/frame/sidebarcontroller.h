@@ -20,6 +20,7 @@ void drawercontroller_clicked(void* x, symbol* tab);
 void drawercontroller_inspector(void* x, long editname); // so that one can type the name
 void drawercontroller_reference(void* x);
 void drawercontroller_mappings(void* x);
+void drawercontroller_lessonlist(void* x); // in place of a lesson's page, which its tab brings back
 void drawercontroller_search(void* x);
 void drawercontroller_openatstart(void* x);          // where the user wants it
 long drawercontroller_canshow(void* x, symbol* tab); // somebody can

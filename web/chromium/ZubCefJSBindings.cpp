@@ -1,7 +1,9 @@
 #include "web/chromium/ZubCefJSBindings.h"
 
 #include "files/types/filetype.h"
+#include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/colour/colorpanel.h"
 #include "ui/dialogs/about.h"
 #include "ui/dialogs/jdialog.h"
 #include "web/chromium/ZubCefClient.h"
@@ -16,6 +18,8 @@
 #include "zub/post.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
+
+#include <utility>
 
 namespace chromium {
 
@@ -188,6 +192,8 @@ bool ZubCefJSBindingsBrowserProcess::OnProcessMessageReceived(Context context,
         themeCallback = count ? std::optional(callback) : std::nullopt;
         return false;
     }
+    if (name == "zub_color" && values[0].kind() == Kind::string)
+        return PickColor(context, values[0].string()), true;
     if (name == "zub_send_call" && count) {
         Atoms atoms = SetAtomsFromList(arguments);
         if (object* const owner = owner_of(box))
@@ -203,6 +209,38 @@ bool ZubCefJSBindingsBrowserProcess::OnProcessMessageReceived(Context context,
     return false;
 }
 
+// --- Colours
+
+void ZubCefJSBindingsBrowserProcess::PickColor(Context context, const std::string& now) {
+    if (!colorProxy)
+        colorProxy = colorproxy_new(
+            [](void* self, long event, const _jrgba* picked) {
+                ((ZubCefJSBindingsBrowserProcess*)self)->HearColorPanel(event, picked);
+            },
+            this);
+    if (!colorProxy)
+        return;
+    colorContext = context;
+    color = now;
+    const _jrgba shown =
+        jrgba_from_juce_color(juce::Colour::fromString("ff" + juce::String(now).substring(1)));
+    colorproxy_enable(colorProxy, &shown, 1);
+}
+
+void ZubCefJSBindingsBrowserProcess::HearColorPanel(long event, const _jrgba* picked) {
+    if (!colorProxy) // the page is gone
+        return;
+    if (picked)
+        color =
+            "#" + juce_color_from_jrgba(*picked).toDisplayString(false).toLowerCase().toStdString();
+    if (event != COLOR_STOP)
+        send(colorContext, "zub_color", {color, event == COLOR_END});
+}
+
+void ZubCefJSBindingsBrowserProcess::LeaveColorPanel() {
+    object_free(std::exchange(colorProxy, nullptr));
+}
+
 // --- To the page
 
 void ZubCefJSBindingsBrowserProcess::send(Context context, const char* name,
@@ -215,6 +253,8 @@ void ZubCefJSBindingsBrowserProcess::OnContextReleased(Context context) {
     std::erase_if(inlets, [=](const auto& each) { return each.second.context == context; });
     if (themeCallback && themeCallback->context == context)
         themeCallback.reset();
+    if (context == colorContext)
+        LeaveColorPanel();
 }
 
 void ZubCefJSBindingsBrowserProcess::SendCurrentTheme(const Callback& callback, bool remove) {

@@ -212,6 +212,8 @@ publish(window, 'zub', zub);
 
 // --- What comes from the program
 
+let colored = null; // the field whose colour is being picked
+
 const receivers = {
     zub_heard([mark]) {
         heard = mark;
@@ -241,6 +243,12 @@ const receivers = {
     },
     zub_remove_v8_callback([id]) {
         callbacks.delete(id);
+    },
+    zub_color([value, isLast]) {
+        if (!colored)
+            return;
+        colored.value = value;
+        colored.dispatchEvent(new Event(isLast ? 'change' : 'input', { bubbles: true }));
     },
     zub_v8_message([id, name, ...values]) {
         if (typeof window[name] !== 'function')
@@ -322,10 +330,23 @@ window.addEventListener('contextmenu', event => event.preventDefault());
 // So would a page that takes the mouse: no key gives it back.
 delete Element.prototype.requestPointerLock;
 
-// As would the lists of select fields, if they weren't part of the page.
+// As would the lists of select fields, if they weren't part of the page. Dates are typed: nobody
+// would see the calendar.
 const sheet = new CSSStyleSheet;
-sheet.replaceSync(':where(select), :where(select)::picker(select) { appearance: base-select }');
+sheet.replaceSync(':where(select), :where(select)::picker(select) { appearance: base-select }' +
+                  ':where(input)::-webkit-calendar-picker-indicator { display: none }');
 document.adoptedStyleSheets.push(sheet);
+
+// Colours are picked in the program's own panel.
+window.addEventListener('click', event => {
+    const field = event.composedPath()[0];
+    if (!event.isTrusted || event.defaultPrevented || !(field instanceof HTMLInputElement) ||
+        field.type !== 'color' || field.disabled)
+        return;
+    event.preventDefault();
+    colored = field;
+    send('zub_color', field.value);
+});
 
 let cursor = '';
 window.addEventListener('mouseover', event => {

@@ -603,6 +603,15 @@ long has_answer(lessonwindow* x, symbol*) {
     return x->lesson && x->lesson->endpatcher && *x->lesson->endpatcher->name;
 }
 
+void show_list(lessonwindow* x) {
+    if (x->workview && ((_patcherview*)x->workview)->drawer)
+        drawercontroller_lessonlist(((_patcherview*)x->workview)->drawer);
+}
+
+long is_besidepatcher(lessonwindow* x, symbol*) {
+    return x->workview != nullptr;
+}
+
 void copy_frompage(lessonwindow* x) {
     object_method(x->content, "bcopy"_sym);
 }
@@ -737,6 +746,13 @@ void save_workpatcher(lessonwindow* x) {
         object_handlecommand(x->workview, "windsaveas"_sym, 0, nullptr, nullptr);
 }
 
+// The sidebar may be closed, or show another page.
+void show_page(lessonwindow* x) {
+    if (x->workview && ((_patcherview*)x->workview)->drawer)
+        drawercontroller_clicked(((_patcherview*)x->workview)->drawer,
+                                 sidebar_tabname(LESSONS_TAB));
+}
+
 void replay_video(lessonwindow* x) {
     if (!x->lesson)
         return;
@@ -748,8 +764,8 @@ void replay_video(lessonwindow* x) {
 
 void* lessonplayer_new(lesson* shown, _patcherview* workview) {
     void* const x = lessonwindow_new(shown, workview);
-    if (x && workview && workview->drawer)
-        drawercontroller_clicked(workview->drawer, sidebar_tabname(LESSONS_TAB));
+    if (x)
+        show_page((lessonwindow*)x);
     return x;
 }
 
@@ -759,7 +775,12 @@ void lessonwindow_resume(void* window, int64_t step) {
         return;
     x->intro = 0;
     x->step = step;
+    x->completed = x->lesson->completed = is_last(x); // when it came there
     lessonwindow_replay(x, false);
+}
+
+void lessonwindow_showpage(void* x) {
+    defer_low(x, (method)show_page, nullptr, 0, nullptr);
 }
 
 void lessonwindow_closeworkpatcher(void* x) {
@@ -799,6 +820,8 @@ void lessonwindow_initclass() {
         {"autostop", (method)toolwindow_command<lessonwindow, toggle_autostop>,
          (method)can_autostop},
         {"lesson_related", (method)toolwindow_nothing, (method)never},
+        {"lessonlist", (method)toolwindow_command<lessonwindow, show_list>,
+         (method)is_besidepatcher},
         {"showanswer", (method)toolwindow_command<lessonwindow, show_answer>, (method)has_answer},
         // What a page lets one select.
         {"copy", (method)toolwindow_command<lessonwindow, copy_frompage>, (method)has_page},

@@ -8,7 +8,8 @@ void* lessonplayer_new(lesson* x, _patcherview* workview);
 
 extern "C" {
 void lessonwindow_resume(void* window, int64_t step); // -1: nobody has begun yet
-// What the card after the last step offers. All of it a little later: the card may be what called.
+// A little later: what called may be the list of lessons, or the card after the last step.
+void lessonwindow_showpage(void* window); // in the sidebar, which may show others
 void lessonwindow_closeworkpatcher(void* window);
 void lessonwindow_saveworkpatcher(void* window);
 void lessonwindow_replaylessonvideo(void* window);

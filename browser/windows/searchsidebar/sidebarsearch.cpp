@@ -296,8 +296,7 @@ _patcherview* view_to_edit(object* handler, const symbol* what) {
         const std::string why =
             with_names(str_tr("Unlock the patcher to insert %s."), {what->name});
         PointerHints::getInstance().explain(
-            view->canvas->getViewport().getScreenBounds().getCentre(),
-            readable_text(why.c_str()));
+            view->canvas->getViewport().getScreenBounds().getCentre(), readable_text(why.c_str()));
         return nullptr;
     }
     return view;

@@ -118,6 +118,16 @@ TEST_F(Calendar, KeepsOneEventForEachFileOfADay) {
     EXPECT_EQ(calendar_todayisspecial(), DAYSTATE_SUCCESS);
 }
 
+TEST_F(Calendar, RemembersWhenALessonWasCompletedThatIsOpenedAgain) {
+    const datetime now = daysago(0);
+    restart_with("{\"" + std::string(calendar_getdatekey(&now)->name) + "\": [" +
+                 entry("a.zublesson", "completed_lesson", 86'400'000) + "]}");
+    add("a.zublesson");
+    datetime date{};
+    EXPECT_EQ(calendar_search("a.zublesson", "lesson"_sym, 0, &date, nullptr), 1);
+    EXPECT_EQ(systime_datetoseconds(&date), 86'400'000u);
+}
+
 TEST_F(Calendar, FindsTheLastEventOfAFile) {
     restart_with(R"({"2019-04-07": [)" + entry("a.zublesson", "completed_lesson", 0) +
                  R"(], "2021-01-31": )" + entry("a.zublesson", "lesson", 0) + "}");

@@ -24,6 +24,7 @@
 #include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
+#include "zub/systime.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -102,11 +103,11 @@ protected:
     lesson* open_film() const {
         make_filmclass();
         s_film = {0, false};
-        return open("film.zublesson", R"({"metadata": {"title": "Film", "id": "film"},
-            "files": {"start_patcher": "start.zubpat", "movie": "bell.mp4"},
-            "steps": [{"description": "first"}, {"start": 4000, "description": "second"}]})",
-                    1);
+        return open("film.zublesson", film_text, 1);
     }
+    static constexpr char film_text[] = R"({"metadata": {"title": "Film", "id": "film"},
+        "files": {"start_patcher": "start.zubpat", "movie": "bell.mp4"},
+        "steps": [{"description": "first"}, {"start": 4000, "description": "second"}]})";
     static object* player_patcher(const lesson* x) {
         return (object*)((_patcherview*)object_attr_getobj(x->window, "view"_sym))->patcher;
     }
@@ -359,6 +360,52 @@ TEST_F(Lessons, GoOnBesideAPatcherThatCameBack) {
     object_obex_lookup(back, "##lessonview##"_sym, &page);
     EXPECT_NE(page, nullptr);
     object_free(back);
+    settle();
+}
+
+// It was yesterday, perhaps: the calendar knows.
+TEST_F(Lessons, AreNotCompletedAgainWhenTheyComeBack) {
+    if (!runs_on_display())
+        return;
+    make_filmclass();
+    lesson* const x = open("yesterday.zublesson", film_text);
+    ASSERT_NE(x, nullptr);
+    _jpatcher* const back = new_patcher(R"({"rect": [50, 50, 600, 400]})");
+    atom arguments[3];
+    atom_setsym(arguments, gensym((folder / "yesterday.zublesson").c_str()));
+    atom_setsym(arguments + 1, jpatcher_patcherid(back));
+    atom_setlong(arguments + 2, 1); // the last step
+    zub_resumelesson(nullptr, nullptr, 3, arguments);
+    settle();
+    datetime date;
+    long state = 0;
+    lesson_status(x, &date, &state);
+    EXPECT_EQ(state, LESSON_COMPLETED);
+    object_free(back);
+    settle();
+    EXPECT_EQ(lesson_status(x, &date, &state), 0);
+    object_free(x);
+}
+
+TEST_F(Lessons, LeadToTheListAndBack) {
+    if (!runs_on_display())
+        return;
+    lesson* const x = open_film();
+    ASSERT_NE(x, nullptr);
+    settle();
+    const PatcherFrameComponent* const frame = x->workview->frame;
+    const auto* const page = frame->getSidebarPage();
+    EXPECT_EQ(page->patcher, (void*)player_patcher(x));
+    for (int i = 0; i < 2; ++i) {
+        object_handlecommand(x->window, "lessonlist"_sym, 0, nullptr, nullptr);
+        settle();
+        ASSERT_NE(frame->getSidebarPage(), nullptr);
+        EXPECT_NE(box_ofclass(frame->getSidebarPage()->patcher, "lessonlist"_sym), nullptr);
+        lesson_show(x);
+        settle();
+        EXPECT_EQ(frame->getSidebarPage(), page);
+    }
+    object_free(x->workpatcher);
     settle();
 }
 

@@ -42,6 +42,8 @@ TEST_F(PathName, ConformsToEveryFormInEveryStyle) {
     t_pathid settings, plugins;
     ASSERT_EQ(preferences_path(nullptr, 1, &settings), 0);
     ASSERT_EQ(path_createfolder(settings, "AudioUnits", &plugins), 0);
+    t_pathid desktop;
+    path_createfolder(path_userfolder(), "Desktop", &desktop); // it may be there
     const struct {
         std::string name, folder;
     } folders[] = {

@@ -72,6 +72,18 @@ TEST_F(Preferences, ProductFoldersAreMadeOnlyWhereTheEditionManagesThem) {
     EXPECT_EQ(path_dozubfolder(id(), 0), id("Zub 8"));
 }
 
+// To ask whether a folder is the desktop must not leave one in the home of somebody who has none.
+TEST_F(Preferences, NoDesktopIsMadeWhereThereIsNone) {
+    path_deletefolder(path_userfolder(), "Desktop");
+    EXPECT_EQ(path_desktopfolder(), path_userfolder());
+    char name[PATH_NAME_SIZE];
+    EXPECT_NE(path_nameconform("Root:/a", name, PATH_STYLE_SLASH, PATH_TYPE_DESKTOP), 0);
+    EXPECT_FALSE(path_exists(path_userfolder(), "Desktop"));
+    t_pathid made = 0;
+    ASSERT_EQ(path_createfolder(path_userfolder(), "Desktop", &made), 0);
+    EXPECT_EQ(path_desktopfolder(), made);
+}
+
 TEST_F(Preferences, ProjectFoldersAreNeverKnownPlaces) {
     EXPECT_TRUE(path_isknownlocation(path_desktopfolder()));
     EXPECT_FALSE(path_inprojectfolder(path_desktopfolder()));

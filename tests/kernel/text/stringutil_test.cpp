@@ -1,6 +1,6 @@
-#include "kernel/text/stringutil.h"
 #include "tests/support/kernel.h"
 #include "tests/support/locale.h"
+#include "zub/stringutil.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 

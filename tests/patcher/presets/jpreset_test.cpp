@@ -11,6 +11,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/format.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/keys.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
@@ -183,6 +184,40 @@ TEST_F(Preset, MarksTheSlotThatWasStoredByHand) {
         ((mousemethod)zgetfn(x, "mouseup"_sym))(x, nullptr, place, 0);
     }
     EXPECT_EQ(states(), "s-c-");
+}
+
+// A slip on stage takes a scene that was there.
+TEST_F(Preset, UndoBringsBackWhatAHandHasStoredOrCleared) {
+    typedef void (*mousemethod)(void*, void*, _pt, long);
+    const auto press = [this](long modifiers) {
+        ((mousemethod)zgetfn(x, "mousedown"_sym))(x, nullptr, {8, 8}, modifiers);
+        ((mousemethod)zgetfn(x, "mouseup"_sym))(x, nullptr, {8, 8}, 0);
+    };
+    keeper* const a = add("a");
+    const auto recalled = [&] {
+        a->value = 0;
+        send("int", "1");
+        return a->value;
+    };
+    void* const controller = jpatcher_get_controller(p);
+    a->value = 1;
+    press(MODIFIER_SHIFT);
+    a->value = 2;
+    press(MODIFIER_SHIFT);
+    press(MODIFIER_SHIFT | MODIFIER_OPTION);
+    EXPECT_EQ(states(1), "-");
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(recalled(), 2);
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(recalled(), 1);
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(states(1), "-");
+    jpatchercontroller_redo(controller);
+    EXPECT_EQ(recalled(), 1);
+    jpatchercontroller_redo(controller);
+    EXPECT_EQ(recalled(), 2);
+    jpatchercontroller_redo(controller);
+    EXPECT_EQ(states(1), "-");
 }
 
 TEST_F(Preset, AsksWhomItsCordsSay) {

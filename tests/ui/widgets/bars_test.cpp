@@ -171,6 +171,18 @@ TEST_F(Bars, OnlyWebAddressesOpenInTheBrowser) {
         EXPECT_EQ(ZubHyperlinkButton::isWebAddress(juce::URL(c.url)), c.opens) << c.url;
 }
 
+// It says what to do: the text before it may be cut.
+TEST_F(Bars, MessagesKeepTheirLinkInNarrowWindows) {
+    MessageBarComponent bar;
+    bar.setMessage("", "This is an object in another patcher. It is edited in its original.",
+                   "Open Original", "patcher:openoriginal", nullptr, "");
+    for (const int width : {200, 300, 900}) {
+        bar.setSize(width, bar.getHeight());
+        const juce::Component* const link = bar.getChildComponent(0);
+        EXPECT_LE(link->getRight(), width - bar.getHeight()) << width; // the button that closes
+    }
+}
+
 TEST_F(Bars, FindKeepsItsPartsApartAtEveryWidth) {
     FindComponent bar(true);
     bar.activateFind(false);

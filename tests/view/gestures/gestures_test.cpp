@@ -5,6 +5,7 @@
 #include "patcher/cords/probes.h"
 #include "patcher/patcher.h"
 #include "tests/support/objects.h"
+#include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/jmenu.h"
@@ -797,6 +798,26 @@ TEST_F(Gestures, LeaveKeysToTheWindowInFront) {
                       juce::KeyPress(juce::KeyPress::returnKey)),
                   each == piano);
     }
+}
+
+TEST_F(Gestures, TypeNoCharacterWithAShortcut) {
+    start();
+    start_objects();
+    _patcherview* const piano = show(
+        new_patcher(R"({"boxes": [{"box": {"zubclass": "newobj", "text": "key"}}]})"), 800, 600);
+    patcherview_set_locked(piano, 1);
+    receiver* const letters = receiver_new("letter");
+    ASSERT_NE(g_key_keyout, nullptr);
+    outlet_add(g_key_keyout, letters);
+    const auto typed = [&](int modifiers, juce::juce_wchar character) {
+        piano->canvas->keyPressedFromContentComponent(juce::KeyPress('S', modifiers, character));
+        return ::heard();
+    };
+    EXPECT_EQ(typed(0, 's'), "letter: int 115");
+    EXPECT_EQ(typed(juce::ModifierKeys::ctrlModifier, 19), "");
+    EXPECT_EQ(typed(juce::ModifierKeys::shiftModifier, 'S'), "letter: int 83");
+    outlet_rm(g_key_keyout, letters);
+    object_free(letters);
 }
 
 TEST_F(Gestures, PutABoxIntoACord) {

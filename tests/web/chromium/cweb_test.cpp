@@ -9,6 +9,7 @@
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "tests/web/support/fakeengine.h"
+#include "ui/colour/JColourSelector.h"
 #include "web/chromium/PageQuestionComponent.h"
 #include "web/chromium/ZubCefClient.h"
 #include "zub/attr.h"
@@ -358,6 +359,29 @@ TEST_F(WebBox, KeepsPagesInTheLightOfTheTheme) {
     EXPECT_EQ(theme.find("send 1 zub_v8_callback [3,true,{"), 0u) << theme;
     send("zub_onThemeChange_call", "[4]");
     EXPECT_EQ(send("zub_onThemeChange_call", "[5]"), "send 1 zub_remove_v8_callback [4]");
+}
+
+// The engine's own would open where nobody sees it.
+TEST_F(WebBox, PicksColorsInTheColorPanel) {
+    if (!runs_on_display())
+        return;
+    make();
+    open();
+    EXPECT_EQ(send("zub_color", R"(["#ff0000"])"), "");
+    const juce::Desktop& desktop = juce::Desktop::getInstance();
+    JColourSelector* selector = nullptr;
+    for (int i = 0; i < desktop.getNumComponents(); ++i)
+        if (auto* const window = dynamic_cast<juce::DocumentWindow*>(desktop.getComponent(i)))
+            if (auto* const found = dynamic_cast<JColourSelector*>(window->getContentComponent()))
+                selector = found;
+    ASSERT_NE(selector, nullptr);
+    EXPECT_EQ(selector->getCurrentColour(), juce::Colours::red);
+    selector->setCurrentColour(juce::Colours::lime);
+    EXPECT_EQ(engine->heard(), R"(send 1 zub_color ["#00ff00",false])");
+    events()->OnContextReleased(1); // the page is another one now
+    engine->heard();
+    selector->setCurrentColour(juce::Colours::blue);
+    EXPECT_EQ(engine->heard(), "");
 }
 
 TEST_F(WebBox, DescribesDraggedFiles) {
