@@ -43,16 +43,26 @@ find_sources(test_support tests/ support)
 find_layer(base_tests tests/ base)
 add_test_program(zub_base_tests "${base_layers}" "${prefix}" ${test_support} ${base_tests})
 find_layer(model_tests tests/ model)
-# Any thread fills a chooser while it is drawn, and only this program runs under the thread sanitizer.
-file(GLOB chooser CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} browser/windows/lists/chooser*.cpp)
-find_sources(chooser_tests tests/ browser/windows/lists/withoutwindows)
-add_test_program(zub_model_tests "${model_layers}"
-                 "${prefix}" ${test_support} ${model_tests} ${chooser} ${chooser_tests})
+add_test_program(zub_model_tests "${model_layers}" "${prefix}" ${test_support} ${model_tests})
 target_link_libraries(zub_model_tests PkgConfig::juce_audio_needs) # ALSA
+# What several threads use of the layers above, without the rest of these: so it runs under the
+# thread sanitizer, too. The tests stand in folders named "withoutwindows".
+file(GLOB threaded CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR}
+     browser/windows/lists/chooser*.cpp files/audio/*.cpp objects/audio/jaudiowrapper.cpp
+     web/PipedProgram.cpp web/schemes.cpp)
+foreach(name ChromiumEngine ChromiumPage WindowMaker input pagescript value)
+    list(APPEND threaded web/chromium/${name}.cpp)
+endforeach()
+find_sources(thread_tests tests/ browser/windows/lists/withoutwindows audio/withoutwindows
+             web/withoutwindows patcher/support)
+add_test_program(zub_thread_tests
+                 "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_devices;juce_audio_formats"
+                 "${prefix}" ${test_support} tests/ui/support/display.cpp ${threaded} ${thread_tests})
+target_link_libraries(zub_thread_tests engine_display PkgConfig::mp3 PkgConfig::juce_audio_needs)
 find_layer(upper_tests tests/ upper)
-list(FILTER upper_tests EXCLUDE REGEX "^tests/web/webkit/|/withoutwindows/")
 find_sources(engine_tests tests/ audio externals)
 list(APPEND upper_tests ${engine_tests})
+list(FILTER upper_tests EXCLUDE REGEX "^tests/web/webkit/|/withoutwindows/")
 if(upper_tests)
     add_test_program(zub_tests libzub-chromium "${prefix}" ${test_support} ${upper_tests})
     precompile_windows(zub_tests)
@@ -68,6 +78,7 @@ set_source_files_properties(tests/externals/support/externals.cpp tests/patcher/
                             PROPERTIES COMPILE_DEFINITIONS
                             "EXTERNALS_FOLDER=\"${CMAKE_BINARY_DIR}/program/externals\";AUDIOENGINE_FILE=\"$<TARGET_FILE:audioengine>\"")
 add_dependencies(zub_model_tests audioengine)
+add_dependencies(zub_thread_tests audioengine soundcard)
 # Audio plug-ins for tests: one made with the framework's own client, one that only does what the
 # format asks, and one that crashes.
 set(audioplugins ${CMAKE_BINARY_DIR}/audioplugins)
@@ -111,6 +122,9 @@ add_library(soundcard MODULE EXCLUDE_FROM_ALL tests/soundcard/soundcard.cpp)
 target_link_libraries(soundcard PRIVATE PkgConfig::juce_audio_needs)
 target_compile_definitions(soundcard PRIVATE PIC)
 set_target_properties(soundcard PROPERTIES PREFIX "")
+set_source_files_properties(
+    tests/audio/alsa_test.cpp tests/audio/withoutwindows/engine_test.cpp PROPERTIES COMPILE_DEFINITIONS
+    "SOUNDCARD=\"$<TARGET_FILE:soundcard>\";AUDIOENGINE_FILE=\"$<TARGET_FILE:audioengine>\"")
 
 if(TARGET zub_tests)
     add_dependencies(zub_tests apirecorder linkedplugins audioengine pluginscanner audioplugin_gain audioplugin_bare
@@ -119,13 +133,11 @@ if(TARGET zub_tests)
         "AUDIOPLUGINS=\"${audioplugins}\";PLUGINSCANNER=\"$<TARGET_FILE:pluginscanner>\"")
     set_source_files_properties(tests/audio/engine.cpp PROPERTIES COMPILE_DEFINITIONS
                                 AUDIOENGINE_FILE="$<TARGET_FILE:audioengine>")
-    set_source_files_properties(tests/audio/alsa_test.cpp PROPERTIES COMPILE_DEFINITIONS
-                                SOUNDCARD="$<TARGET_FILE:soundcard>")
 endif()
 foreach(folder ${externals})
     get_filename_component(name ${folder} NAME)
     if(TARGET external_${name})
-        foreach(program zub_model_tests zub_tests)
+        foreach(program zub_model_tests zub_thread_tests zub_tests)
             if(TARGET ${program})
                 add_dependencies(${program} external_${name})
             endif()

@@ -52,7 +52,7 @@ static bool goes_on(_jbox* box) {
     void* const held = jbox_get_object(box);
     return passage_isquiet()
                ? object_classname(held) != "preset"_sym && object_classname(held) != "pvar"_sym
-               : Passage::road() >= Road::reread && held == box;
+               : Passage::road() >= Road::reread && held == box && !passage_isnew(box);
 }
 
 // A control gets its value with the snapshot that is restored in a moment, and plays that one

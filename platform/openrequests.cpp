@@ -1,5 +1,7 @@
 #include "platform/openrequests.h"
 
+#include "system/remote/socket.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
@@ -8,7 +10,6 @@
 #include <filesystem>
 #include <sys/file.h>
 #include <sys/socket.h>
-#include <sys/stat.h>
 #include <sys/un.h>
 #include <unistd.h>
 #include <utility>
@@ -23,11 +24,7 @@ static fs::path folder() {
     const fs::path place = runtime && *runtime == '/'
                                ? fs::path(runtime) / "zub"
                                : fs::path("/tmp") / ("zub-" + std::to_string(getuid()));
-    struct stat status;
-    const bool ours = (!mkdir(place.c_str(), 0700) || errno == EEXIST) &&
-                      !lstat(place.c_str(), &status) && S_ISDIR(status.st_mode) &&
-                      status.st_uid == getuid() && !(status.st_mode & (S_IWGRP | S_IWOTH));
-    return ours ? place : fs::path();
+    return socket_ownfolder(place) ? place : fs::path();
 }
 
 // Programs on another display are others.

@@ -29,6 +29,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -156,8 +157,12 @@ static void parameters_give(const Traveller& x, _dictionary* d) {
 
 // --- What controllers and keys set it. On other roads they wait for it, or undo brings them back.
 
+static bool is_cut() {
+    return Passage::road() == Road::cut || Passage::road() == Road::moved;
+}
+
 static void mappings_take(const Traveller& x, _dictionary* d) {
-    if (void* const hub = Passage::road() == Road::cut ? hub_around(x) : nullptr)
+    if (void* const hub = is_cut() ? hub_around(x) : nullptr)
         object_method(hub, "appendmappings"_sym, x.held, d);
 }
 
@@ -343,7 +348,7 @@ static void parts_take(const Traveller& x, _dictionary* d) {
         if (!record)
             continue;
         take(traveller(box, false), record);
-        if (dictionary_getentrycount(record)) {
+        if (dictionary_getentrycount(record) || jbox_get_object(box) == box) {
             std::vector<atom> from = made_from(box);
             dictionary_appendatoms(record, "##madefrom##"_sym, (long)from.size(), from.data());
         }
@@ -351,10 +356,21 @@ static void parts_take(const Traveller& x, _dictionary* d) {
     }
 }
 
+static auto& s_new = *new std::set<const _jbox*>; // until they have begun
+
+bool passage_isnew(const _jbox* box) {
+    return s_new.contains(box);
+}
+
 static void parts_give(const Traveller& x, _dictionary* d, bool begun) {
     _jpatcher* const patcher = patcher_from_file(x);
     if (!patcher || dictionary_hasentry(d, "##edits##"_sym))
         return;
+    for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e && !begun; e = e->next)
+        if (auto* const box = (_jbox*)e->thing)
+            if (_dictionary* const record = dictionary_in(d, jbox_get_id(box));
+                !record || !is_made_from(box, record))
+                s_new.insert(box);
     const WalkedPatcher walked(patcher);
     for (symbol* const id : keys_of(d)) {
         _dictionary* const record = dictionary_in(d, id);
@@ -473,6 +489,7 @@ void passage_give(_jbox* box, _dictionary* record) {
 }
 
 void passage_arrive() {
+    s_new.clear();
     const std::vector<Arriving> all = std::exchange(s_arriving, {});
     for (const Arriving& each : all) {
         void* const patcher = jpatcher_frompatcherid(each.patcher);

@@ -21,10 +21,11 @@ struct _jpatcher;
 enum class Road {
     file,   // none: what isn't in a file is gone
     copy,   // the box stays, its copy begins anew
-    cut,    // it begins anew where it is pasted, with its unsaved edits
+    cut,    // what the clipboard tells others: it begins anew there, with its unsaved edits
     typed,  // it has another text now, which says how it begins
     reread, // the file of its patcher changed; what is in there begins, and then goes on
-    back,   // undo and redo: patchers begin, and then go on
+    moved,  // cut, and pasted for the first time: patchers begin, and then go on
+    back,   // undo and redo: the same
     across, // into another patcher or another kind of box, and back: nothing begins or ends
 };
 
@@ -51,6 +52,9 @@ inline bool passage_isquiet() {
 void passage_take(_jbox* box, _dictionary* record);
 void passage_give(_jbox* box, _dictionary* record);
 void passage_arrive(); // patchers have begun
+
+// A newer file has brought the box, which has yet to begin.
+bool passage_isnew(const _jbox* box);
 
 // The same without the entry.
 Owned<_dictionary> passage_pack(_jbox* box);

@@ -14,6 +14,7 @@
 #include "patcher/saving/parts.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/savedsettings.h"
+#include "patcher/styles/namedstyles.h"
 #include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -175,6 +176,7 @@ void templates_applyattributesfrompatcherdictionary(void* patcher, _dictionary* 
     long conflicts = 0;
     jpatcher_toolbarmods_fromdictionary(x, settings);
     jpatcher_definestylesfromdictionary(x, settings, &conflicts);
+    jpatcher_comparefont(x);
 }
 
 void templates_applyattributes(void* patcher, symbol** name) {

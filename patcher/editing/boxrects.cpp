@@ -61,6 +61,10 @@ static Arguments rect_arguments(symbol* name, long bits, const _jbox* box, const
         .add(rect.height);
 }
 
+Arguments describe_place(symbol* name, const _jbox* box, const _rect& rect) {
+    return rect_arguments(name, SETBOXRECT_RECORD, box, rect);
+}
+
 static invocation* recorded_rect(const mergetable* records, symbol* name, const _jbox* box) {
     if (!records)
         return nullptr;
@@ -319,7 +323,7 @@ long jpatchercontroller_finishmoveorsizebox(void* controller, void* box, symbol*
     if (!x->command || jbox_get_rect_for_sym(box, name, &rect))
         return KERR_GENERIC;
     auto* const b = (_jbox*)box;
-    append_undo(x, "setboxrect"_sym, rect_arguments(name, SETBOXRECT_RECORD, b, *oldrect));
+    append_undo(x, "setboxrect"_sym, describe_place(name, b, *oldrect));
     const double fontsize = b->fontsize;
     if (oldfontsize > 0 && oldfontsize != fontsize) {
         const auto set = [x, box](double size) {
@@ -328,7 +332,7 @@ long jpatchercontroller_finishmoveorsizebox(void* controller, void* box, symbol*
         append_undo(x, "setattr"_sym, set(oldfontsize));
         append_do(x, "setattr"_sym, set(fontsize));
     }
-    append_do(x, "setboxrect"_sym, rect_arguments(name, SETBOXRECT_RECORD, b, rect));
+    append_do(x, "setboxrect"_sym, describe_place(name, b, rect));
     return KERR_NONE;
 }
 
@@ -361,11 +365,35 @@ KeptPlaces::~KeptPlaces() {
             }
             if (hadplace && controller->command &&
                 !recorded_rect(controller->command->undo_merge, name, box))
-                record_undo(controller, "setboxrect"_sym,
-                            rect_arguments(name, SETBOXRECT_RECORD, box, old));
+                record_undo(controller, "setboxrect"_sym, describe_place(name, box, old));
             record_new_rect(controller, name, SETBOXRECT_RECORD, box);
         }
     }
+}
+
+void follow_place(const jpatchercontroller* x, const _jbox* box) {
+    const undoable_command* const step = undomanager_currentcommand(x->undo);
+    const bool undo = undomanager_insideundo(x->undo) != 0;
+    const _linklist *const here = undo ? step->undo_list : step->do_list, *const there =
+                                                                              undo
+                                                                                  ? step->do_list
+                                                                                  : step->undo_list;
+    if (invocation_running() != here->head->thing)
+        return; // the step does more, and has moved it already
+    for (const linklistelem* e = here->head; e; e = e->next)
+        for (const linklistelem* o = there->head; o; o = o->next) {
+            const auto *const each = (const invocation*)e->thing, *const left =
+                                                                      (const invocation*)o->thing;
+            if (!match_rect(each, left) || id_of(each->atoms[RECT_BOX]) != box->id)
+                continue;
+            _rect now{};
+            jbox_getrect((_jbox*)box, each->atoms[RECT_NAME].value.as_sym, &now);
+            const double values[] = {now.x, now.y, now.width, now.height};
+            for (int i = 0; i < 4; ++i)
+                if (values[i] != atom_getfloat(left->atoms + RECT_X + i))
+                    for (const invocation* const place : {each, left})
+                        atom_setfloat(place->atoms + RECT_X + i, values[i]);
+        }
 }
 
 // Several boxes by the same distance, or to one point.

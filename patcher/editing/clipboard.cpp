@@ -7,6 +7,7 @@
 #include "kernel/object/watch.h"
 #include "kernel/text/atomtext.h"
 #include "patcher/editing/controller.h"
+#include "patcher/fields.h"
 #include "patcher/functions.h"
 #include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
@@ -336,7 +337,28 @@ static long s_copied = -1; // the clipboard's number then
 
 static auto& s_parts = *new std::vector<Part>; // patchers of other files among them
 
+namespace {
+struct Moved {
+    Owned<_dictionary> boxes;
+    symbol *patcher, *first; // where they were, and the id of one of them
+};
+} // namespace
+
+static auto& s_moved = *new Moved; // until they are pasted
+
+void clipboard_moves(const _jpatcher* from, symbol* first, _dictionary* boxes) {
+    s_moved = {Owned<_dictionary>(boxes), jpatcher_patcherid(from), first};
+}
+
+Owned<_dictionary> clipboard_takemoved() {
+    Moved moved = std::exchange(s_moved, {});
+    void* const from = moved.boxes ? jpatcher_frompatcherid(moved.patcher) : nullptr;
+    const bool back = from && jpatcher_getboxfromid(from, moved.first); // by undo
+    return back || s_copied != systemclip_changenumber() ? nullptr : std::move(moved.boxes);
+}
+
 void clipboard_copiedfrom(_jpatcher* x, long count, const atom* boxes) {
+    s_moved = {};
     s_folder = (t_pathid)jpatcher_get_toppatcher(x)->path;
     s_parts = parts_of(count, boxes);
     for (Part& part : s_parts)
@@ -350,26 +372,27 @@ void clipboard_bringparts(_jpatcher* x) {
         parts_stayfindable(s_parts, folder);
 }
 
-static void open_boxes() {
+// False when nothing came out of it.
+static bool open_boxes() {
     const SuspendedLoadbang suspended;
     _jpatcher* const patcher = jpatcher_newuntitled();
     if (!patcher)
-        return;
+        return true;
     if (!patcher->path && s_copied == systemclip_changenumber())
-        patcher->path = s_folder; // its boxes find their files there
+        patcher->path = s_folder;                         // its boxes find their files there
+    const long before = jpatcher_boxlist(patcher)->count; // of the template
     begin_step(jpatcher_get_controller(patcher), "New From Clipboard"_sym, "New From Clipboard");
     jpatchercontroller_paste(jpatcher_get_controller(patcher));
     jpatchercontroller_endtransaction(jpatcher_get_controller(patcher));
-    if (!jpatcher_get_firstobject(patcher)) {
+    if (jpatcher_boxlist(patcher)->count == before) {
         object_free(patcher);
-        ouchstring("%s",
-                   str_tr("The copied text holds no objects. Maybe a part of it is missing."));
-        return;
+        return false;
     }
     const ObjectWatch there(patcher);
     object_method(patcher, "vis"_sym);
     if (there) // nothing in it didn't want to be seen
         jpatcher_set_dirty(patcher, 1);
+    return true;
 }
 
 static void open_text() {
@@ -385,10 +408,13 @@ void clipboard_newfrom(void* x) {
     main_thread_only();
     const long types = clipboard_datatypes(x);
     loadbang_clearqueue();
-    if (types & (CLIPBOARD_BINBUF | CLIPBOARD_DICTIONARY))
-        open_boxes();
-    else if (types & CLIPBOARD_TEXT)
+    if (types & (CLIPBOARD_BINBUF | CLIPBOARD_DICTIONARY)) {
+        if (!open_boxes())
+            ouchstring("%s",
+                       str_tr("The copied text holds no objects. Maybe a part of it is missing."));
+    } else if (types & CLIPBOARD_TEXT) {
         open_text();
+    }
 }
 
 // The class.

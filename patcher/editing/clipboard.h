@@ -6,6 +6,7 @@
 // Main thread. Results are 0 or an error.
 #pragma once
 
+#include "kernel/object/owned.h"
 #include "zub/sysmem.h"
 
 #include <functional>
@@ -53,6 +54,12 @@ void clipboard_newfrom(void* x); // opens what it holds in a new window
 void clipboard_copiedfrom(_jpatcher* x, long count, const atom* boxes);
 void clipboard_bringparts(_jpatcher* x); // the boxes are about to be pasted there
 }
+
+// Boxes that were cut, just after they were copied, with what no text can tell: they go on where
+// they are pasted first. The second is null once that is done, or they are back, or something else
+// lies on the clipboard.
+void clipboard_moves(const _jpatcher* from, symbol* first, _dictionary* boxes); // takes these over
+Owned<_dictionary> clipboard_takemoved();
 
 // For pasting it once: many boxes come out of the text one after the other. The dictionary goes
 // when the function returns.

@@ -261,9 +261,8 @@ void jpatchercontroller_free(void* controller) {
     editorlog_forget(x);
     free_transaction(x);
     steps_keep(x);
-    for (void* const part : {(void*)x->savedtext, (void*)x->savedbox, (void*)x->undo})
-        if (part)
-            object_free(part);
+    forget_typing(x);
+    object_free(x->undo);
     jpatchercontroller_freesavedselections(x);
 }
 

@@ -42,10 +42,8 @@ struct jpatchercontroller {
     long depth;                  // of transactions
     bool keeps;                  // an edit runs that keeps the patcher, see Transaction
     double endtime;              // of the last transaction that left a step, by systimer_gettime
-    undoable_command* savedbox;  // while text is typed, as the next one
-    undoable_command* savedtext;
-    symbol* typedbox;      // its id, until the text is entered
-    long selectedboxcount; // before an edit that asked for it, as the next three
+    struct TypedBox* typed;      // how a box was before somebody began to type into it; or null
+    long selectedboxcount;       // before an edit that asked for it, as the next three
     atom* selectedboxes;
     long selectedlinecount;
     atom* selectedlines;
@@ -169,6 +167,11 @@ private:
     std::vector<place> places;
 };
 
+// Each letter that somebody types into a box, which then has this text. It may free the box. What
+// others change there meanwhile isn't undone with the typing.
+void type_text(jpatchercontroller* x, _jbox* box, const char* text);
+void forget_typing(jpatchercontroller* x);
+
 // While undo or redo changes an attribute, `cause`, and the object loses another one by that: the
 // other direction gives it back before, as it is now.
 void refresh_attr(jpatchercontroller* x, void* object, symbol* name, symbol* cause);
@@ -185,6 +188,12 @@ long jpatchercontroller_dosaveboxrects(jpatchercontroller* x, undoable_command* 
                                        _linklist* list, symbol* name, long count,
                                        const atom* boxes);
 }
+
+// For the message "setboxrect": puts a box there.
+Arguments describe_place(symbol* name, const _jbox* box, const _rect& rect);
+
+// Undo or redo of typing begins: a script may have moved the box since, which stays.
+void follow_place(const jpatchercontroller* x, const _jbox* box);
 
 // Once the command is complete.
 void combine_rects(jpatchercontroller* x, undoable_command* command);

@@ -105,10 +105,18 @@ static long copy(jpatchercontroller* x, symbol*, long count, atom* boxes) {
 
 static long cut(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
     const Transaction step(x, jpatchercontroller_begintransaction_command, message);
-    const Passage passage(Road::cut);
-    // What isn't on the clipboard must not leave the patcher.
-    if (const long failed = jpatchercontroller_copyboxes(x, count, boxes, 0))
-        return failed;
+    {
+        const Passage passage(Road::cut);
+        // What isn't on the clipboard must not leave the patcher.
+        if (const long failed = jpatchercontroller_copyboxes(x, count, boxes, 0))
+            return failed;
+    }
+    if (const _jbox* const first = jpatcher_boxfromatom(x->patcher, boxes)) {
+        const Passage passage(Road::moved);
+        _dictionary* d = nullptr;
+        jpatchercontroller_copytodictionary(x, count, boxes, &d);
+        clipboard_moves(x->patcher, first->id, d);
+    }
     x->pasteoffset = {0, 0};
     return jpatchercontroller_removeobjects(x, count, boxes);
 }
@@ -149,6 +157,8 @@ static void play_controls(_jpatcher* patcher, const std::vector<atom>& boxes) {
             ids.push_back(jbox_get_id(each.value.as_obj));
     const bool begins = loadbang_suspend() > 1; // the patcher, which tells them then
     loadbang_resume();
+    if (Passage::road() == Road::moved) // what they started goes on
+        return;
     const WalkedPatcher walked(patcher);
     for (symbol* const id : begins ? std::vector<symbol*>() : ids)
         if (_jbox* const box = walked.there() ? jpatcher_getboxfromid(patcher, id) : nullptr)
@@ -197,7 +207,10 @@ static long paste_clipboard(jpatchercontroller* x, long bits) {
     clipboard_bringparts(x->patcher);
     const long types = jclipboard_datatypes();
     long result = KERR_GENERIC;
-    if (types & CLIPBOARD_DICTIONARY) {
+    if (const Owned<_dictionary> moved = clipboard_takemoved()) {
+        const Passage passage(Road::moved);
+        result = jpatchercontroller_pastefromdictionary(x, moved.get(), bits);
+    } else if (types & CLIPBOARD_DICTIONARY) {
         result = clipboard_usedictionary(
             [=](_dictionary* d) { jpatchercontroller_pastefromdictionary(x, d, bits); });
     } else if (types & CLIPBOARD_BINBUF) {

@@ -95,8 +95,10 @@ void KeptCorners::beginTyping(_jbox* box) {
 }
 
 void KeptCorners::keepTyped() {
-    for (const auto& [which, before] : std::exchange(typed, {}))
+    for (auto& [which, before] : std::exchange(typed, {})) {
         kept[which] = before;
+        kept[which].typed = true;
+    }
 }
 
 static KeptCorners* kept_in(const _jpatchline* line) {
@@ -175,7 +177,8 @@ void KeptCorners::record(jpatchercontroller* x) {
         const auto found = now.find(which);
         const bool gone = found == now.end();
         // One that is gone may have got corners before it went.
-        if (gone ? !before.changed && before.was.points.empty() : before.was == found->second.was)
+        if (gone ? !before.changed && before.was.points.empty()
+                 : !before.typed && before.was == found->second.was)
             continue;
         undoable_command_insert_undo_invocation(
             command, command->undo_list->count - x->recorded,

@@ -43,6 +43,7 @@ private:
         int64_t number;       // of the cord: a disabled one may lie between the same ports
         portids ports;        // another patcher may be in the box when the step ends
         bool changed = false; // when it was last about to change, or to go
+        bool typed = false;   // ... or since somebody began to type: its record has later corners
     };
     static std::map<cord, before> typed;
     std::map<cord, before> kept;

@@ -13,6 +13,7 @@
 #include "patcher/boxes/restoring.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/keptcord.h"
+#include "patcher/editing/boxrecords.h"
 #include "patcher/editing/boxset.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/patcher.h"
@@ -284,25 +285,6 @@ void forget_waitingboxes(const void* owner) {
     s_waiting.reset();
 }
 
-static symbol* id_at(const atom* a) {
-    symbol* id = nullptr;
-    dictionary_getsym(dictionary_in(a, "box"_sym), "id"_sym, &id);
-    return id;
-}
-
-static bool make_the_same(const invocation* a, const invocation* b) {
-    if (a->message != "newobjects"_sym || a->count != b->count)
-        return false;
-    const auto ids = [](const invocation* x) {
-        std::vector<symbol*> all;
-        for (long i = 1; i < x->count; ++i)
-            all.push_back(id_at(x->atoms + i));
-        std::sort(all.begin(), all.end());
-        return all;
-    };
-    return ids(a) == ids(b);
-}
-
 static bool makes_outer_cords_of(const jpatchercontroller* x, const invocation* made, long count,
                                  const atom* boxes) {
     return made->message == "newoutercords"_sym &&
@@ -336,15 +318,12 @@ static void refresh_outer_cords(jpatchercontroller* x, _linklist* records, invoc
 
 // A script may have drawn some since, and removed others. Those that the step itself draws once the
 // boxes are there have gone before them.
-static void refresh_cords(jpatchercontroller* x, _linklist* records, invocation* made, long count,
-                          const atom* boxes) {
+static invocation* cords_behind(const _linklist* records, const invocation* made) {
     const linklistelem* e = records->head;
     while (e->thing != made)
         e = e->next;
-    if (auto* const old = e->next ? (invocation*)e->next->thing : nullptr; old && old->withbefore)
-        linklist_deleteindex(records, linklist_objptr2index(records, old));
-    if (invocation* const now = describe_cords(x, count, boxes))
-        linklist_insertindex(records, now, linklist_objptr2index(records, made) + 1);
+    auto* const next = e->next ? (invocation*)e->next->thing : nullptr;
+    return next && next->withbefore ? next : nullptr;
 }
 
 // The boxes may have changed since they were made, without a step of their own, as a subpatcher
@@ -358,16 +337,23 @@ static void refresh_boxes(jpatchercontroller* x, const undoable_command* running
         return;
     _linklist* const records =
         undomanager_insideundo(x->undo) ? running->do_list : running->undo_list;
-    for (const linklistelem* e = records->tail; e; e = e->prev)
-        if (auto* const known = (invocation*)e->thing;
-            known && known->refreshed != x->undo->runs && make_the_same(known, now)) {
-            now->atoms[0] = known->atoms[0];
-            std::swap(known->atoms, now->atoms);
-            known->refreshed = x->undo->runs;
-            refresh_outer_cords(x, records, known, count, boxes);
-            refresh_cords(x, records, known, count, boxes);
-            break;
-        }
+    const linklistelem* e = records->tail;
+    while (e && (((const invocation*)e->thing)->refreshed == x->undo->runs ||
+                 !make_the_same((const invocation*)e->thing, now)))
+        e = e->prev;
+    if (auto* const known = e ? (invocation*)e->thing : nullptr) {
+        invocation *const old = cords_behind(records, known), *const cords =
+                                                                  describe_cords(x, count, boxes);
+        follow_changes(x, {known, old}, {now, cords});
+        now->atoms[0] = known->atoms[0];
+        std::swap(known->atoms, now->atoms);
+        known->refreshed = x->undo->runs;
+        if (old)
+            linklist_deleteindex(records, linklist_objptr2index(records, old));
+        refresh_outer_cords(x, records, known, count, boxes);
+        if (cords)
+            linklist_insertindex(records, cords, linklist_objptr2index(records, known) + 1);
+    }
     object_free(now);
 }
 

@@ -7,6 +7,7 @@
 #include "patcher/boxes/passage.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/boxrecords.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/encapsulation.h"
 #include "patcher/editing/newobjects.h"
@@ -63,8 +64,6 @@ RecordedCrossing::~RecordedCrossing() {
 }
 
 namespace {
-
-using CordKey = std::tuple<symbol*, long, symbol*, long>;
 
 // From "takeout" or "putin" to "endcrossing".
 struct Crossing {
@@ -154,44 +153,6 @@ static symbol* id_in(_dictionary* box) {
     return box && !dictionary_getsym(box, "id"_sym, &id) ? id : nullptr;
 }
 
-// Records hold texts as strings and as symbols.
-static const char* text_of(const atom& a) {
-    return atomisstring(&a)      ? string_getptr((_string*)a.value.as_obj)
-           : a.type == ATYPE_SYM ? a.value.as_sym->name
-                                 : nullptr;
-}
-
-static bool is_same(const atom& a, const atom& b);
-
-static bool is_same(_dictionary* a, _dictionary* b, symbol* key) {
-    long counts[2] = {0, 0};
-    atom* atoms[2] = {};
-    const bool there[2] = {!dictionary_getatoms_ext(a, key, 0, &counts[0], &atoms[0]),
-                           !dictionary_getatoms_ext(b, key, 0, &counts[1], &atoms[1])};
-    return there[0] == there[1] &&
-           std::equal(atoms[0], atoms[0] + counts[0], atoms[1], atoms[1] + counts[1],
-                      [](const atom& x, const atom& y) { return is_same(x, y); });
-}
-
-static bool is_same(const atom& a, const atom& b) {
-    if (atomisdictionary(&a) && atomisdictionary(&b)) {
-        auto *const x = (_dictionary*)a.value.as_obj, *const y = (_dictionary*)b.value.as_obj;
-        const std::vector<symbol*> keys = keys_of(x);
-        return keys.size() == (size_t)dictionary_getentrycount(y) &&
-               std::all_of(keys.begin(), keys.end(),
-                           [=](symbol* key) { return is_same(x, y, key); });
-    }
-    if (const char* const x = text_of(a), * const y = text_of(b); x && y)
-        return !strcmp(x, y);
-    return atom_equal(&a, &b) != 0;
-}
-
-static void copy_entry(_dictionary* from, _dictionary* to, symbol* key) {
-    symbol* keys[] = {key, nullptr};
-    forget_entries(to, {key});
-    dictionary_copyentries(from, to, keys);
-}
-
 // Whether the steps on the other side may have set it, whatever took the place of the box since.
 static bool is_setting(_jbox* box, _dictionary* made, symbol* key) {
     if (key == "patcher"_sym || key == "zubclass"_sym || !object_attr_get(box, key))
@@ -236,7 +197,7 @@ public:
     }
     bool has(symbol* key) const { return keys.contains(key); }
     bool had(_dictionary* now, symbol* key) const {
-        return has(key) && is_same(now, dictionary_in(d, "had"_sym), key);
+        return has(key) && is_sameentry(now, dictionary_in(d, "had"_sym), key);
     }
     void keep(_dictionary* record, symbol* key) {
         if (!d) {
@@ -258,19 +219,9 @@ private:
 };
 } // namespace
 
-// The records of boxes in a message "newobjects", by their ids; or in a patcher.
-using Records = std::map<symbol*, _dictionary*>;
-
-static Records records_of(const invocation* made) {
-    Records all;
-    for (long i = 1; made && i < made->count; ++i)
-        if (_dictionary* const box = dictionary_in(made->atoms + i, "box"_sym))
-            all[id_in(box)] = box;
-    return all;
-}
-
-static Records records_inside(const invocation* made, symbol* holder) {
-    Records all;
+// The records of boxes in the patcher of another one, by their ids.
+static BoxRecords records_inside(const invocation* made, symbol* holder) {
+    BoxRecords all;
     for (_dictionary* const each :
          records_in(dictionary_in(records_of(made)[holder], "patcher"_sym), "boxes"_sym, "box"_sym))
         all[id_in(each)] = each;
@@ -307,9 +258,9 @@ static long takeout(jpatchercontroller* x, symbol* message, long count, atom* at
     if (!step || !inner || (!made && !c.ids.empty()))
         return KERR_NONE;
     x->contentschanged |= jpatcher_getdirty(inner) != 0; // whose edits are its own from now on
-    Records before = records_inside(
+    BoxRecords before = records_inside(
         find(list_of(x, step, true), "putin"_sym, c.holder, "newobjects"_sym), c.holder);
-    Records records = records_of(made);
+    BoxRecords records = records_of(made);
     auto* const kept = (_dictionary*)atoms->value.as_obj;
     dictionary_appendlong(kept, "last"_sym, 1);
     const std::vector<_jbox*> boxes = packed_boxes(inner, c.ids);
@@ -325,7 +276,7 @@ static long takeout(jpatchercontroller* x, symbol* message, long count, atom* at
             renew(record, each, inside, [&](_dictionary* now, symbol* key) {
                 if (outside.has(key))
                     return true;
-                if (!inside || is_same(now, inside, key))
+                if (!inside || is_sameentry(now, inside, key))
                     return false;
                 outside.keep(record, key);
                 return true;
@@ -367,7 +318,7 @@ static long putin(jpatchercontroller* x, symbol* message, long count, atom* atom
     undoable_command* const step = running(x);
     const invocation* const made =
         step ? find(list_of(x, step, false), message, c.holder, "newobjects"_sym) : nullptr;
-    Records before = records_of(
+    BoxRecords before = records_of(
         step ? find(list_of(x, step, true), "takeout"_sym, c.holder, "newobjects"_sym) : nullptr);
     const invocation* const out =
         step ? find(list_of(x, step, true), "takeout"_sym, c.holder, nullptr) : nullptr;
@@ -383,7 +334,7 @@ static long putin(jpatchercontroller* x, symbol* message, long count, atom* atom
         const Before earlier(kept, box->id);
         renew(record, box, outside, [&](_dictionary* now, symbol* key) {
             const bool own = key == "patcher"_sym; // no step out here changes what is in there
-            return outside && !is_same(now, outside, key) &&
+            return outside && !is_sameentry(now, outside, key) &&
                    (last || own || !earlier.had(now, key));
         });
         c.present.insert(inside);
@@ -395,32 +346,18 @@ static long putin(jpatchercontroller* x, symbol* message, long count, atom* atom
 
 // --- Once all is made
 
-static CordKey key_of(_dictionary* wrapper) {
-    _dictionary* const d = dictionary_in(wrapper, "patchline"_sym);
-    const auto end = [d](symbol* name) {
-        long count = 0;
-        atom* atoms = nullptr;
-        return !dictionary_getatoms(d, name, &count, &atoms) && count > 1
-                   ? std::pair(atom_getsym(atoms), (long)atom_getlong(atoms + 1))
-                   : std::pair<symbol*, long>();
-    };
-    const auto [from, outlet] = end("source"_sym);
-    const auto [to, inlet] = end("destination"_sym);
-    return {from, outlet, to, inlet};
-}
-
 // The recorded cords are there. Some came since, and among the boxes that crossed some went. A way
 // out of the subpatcher that was closed inside is open again.
 static void renew_cords(const Crossing& c, _jpatcher* patcher) {
     std::set<CordKey> wanted;
     for (const Record& each : c.cords)
-        wanted.insert(key_of(each.get()));
+        wanted.insert(key_of_cord(each.get()));
     for (_jpatchline* const line : lines_of(patcher))
         if (!wanted.erase({line->box1->id, line->outletnum, line->box2->id, line->inletnum}) &&
             c.present.contains(line->box1->id) && c.present.contains(line->box2->id))
             object_free(line);
     for (const Record& each : c.cords)
-        if (wanted.contains(key_of(each.get()))) {
+        if (wanted.contains(key_of_cord(each.get()))) {
             atom argument, made;
             atom_setobj(&argument, each.get());
             jpatcher_newpatchline(patcher, "newpatchline"_sym, 1, &argument, &made);

@@ -1,7 +1,9 @@
 // Edits that turn a box into another one: typing a text into it, replacing it, and prototypes.
 
 #include "kernel/containers/dictionaryparts.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxsets/boxgroups.h"
@@ -21,6 +23,7 @@
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <utility>
@@ -39,132 +42,148 @@ void RegroupBoxes::regroup() {
         jpatchercontroller_jboxgroup_create(controller, (long)group.size(), group.data());
 }
 
-// Typing. When it begins, two commands note the box as it is: one by its record, in case the text
-// makes another object, the other by its text and places.
+// Typing. The box grows with each letter, long before there is a step: undo goes by what was noted
+// when it began.
 
-static undoable_command* note(undoable_command*& kept, const char* name) {
-    if (undoable_command* const before = std::exchange(kept, undoable_command_new(name)))
-        object_free(before);
-    return kept;
+namespace {
+constexpr int layouts = 2;
+
+struct Look {
+    std::string text;
+    _rect places[layouts];
+};
+} // namespace
+
+struct TypedBox {
+    symbol* id;                // of the box
+    Owned<_dictionary> record; // of its text and lines, in case the text makes another object
+    Look before;
+    std::optional<Look> typed; // as the last letter left it
+};
+
+static symbol* layout_name(int i) {
+    return i ? "presentation_rect"_sym : "patching_rect"_sym;
 }
 
-static bool save_text(jpatchercontroller* x, undoable_command* command, _linklist* list,
-                      _jbox* box) {
+static std::string text_of(const _jbox* box) {
     const auto* const text =
         box->textfield ? (const char*)object_method(box->textfield, "getptr"_sym) : nullptr;
-    if (!text)
-        return false;
-    undoable_command_add_invocation(command, list, MERGE_BYLIST,
-                                    Arguments()
-                                        .add_moniker(x, box)
-                                        .add(0L)
-                                        .add_owned(string_new(text))
-                                        .send_to(x, "entertext"_sym),
-                                    nullptr, nullptr);
-    return true;
+    return text ? text : "";
 }
 
-static void save_rects(jpatchercontroller* x, undoable_command* command, _linklist* list,
-                       _jbox* box) {
+static Look look_of(const _jbox* box) {
+    return {text_of(box),
+            {box->patching_rect, box->presentation ? box->presentation_rect : _rect{}}};
+}
+
+// Others may move the box meanwhile, or set its text: undo leaves that as it is.
+static void note_others(TypedBox& typing, const _jbox* box) {
+    if (!typing.typed)
+        return;
+    const Look now = look_of(box);
+    if (now.text != typing.typed->text)
+        typing.before.text = now.text;
+    for (int i = 0; i < layouts; ++i) {
+        const _rect &old = typing.typed->places[i], &place = now.places[i];
+        _rect& noted = typing.before.places[i];
+        for (double _rect::*const side : {&_rect::x, &_rect::y, &_rect::width, &_rect::height})
+            if (place.*side != old.*side)
+                noted.*side = place.*side;
+    }
+}
+
+static void copy_text(_dictionary* from, _dictionary* to) {
+    symbol* entries[] = {"text"_sym, "linecount"_sym, "presentation_linecount"_sym, nullptr};
+    for (symbol** each = entries; *each; ++each)
+        dictionary_deleteentry(to, *each);
+    dictionary_copyentries(from, to, entries);
+}
+
+static Owned<_dictionary> describe_text(const jpatchercontroller* x, _jbox* box) {
     atom a;
     atom_setobj(&a, box);
-    for (symbol* name : {"patching_rect"_sym, "presentation_rect"_sym})
-        jpatchercontroller_dosaveboxrects(x, command, list, name, 1, &a);
-}
-
-// The text first: a box may fit itself to it.
-static void save_text_and_rects(jpatchercontroller* x, undoable_command* command, _linklist* list,
-                                _jbox* box) {
-    if (list == command->do_list)
-        save_text(x, command, list, box);
-    save_rects(x, command, list, box);
-    if (list == command->undo_list)
-        save_text(x, command, list, box);
-}
-
-static void note_typing(jpatchercontroller* x, _jbox* box) {
-    atom a;
-    atom_setobj(&a, box);
-    if (undoable_command* const command = note(x->savedbox, "savebox"))
-        save_boxes(x, command, command->undo_list, NEWOBJECTS_SELECT, 1, &a);
-    if (undoable_command* const command = note(x->savedtext, "savetext"))
-        save_text_and_rects(x, command, command->undo_list, box);
+    const Arguments all = describe_records(x, 1, &a);
+    Owned<_dictionary> record(new_record());
+    if (record && all.count())
+        copy_text(dictionary_in(all.data(), "box"_sym), record.get());
+    return record;
 }
 
 long jpatchercontroller_beginentertext(void* controller, void* box) {
     auto* const x = (jpatchercontroller*)controller;
-    note_typing(x, (_jbox*)box);
-    x->typedbox = jbox_get_id(box);
+    delete std::exchange(
+        x->typed,
+        new TypedBox{jbox_get_id(box), describe_text(x, (_jbox*)box), look_of((_jbox*)box), {}});
     KeptCorners::beginTyping(x->command ? nullptr : (_jbox*)box);
     return KERR_GENERIC;
 }
 
-// A script may enter a text while somebody types into another box: what was noted there stays.
-namespace {
-class OtherTyping {
-public:
-    explicit OtherTyping(jpatchercontroller* x)
-        : x(x), savedbox(std::exchange(x->savedbox, nullptr)),
-          savedtext(std::exchange(x->savedtext, nullptr)), typedbox(x->typedbox) {}
-    ~OtherTyping() {
-        for (undoable_command* const noted : {x->savedbox, x->savedtext})
-            object_free(noted);
-        x->savedbox = savedbox;
-        x->savedtext = savedtext;
-        x->typedbox = typedbox;
+void forget_typing(jpatchercontroller* x) {
+    delete std::exchange(x->typed, nullptr);
+}
+
+void type_text(jpatchercontroller* x, _jbox* box, const char* text) {
+    const auto typing = [=] { return x->typed && x->typed->id == box->id ? x->typed : nullptr; };
+    if (typing())
+        note_others(*typing(), box);
+    const ObjectWatch there(box);
+    object_method(box, "settext"_sym, text);
+    if (there && typing())
+        typing()->typed = look_of(box);
+}
+
+static void record_text(jpatchercontroller* x, _jbox* box, const Look& before) {
+    const auto enter = [&](const std::string& text) {
+        return Arguments().add_moniker(x, box).add(0L).add_owned(string_new(text.c_str()));
+    };
+    // The text first: a box may fit itself to it.
+    append_do(x, "entertext"_sym, enter(text_of(box)));
+    atom a;
+    atom_setobj(&a, box);
+    for (int i = 0; i < layouts; ++i) {
+        symbol* const name = layout_name(i);
+        jpatchercontroller_dosaveboxrects(x, x->command, x->command->do_list, name, 1, &a);
+        if (before.places[i].width > 0)
+            append_undo(x, "setboxrect"_sym, describe_place(name, box, before.places[i]));
     }
-    OtherTyping(const OtherTyping&) = delete;
+    append_undo(x, "entertext"_sym, enter(before.text));
+}
 
-private:
-    jpatchercontroller* x;
-    undoable_command *savedbox, *savedtext;
-    symbol* typedbox;
-};
-} // namespace
-
-static void record_typing(jpatchercontroller* x, _jbox* box, std::vector<atom> made) {
+// The text has made another object. `old`: the step that brings back the one before.
+static void record_object(jpatchercontroller* x, const std::vector<atom>& made,
+                          const undoable_command* old) {
     undoable_command* const command = x->command;
-    if (made.empty()) {
-        save_text_and_rects(x, command, command->do_list, box);
-        undoable_command_append_command_undo_invocations(command, x->savedtext);
-        return;
-    }
     const long count = (long)made.size();
     append_do(x, "removeobjects"_sym, Arguments().add_monikers(x, count, made.data()));
     save_boxes(x, command, command->do_list, NEWOBJECTS_SELECT, count, made.data());
-    undoable_command_append_command_undo_invocations(command, x->savedbox);
+    undoable_command_append_command_undo_invocations(command, old);
     append_undo(x, "removeobjects"_sym, Arguments().add_monikers(x, count, made.data()));
 }
 
-// What the object holds may have changed since the typing began, as a subpatcher does that a script
-// edits. The text and the places are those from before.
-static void renew_note(jpatchercontroller* x, _jbox* box) {
+// As it is now, but for what the typing has changed.
+static Owned<undoable_command> describe_old(jpatchercontroller* x, _jbox* box,
+                                            const TypedBox* typing) {
+    Owned<undoable_command> old(undoable_command_new(""));
     atom a;
     atom_setobj(&a, box);
-    const linklistelem* e = x->savedbox && isnewex(box) ? x->savedbox->undo_list->head : nullptr;
-    while (e && ((const invocation*)e->thing)->message != "newobjects"_sym)
+    if (!old || !save_boxes(x, old.get(), old->undo_list, NEWOBJECTS_SELECT, 1, &a) || !typing)
+        return old;
+    const linklistelem* e = old->undo_list->head;
+    while (((const invocation*)e->thing)->message != "newobjects"_sym)
         e = e->next;
-    auto* const noted = e ? (invocation*)e->thing : nullptr;
-    invocation* const now = noted ? Arguments()
-                                        .add_copies(1, noted->atoms)
-                                        .add_all(describe_records(x, 1, &a))
-                                        .send_to(x, "newobjects"_sym)
-                                  : nullptr;
-    if (now && now->count == noted->count) {
-        symbol* typed[] = {"text"_sym,      "patching_rect"_sym,          "presentation_rect"_sym,
-                           "linecount"_sym, "presentation_linecount"_sym, nullptr};
-        _dictionary* const record = dictionary_in(now->atoms + 1, "box"_sym);
-        forget_entries(record, {"linecount"_sym, "presentation_linecount"_sym});
-        dictionary_copyentries(dictionary_in(noted->atoms + 1, "box"_sym), record, typed);
-        std::swap(noted->atoms, now->atoms);
-    }
-    object_free(now);
+    _dictionary* const record = dictionary_in(((const invocation*)e->thing)->atoms + 1, "box"_sym);
+    if (typing->record)
+        copy_text(typing->record.get(), record);
+    for (int i = 0; i < layouts; ++i)
+        if (dictionary_hasentry(record, layout_name(i)))
+            dictionary_appendtrect(record, layout_name(i), &typing->before.places[i]);
+    return old;
 }
 
 // A message may have set another text since: the other direction brings back the present one.
 static void refresh_text(const jpatchercontroller* x, _jbox* box) {
-    undoable_command* const running = undomanager_currentcommand(x->undo);
-    if (!running || !box->textfield)
+    const undoable_command* const running = undomanager_currentcommand(x->undo);
+    if (!box->textfield)
         return;
     const _linklist* const records =
         undomanager_insideundo(x->undo) ? running->do_list : running->undo_list;
@@ -181,6 +200,16 @@ static void refresh_text(const jpatchercontroller* x, _jbox* box) {
     }
 }
 
+// What was noted of the box; null when nobody told that the typing began. A script may enter a text
+// while somebody types into another box: what was noted there stays.
+static std::unique_ptr<TypedBox> end_typing(jpatchercontroller* x, _jbox* box) {
+    if (!x->typed || x->typed->id != box->id)
+        return nullptr;
+    std::unique_ptr<TypedBox> typing(std::exchange(x->typed, nullptr));
+    note_others(*typing, box);
+    return typing;
+}
+
 static long entertext(jpatchercontroller* x, symbol*, long count, atom* atoms) {
     _jbox* box = count < 2 ? nullptr : jpatcher_boxfromatom(x->patcher, atoms);
     if (!box)
@@ -188,19 +217,16 @@ static long entertext(jpatchercontroller* x, symbol*, long count, atom* atoms) {
     symbol* const id = box->id;
     const bool fixwidth = atom_getlong(atoms + 1) != 0;
     const Transaction step(x, jpatchercontroller_begintransaction_localized, "typing"_sym);
-    std::optional<OtherTyping> other;
-    if (x->typedbox != id) { // nobody told that the typing began
-        other.emplace(x);
-        if (step)
-            note_typing(x, box);
-    } else if (step) {
-        renew_note(x, box);
+    const std::unique_ptr<TypedBox> typing = end_typing(x, box);
+    if (typing && step)
         x->corners->keepTyped();
-    }
-    x->typedbox = nullptr;
+    const Look before = typing ? typing->before : look_of(box);
+    const Owned<undoable_command> old(step ? describe_old(x, box, typing.get()) : nullptr);
     const NewBoxes made(x);
-    if (is_replaying(x))
+    if (undomanager_currentcommand(x->undo)) {
         refresh_text(x, box);
+        follow_place(x, box);
+    }
     if (count > 2) {
         const std::string text = atomisstring(atoms + 2)
                                      ? string_getptr((_string*)atoms[2].value.as_obj)
@@ -215,8 +241,10 @@ static long entertext(jpatchercontroller* x, symbol*, long count, atom* atoms) {
     box = jpatcher_getboxfromid(x->patcher, id);
     if (box && fixwidth)
         jpatchercontroller_dofixwidth(x, box, x->view);
-    if (step && box)
-        record_typing(x, box, made.get());
+    if (const std::vector<atom> boxes = made.get(); step && box && boxes.empty())
+        record_text(x, box, before);
+    else if (step && box && old)
+        record_object(x, boxes, old.get());
     groups.regroup();
     return KERR_NONE;
 }

@@ -64,13 +64,24 @@ invocation* invocation_clone(const invocation* x) {
         return nullptr;
     invocation* const clone = invocation_new(x->receiver, x->message, count, atoms);
     sysmem_freeptr(atoms);
+    if (clone)
+        clone->withbefore = x->withbefore;
     return clone;
 }
 
+static const invocation* s_running;
+
 void invocation_invoke(invocation* x) {
     main_thread_only();
+    const invocation* const outer = std::exchange(s_running, x);
     if (x->receiver && x->message)
         tell_editor(x->receiver, x->message, x->count, x->atoms);
+    s_running = outer;
+}
+
+const invocation* invocation_running() {
+    main_thread_only();
+    return s_running;
 }
 
 void tell_editor(void* x, symbol* message, long count, atom* atoms) {

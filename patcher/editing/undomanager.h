@@ -67,6 +67,7 @@ invocation* invocation_new(void* receiver, symbol* message, long count, const at
 void invocation_free(invocation* x);
 invocation* invocation_clone(const invocation* x);
 void invocation_invoke(invocation* x);
+const invocation* invocation_running(); // the innermost one; or null
 // A message to an editor. It may hold more atoms than others can, as people select everything.
 void tell_editor(void* x, symbol* message, long count, atom* atoms);
 

@@ -51,6 +51,23 @@ static void forget_transaction(jpatchercontroller* x, bool undone) {
     jpatcher_notifyendtransaction(x->patcher, x->view);
 }
 
+WithoutSteps::WithoutSteps(jpatchercontroller* controller)
+    : x(controller), kept(x->patcher), command(std::exchange(x->command, undoable_command_new(""))),
+      corners(std::exchange(x->corners, new KeptCorners(x))),
+      ports(std::exchange(x->ports, new KeptPorts(x))), continued(std::exchange(x->continued, 0)),
+      recorded(std::exchange(x->recorded, 0)), depth(std::exchange(x->depth, 1)) {
+}
+
+WithoutSteps::~WithoutSteps() {
+    free_transaction(x);
+    x->command = command;
+    x->corners = corners;
+    x->ports = ports;
+    x->continued = continued;
+    x->recorded = recorded;
+    x->depth = depth;
+}
+
 static constexpr double continues_within = 200; // milliseconds
 static constexpr long longest_name = 2047;
 

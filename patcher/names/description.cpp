@@ -114,7 +114,9 @@ void jbox_get_helpname_for_namespace(_jbox* box, symbol* name_space, char* name,
 }
 
 const char* jbox_getshownname(_jbox* box) {
-    const symbol* const name = jbox_getdescription(box);
+    symbol* name = jbox_getdescription(box);
+    if (name == "juibogus"_sym) // stands for one that is missing
+        object_method(box, "postname"_sym, &name);
     return !name ? "" : name == "jbogus"_sym ? str_tr("empty object") : name->name;
 }
 

@@ -183,7 +183,7 @@ long jpatcher_finddependencyat(_jpatcher* x, long index, _dictionary* d) {
     if (folder < 0 && !path_topathname(folder, found, pathname)) {
         const std::string path = portable_path(pathname);
         dictionary_appendstring(d, "bootpath"_sym, path.c_str());
-        char relative[PATH_NAME_SIZE]; // a device finds what lies beside it
+        char relative[PATH_NAME_SIZE]; // which stays right when the device moves along
         if (x->savepath && strncasecmp(path.c_str(), "Vx9:/", 5) &&
             !path_torelativepath(x->savepath, pathname, relative))
             dictionary_appendstring(d, "patcherrelativepath"_sym, relative);

@@ -393,11 +393,11 @@ void jpatcher_replacecontents(_jpatcher* x, _dictionary* whole) {
     jpatcher_takesettings(x, d);
     take_fontsize(x, d);
     use_openrect(x, usual);
-    jpatcher_comparefont(x);
     jpatcher_followstyle(x);
     jpatcher_stylecolors_fromdictionary(x, d);
     jpatcher_replacetoolbarmods(x, d);
     jpatcher_pastefromdictionary(x, d);
+    jpatcher_comparefont(x); // the styles came with the contents
 }
 
 long jpatcher_newpatchline(void* patcher, symbol*, long argc, atom* argv, atom* result) {

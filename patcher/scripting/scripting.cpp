@@ -7,6 +7,7 @@
 #include "kernel/text/atomtext.h"
 #include "patcher/boxes/box.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/editing/undosteps.h"
 #include "patcher/names/freenames.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -385,14 +386,11 @@ void script_pastereplace(const Arguments& a) {
 
 void script_duplicate(const Arguments& a) {
     const std::vector<atom> boxes = named_boxes(a, 0);
-    void* const controller = a.x->controller;
+    auto* const controller = (jpatchercontroller*)a.x->controller;
     if (boxes.empty() || !controller)
         return;
-    const WalkedPatcher walked(a.x);
-    jpatchercontroller_begintransaction(controller, "dummy");
+    const WithoutSteps unrecorded(controller);
     jpatchercontroller_duplicateboxes(controller, (long)boxes.size(), boxes.data());
-    if (walked.there())
-        jpatchercontroller_canceltransaction(controller, 0);
 }
 
 // --- The commands

@@ -151,15 +151,6 @@ static std::string socket_path(const tcpconnection* x, const std::string& name) 
     return x->wantsprefix ? socket_folder() + "/" + name : name;
 }
 
-// Another user may have made it first, to listen in our place.
-static bool own_folder() {
-    const std::string folder = socket_folder();
-    mkdir(folder.c_str(), 0700);
-    struct stat found;
-    return !lstat(folder.c_str(), &found) && S_ISDIR(found.st_mode) && found.st_uid == geteuid() &&
-           (found.st_mode & 0777) == 0700;
-}
-
 static long tcpconnection_connect(tcpconnection* x, symbol* endpoint) {
     std::string address = std::string(endpoint->name).substr(0, 2047);
     if (const size_t scheme = address.find("://"); scheme != std::string::npos)
@@ -239,7 +230,7 @@ static long tcpconnection_startlistening(tcpconnection* x, symbol*, long argc, c
         const std::string path = socket_path(x, name->name);
         if (!x->wantsprefix && path.rfind('/') != std::string::npos)
             mkdir(path.substr(0, path.rfind('/')).c_str(), 0755);
-        listens = (!x->wantsprefix || own_folder()) && s.socket.listen(path);
+        listens = (!x->wantsprefix || socket_ownfolder(socket_folder())) && s.socket.listen(path);
     } else {
         listens = s.socket.listen(int(std::clamp<int64_t>(atom_getlong(argv), 0, 65536)));
     }
@@ -382,6 +373,7 @@ static long namedpipeconnection_connect(namedpipeconnection* x, symbol* name) {
     }
     pipe->write("", 0, 200); // opens it, while the name still means this pair
     x->state->pipe = std::move(pipe);
+    x->state->interrupted = false;
     return 0;
 }
 

@@ -82,6 +82,13 @@ int socket_connect(const std::string& path, int milliseconds) {
     return s;
 }
 
+bool socket_ownfolder(const std::string& folder) {
+    mkdir(folder.c_str(), 0700);
+    struct stat found;
+    return !lstat(folder.c_str(), &found) && S_ISDIR(found.st_mode) && found.st_uid == geteuid() &&
+           (found.st_mode & 0777) == 0700;
+}
+
 bool ListeningSocket::listen(int port) {
     close();
     const int s = new_socket(AF_INET), on = 1;

@@ -9,6 +9,10 @@
 int socket_connect(const std::string& host, int port, int milliseconds);
 int socket_connect(const std::string& path, int milliseconds);
 
+// Makes a folder for sockets that is this user's alone. False when it isn't: somebody else may have
+// made it first, to listen in our place.
+bool socket_ownfolder(const std::string& folder);
+
 // Other systems have room for 103 bytes, and both ends must agree on what is too long.
 constexpr size_t socket_longestpath = 103;
 

@@ -599,6 +599,76 @@ TEST_F(ProgramTest, StopsItsClocksForWhoeverAsks) {
     fs::remove(file);
 }
 
+// Boxes, and a page that asked for them.
+TEST_F(ProgramTest, TellsEachEventOnce) {
+    const fs::path folder = fs::temp_directory_path() / ("zub_events" + std::to_string(getpid()));
+    fs::create_directories(folder);
+    std::ofstream(folder / "page.html") << R"(<title>Page</title><script>
+        ZubAPI.addHandler('hello', number => zub.outlet('handler', number));
+        zub.bindInlet('hello', number => zub.outlet('inlet', number));
+        zub.onThemeChange(() => zub.outlet('theme'));
+        </script>)";
+    const struct {
+        const char *box, *heard;
+        int outlet = 0;
+    } events[] = {
+        {"loadbang", "loadbang: bang"},
+        {"key", "key: 97"},
+        {"keyup", "keyup: 97"},
+        {"savebang", "savebang: bang"},
+        {"closebang", "closebang: bang"},
+        {"freebang", "freebang: bang"},
+        {"themecolor", "themecolor: bang", 1},
+    };
+    std::string boxes, cords;
+    const auto add_printed = [&](const std::string& name, const std::string& box, int outlet) {
+        boxes += R"({"box": {"id": ")" + name + "\", " + box +
+                 R"(}}, {"box": {"zubclass": "newobj", "id": "print )" + name +
+                 R"(", "text": "print )" + name + "\"}}, ";
+        cords += R"({"patchline": {"source": [")" + name + "\", " + std::to_string(outlet) +
+                 R"(], "destination": ["print )" + name + "\", 0]}}, ";
+    };
+    for (const auto& each : events)
+        add_printed(each.box, R"("zubclass": "newobj", "text": ")" + std::string(each.box) + '"',
+                    each.outlet);
+    add_printed("page",
+                R"("zubclass": "jweb", "patching_rect": [200, 10, 90, 90], "url": "file://)" +
+                    (folder / "page.html").string() + '"',
+                0);
+    std::ofstream(folder / "events.zubpat")
+        << R"({"patcher": {"fileversion": 1, "rect": [100, 100, 400, 200], "boxes": [)" << boxes
+        << R"({"box": {"zubclass": "message", "id": "hello", "text": "hello 5",
+                       "patching_rect": [10, 100, 80, 22]}},
+              {"box": {"zubclass": "message", "id": "light", "text": "; zub colortheme light",
+                       "patching_rect": [10, 150, 80, 22]}}], "lines": [)"
+        << cords << R"({"patchline": {"source": ["hello", 0], "destination": ["page", 0]}}]}})";
+    Program zub({folder / "events.zubpat"});
+    ASSERT_TRUE(zub.logs("page: onloadend")) << zub.log;
+    ASSERT_TRUE(zub.play("events", "mousemove 30 110 click 1"));
+    ASSERT_TRUE(zub.logs("page: handler 5")) << zub.log;
+    ASSERT_TRUE(zub.play("events", "mousemove 30 160 click 1"));
+    ASSERT_TRUE(zub.logs("page: theme")) << zub.log;
+    ASSERT_TRUE(zub.play("events", "mousemove 380 190 click 1 key a"));
+    ASSERT_TRUE(zub.logs("keyup: 97")) << zub.log;
+    ASSERT_TRUE(zub.play("events", "key ctrl+s"));
+    ASSERT_TRUE(zub.logs("savebang: bang")) << zub.log;
+    ASSERT_TRUE(zub.close("events"));
+    ASSERT_TRUE(zub.logs("freebang: bang")) << zub.log;
+    zub.end(SIGTERM);
+    const auto told = [&](const std::string& line) {
+        long count = 0;
+        for (size_t at = 0; (at = zub.log.find("\n" + line, at)) != std::string::npos; ++at)
+            ++count;
+        return count;
+    };
+    for (const auto& each : events)
+        EXPECT_EQ(told(each.heard + std::string("\n")), 1) << each.heard << " in\n" << zub.log;
+    for (const char* const each :
+         {"onloadstart", "url ", "title Page", "onloadend 200", "handler 5", "inlet 5", "theme"})
+        EXPECT_EQ(told(std::string("page: ") + each), 1) << each << " in\n" << zub.log;
+    fs::remove_all(folder);
+}
+
 // As a double click in the desktop does.
 TEST_F(ProgramTest, TakesFilesOfALaterLaunch) {
     char name[] = "/tmp/zub_runtime.XXXXXX";

@@ -3,14 +3,17 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/app/support/program.h"
 #include "tests/audio/engine.h"
+#include "tests/soundcard/cards.h"
 #include "tests/support/folder.h"
 #include "zub/attr.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
+#include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cmath>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
@@ -20,24 +23,6 @@
 namespace fs = std::filesystem;
 
 namespace {
-
-// Two, which play into files of their names. What the library has to read to know them.
-std::string make_cards(const fs::path& folder) {
-    std::ofstream(folder / "cards") << R"(
-            pcm_type.testcard { lib ")" SOUNDCARD R"(" }
-            pcm.speakers {
-                type testcard file ")"
-                                    << (folder / "speakers").string() << R"("
-                hint { show on description "Speakers" }
-            }
-            pcm.phones {
-                type testcard rate 48000 file ")"
-                                    << (folder / "phones").string() << R"("
-                hint { show on description "Phones" }
-            }
-            pcm.!default { type plug slave.pcm "speakers" })";
-    return "/usr/share/alsa/alsa.conf:" + (folder / "cards").string();
-}
 
 // The left channel of what a card has played until now.
 std::vector<double> played_into(const fs::path& card) {
@@ -171,6 +156,21 @@ TEST_F(SoundCards, GoOnAfterAnUnderrunAndWithoutOneThatIsPulledOut) {
     EXPECT_NEAR(frequency(hear("speakers"), 44100), 441, 1);
     EXPECT_EQ(posted(), "audio device \"Phones\" stopped\n"
                         "audio device \"Phones\" can't be used now: \"default\" plays");
+}
+
+TEST_F(SoundCards, KeepTheTimeThoughTheyTakeLongToStart) {
+    start_system_time();
+    std::ofstream(card("speakers.slow")) << "";
+    send("out", "1");
+    hear("speakers", 5000);
+    double nearest = 1000; // of many looks: the machine may be busy
+    for (int i = 0; i < 100; ++i) {
+        double heard = 0;
+        scheduler_getaudioschedulertime(scheduler_getglobal(), &heard);
+        nearest = std::min(nearest, std::fabs(systimer_gettime() - heard));
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    EXPECT_LT(nearest, 250);
 }
 
 TEST_F(SoundCards, GoOnWithoutADriverThatHangs) {

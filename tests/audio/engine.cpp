@@ -12,8 +12,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <dlfcn.h>
 #include <sstream>
+#include <utility>
 
 static void load_engine() {
     static const bool loaded = [] {
@@ -40,7 +42,34 @@ void EngineTest::SetUp() {
     ::heard();
 }
 
+void EngineTest::change_rate() {
+    for (const long rate : {48000L, 44100L}) {
+        object_attr_setlong(dsp(), "samplerate"_sym, rate);
+        sched_dequeue();
+    }
+}
+
+// Whatever was edited: a program that is made anew sounds the same. Only what goes on evenly can be
+// compared.
+void EngineTest::expect_asanew() {
+    const auto levels = [this] {
+        std::vector<double> all;
+        for (long channel = 0; channel < 4; ++channel)
+            all.push_back(std::round(peak(render(4410, channel)) * 50) / 50);
+        return all;
+    };
+    render(4410); // until the last edit has faded
+    const std::vector<double> left = levels();
+    if (levels() != left)
+        return;
+    change_rate();
+    render(22050);
+    EXPECT_EQ(levels(), left);
+}
+
 void EngineTest::TearDown() {
+    if (p && object_attr_getsym(dsp(), "driver"_sym) == "None"_sym)
+        expect_asanew();
     EXPECT_EQ(broken_audiothreadrules(), "");
     object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
     boxes.clear();
@@ -106,6 +135,7 @@ void EngineTest::disconnect(const std::string& from, long outlet, const std::str
 void EngineTest::send(const std::string& name, const std::string& message, long inlet) {
     send_text((*this)[name], inlet, message);
     sched_dequeue();
+    asked |= name != "out";
 }
 
 void EngineTest::listen(const std::string& name) {
@@ -119,6 +149,9 @@ void EngineTest::listen(const std::string& name) {
 }
 
 std::vector<double> EngineTest::render(long frames, long channel) {
+    static const bool changes = getenv("ZUB_TEST_OTHERRATE");
+    if (changes && asked && !std::exchange(changed, true))
+        change_rate();
     std::vector<std::vector<double>> all((size_t)channel + 2, std::vector<double>((size_t)frames));
     std::vector<double*> places(all.size());
     constexpr long block = 64;

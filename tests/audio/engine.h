@@ -6,6 +6,9 @@
 //              "out: dac~\n"
 //              "osc 0 -> out 0"); // from outlet 0 to inlet 0
 //         EXPECT_NEAR(peak(render(4410)), 1, 0.001);
+//
+// With ZUB_TEST_OTHERRATE in the environment the device has another rate for a moment, between the
+// first message to an object and what is heard of it: nothing that tests look at may change.
 #pragma once
 
 #include "tests/view/support/view.h"
@@ -33,6 +36,8 @@ public:
     // What waits on the main thread happens first. Frames of the left channel, or of another one.
     std::vector<double> render(long frames, long channel = 0);
     static double peak(const std::vector<double>& samples);
+    static void change_rate();           // and back
+    void keep_rate() { changed = true; } // for tests of the first sample: a device's sound rises
     // The steepest second difference: a click stands out of a smooth tone.
     static double roughness(const std::vector<double>& samples);
 
@@ -40,6 +45,9 @@ public:
     _jpatcher* p = nullptr;
 
 private:
+    void expect_asanew();
+
+    bool asked = false, changed = false; // an object for something, and the rate since
     std::map<std::string, _jbox*> boxes;
     std::vector<void*> listeners;
 };

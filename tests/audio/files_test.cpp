@@ -171,6 +171,7 @@ TEST_F(PlayedFiles, PlayFromDiskAndTellTheirEndOnce) {
 
 // A millisecond long.
 TEST_F(PlayedFiles, BeginAsLoudAsTheyAre) {
+    keep_rate();
     make("play: sfplay~ 1 @audiofile " + save("hit.wav", 44) +
          "\n"
          "out: dac~ 1\n"
@@ -603,6 +604,7 @@ TEST_F(PlayedFiles, TellAnEndThatComesDuringAnEdit) {
 
 // Patchers couldn't be saved any more when the lists had all files open that a program may have.
 TEST_F(PlayedFiles, LeaveRoomForOthers) {
+    keep_rate();
     const auto count_open = [] {
         const std::filesystem::directory_iterator open("/proc/self/fd");
         return std::distance(begin(open), end(open));

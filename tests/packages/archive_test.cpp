@@ -5,6 +5,7 @@
 #include "tests/support/folder.h"
 #include "zub/sysmem.h"
 
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 
@@ -41,6 +42,31 @@ TEST_F(Archives, BringBackWhatWasPacked) {
     EXPECT_EQ(fs::read_symlink(folder / "out/song/parts/inside"), "../verse.txt");
     EXPECT_NE(fs::status(folder / "out/song/parts/run.sh").permissions() & fs::perms::owner_exec,
               fs::perms::none);
+}
+
+// In local time, and in steps of two seconds.
+TEST_F(Archives, BringBackWhenFilesChanged) {
+    using namespace std::chrono_literals;
+    const auto now = fs::file_time_type::clock::now();
+    const struct {
+        const char* name;
+        std::chrono::seconds age;
+    } files[] = {{"old.txt", 20000h}, {"new.txt", 10s}, {"tomorrow.txt", -24h}};
+    for (const auto& each : files) {
+        write(std::string("song/") + each.name, "la");
+        fs::last_write_time(folder / "song" / each.name, now - each.age);
+    }
+    ASSERT_EQ(zip("song", "song.zip"), 0);
+    ASSERT_EQ(unzip("song.zip", "out"), 0);
+    for (const auto& each : files) {
+        const auto date = fs::last_write_time(folder / "out/song" / each.name);
+        if (each.age > 0s) {
+            EXPECT_LE(date > now - each.age ? date - (now - each.age) : now - each.age - date, 2s)
+                << each.name;
+        } else {
+            EXPECT_LE(date, fs::file_time_type::clock::now()); // or it counts as changed since
+        }
+    }
 }
 
 TEST_F(Archives, EndWhereLinksLeadInCircles) {

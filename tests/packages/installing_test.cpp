@@ -210,6 +210,7 @@ TEST_F(Installing, SurvivesAKillAtAnyMoment) {
     }
     EXPECT_GE(moments, 20);
     EXPECT_EQ(listing("user/Packages").find(".zub-"), std::string::npos);
+    packages_path_build(); // this process knows nothing of it yet
 }
 
 TEST_F(Installing, WaitsForTheNextStartWhenCodeIsLoaded) {

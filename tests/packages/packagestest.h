@@ -1,7 +1,9 @@
 // Folders of packages that belong to a test: those of the program, beside it, and of the user.
 #pragma once
 
+#include "files/searchpath/searchpath.h"
 #include "packages/packagelist.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "zub/dictionary.h"
 #include "zub/object.h"
@@ -24,6 +26,11 @@ protected:
         posted();
     }
     void TearDown() override {
+        if (packages_list() && !packages_held()) { // whatever was done to it
+            const std::string left = all();
+            packages_path_build();
+            EXPECT_EQ(left, all());
+        }
         for (const char* each : {"program", "beside", "user/Packages"})
             std::filesystem::remove_all(folder / each);
         packages_path_build();
@@ -49,6 +56,18 @@ protected:
         for (const char* key : {"version", "domain", "domains"}) {
             const std::string value = info_text(info, gensym(key));
             text += " " + (value.empty() ? std::to_string(info_number(info, gensym(key))) : value);
+        }
+        return text;
+    }
+    // The list, and which folders are searched.
+    static std::string all() {
+        _dictionary* const list = packages_cloneinfo(0);
+        std::string text = json(list);
+        object_free(list);
+        for (const pathlink* each = s_pathlist_search; each; each = each->next) {
+            char pathname[PATH_NAME_SIZE] = "";
+            path_topathname(each->id, "", pathname);
+            text += std::string("\n") + pathname;
         }
         return text;
     }

@@ -108,10 +108,14 @@ TEST_F(Hub, EndsRampsExactlyOnTheirTargets) {
     param_hub* const h = hub(patcher);
     param_hub_gatherandswap(h);
     static param_hub* ticked;
+    static double at; // when that was: a machine that rests meanwhile comes later
     ticked = h;
     const auto tick = [this](double milliseconds) { // the scheduler's time stands still meanwhile
         struct clock* const c = clock_new(
-            nullptr, (method) + [](void*) { object_method(ticked, "tick"_sym); });
+            nullptr, (method) + [](void*) {
+                scheduler_gettime(nullptr, &at);
+                object_method(ticked, "tick"_sym);
+            });
         clock_fset(c, now() + milliseconds);
         pass_time(milliseconds);
         freeobject(c);
@@ -120,10 +124,9 @@ TEST_F(Hub, EndsRampsExactlyOnTheirTargets) {
     const double start = now();
     automate(h, 0, 1, start, 30);
     automate(h, 1, 0.3, start + 20, 10); // lies ahead
-    // A machine that rests meanwhile comes later, and further.
     for (const double milliseconds : {0., 15.}) {
         tick(milliseconds);
-        const double passed = now() - start;
+        const double passed = at - start;
         EXPECT_GE(passed, milliseconds);
         EXPECT_NEAR(a->value, std::min(passed / 30, 1.), 1e-9);
         EXPECT_TRUE(b->value == 0 || passed > 20);

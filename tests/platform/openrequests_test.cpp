@@ -41,6 +41,14 @@ TEST_F(OpenRequests, WaitForAProgramThatIsStarting) {
     openrequests_close(program);
 }
 
+TEST_F(OpenRequests, GoNowhereThroughAFolderThatOthersPrepared) {
+    id("theirs");
+    std::filesystem::create_directory_symlink("theirs", folder / "zub");
+    EXPECT_EQ(openrequests_listen(), -1);
+    EXPECT_FALSE(openrequests_handover({"/first"}));
+    EXPECT_EQ(listing("theirs"), "");
+}
+
 TEST_F(OpenRequests, GoToARunningProgramOfTheSameDisplay) {
     const std::vector<std::string> files{"/music/my verse.zubpat", "/music/ü.zubpat"};
     EXPECT_FALSE(openrequests_send(files)); // nobody is there

@@ -5,7 +5,8 @@
 //     pcm.speakers { type testcard file "/tmp/played" rate 48000 hint { show on } }
 //
 // A file "/tmp/played.pulled" pulls it out; "/tmp/played.stumbles" is removed, with one underrun.
-// As long as there is "/tmp/played.hangs", the driver does, and nobody else gets the card.
+// As long as there is "/tmp/played.hangs", the driver does, and nobody else gets the card. With
+// "/tmp/played.slow" it takes its time to start.
 #include <algorithm>
 #include <alsa/asoundlib.h>
 #include <alsa/pcm_external.h>
@@ -51,6 +52,8 @@ int card_prepare(snd_pcm_ioplug_t* io) {
     Card& card = card_of(io);
     card.began = 0;
     card.written = card.played = 0;
+    if (card.has(".slow"))
+        usleep(500'000);
     return card.has(".pulled") ? -ENODEV : 0;
 }
 

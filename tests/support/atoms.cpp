@@ -1,9 +1,12 @@
 #include "tests/support/atoms.h"
 
+#include "zub/json.h"
+#include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
+#include <cctype>
 #include <charconv>
 
 atom typed_atom(int type, long value) {
@@ -92,6 +95,30 @@ std::vector<atom> atoms_of(binbuf* x) {
     for (atom next; !binbuf_getatom(x, &type_position, &value_position, &next);)
         atoms.push_back(next);
     return atoms;
+}
+
+// Without blanks between the parts.
+static std::string in_one_line(const char* text) {
+    std::string line;
+    for (bool quoted = false; *text; ++text) {
+        if (*text == '"' && text[-1] != '\\')
+            quoted = !quoted;
+        if (quoted || !isspace((unsigned char)*text))
+            line += *text;
+    }
+    return line;
+}
+
+std::string json(_dictionary* d) {
+    if (!d)
+        return "(none)";
+    jsonwriter* const writer = jsonwriter_new();
+    char** text = nullptr;
+    std::string line;
+    if (!jsonwriter_writedictionary(writer, d) && !jsonwriter_getoutput(writer, &text))
+        line = in_one_line(*text);
+    object_free(writer);
+    return line;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

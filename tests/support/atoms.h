@@ -21,4 +21,6 @@ std::string describe(void* x, const char* attribute);
 
 std::vector<atom> atoms_of(binbuf* x);
 
+std::string json(struct _dictionary* d); // in one line; "(none)" for null
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -2,6 +2,7 @@
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/jboxview.h"
+#include "patcher/editing/controller.h"
 #include "view/boxes/BoxComponent.h"
 #include "view/canvas/PatcherComponent.h"
 #include "view/canvas/modifiers.h"
@@ -80,7 +81,8 @@ bool BoxComponent::keyPressedFilter(juce::KeyPress& key) {
 
 void BoxComponent::textfieldComponentNotifyTextChanged(const juce::String& typed) {
     const SafePointer<BoxComponent> alive(this);
-    object_method(box, "settext"_sym, typed.toRawUTF8());
+    type_text((jpatchercontroller*)jpatcher_get_controller(canvas.getPatcher()), (_jbox*)box,
+              typed.toRawUTF8());
     if (alive)
         updateComponentBounds();
 }

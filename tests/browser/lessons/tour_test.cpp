@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "tests/app/support/program.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
@@ -16,6 +17,8 @@
 #include "zub/typedmess.h"
 
 #include <csignal>
+#include <cstring>
+#include <map>
 
 namespace {
 
@@ -43,6 +46,47 @@ protected:
     static bool can(const char* command) {
         long handled = 0;
         return object_method(stop(), "updatecommand"_sym, gensym(command), &handled) != nullptr;
+    }
+    // In the same state, if there were no tour.
+    static bool could(const char* command) {
+        object* const guide = std::exchange(stop()->owner, nullptr);
+        const bool possible = can(command);
+        stop()->owner = guide;
+        return possible;
+    }
+    static _tourguide* guide() { return (_tourguide*)stop()->owner; }
+    // What a stop has made of its window, its toolbars and itself.
+    static std::string state() {
+        const _tourguide* const x = guide();
+        auto* const around = (_patcherview*)x->view;
+        std::string text = std::to_string(around->locked) + std::to_string(stop()->locked) +
+                           std::to_string(x->parts->listeners.size());
+        for (const tourmask* const each : x->parts->masks)
+            text += std::string(" ") + each->command->name;
+        for (const symbol* const each : x->parts->commands)
+            text += std::string(" ") + each->name;
+        for (void* const patcher : {(void*)x->patcher, (void*)x->stoppatcher})
+            for (const char* const name :
+                 {"noedit", "locked", "locked_bgcolor", "editing_bgcolor", "title"})
+                text += "\n" + describe(patcher, name);
+        for (const char* const command : {"lock", "lessonbrowser", "grid", "undo", "zoomin"}) {
+            const auto* const item = around->frame->getToolbarItemForCommand(gensym(command));
+            text += std::string("\n") + command + (can(command) ? " can" : "") +
+                    (tour_withholds(stop(), gensym(command)) ? " withheld" : "") +
+                    (item && item->isEnabled() ? " lit" : "");
+        }
+        return text;
+    }
+    static void settle() {
+        for (int i = 0; i < 3; ++i) { // the button, then the window, then what it held
+            sched_dequeue();
+            handle_messages(50);
+        }
+    }
+    static void follow(const char* identifier) { // as its button
+        object_method(guide(), "notify"_sym, nullptr, "tour_mouseup"_sym, nullptr,
+                      gensym(identifier));
+        settle();
     }
     static _jbox* box(const char* id) { return jpatcher_getboxfromid(stop()->patcher, gensym(id)); }
 
@@ -77,7 +121,8 @@ TEST_F(Tour, ExposesWhatItsStopsName) {
     handle_messages(50);
     ASSERT_NE(stop(), nullptr);
     EXPECT_FALSE(stop()->locked);
-    EXPECT_FALSE(can("grid"));
+    for (const char* const each : {"grid", "zoomin", "selectall"})
+        EXPECT_TRUE(could(each) && !can(each)) << each;
     // Nor what the program does itself.
     EXPECT_TRUE(tour_withholds(stop(), "newjpatcher"_sym));
     for (symbol* const each : {"undo"_sym, "close"_sym, "quit"_sym})
@@ -104,8 +149,8 @@ TEST_F(Tour, ExposesWhatItsStopsName) {
     handle_messages(800);
     ASSERT_NE(stop(), nullptr);
     EXPECT_TRUE(stop()->locked);
-    EXPECT_FALSE(can("undo"));
-    EXPECT_FALSE(can("lock"));
+    for (const char* const each : {"lock", "zoomin"})
+        EXPECT_TRUE(could(each) && !can(each)) << each;
     EXPECT_FALSE(tour_withholds(stop(), "lessonbrowser"_sym));
     EXPECT_TRUE(tour_withholds(stop(), "duplicate"_sym)); // no toolbar has it: nothing is lit
     EXPECT_TRUE(root->frame->getToolbarItemForCommand("lessonbrowser"_sym)->isEnabled());
@@ -115,11 +160,48 @@ TEST_F(Tour, ExposesWhatItsStopsName) {
     symbol* const shown = jpatcher_patcherid(stop()->patcher);
     EXPECT_FALSE(keys->keyPressed(juce::KeyPress('x'), nullptr));
     EXPECT_TRUE(keys->keyPressed(juce::KeyPress(juce::KeyPress::escapeKey), nullptr));
-    for (int i = 0; i < 3; ++i) { // the button, then the window, then what it held
-        sched_dequeue();
-        handle_messages(50);
-    }
+    settle();
     EXPECT_EQ(jpatcher_frompatcherid(shown), nullptr);
+}
+
+// Each is as in a tour that began there.
+TEST_F(Tour, LeavesNothingOfAStopBehind) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    path_setdefault(id(), 0);
+    write("three.zubtour", R"({"size": [700, 500, 1], "bgcolor": [0.2, 0.4, 0.6, 1], "stops": [
+        {"id": "one", "patcher": "one.zubpat", "locked": 0},
+        {"id": "two", "patcher": "two.zubpat", "opaque": 1, "lockedit": 1},
+        {"id": "three", "patcher": "three.zubpat", "opaque": 1}]})");
+    const auto write_stop = [this](const std::string& name, const std::string& boxes) {
+        write(name + ".zubpat", R"({"patcher": {"fileversion": 1, "rect": [0, 0, 300, 200],
+            "locked_bgcolor": [0.9, 0.8, 0.7, 1], "boxes": [)" +
+                                    boxes + "]}}");
+    };
+    write_stop("one", R"({"box": {"zubclass": "tourbutton", "identifier": "pv_undo"}},
+                         {"box": {"zubclass": "newobj", "text": "tourlistener"}})");
+    write_stop("two", R"({"box": {"zubclass": "tourmask", "command": "lessonbrowser"}})");
+    write_stop("three", R"({"box": {"zubclass": "tourbutton", "identifier": "pv_zoomin"}})");
+    std::map<std::string, std::string> fresh;
+    for (const char* const name : {"one", "two", "three"}) {
+        zub_showtour(nullptr, "three.zubtour"_sym);
+        settle();
+        ASSERT_NE(stop(), nullptr);
+        if (strcmp(name, "one") != 0)
+            follow(name);
+        fresh[name] = state();
+        follow("end");
+        EXPECT_EQ(stop(), nullptr);
+    }
+    EXPECT_NE(fresh["one"], fresh["three"]);
+    zub_showtour(nullptr, "three.zubtour"_sym);
+    settle();
+    for (const char* const name : {"two", "one", "three", "two", "three", "one"}) {
+        follow(name);
+        EXPECT_EQ(state(), fresh[name]) << name;
+    }
+    follow("end");
 }
 
 TEST_F(Tour, ComesWithTheFirstStartAlone) {

@@ -8,7 +8,6 @@
 #include "zub/atom.h"
 #include "zub/commonsyms.h"
 #include "zub/compression.h"
-#include "zub/json.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"
@@ -25,20 +24,6 @@ struct Free {
     void operator()(_dictionary* d) const { object_free(d); }
 };
 using Dictionary = std::unique_ptr<_dictionary, Free>;
-
-// The JSON text without blanks.
-std::string json(_dictionary* d) {
-    if (!d)
-        return "(none)";
-    char** text = nullptr;
-    jsonwriter* writer = jsonwriter_new();
-    jsonwriter_writedictionary(writer, d);
-    jsonwriter_getoutput(writer, &text);
-    std::string result = *text;
-    object_free(writer);
-    std::erase_if(result, [](char c) { return c == ' ' || c == '\n' || c == '\t' || c == '\r'; });
-    return result;
-}
 
 Dictionary parsed(const std::string& text, bool isjson = false) {
     _dictionary* d = nullptr;

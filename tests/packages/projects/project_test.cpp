@@ -138,6 +138,7 @@ TEST_F(Projects, KeepAnItemWhoseDocumentStaysOpen) {
     EXPECT_FALSE(item(x, "beat.js")->document);
     EXPECT_EQ(project_delete_dataspec(x, item(x, "beat.js"), 0), 0);
     EXPECT_FALSE(item(x, "beat.js"));
+    project_changed(x); // as all do that remove some
 }
 
 TEST_F(Projects, AreReadAgainOnlyWhenAllTheirDocumentsClose) {
@@ -238,7 +239,7 @@ TEST_F(Projects, FindFilesInsideFirstUnlessTheyAreWantedFromOutside) {
     write("song/patchers/synth.zubpat", "{}");
     write("search/kick.wav", "outside");
     write("search/only.wav", "outside");
-    pathcache_fast_addfolder(path_getcache(), id("search"));
+    search("search");
     _project* const x = open();
     ASSERT_TRUE(x);
     EXPECT_EQ(located(x, "kick.wav"), "song/media/kick.wav");
@@ -254,9 +255,10 @@ TEST_F(Projects, FindFilesInsideFirstUnlessTheyAreWantedFromOutside) {
     // An item that wants the other one gets it.
     project_add_file(x, "kick.wav", id("song/media"), nullptr, nullptr);
     item(x, "kick.wav")->local = false;
+    project_changed(x);
     project_unwatch_dataspec(x, item(x, "kick.wav"));
     EXPECT_EQ(located(x, "kick.wav"), "search/kick.wav");
-    pathcache_fast_removefolder(path_getcache(), id("search"));
+    project_watch_dataspec(x, item(x, "kick.wav"));
 }
 
 TEST_F(Projects, UseASearchFolderAgainThatComesBack) {
@@ -453,6 +455,7 @@ TEST_F(Projects, ShowWhatTheirPatchersNeed) {
     project_delete_dataspec(x, item(x, "my kick.wav"), 0);
     EXPECT_TRUE(item(x, "my kick.wav"));
     project_delete_dataspec(x, item(x, "main.zubpat"), 0);
+    project_changed(x);
     project_view_update(x);
     EXPECT_EQ(x->parts->byname.size(), 0u);
 }
@@ -495,7 +498,7 @@ TEST_F(Projects, CollectWhatTheyUse) {
           R"({"patcher": {"boxes": [{"box": {"text": "sfplay~ kick.wav"}}]}})");
     write("song/media/kick.wav", "kick");
     write("song/media/unused.wav", "unused");
-    pathcache_fast_addfolder(path_getcache(), id("search"));
+    search("search");
     _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {
         "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}},
         "media": {"loop.wav": {"kind": "audiofile"}}}})");
@@ -510,7 +513,6 @@ TEST_F(Projects, CollectWhatTheyUse) {
     EXPECT_FALSE(item(x, "loop.wav")->local);
     EXPECT_EQ(located(x, "loop.wav"), "search/loop.wav");
     EXPECT_EQ(read("song/media/kick.wav"), "kick");
-    pathcache_fast_removefolder(path_getcache(), id("search"));
 }
 
 TEST_F(Projects, LeaveOneFileUnderTwoNamesAlone) {
@@ -601,7 +603,7 @@ TEST_F(Projects, UseOriginalsOfTheSameContentsOnly) {
     write("search/kick.wav", "somebody else's kick");
     write("song/media/loop.wav", "loop");
     write("song/media/kick.wav", "kick");
-    pathcache_fast_addfolder(path_getcache(), id("search"));
+    search("search");
     _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {"media": {
         "loop.wav": {"kind": "audiofile", "local": 1},
         "kick.wav": {"kind": "audiofile", "local": 1}}}})");
@@ -618,7 +620,6 @@ TEST_F(Projects, UseOriginalsOfTheSameContentsOnly) {
     EXPECT_EQ(located(x, "loop.wav"), "search/loop.wav");
     EXPECT_EQ(located(x, "kick.wav"), "song/media/kick.wav");
     EXPECT_EQ(read("song/media/kick.wav"), "kick");
-    pathcache_fast_removefolder(path_getcache(), id("search"));
 }
 
 // Whatever patchers use from elsewhere, and nothing that was removed.
@@ -635,13 +636,12 @@ TEST_F(Projects, HandOutWhatTheyNeedAndNothingElse) {
                              "song_2024.zubzip", "duplicates/duplicates_1/kick.wav"})
         write("song/" + std::string(each), "removed");
     write("song/media/take1.wav", "played by a number that a message makes");
-    pathcache_fast_addfolder(path_getcache(), id("search"));
+    search("search");
     _project* x = open(R"({"name": "song", "readonly": 0, "contents": {
         "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
     ASSERT_TRUE(x);
     EXPECT_EQ(project_pack(x, "packed", id("archives"), "song.zubzip"), 0);
     object_free(x);
-    pathcache_fast_removefolder(path_getcache(), id("search"));
     const std::string archive = (folder / "archives/song.zubzip").string(),
                       out = (folder / "out").string();
     ASSERT_EQ(archive_unzip(archive.c_str(), out.c_str()), 0);

@@ -4,12 +4,19 @@
 #include "kernel/upcalls.h"
 #include "patcher/defaults/prototypes.h"
 #include "patcher/defaults/templates.h"
+#include "patcher/editing/clipboard.h"
+#include "patcher/functions.h"
+#include "platform/desktop.h"
 #include "tests/patcher/support/steps.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "zub/attr.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/loader.h"
+#include "zub/style.h"
 #include "zub/sysmem.h"
+#include "zub/systemclip.h"
 
 #include <utility>
 
@@ -43,6 +50,7 @@ protected:
 TEST_F(Settings, OfNewPatchersComeFromTheFirstTemplateOfAName) {
     const char* const file = R"({"patcher": {"gridsize": [%s, 8], "title": "Template",
         "bgcolor": [1, 0, 0, 1], "textcolor": [0, 1, 0, 1],
+        "default_fontname": "Arial",
         "boxes": [{"box": {"zubclass": "textbox", "id": "t"}}]}})";
     const auto with = [&](const char* size) {
         return std::string(file).replace(std::string(file).find("%s"), 2, size);
@@ -56,6 +64,7 @@ TEST_F(Settings, OfNewPatchersComeFromTheFirstTemplateOfAName) {
     EXPECT_EQ(p->gridsize[0], 7);
     EXPECT_EQ(p->lockedbgcolor.red, 1);
     EXPECT_EQ(p->stylecolors[STYLE_TEXTCOLOR].green, 1);
+    EXPECT_EQ(object_attr_getinherited(p, "fontname"_sym), 1) << "styles may bring another";
     EXPECT_EQ(boxes_of(p), "");
     symbol* none = "None"_sym;
     templates_applyattributes(p, &none);
@@ -84,6 +93,33 @@ TEST_F(Settings, OfNewPatchersComeFromTheFirstTemplateOfAName) {
     EXPECT_EQ(object_attr_getfloat(made, "outputlevel"_sym), -12); // no new patcher startles
     object_free(made);
     EXPECT_FALSE(templates_loaddefault("box"_sym));
+}
+
+TEST_F(Settings, OfATemplateWithBoxesOpenNoPatcherForHalfACopiedText) {
+    write("second/Desk.zubpat", R"({"patcher": {"boxes": [{"box": {"zubclass": "textbox"}}]}})");
+    const KeptDesktop desktop;
+    static int s_said;
+    s_said = 0;
+    g_desktop.advise = [](void*, const char*, const char*, const char*, const char*, const char*,
+                          long, long, long) -> long {
+        EXPECT_EQ(loadbang_suspend(), 1); // others may begin while it is read
+        loadbang_resume();
+        return ++s_said;
+    };
+    const auto count = [] {
+        int patchers = 0;
+        jpatcher_each([&](_jpatcher*) { ++patchers; });
+        return patchers;
+    };
+    const int before = count();
+    constexpr char half[] = R"({"boxes": [{"box": {"zubcl)";
+    systemclip_puttext(half, sizeof(half) - 1);
+    templates_setdefaultname("Desk"_sym, "box"_sym);
+    clipboard_newfrom(nullptr);
+    templates_setdefaultname(ps_, "box"_sym);
+    EXPECT_EQ(count(), before);
+    EXPECT_EQ(s_said, 1);
+    posted();
 }
 
 // Or saving what was made from it would write into that file.

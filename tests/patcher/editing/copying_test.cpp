@@ -177,6 +177,36 @@ TEST_F(Copying, BringsBackInPlaceWhatWasCut) {
     EXPECT_EQ(places(p), "0,0 10,40"); // it would be lost
 }
 
+// Copies begin with what a file would hold.
+TEST_F(Copying, LetsABoxGoOnOnceWhereItIsPastedAfterCut) {
+    load_shippedboxes();
+    const auto rows = [&] {
+        const Owned<_dictionary> d(dictionary_new());
+        object_method(jbox_get_object(p->boxes->tail->thing), "appendprogress"_sym, d.get());
+        long count = 0;
+        atom* atoms = nullptr;
+        dictionary_getatoms(d.get(), "rows"_sym, &count, &atoms);
+        return count;
+    };
+    newobject_sprintf(p, "@zubclass newobj @id c @text \"coll @embed 0\"");
+    send_text(jbox_get_object(box("c")), 0, "store 1 one");
+    const long all = rows();
+    ASSERT_GT(all, 0);
+    send("cut", {"c"});
+    jpatchercontroller_paste(x);
+    EXPECT_EQ(rows(), all);
+    jpatchercontroller_paste(x);
+    EXPECT_EQ(rows(), 0);
+    jpatchercontroller_undo(x);
+    jpatchercontroller_undo(x);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(rows(), all);
+    send("cut", {"c"});
+    jpatchercontroller_undo(x);
+    jpatchercontroller_paste(x); // beside the one that is back
+    EXPECT_EQ(rows(), 0);
+}
+
 TEST_F(Copying, DuplicatesWithoutTheClipboard) {
     make({"a", "b", "c"});
     connect(box("a"), 0, box("b"), 0);

@@ -2,6 +2,7 @@
 
 #include "kernel/messaging/debugger.h"
 #include "patcher/boxsets/boxgroups.h"
+#include "patcher/scripting/scripting.h"
 #include "tests/patcher/support/steps.h"
 #include "zub/attr.h"
 #include "zub/object_attr.h"
@@ -349,6 +350,90 @@ TEST_F(Edits, KeepTheOldTextWhileAScriptTypesElsewhere) {
     EXPECT_EQ(text("b"), "scripted");
     jpatchercontroller_undo(x);
     EXPECT_EQ(text("b"), "other");
+}
+
+// Undo of typing takes back only the typing.
+TEST_F(Edits, LeaveWhatOthersDoToABoxThatIsTypedInto) {
+    make({"a", "c"});
+    newobject_sprintf(p, "@zubclass newobj @id b @text \"t i i\" @patching_rect 10 10 60 22");
+    new_textbox(p, "d", 5, 5, R"("text": "old", )");
+    const auto text = [&](const char* id) {
+        return std::string((const char*)object_method(box(id)->textfield, "getptr"_sym));
+    };
+    for (const char* const id : {"b", "d"}) {
+        SCOPED_TRACE(id);
+        const auto place = [&] { return box(id)->patching_rect; };
+        const auto move = [&](double x, double y) {
+            jbox_setrect(box(id), "patching_rect"_sym, x, y, place().width, place().height);
+        };
+        const auto expect = [&](const std::string& typed, double x, const std::string& cords) {
+            EXPECT_EQ(text(id), typed);
+            EXPECT_EQ(place().x, x);
+            EXPECT_EQ(place().y, 100);
+            EXPECT_EQ(cords_of(p), cords);
+        };
+        const std::string old = text(id), in = "a:0-" + std::string(id) + ":0",
+                          out = std::string(id) + ":0-c:0";
+        const double width = place().width;
+        // Meanwhile.
+        jpatchercontroller_beginentertext(x, box(id));
+        type_text(x, box(id), "t");
+        move(200, 100);
+        connect(box("a"), 0, box(id), 0);
+        connect(box(id), 0, box("c"), 0);
+        type_text(x, box(id), "t i b");
+        jpatchercontroller_entertext(x, box(id), 0, nullptr);
+        jpatchercontroller_undo(x);
+        expect(old, 200, in + ", " + out);
+        EXPECT_EQ(place().width, width);
+        jpatchercontroller_redo(x);
+        expect("t i b", 200, in + ", " + out);
+        // And since.
+        move(300, 100);
+        object_free(jpatcher_getpatchline(p, box("a"), 0, box(id), 0));
+        for (int turn = 0; turn < 2; ++turn) {
+            jpatchercontroller_undo(x);
+            expect(old, 300, out);
+            EXPECT_EQ(place().width, width);
+            jpatchercontroller_redo(x);
+            expect("t i b", 300, out);
+        }
+        move(400, 100);
+        jpatchercontroller_undo(x);
+        connect(box("a"), 0, box(id), 0);
+        jpatchercontroller_redo(x);
+        EXPECT_EQ(place().x, 400);
+        EXPECT_NE(cords_of(p).find(in), std::string::npos);
+        for (const auto& [from, to] : {std::pair("a", id), {id, "c"}})
+            object_free(jpatcher_getpatchline(p, box(from), 0, box(to), 0));
+    }
+    // As a message box that is set: the open editor keeps its own text.
+    jpatchercontroller_beginentertext(x, box("d"));
+    type_text(x, box("d"), "ne");
+    object_method(box("d"), "settext"_sym, "set");
+    type_text(x, box("d"), "new");
+    jpatchercontroller_entertext(x, box("d"), 0, nullptr);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(text("d"), "set");
+}
+
+// As when a button is played while a box is dragged.
+TEST_F(Edits, DontTakeCopiesAlongThatAScriptMakesMeanwhile) {
+    make({"a", "b"});
+    jbox_set_varname(box("b"), "b"_sym);
+    const long count = steps();
+    jpatchercontroller_begintransaction(x, "drag");
+    const atom a = object_atom(box("a"));
+    const _rect there{70, 70, 50, 20};
+    jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, &a, "patching_rect"_sym, &there);
+    const atom script[] = {symbol_atom("duplicate"), symbol_atom("b")};
+    jpatcher_script(p, nullptr, 2, (atom*)script);
+    EXPECT_EQ(linklist_getsize(p->boxes), 3);
+    jpatchercontroller_endtransaction(x);
+    EXPECT_EQ(steps(), count + 1);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(linklist_getsize(p->boxes), 3);
+    EXPECT_NE(box("a")->patching_rect.x, 70);
 }
 
 TEST_F(Edits, TypeAnotherObjectIntoABox) {

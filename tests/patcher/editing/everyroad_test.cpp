@@ -29,6 +29,7 @@
 #include <algorithm>
 #include <dlfcn.h>
 #include <map>
+#include <set>
 
 namespace {
 
@@ -158,8 +159,9 @@ protected:
                                 jpatcher_getboxfromid(from->patcher, gensym(ear)), 0, nullptr, 0,
                                 0);
     }
-    // Wherever it is by now.
-    void* object(const char* id) const {
+    // Wherever it is by now, and under which id.
+    void* object(const char* name) const {
+        const char* const id = name == std::string("first") ? walked.c_str() : name;
         _jbox* found = box(id);
         for (const linklistelem* e = jpatcher_boxlist(p)->head; e && !found; e = e->next)
             if (void* const inner = jpatcher_subpatcherfrombox_withindex(e->thing, 0))
@@ -183,19 +185,41 @@ protected:
 public: // the ways
     void undo() { jpatchercontroller_undo(x); }
     void redo() { jpatchercontroller_redo(x); }
-    void pack() { send("encapsulate", boxes("first")); }
+    void pack() { send("encapsulate", boxes(walked)); }
     void unpack() { send("deencapsulate", {packed()}); }
-    void remove() { send("removeobjects", boxes("first")); }
-    void cut() { send("cut", boxes("first")); }
+    void remove() { send("removeobjects", boxes(walked)); }
+    void cut() { send("cut", boxes(walked)); }
+    void paste() {
+        std::set<void*> before;
+        for (const linklistelem* e = jpatcher_boxlist(p)->head; e; e = e->next)
+            before.insert(e->thing);
+        jpatchercontroller_paste(x);
+        for (const linklistelem* e = jpatcher_boxlist(p)->head; e; e = e->next)
+            if (!before.contains(e->thing))
+                walked = jbox_get_id(e->thing)->name;
+        connect_ear(box(walked.c_str()), "one"); // only cords among copied boxes are copied
+    }
     void type() {
-        _jbox* const first = box("first");
-        if (!first->textfield || first->firstin == &first->header)
+        _jbox* const first = box(walked.c_str());
+        istyped = first->textfield && first->firstin != &first->header;
+        if (!istyped)
             return;
         jpatchercontroller_beginentertext(x, first);
         jpatchercontroller_entertext(x, first, 1, text(name, "first").c_str());
     }
 
-    std::string name; // of the class
+    void untype() {
+        if (istyped)
+            undo();
+    }
+    void retype() {
+        if (istyped)
+            redo();
+    }
+
+    std::string name;     // of the class
+    std::string walked;   // the id of the first one
+    bool istyped = false; // the last step
     void* view = nullptr;
 
 protected:
@@ -212,9 +236,10 @@ protected:
                 continue;
             SCOPED_TRACE(each);
             name = each;
+            walked = "first";
             ++tried;
             walk(isui);
-            for (const char* const id : {"first", "second", "part", "one", "two"})
+            for (const char* const id : {walked.c_str(), "second", "part", "one", "two"})
                 if (_jbox* const made = box(id))
                     object_free(made);
             posted();
@@ -270,7 +295,11 @@ TEST_F(EveryRoad, LeadsToTheSameObject) {
         {"delete", {&EveryRoad::remove, &EveryRoad::undo}, true},
         {"delete, redone", {&EveryRoad::redo, &EveryRoad::undo}, true},
         {"cut", {&EveryRoad::cut, &EveryRoad::undo}, true},
+        {"cut and paste", {&EveryRoad::cut, &EveryRoad::paste}, true},
+        {"paste, undone and redone", {&EveryRoad::undo, &EveryRoad::redo}, true},
         {"type", {&EveryRoad::type}, true},
+        {"type, undone", {&EveryRoad::untype}, true},
+        {"type, redone", {&EveryRoad::retype}, true},
     };
     each_class([&](bool isui) {
         make("one", ear_record("one"));
@@ -319,6 +348,37 @@ TEST_F(EveryRoad, LeadsThroughAFileThatChanges) {
             jpatcher_getboxfromid(jpatcher_subpatcherfrombox_withindex(box("part"), 0), "new"_sym));
         expect_same(true);
     });
+}
+
+// A switch that was on has started its clock long ago; one that is new has yet to.
+TEST_F(EveryRoad, BeginsOnlyWhatAFileThatChangesBrings) {
+    write("part.zubpat", "{}");
+    const Searched searched(id());
+    const auto write_part = [&](const std::vector<std::string>& switches) {
+        std::string boxes, cords;
+        for (const std::string& each : switches) {
+            boxes += ", " + ear_record(each) +
+                     R"(, {"box": {"zubclass": "toggle", "value": 1, "id": "t)" + each + "\"}}";
+            cords += (cords.empty() ? "" : ", ") + (R"({"patchline": {"source": ["t)" + each) +
+                     R"(", 0], "destination": [")" + each + R"(", 0]}})";
+        }
+        write("part.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [)" + boxes.substr(2) +
+                                 R"(], "lines": [)" + cords + "]}}");
+    };
+    for (const char* const part : {R"("zubclass": "bpatcher", "name": "part.zubpat")",
+                                   R"("zubclass": "newobj", "text": "part")"}) {
+        SCOPED_TRACE(part);
+        write_part({"one"});
+        make("part", R"({"box": {"id": "part", )" + std::string(part) + "}}");
+        void* const inside = jpatcher_subpatcherfrombox_withindex(box("part"), 0);
+        ASSERT_TRUE(inside);
+        EXPECT_EQ(heard_by("one"), "1\n");
+        write_part({"one", "two"});
+        object_method(inside, "filechanged"_sym);
+        EXPECT_EQ(heard_by("one"), "");
+        EXPECT_EQ(heard_by("two"), "1\n");
+        object_free(box("part"));
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -337,6 +337,22 @@ protected:
         posted();
     }
 
+    // Inlets and outlets lose their cords outside by it, which redo of packing draws again.
+    void cut_and_paste() {
+        std::vector<atom> boxes = some_boxes();
+        std::erase_if(boxes, [](const atom& each) {
+            symbol* const name = object_classname(each.value.as_obj);
+            return name == "inlet"_sym || name == "outlet"_sym;
+        });
+        if (boxes.empty())
+            return;
+        jpatchercontroller_begintransaction(x, "cut and paste");
+        send("cut", boxes);
+        jpatchercontroller_paste(x);
+        jpatchercontroller_endtransaction(x);
+        posted();
+    }
+
     void pack() { send("encapsulate", some_boxes()); }
     void unpack() {
         for (const atom& each : some_boxes())
@@ -545,6 +561,7 @@ const RandomEdits::kind RandomEdits::kinds[] = {
     {"restack", &RandomEdits::restack},
     {"group", &RandomEdits::regroup},
     {"copy", &RandomEdits::copy},
+    {"cut", &RandomEdits::cut_and_paste},
     {"show another", &RandomEdits::show_another},
     {"pack", &RandomEdits::pack},
     {"unpack", &RandomEdits::unpack},

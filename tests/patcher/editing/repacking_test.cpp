@@ -183,6 +183,17 @@ TEST_F(Repacking, BringsOutWhatTookThePlaceOfABox) {
     EXPECT_EQ(answer("a", "bang"), "out: int 7");
 }
 
+TEST_F(Repacking, LeavesNoStarOnceAllIsUndone) {
+    add_box("a", 10, 10);
+    jpatcher_marksaved(p);
+    send("encapsulate", boxes("a"));
+    EXPECT_TRUE(jpatcher_getdirty(p));
+    send("deencapsulate", {object_atom(packed())});
+    jpatchercontroller_undo(x);
+    jpatchercontroller_undo(x);
+    EXPECT_FALSE(jpatcher_getdirty(p));
+}
+
 TEST_F(Repacking, BeginsNothingAnew) {
     make(R"("id": "s", "zubclass": "slider", "patching_rect": [10, 90, 50, 22])");
     make(R"("id": "m", "zubclass": "newobj", "text": "loadmess 5",

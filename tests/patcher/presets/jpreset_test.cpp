@@ -60,6 +60,10 @@ protected:
         p = new_patcher();
         x = (jpreset*)make("preset", R"({"id": "preset", "patching_rect": [0, 0, 100, 40]})");
     }
+    void TearDown() override {
+        expect_asanew();
+        CordTest::TearDown();
+    }
 
     static void make_class(int which, const char* name, method constructor) {
         zubclass* const c = class_new(name, constructor, (method)jbox_free, sizeof(keeper), nullptr,
@@ -87,6 +91,38 @@ protected:
         std::string text;
         for (long n = 1; n <= count; ++n)
             text += "-scp"[jpreset_getstate(x, n)];
+        return text;
+    }
+
+    // Whatever was done to it, it is what its record makes.
+    void expect_asanew() {
+        const presetdata& d = *x->data;
+        EXPECT_FALSE(d.busy || d.storing || d.pressed);
+        const std::string record = saved_box(&x->box), left = recalled();
+        object_free(x);
+        x = (jpreset*)make("preset", record.c_str());
+        EXPECT_EQ(saved_box(&x->box), record);
+        EXPECT_EQ(recalled(), left);
+    }
+    // What each slot brings back: "1: a 5 b 6, ".
+    std::string recalled() {
+        std::vector<keeper*> all;
+        for (_jbox* each = jpatcher_get_firstobject(p); each; each = jbox_get_nextobject(each))
+            if (object_class(each) == s_keeper_classes[0] ||
+                object_class(each) == s_keeper_classes[1])
+                all.push_back((keeper*)each);
+        std::string text;
+        for (long n = 1; n <= x->data->slots.count(); ++n) {
+            if (!x->data->slots.get(n))
+                continue;
+            for (keeper* const each : all)
+                each->value = -1;
+            send("int", std::to_string(n).c_str());
+            text += std::to_string(n) + ":";
+            for (const keeper* const each : all)
+                text += std::string(" ") + each->box.id->name + " " + std::to_string(each->value);
+            text += ", ";
+        }
         return text;
     }
 

@@ -153,7 +153,7 @@ TEST_F(Loading, TellsWhatPortsAreFor) {
     } cases[] = {
         {"obj-1", ASSIST_OUTLET, 0, "\"pitch\""},
         {"obj-2", ASSIST_INLET, 0, "Sends Messages Out Patcher's Outlet"},
-        {"obj-3", ASSIST_INLET, 0, "(w) inlet 1 (message,help,reference,openquery...)"},
+        {"obj-3", ASSIST_INLET, 0, "warp (w) inlet 1"},
         {"obj-3", ASSIST_INLET, 2, "(w) inlet 3 "},
         {"obj-4", ASSIST_INLET, 0, "speed"},
         {"obj-4", ASSIST_OUTLET, 0, "beats"},

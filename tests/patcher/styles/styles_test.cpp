@@ -3,9 +3,11 @@
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
+#include "tests/support/fromjson.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -243,8 +245,16 @@ TEST_F(Styles, GivePatchersTheirFont) {
         EXPECT_EQ(get(p, "fontname"), "s" + std::string(font));
         EXPECT_EQ(get(p, "fontsize"), "f12");
     }
-    // What was saved is what is seen.
-    EXPECT_EQ(get(with("Arial", R"(, "style": "loud")"), "fontname"), "sArial");
+    // What was saved is what is seen, also where the style comes with other contents.
+    const char* const styled = R"(, "style": "loud")";
+    EXPECT_EQ(get(with("Arial", styled), "fontname"), "sArial");
+    char text[400];
+    snprintf(text, sizeof text, file, "Arial", styled);
+    _dictionary* const whole = parse_record(("{\"patcher\": " + std::string(text) + "}").c_str());
+    _jpatcher* const replaced = new_patcher();
+    jpatcher_replacecontents(replaced, whole);
+    object_free(whole);
+    EXPECT_EQ(get(replaced, "fontname"), "sArial");
 }
 
 // Styles in a ring, records without a name, values that are no colour.

@@ -4,11 +4,8 @@
 #include "patcher/fields.h"
 #include "zub/atom.h"
 #include "zub/jbox.h"
-#include "zub/json.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
-
-#include <cctype>
 
 std::string boxes_of(const _jpatcher* p) {
     std::string all;
@@ -26,28 +23,6 @@ std::string cords_of(const _jpatcher* p) {
                std::to_string(line->inletnum);
     }
     return all;
-}
-
-// Without blanks between the parts.
-static std::string in_one_line(const char* text) {
-    std::string line;
-    for (bool quoted = false; *text; ++text) {
-        if (*text == '"' && text[-1] != '\\')
-            quoted = !quoted;
-        if (quoted || !isspace((unsigned char)*text))
-            line += *text;
-    }
-    return line;
-}
-
-std::string json(_dictionary* d) {
-    jsonwriter* const writer = jsonwriter_new();
-    char** text = nullptr;
-    std::string line;
-    if (!jsonwriter_writedictionary(writer, d) && !jsonwriter_getoutput(writer, &text))
-        line = in_one_line(*text);
-    object_free(writer);
-    return line;
 }
 
 std::string saved(void* patcher) {

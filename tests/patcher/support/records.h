@@ -2,6 +2,7 @@
 #pragma once
 
 #include "patcher/cords/jpatchline.h"
+#include "tests/support/atoms.h"
 #include "zub/dictionary.h"
 #include "zub/jpatcher.h"
 
@@ -13,6 +14,5 @@ std::string cords_of(const _jpatcher* p); // the oldest first: "obj-1:0-obj-2:0,
 // The JSON text of {"patcher": ...}, and the part of the record under a key, all in one line.
 std::string saved(void* patcher);
 std::string saved_box(_jbox* box, const char* key = nullptr);
-std::string json(_dictionary* d);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

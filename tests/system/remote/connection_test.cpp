@@ -1,4 +1,5 @@
 // The connections themselves: sockets by path, and named pipes.
+#include "system/remote/connection.h"
 #include "system/remote/server.h"
 #include "system/remote/socket.h"
 #include "tests/support/atoms.h"
@@ -19,7 +20,7 @@
 using namespace std::string_literals;
 
 namespace {
-// Answers each line with itself, turned round.
+// Answers each line with itself, turned round, and takes its time for "late".
 struct echoer {
     object ob;
 };
@@ -31,6 +32,8 @@ void echoer_handleconnection(echoer*, void* connection) {
     long length = 0;
     if (!object_method(connection, gensym("readline"), &line, &length)) {
         std::string text(line, size_t(length));
+        if (text == "late")
+            usleep(150'000);
         text = std::string(text.rbegin(), text.rend()) + "\n";
         object_method(connection, gensym("write"), text.data(), (long)text.size());
         object_method(connection, gensym("waitforclientdisconnect"));
@@ -74,8 +77,9 @@ protected:
         atom_setobj(&where[1], owner);
         return (long)object_method(x, gensym("startlistening"), nullptr, 2L, where);
     }
-    void* dial() const {
-        void* const x = make();
+    void* dial(void* x = nullptr) const { // or once more
+        if (!x)
+            x = make();
         for (int i = 0; i < 2000; ++i) {
             if (!object_method(x, gensym("connect"), gensym(path.c_str())))
                 return x;
@@ -135,6 +139,38 @@ TEST_P(Connections, ReadToTheEndOfALostPeer) {
     object_free(listener);
 }
 
+// Whatever came before, with part of an answer unread.
+TEST_P(Connections, AreAsNewWhenTheyAreUsedAgain) {
+    void* const listener = make();
+    void* x = nullptr;
+    for (int run = 0; run < 2; ++run) {
+        ASSERT_EQ(listen(listener), 0);
+        for (const bool interrupted : {false, true, false}) {
+            SCOPED_TRACE(interrupted);
+            x = dial(x);
+            ASSERT_NE(x, nullptr);
+            EXPECT_TRUE(object_method(x, gensym("isconnected")));
+            object_method(x, gensym("write"), "one\n", 4L);
+            char first = 0;
+            EXPECT_EQ((long)object_method(x, gensym("read"), &first, 1L), 1);
+            EXPECT_EQ(first, 'e');
+            if (interrupted)
+                connection_interrupt(x);
+            EXPECT_EQ((long)object_method(x, gensym("disconnect")), 0);
+            EXPECT_FALSE(object_method(x, gensym("isconnected")));
+            x = dial(x);
+            ASSERT_NE(x, nullptr);
+            object_method(x, gensym("write"), "late\n", 5L);
+            EXPECT_EQ(read_line(x), "etal");
+        }
+        object_method(x, gensym("disconnect"));
+        EXPECT_EQ((long)object_method(listener, gensym("stoplistening")), 0);
+        EXPECT_EQ(listing("sub"), "");
+    }
+    object_free(x);
+    object_free(listener);
+}
+
 INSTANTIATE_TEST_SUITE_P(All, Connections, testing::Values("tcpconnection", "namedpipeconnection"),
                          [](const auto& each) { return std::string(each.param); });
 
@@ -155,6 +191,30 @@ TEST(SocketFolder, IsTheUsersOwn) {
     EXPECT_EQ(found.st_mode & 0777, 0600u);
     object_free(listener);
     EXPECT_NE(lstat((folder + "/" + name).c_str(), &found), 0);
+}
+
+// Whoever made it first could listen in our place, or let others do so.
+TEST(SocketFolder, IsRefusedWhenOthersPreparedIt) {
+    const TestFolder folder;
+    namespace fs = std::filesystem;
+    const fs::path own = folder.folder / "own", other = folder.folder / "other";
+    EXPECT_TRUE(socket_ownfolder(own));
+    EXPECT_TRUE(socket_ownfolder(own)); // at the next start
+    for (const mode_t mode : {0711, 0770, 0707, 0500}) {
+        ASSERT_EQ(chmod(own.c_str(), mode), 0);
+        EXPECT_FALSE(socket_ownfolder(own)) << std::oct << mode;
+    }
+    ASSERT_EQ(chmod(own.c_str(), 0700), 0);
+    fs::create_directory_symlink(own, other);
+    EXPECT_FALSE(socket_ownfolder(other));
+    fs::remove(other);
+    folder.write("other", "a file");
+    chmod(other.c_str(), 0700);
+    EXPECT_FALSE(socket_ownfolder(other));
+    if (geteuid() == 0) { // only root can give it to somebody else
+        ASSERT_EQ(chown(own.c_str(), 65534, 65534), 0);
+        EXPECT_FALSE(socket_ownfolder(own));
+    }
 }
 
 TEST(LocalSockets, LeaveAPathToWhoeverTookItOver) {

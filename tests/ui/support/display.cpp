@@ -4,11 +4,13 @@
 
 #include <algorithm>
 #include <csignal>
+#include <cstddef>
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
 #include <memory>
+#include <new>
 #include <spawn.h>
 #include <sstream>
 #include <string>
@@ -26,6 +28,12 @@
 // process would end with it.
 [[maybe_unused]] static const int s_hidden =
     getenv("ZUB_TEST_ON_DISPLAY") ? 0 : setenv("DISPLAY", "none", 1);
+
+void start_juce() {
+    using Juce = juce::ScopedJuceInitialiser_GUI;
+    alignas(Juce) static std::byte place[sizeof(Juce)]; // not on the heap: nobody keeps a pointer
+    [[maybe_unused]] static auto* const started = new (place) Juce;
+}
 
 // As a server is when it starts, whatever the test before left there.
 static void clean(const std::string& name) {

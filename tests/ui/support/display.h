@@ -13,6 +13,8 @@
 
 bool runs_on_display();
 
+void start_juce(); // for all tests of this process: what it keeps in statics is gone before its end
+
 // One of the displays that ./test has started for all tests, which this one has to itself.
 class SharedDisplay {
 public:

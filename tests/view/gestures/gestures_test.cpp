@@ -26,6 +26,7 @@
 #include "zub/typedmess.h"
 
 #include <cmath>
+#include <cstdlib>
 #include <functional>
 #include <random>
 #include <set>
@@ -52,7 +53,12 @@ protected:
         ViewTest::TearDown();
     }
 
-    void start(double zoom = 1, bool presentation = false, bool subpatcher = false) {
+    // ZUB_TEST_ZOOM: nothing depends on it.
+    static double usual_zoom() {
+        const char* const asked = getenv("ZUB_TEST_ZOOM");
+        return asked ? atof(asked) : 1;
+    }
+    void start(double zoom = usual_zoom(), bool presentation = false, bool subpatcher = false) {
         p = new_patcher();
         if (subpatcher) {
             _jbox* const box =
@@ -286,7 +292,7 @@ TEST_F(Gestures, EndWhereTheButtonIsReleased) {
     for (const bool presentation : {false, true})
         for (const bool moved : {false, true}) {
             SCOPED_TRACE(std::to_string(presentation) + std::to_string(moved));
-            start(1, presentation);
+            start(usual_zoom(), presentation);
             press(view, 120, 110);
             if (moved)
                 drag(view, 150, 120);
@@ -452,13 +458,14 @@ TEST_F(Gestures, SnapToOthersAndToTheGrid) {
     start();
     view->objectsnap = 1;
     click(120, 110);
-    drag_from(120, 110, 120 + 103, 110 + 197 - 100); // nearly in line with b
+    const double pixel = 1 / usual_zoom(), y = 210 - 3 * pixel;
+    drag_from(120, 110, 220 + 3 * pixel, y); // nearly in line with b
     EXPECT_EQ(place_of("a"), "200 200 50 20");
-    drag(view, 120 + 107, 207); // holds a little longer
+    drag(view, 220 + 7 * pixel, y); // holds a little longer
     EXPECT_EQ(place_of("a").substr(0, 4), "200 ");
-    drag(view, 120 + 112, 207);
-    EXPECT_EQ(place_of("a").substr(0, 4), "212 ");
-    release(view, 232, 207);
+    drag(view, 220 + 12 * pixel, y);
+    EXPECT_EQ(a->patching_rect.x, 200 + 12 * pixel);
+    release(view, 220 + 12 * pixel, y);
 
     view->objectsnap = 0;
     view->gridsnap = 1;
@@ -482,7 +489,7 @@ TEST_F(Gestures, KeepToOneAxisWithShift) {
 TEST_F(Gestures, ConnectTheNearestPortThatFits) {
     start();
     const _pt from = port(a, 1, true), to = port(b, 0, false);
-    pull(from, {to.x + 15, to.y - 10}); // close enough
+    pull(from, {to.x + 15 / usual_zoom(), to.y - 10 / usual_zoom()}); // close enough
     ASSERT_EQ(cords(), 1);
     const auto* line = (const _jpatchline*)p->lines->head->thing;
     EXPECT_EQ(line->box1, a);
@@ -502,7 +509,7 @@ TEST_F(Gestures, ConnectTheNearestPortThatFits) {
     pull(port(a, 0, true), {500, 400}); // on nothing
     for (const linklistelem* e = p->lines->head; e; e = e->next)
         if (auto* const loose = (_jpatchline*)e->thing; !loose->box2) { // it has the whole way back
-            EXPECT_GT(view->canvas->lineComponentFromLine(loose)->getHeight(), 250);
+            EXPECT_GT(view->canvas->lineComponentFromLine(loose)->getHeight(), 250 * usual_zoom());
         }
     pull(port(a, 0, true), port(a, 0, false)); // on itself
     pull(port(a, 0, true), port(c, 0, false)); // once more
@@ -992,7 +999,7 @@ TEST_F(Gestures, PutAnObjectBoxWhereItsTextBeginsAtTheMouse) {
 // Else the box under a resting mouse would go further with each event.
 TEST_F(Gestures, LeaveWhatIsSeenWhereItIsWhenTheCanvasGrows) {
     for (const bool presentation : {false, true}) {
-        start(1, presentation);
+        start(usual_zoom(), presentation);
         const _rect before = view->canvas->getVisibleCanvasRect();
         press(view, 120, 110);
         drag(view, -30, -40);

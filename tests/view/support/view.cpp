@@ -6,6 +6,7 @@
 #include "parameters/parameters.h"
 #include "patcher/functions.h"
 #include "tests/support/fromjson.h"
+#include "tests/ui/support/display.h"
 #include "view/frame/sidebarcontroller.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -19,7 +20,6 @@
 
 #include <cstddef>
 #include <cstring>
-#include <new>
 #include <utility>
 
 static zubclass* s_box_class;
@@ -103,10 +103,7 @@ static void make_box_class() {
 
 void ViewTest::SetUp() {
     SchedulerTest::SetUp();
-    // Never ended: what JUCE keeps in static variables is gone before it would be.
-    using Juce = juce::ScopedJuceInitialiser_GUI;
-    alignas(Juce) static std::byte place[sizeof(Juce)]; // not on the heap: nobody keeps a pointer
-    [[maybe_unused]] static auto* const juce = new (place) Juce;
+    start_juce();
     static const bool started = [] {
         parameter_init();
         jpatcher_api_init();

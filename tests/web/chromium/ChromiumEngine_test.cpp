@@ -23,7 +23,8 @@ public:
     void OnAddressChange(const std::string& url) override { address = url; }
     void OnLoadStart() override { loads += "start "; }
     void OnLoadEnd(int httpStatus) override {
-        status = httpStatus;
+        if (httpStatus) // frames have none when their addresses lead nowhere
+            status = httpStatus;
         loads += "end ";
     }
     void OnTitleChange(const std::string& newTitle) override { title = newTitle; }
@@ -168,7 +169,9 @@ TEST_F(Chromium, ShowsPagesThatTalk) {
         EXPECT_TRUE(eventually([&] { return page->title == "First"; }));
         EXPECT_TRUE(eventually([&] { return page->status == 200; }));
         EXPECT_EQ(page->address, address("page.html"));
-        EXPECT_EQ(page->messages, R"(zub_outlet_call[1,"two",{"three":[3.5]}])");
+        EXPECT_TRUE(eventually([&] {
+            return page->messages == R"(zub_outlet_call[1,"two",{"three":[3.5]}])";
+        })) << page->messages;
         EXPECT_TRUE(eventually([&] { return page->links == "zubmessage:from/frame"; }));
         page->links.clear();
 

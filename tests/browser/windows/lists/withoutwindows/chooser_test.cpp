@@ -11,14 +11,8 @@
 #include "zub/object.h"
 #include "zub/typedmess.h"
 
-#include <juce_gui_basics/juce_gui_basics.h>
-
 #include <atomic>
 #include <thread>
-
-int juce::MouseEvent::getDoubleClickTimeout() noexcept { // nobody clicks here
-    return 400;
-}
 
 namespace {
 

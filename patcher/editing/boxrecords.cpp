@@ -1,0 +1,184 @@
+#include "patcher/editing/boxrecords.h"
+
+#include "kernel/containers/dictionaryparts.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/editing/controller.h"
+#include "patcher/editing/newobjects.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/atom.h"
+#include "zub/atomlist.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/dictionary_files.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/zubstring.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <set>
+#include <utility>
+
+// Records hold texts as strings and as symbols.
+static const char* text_of(const atom& a) {
+    return atomisstring(&a)      ? string_getptr((_string*)a.value.as_obj)
+           : a.type == ATYPE_SYM ? a.value.as_sym->name
+                                 : nullptr;
+}
+
+static bool is_same(const atom& a, const atom& b) {
+    if (atomisdictionary(&a) && atomisdictionary(&b)) {
+        auto *const x = (_dictionary*)a.value.as_obj, *const y = (_dictionary*)b.value.as_obj;
+        const std::vector<symbol*> keys = keys_of(x);
+        return keys.size() == (size_t)dictionary_getentrycount(y) &&
+               std::all_of(keys.begin(), keys.end(),
+                           [=](symbol* key) { return is_sameentry(x, y, key); });
+    }
+    if (const char* const x = text_of(a), * const y = text_of(b); x && y)
+        return !strcmp(x, y);
+    return atom_equal(&a, &b) != 0;
+}
+
+bool is_sameentry(_dictionary* a, _dictionary* b, symbol* key) {
+    long counts[2] = {0, 0};
+    atom* atoms[2] = {};
+    const bool there[2] = {!dictionary_getatoms_ext(a, key, 0, &counts[0], &atoms[0]),
+                           !dictionary_getatoms_ext(b, key, 0, &counts[1], &atoms[1])};
+    return there[0] == there[1] &&
+           std::equal(atoms[0], atoms[0] + counts[0], atoms[1], atoms[1] + counts[1], is_same);
+}
+
+void copy_entry(_dictionary* from, _dictionary* to, symbol* key) {
+    symbol* keys[] = {key, nullptr};
+    forget_entries(to, {key});
+    dictionary_copyentries(from, to, keys);
+}
+
+BoxRecords records_of(const invocation* made) {
+    BoxRecords all;
+    for (long i = 1; made && i < made->count; ++i)
+        if (_dictionary* const box = dictionary_in(made->atoms + i, "box"_sym))
+            all[text_at(box, "id"_sym)] = box;
+    return all;
+}
+
+static std::vector<symbol*> ids_in(const invocation* made) {
+    std::vector<symbol*> all;
+    for (long i = 1; i < made->count; ++i)
+        all.push_back(text_at(dictionary_in(made->atoms + i, "box"_sym), "id"_sym));
+    std::sort(all.begin(), all.end());
+    return all;
+}
+
+bool make_the_same(const invocation* a, const invocation* b) {
+    return a->message == "newobjects"_sym && a->count == b->count && ids_in(a) == ids_in(b);
+}
+
+CordKey key_of_cord(_dictionary* record) {
+    _dictionary* const d = dictionary_in(record, "patchline"_sym);
+    const auto end = [d](symbol* name) {
+        long count = 0;
+        atom* atoms = nullptr;
+        return !dictionary_getatoms(d, name, &count, &atoms) && count > 1
+                   ? std::pair(atom_getsym(atoms), (long)atom_getlong(atoms + 1))
+                   : std::pair<symbol*, long>();
+    };
+    const auto [from, outlet] = end("source"_sym);
+    const auto [to, inlet] = end("destination"_sym);
+    return {from, outlet, to, inlet};
+}
+
+// --- Typing puts one box in the place of another
+
+// Typing makes a box wider without a script.
+static void follow_place(_dictionary* record, _dictionary* was, _dictionary* now, symbol* key) {
+    _rect before, present, place;
+    if (dictionary_gettrect(was, key, &before) || dictionary_gettrect(now, key, &present) ||
+        dictionary_gettrect(record, key, &place))
+        return;
+    for (double _rect::*const side : {&_rect::x, &_rect::y, &_rect::width, &_rect::height})
+        if (present.*side != before.*side)
+            place.*side = present.*side;
+    dictionary_appendtrect(record, key, &place);
+}
+
+static void follow(_dictionary* record, _dictionary* was, _dictionary* now) {
+    std::set<symbol*> keys;
+    zubclass* const c = class_findbyname("box"_sym, text_at(record, "zubclass"_sym));
+    for (_dictionary* const each : {was, now})
+        for (symbol* const key : keys_of(each))
+            if (c && class_attr_get(c, key)) // what is the object's own belongs to its text
+                keys.insert(key);
+    for (symbol* const key : {"patching_rect"_sym, "presentation_rect"_sym})
+        if (keys.erase(key))
+            follow_place(record, was, now, key);
+    for (symbol* const key :
+         {"id"_sym, "text"_sym, "patcher"_sym, "numinlets"_sym, "numoutlets"_sym, "outlettype"_sym})
+        keys.erase(key);
+    for (symbol* const key : keys)
+        if (!is_sameentry(was, now, key))
+            copy_entry(now, record, key);
+}
+
+using Cords = std::map<CordKey, const atom*>;
+
+static Cords cords_in(const invocation* made) {
+    Cords all;
+    for (long i = 0; made && i < made->count; ++i)
+        all[key_of_cord(dictionary_in(made->count, made->atoms, i))] = made->atoms + i;
+    return all;
+}
+
+// Without those that a script has removed, and with those that it has drawn.
+static void follow_cords(jpatchercontroller* x, _linklist* records, const linklistelem* boxes,
+                         const Cords& was, const Cords& now) {
+    auto* cords = boxes->next ? (invocation*)boxes->next->thing : nullptr;
+    if (cords && !cords->withbefore)
+        cords = nullptr;
+    Arguments all;
+    bool changed = false;
+    const Cords old = cords_in(cords);
+    for (const auto& [each, record] : old)
+        if (was.contains(each) && !now.contains(each))
+            changed = true;
+        else
+            all.add_copies(1, record);
+    for (const auto& [each, record] : now)
+        if (!was.contains(each) && !old.contains(each)) {
+            all.add_copies(1, record);
+            changed = true;
+        }
+    invocation* const renewed = changed ? all.send_to(x, "newlines"_sym) : nullptr;
+    if (!renewed)
+        return;
+    renewed->withbefore = true;
+    if (cords) {
+        std::swap(cords->count, renewed->count);
+        std::swap(cords->atoms, renewed->atoms);
+        object_free(renewed);
+    } else {
+        linklist_insertindex(records, renewed, linklist_objptr2index(records, boxes->thing) + 1);
+    }
+}
+
+void follow_changes(jpatchercontroller* x, const BoxesWithCords& was, const BoxesWithCords& now) {
+    const undoable_command* const step = undomanager_currentcommand(x->undo);
+    if (step->kind != "typing"_sym) // what others have changed is known to their steps
+        return;
+    _linklist* const records = undomanager_insideundo(x->undo) ? step->undo_list : step->do_list;
+    const linklistelem* e = records->head;
+    while (e && e->thing != invocation_running())
+        e = e->next;
+    while (e && !make_the_same((const invocation*)e->thing, now.boxes))
+        e = e->next;
+    if (!e)
+        return;
+    BoxRecords before = records_of(was.boxes), present = records_of(now.boxes);
+    for (const auto& [id, record] : records_of((const invocation*)e->thing))
+        follow(record, before[id], present[id]);
+    follow_cords(x, records, e, cords_in(was.cords), cords_in(now.cords));
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

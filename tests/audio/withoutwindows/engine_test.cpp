@@ -1,0 +1,278 @@
+// The engine with a sound card, while patchers are edited, another thread sends messages and files
+// are read.
+#include "files/types/filetype.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/startupclasses.h"
+#include "tests/patcher/support/textbox.h"
+#include "tests/soundcard/cards.h"
+#include "tests/support/folder.h"
+#include "tests/support/objects.h"
+#include "tests/ui/support/display.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/audioplugin.h"
+#include "zub/class.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/qelem.h"
+#include "zub/registry.h"
+#include "zub/typedmess.h"
+
+#include <atomic>
+#include <cstddef>
+#include <cstring>
+#include <dlfcn.h>
+#include <thread>
+#include <utility>
+
+namespace fs = std::filesystem;
+
+// The program keeps there which plug-ins it knows.
+long audioplugin_folder(char* path) {
+    strcpy(path, "/tmp");
+    return 0;
+}
+
+namespace {
+
+// As in the program, where its helpers lie beside it. This one finds thirty plug-ins.
+void load_engine() {
+    static const TestFolder program;
+    static const bool loaded = [] {
+        program.write("Resources/pluginscanner", R"(#!/bin/sh
+            [ $1 = list ] && seq -f /plugins/%g.vst3 30
+            case $3 in
+            */7.vst3) exit 1 ;;
+            */8.vst3) kill -9 $$ ;;
+            esac)");
+        fs::permissions(program.folder / "Resources/pluginscanner", fs::perms::owner_all);
+        const fs::path place = program.folder / "Frameworks/Audio.framework/Contents/Linux";
+        fs::create_directories(place);
+        fs::copy_file(AUDIOENGINE_FILE, place / "audio.so");
+        void* const code = dlopen((place / "audio.so").c_str(), RTLD_LAZY | RTLD_LOCAL);
+        EXPECT_TRUE(code) << dlerror();
+        if (code)
+            ((void (*)(long))dlsym(code, "z_sysinit"))(0);
+        return code != nullptr;
+    }();
+    ASSERT_TRUE(loaded);
+}
+
+class EngineOnThreads : public CordTest, public TestFolder {
+protected:
+    void SetUp() override {
+        start_juce();
+        CordTest::SetUp();
+        start_objects();
+        static const bool started = [] {
+            jsoundfile_initclass();
+            jaudiowrapper_initclass();
+            return true;
+        }();
+        ASSERT_TRUE(started);
+        load_engine();
+        setenv("ALSA_CONFIG_PATH", make_cards(folder).c_str(), true);
+        object_attr_setsym(dsp(), "driver"_sym, "ALSA"_sym);
+        p = new_patcher();
+        out = add("dac~ 1 2");
+    }
+    void TearDown() override {
+        object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
+        object_free(p);
+        turn();
+        unsetenv("ALSA_CONFIG_PATH");
+        CordTest::TearDown();
+    }
+
+    static void* dsp() { return "dsp"_sym->thing; }
+    _jbox* add(const std::string& text) const {
+        _jbox* const box = newobject_fromboxtext(p, text.c_str());
+        EXPECT_TRUE(box) << text;
+        return box;
+    }
+    static void* object_of(_jbox* box) { return jbox_get_object(box); }
+    static void turn() {
+        sched_dequeue();
+        juce::MessageManager::getInstance()->runDispatchLoopUntil(1);
+    }
+    // Both at once, until the other thread is through.
+    static void while_elsewhere(const std::function<void()>& work,
+                                const std::function<void(int)>& here) {
+        std::atomic<bool> done = false;
+        std::thread other([&] {
+            work();
+            done = true;
+        });
+        for (int i = 0; !done; ++i) {
+            here(i);
+            turn();
+        }
+        other.join();
+        turn();
+    }
+    std::string save(const char* name, long frames) const {
+        const std::vector<float> level((size_t)frames, 0.5f);
+        void* const file = object_new("nobox"_sym, "jsoundfile"_sym);
+        object_method(file, "open"_sym, (long)id(), name, 0L, 0L);
+        object_method(file, "format"_sym, (long)filetype("WAVE"));
+        ((void (*)(void*, double))zgetfn(file, "sr"_sym))(file, 44100);
+        EXPECT_FALSE(object_method(file, "writefloats"_sym, level.data(), frames, 1L, 32L, 1L));
+        object_free(file);
+        return (folder / name).string();
+    }
+    // Whether something is heard from now on.
+    bool sounds() const {
+        for (int i = 0; i < 5000; ++i) {
+            turn();
+            const std::string played = read("speakers");
+            if (played.size() > 8 && played.substr(played.size() - 8) != std::string(8, '\0'))
+                return true;
+        }
+        return false;
+    }
+
+    _jpatcher* p = nullptr;
+    _jbox* out = nullptr;
+};
+
+} // namespace
+
+TEST_F(EngineOnThreads, PlaysFilesWhileEverybodyIsAtWork) {
+    const std::string a = save("a.wav", 60000), b = save("b.wav", 3000);
+    _jbox *const play = add("sfplay~ 1 0 1 @audiofile " + a), *const tone = add("cycle~ 441"),
+                 *const meter = add("snapshot~ 5");
+    connect(play, 0, out, 0);
+    connect(tone, 0, meter, 0);
+    send_text(object_of(out), 0, "1");
+    while_elsewhere(
+        [&] {
+            const char* const messages[] = {"1",      "loop 1",     "pause", "resume",
+                                            "loop 0", "toggleplay", "0",     "1"};
+            for (int i = 0; i < 400; ++i) {
+                send_text(object_of(play), 0, messages[i % std::size(messages)]);
+                send_text(object_of(tone), 0, std::to_string(100 + i));
+                std::this_thread::sleep_for(std::chrono::milliseconds(2));
+            }
+        },
+        [&](int i) {
+            object_free(connect(tone, 0, out, 1));
+            if (i % 20 == 0)
+                send_text(object_of(play), 0, "open " + (i % 40 ? a : b));
+            if (i % 50 == 25)
+                object_attr_setlong(dsp(), "samplerate"_sym, i % 100 == 25 ? 48000 : 44100);
+            long plays = 0, loops = 0;
+            double place = 0;
+            object_method(object_of(play), "getplaystate"_sym, &plays, &place, &loops);
+        });
+    send_text(object_of(play), 0, "open " + a);
+    send_text(object_of(play), 0, "loop 1");
+    send_text(object_of(play), 0, "1");
+    EXPECT_TRUE(sounds());
+}
+
+// --- A plug-in that only listens
+
+namespace {
+
+struct plugin {
+    object ob;
+    void* owner;
+    int64_t ins, outs, parameters;
+    std::atomic<long> held;  // notes that sound
+    std::atomic<bool> ended; // it got a controller: the last event
+    bool keys[128];
+};
+zubclass* s_plugin_class;
+plugin* s_plugin; // the last one
+
+void* plugin_new(symbol*, const char*, long, void* owner) {
+    auto* const x = s_plugin = (plugin*)object_alloc(s_plugin_class);
+    x->owner = owner;
+    x->ins = x->outs = 2;
+    x->parameters = 3;
+    return x;
+}
+
+// Tells a parameter and asks for the time in each block.
+void plugin_perform(plugin* x, double**, long, long, lockfreequeue* in, lockfreequeue*) {
+    uint8_t event[4];
+    while (!lockfreequeue_pop(in, event)) {
+        bool& key = x->keys[event[1] & 127];
+        const bool sounds = event[2];
+        if (event[0] == 176)
+            x->ended = true;
+        else if (std::exchange(key, sounds) != sounds)
+            x->held += sounds ? 1 : -1;
+    }
+    itm_syncrecord* time = nullptr;
+    ((audioplugin_timeupdate)zgetfn(x->owner, "timeupdate"_sym))(x->owner, &time);
+    ((audioplugin_parameterchanged)zgetfn(x->owner, "parameterchanged"_sym))(x->owner, 1, 0.5f);
+}
+
+void make_plugin_class() {
+    if (s_plugin_class)
+        return;
+    zubclass* const c = s_plugin_class = class_new("jpluginwrapper", (method)plugin_new, nullptr,
+                                                   sizeof(plugin), nullptr, ATYPE_CANT, 0);
+    class_addmethod(
+        c, (method) + [](void*) { return 1L; }, "canperform64", ATYPE_CANT, 0);
+    class_addmethod(c, (method)plugin_perform, "perform64", ATYPE_CANT, 0);
+    for (const char* const name : {"prepare", "closeeditor"})
+        class_addmethod(
+            c, (method) + [](void*) {}, name, ATYPE_CANT, 0);
+    for (const auto& [name, place] : {std::pair("numinputs", offsetof(plugin, ins)),
+                                      {"numoutputs", offsetof(plugin, outs)},
+                                      {"parametercount", offsetof(plugin, parameters)}})
+        class_addattr(c, attr_offset_new(name, "long"_sym, 0, nullptr, nullptr, (long)place));
+    class_register("nobox"_sym, c);
+}
+
+} // namespace
+
+TEST_F(EngineOnThreads, EndsEachNoteOfAPluginThatIsSwitchedOffAndOn) {
+    make_plugin_class();
+    write("a.vst3", "");
+    _jbox* const box = add("vst~ " + (folder / "a.vst3").string());
+    connect(box, 0, out, 0);
+    send_text(object_of(out), 0, "1");
+    while_elsewhere(
+        [&] {
+            for (int i = 0; i < 2000; ++i) {
+                const std::string key = std::to_string(i / 2 % 128);
+                send_text(object_of(box), 0, "midievent 144 " + key + (i % 2 ? " 0" : " 100"));
+                if (i % 10 == 0)
+                    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+            }
+        },
+        [&](int i) {
+            send_text(object_of(out), 0, i % 10 < 7 ? "1" : "0");
+            object_free(connect(box, 1, out, 1));
+        });
+    ASSERT_TRUE(s_plugin);
+    send_text(object_of(out), 0, "1");
+    send_text(object_of(box), 0, "midievent 176 7 100");
+    for (int i = 0; i < 5000 && !s_plugin->ended; ++i)
+        turn();
+    EXPECT_TRUE(s_plugin->ended);
+    EXPECT_EQ(s_plugin->held, 0);
+}
+
+TEST_F(EngineOnThreads, LooksForPluginsWhileSomebodyAsksHowFarItIs) {
+    const auto call = [](const char* name) { return gensym(name)->thing; };
+    const auto percent = (long (*)(long))call("##setplugpath_vstscan_percent##");
+    const auto progress = (const char* (*)(long))call("##setplugpath_vstscan_progressmsg##");
+    posted();
+    ((void (*)(void*, symbol*, long, atom*))call("##setplugpath_fullscan##"))(nullptr, nullptr, 0,
+                                                                              nullptr);
+    long before = 0;
+    for (long now; (now = percent(0)) >= 0; before = now) {
+        EXPECT_GE(now, before);
+        EXPECT_EQ(strncmp(progress(0), "Scanning ", 9), 0);
+        turn();
+    }
+    EXPECT_GT(before, 0);
+    EXPECT_EQ(posted(), "/plugins/7.vst3: there is no plug-in in it\n"
+                        "/plugins/8.vst3: the plug-in crashed or hung while it was looked into");
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
