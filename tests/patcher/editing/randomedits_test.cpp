@@ -994,7 +994,8 @@ TEST_F(CrashedEdits, ComeBackFromTheirLog) {
         _jpatcher* const back = restored();
         ASSERT_TRUE(back) << posted() << last;
         EXPECT_FALSE(jpatcher_filediffers(back)); // nobody else has changed it
-        EXPECT_EQ(jpatcher_getdirty(back) != 0, logged);
+        // A log may be left without edits, as it tells what scripts did, too.
+        EXPECT_TRUE(jpatcher_getdirty(back) ? logged : !jpatcher_getdirty(document)) << last;
         const bool good = expect_same(back, "restored") && expect_steps(back);
         posted();
         if (!good && getenv("EDITS_KEEP"))
