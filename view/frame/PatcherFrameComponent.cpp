@@ -17,6 +17,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/jbox.h"
+#include "zub/jgraphics.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/typedmess.h"
@@ -487,13 +488,10 @@ PatcherFrameComponent::Room PatcherFrameComponent::roomBesideWindow() const {
 // Where the selected box lies, unless somebody has scrolled away from it.
 static std::optional<_rect> selection_in_sight(PatcherComponent& canvas) {
     const std::vector<_jbox*> boxes = canvas.getSelection();
-    const auto area = [](const _rect& r) {
-        return juce::Rectangle<double>(r.x, r.y, r.width, r.height);
-    };
     _rect place;
     if (boxes.empty() ||
         jbox_get_rect_for_view((object*)boxes.front(), (object*)canvas.getView(), &place) ||
-        !area(place).intersects(area(canvas.getVisibleCanvasRect())))
+        !jgraphics_rectintersectsrect(place, canvas.getVisibleCanvasRect()))
         return {};
     return place;
 }

@@ -156,8 +156,8 @@ PatcherToolbarItemComponent* PatcherToolbarComponent::getItemWithMessage(symbol*
 
 void PatcherToolbarComponent::takeOver(const PatcherToolbarComponent& former) {
     symbol* const message = "takeover"_sym;
-    const auto *const field = getItemWithMessage(message), *const before =
-                                                               former.getItemWithMessage(message);
+    const PatcherToolbarItemComponent* const field = getItemWithMessage(message);
+    const PatcherToolbarItemComponent* const before = former.getItemWithMessage(message);
     if (field && before)
         object_method(field->getObject(), message, before->getObject());
 }

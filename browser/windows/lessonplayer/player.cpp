@@ -603,9 +603,14 @@ long has_answer(lessonwindow* x, symbol*) {
     return x->lesson && x->lesson->endpatcher && *x->lesson->endpatcher->name;
 }
 
+// The sidebar in which it lies, or null.
+void* drawer_of(const lessonwindow* x) {
+    return x->workview ? ((_patcherview*)x->workview)->drawer : nullptr;
+}
+
 void show_list(lessonwindow* x) {
-    if (x->workview && ((_patcherview*)x->workview)->drawer)
-        drawercontroller_lessonlist(((_patcherview*)x->workview)->drawer);
+    if (void* const drawer = drawer_of(x))
+        drawercontroller_lessonlist(drawer);
 }
 
 long is_besidepatcher(lessonwindow* x, symbol*) {
@@ -748,9 +753,8 @@ void save_workpatcher(lessonwindow* x) {
 
 // The sidebar may be closed, or show another page.
 void show_page(lessonwindow* x) {
-    if (x->workview && ((_patcherview*)x->workview)->drawer)
-        drawercontroller_clicked(((_patcherview*)x->workview)->drawer,
-                                 sidebar_tabname(LESSONS_TAB));
+    if (void* const drawer = drawer_of(x))
+        drawercontroller_clicked(drawer, sidebar_tabname(LESSONS_TAB));
 }
 
 void replay_video(lessonwindow* x) {
