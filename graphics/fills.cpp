@@ -5,6 +5,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
+#include "zub/dictionary_files.h"
 #include "zub/fill.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -155,8 +156,10 @@ long object_style_setfillattribute(void* x, symbol* name, long count, atom* atom
     _fillspec fill;
     if (!parts.count(key) || !object_attr_getfill(x, attribute) || read_fill(x, attribute, &fill))
         return KERR_GENERIC;
+    const AttributeValue before(x, attribute);
+    auto* const held = (_dictionary*)atom_getobjclass(before.atoms, "dictionary"_sym);
+    _dictionary* const d = held ? dictionary_clone(held) : dictionary_new(); // with a single point
     fill.gradient = 1; // whoever sets its parts wants to see them
-    _dictionary* const d = dictionary_new();
     fillspec_setdictionary(&fill, d);
     if (count == 1)
         dictionary_appendatom(d, gensym(key.c_str()), atoms);

@@ -13,6 +13,7 @@
 #include "parameters/parameters.h"
 #include "parameters/uniquenames.h"
 #include "parameters/valueof.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/editing/controller.h"
 #include "patcher/plugdevice.h"
 #include "patcher/snapshots/snapshotlist.h"
@@ -21,6 +22,7 @@
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
+#include "zub/typedmess.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -256,6 +258,12 @@ static void give_value(param_object* p, const _atomarray* value) {
     param_object_forgetplace(); // the patch may have changed it
 }
 
+// A control in a newer file has played what it shows: whatever that started goes on.
+static bool goes_on(const param_object* p) {
+    return Passage::road() == Road::reread && object_parameter_getbox(p->owner) == p->owner &&
+           !passage_isnew((const _jbox*)p->owner) && zgetfn(p->owner, "set"_sym);
+}
+
 // The box says what the parameter is for. A new one without these texts gets those of its
 // predecessor.
 static void share_texts(param_object* p) {
@@ -422,7 +430,13 @@ void param_object_loadfn(param_object* p) {
     }
     if (!alive.x)
         return;
-    if (first && cache.value) {
+    if (first && cache.value && goes_on(p)) {
+        const kept_atoms kept(keep_atoms(cache.value->ac, cache.value->av));
+        if (kept)
+            object_method_typed(p->owner, "set"_sym, kept->ac, kept->av, nullptr);
+        if (alive.x)
+            param_object_readowner(p);
+    } else if (first && cache.value) {
         give_value(p, cache.value); // also when the owner has it: what hangs on it may not
     } else if (first) {
         p->early = 1;

@@ -37,6 +37,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
+#include <set>
 #include <string>
 
 namespace {
@@ -623,11 +624,13 @@ void vst_midievent(vst* x, symbol*, long count, atom* atoms) {
 
 // --- Notes end with the last cord that could end them
 
-bool sends_messages(const outlet* x, int depth = 0) {
-    if (!x || !x->chained) // else a port of a subpatcher, and depth ends one patched into itself
-        return x && x->type != gensym("signal");
-    for (const dll* c = depth < 100 ? x->chained->back_connections : nullptr; c; c = c->next)
-        if (sends_messages((const outlet*)c->function, depth + 1))
+bool sends_messages(const outlet* x, std::set<const outlet*>& seen) {
+    if (!x || !seen.insert(x).second) // a subpatcher may be patched into itself
+        return false;
+    if (!x->chained) // else a port of a subpatcher
+        return x->type != gensym("signal");
+    for (const dll* c = x->chained->back_connections; c; c = c->next)
+        if (sends_messages((const outlet*)c->function, seen))
             return true;
     return false;
 }
@@ -635,12 +638,13 @@ bool sends_messages(const outlet* x, int depth = 0) {
 void end_notes(vst* x, symbol*, long, atom*) {
     void* box = nullptr;
     object_obex_lookup(x, gensym("#B"), &box);
+    std::set<const outlet*> seen;
     void* line = box ? jpatcher_get_firstline(jbox_get_patcher((_jbox*)box)) : nullptr;
     for (; line; line = jpatchline_get_nextline(line))
         if (jpatchline_get_box2(line) == box && !jpatchline_get_inletnum(line) &&
             jpatchline_get_box1(line) &&
             sends_messages(
-                jbox_getoutlet(jpatchline_get_box1(line), jpatchline_get_outletnum(line))))
+                jbox_getoutlet(jpatchline_get_box1(line), jpatchline_get_outletnum(line)), seen))
             return;
     if (Plugin* const p = plugin_of(x))
         p->midiin.letGo(is_on(x));

@@ -432,7 +432,7 @@ static void tourguide_notify(_tourguide* x, symbol*, symbol* message, void* send
     else if (message == "tour_mouseup"_sym)
         defer_low(x, (method)tourguide_doselector, (symbol*)data, 0, nullptr);
     else if (message == "tourmask_mousedown"_sym && data && data != ps_)
-        send(x->stopview ? x->stopview : x->view, (symbol*)data);
+        send(x->view, (symbol*)data);
     else if (message == "lineconnected"_sym || message == "linedisconnected"_sym)
         hear_cord(x, message, (_jpatchline*)data);
     else if (message == "attr_modified"_sym && data && sender == x->view)

@@ -83,8 +83,9 @@ static heldkeys held_by(const midiformatter* x) {
     return held;
 }
 
+// An edit may have made it anew without the cord that would end it.
 static long midiformat_holdsnote(midiformatter* x, long status, long number) {
-    return held_by(x).has((int)status, (int)number);
+    return has_source(x) && held_by(x).has((int)status, (int)number);
 }
 
 // Edits may cut a cord and make it anew: it counts what there is afterwards.

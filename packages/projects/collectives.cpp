@@ -57,13 +57,11 @@ private:
     const char shown;
 };
 
-} // namespace
-
-namespace {
 struct Items {
     std::vector<std::pair<symbol*, t_pathid>> files;
     std::vector<symbol*> missing;
 };
+
 } // namespace
 
 // False when the project has gone.

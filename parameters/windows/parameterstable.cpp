@@ -30,6 +30,11 @@
 
 namespace {
 
+struct parameterstable {
+    tablebox box;
+    const void* changed; // the patcher in which something was edited last; it may be gone
+};
+
 enum Kind { TOOL, CHECKBOX, ATOMS, INTEGER, NUMBER, TEXT, MENU };
 
 struct column {
@@ -378,6 +383,7 @@ static void setvalue(tablebox* x, symbol* setting, param_object* p, long count, 
     void* const controller = patcher ? jpatcher_get_controller(patcher) : nullptr;
     if (!controller)
         return;
+    ((parameterstable*)x)->changed = patcher;
     atom one;
     const atom none{ATYPE_LONG, {0}};
     const atom* const value = count > 0 ? atoms : &none;
@@ -404,14 +410,6 @@ static void setvalue(tablebox* x, symbol* setting, param_object* p, long count, 
     }
     jpatchercontroller_setparameterattr(controller, p->longname, setting, 1, &one);
     tell_patcher(p);
-}
-
-void* parameterstable_selectedpatcher(tablebox* x) {
-    void** const rows = jdataview_getselectedrows(x->table);
-    const auto* const first = rows ? (const param_object*)*rows : nullptr;
-    void* const patcher = first ? patcher_around(first->owner) : nullptr;
-    sysmem_freeptr(rows);
-    return patcher;
 }
 
 static void selectedrow(tablebox*, const param_object* p) {
@@ -444,6 +442,21 @@ static param_hub* hub_of(const tablebox* x) {
     void* hub = nullptr;
     object_obex_lookup((void*)x, param_sym(_parameter_hub), &hub);
     return (param_hub*)hub;
+}
+
+void* parameterstable_patcher(tablebox* x) {
+    param_hub* const hub = hub_of(x);
+    if (!hub)
+        return nullptr;
+    for (const param_object* const p : param_hub_parameters(hub))
+        if (void* const patcher = patcher_around(p->owner);
+            patcher && patcher == ((const parameterstable*)x)->changed)
+            return patcher;
+    void** const rows = jdataview_getselectedrows(x->table);
+    const auto* const first = rows ? (const param_object*)*rows : nullptr;
+    void* const patcher = first ? patcher_around(first->owner) : nullptr;
+    sysmem_freeptr(rows);
+    return patcher;
 }
 
 void parameterstable_search(tablebox* x, const char* text) {
@@ -655,7 +668,8 @@ void parameterstable_initclass() {
                                     {"selectedrow", (method)selectedrow},
                                     {"notify", (method)table_notify},
                                     {"freepatcherview", (method)freepatcherview},
-                                });
+                                },
+                                {}, sizeof(parameterstable));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

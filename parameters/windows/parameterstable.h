@@ -9,7 +9,8 @@ void parameterstable_initclass();                           // "param_hub_windat
 void parameterstable_follow(tablebox* x, param_hub* hub);   // shows all, and what comes
 void parameterstable_search(tablebox* x, const char* text); // in long and short names; empty: all
 void parameterstable_setdisabled(tablebox* x, bool on);
-void* parameterstable_selectedpatcher(tablebox* x); // that holds the parameter; or null
+// Where something was edited last, or else that of the selected parameter. It may be null.
+void* parameterstable_patcher(tablebox* x);
 
 // The columns that are shown, their widths, and by which the rows are sorted.
 _dictionary* parameterstable_getstate(tablebox* x);

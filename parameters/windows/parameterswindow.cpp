@@ -135,10 +135,10 @@ static void setautosavesnapshotstate(param_hub_window* x, long on) {
         object_attr_setlong(x->owner, "autosavesnapshot"_sym, on);
 }
 
-// What was changed last in the patcher of the selected parameter, which has steps of its own.
+// Parameters of subpatchers are listed, too, and each patcher has steps of its own.
 static void* controller_of(const param_hub_window* x) {
-    void* const selected = x->table ? parameterstable_selectedpatcher(x->table) : nullptr;
-    auto* const patcher = selected ? (_jpatcher*)selected : x->owner;
+    void* const changed = x->table ? parameterstable_patcher(x->table) : nullptr;
+    auto* const patcher = changed ? (_jpatcher*)changed : x->owner;
     return patcher ? jpatcher_get_controller(patcher) : nullptr;
 }
 

@@ -374,16 +374,14 @@ KeptPlaces::~KeptPlaces() {
 void follow_place(const jpatchercontroller* x, const _jbox* box) {
     const undoable_command* const step = undomanager_currentcommand(x->undo);
     const bool undo = undomanager_insideundo(x->undo) != 0;
-    const _linklist *const here = undo ? step->undo_list : step->do_list, *const there =
-                                                                              undo
-                                                                                  ? step->do_list
-                                                                                  : step->undo_list;
+    const _linklist* const here = undo ? step->undo_list : step->do_list;
+    const _linklist* const there = undo ? step->do_list : step->undo_list;
     if (invocation_running() != here->head->thing)
         return; // the step does more, and has moved it already
     for (const linklistelem* e = here->head; e; e = e->next)
         for (const linklistelem* o = there->head; o; o = o->next) {
-            const auto *const each = (const invocation*)e->thing, *const left =
-                                                                      (const invocation*)o->thing;
+            const auto* const each = (const invocation*)e->thing;
+            const auto* const left = (const invocation*)o->thing;
             if (!match_rect(each, left) || id_of(each->atoms[RECT_BOX]) != box->id)
                 continue;
             _rect now{};

@@ -176,9 +176,10 @@ void KeptCorners::record(jpatchercontroller* x) {
     for (const auto& [which, before] : kept) {
         const auto found = now.find(which);
         const bool gone = found == now.end();
-        // One that is gone may have got corners before it went.
-        if (gone ? !before.changed && before.was.points.empty()
-                 : !before.typed && before.was == found->second.was)
+        const bool same = gone ? before.was.points.empty() : before.was == found->second.was;
+        // One that went may have got corners before that, though another one may be in its place.
+        const bool went = gone || before.number != found->second.number;
+        if (same && !before.typed && !(went && before.changed))
             continue;
         undoable_command_insert_undo_invocation(
             command, command->undo_list->count - x->recorded,

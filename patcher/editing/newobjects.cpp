@@ -316,8 +316,7 @@ static void refresh_outer_cords(jpatchercontroller* x, _linklist* records, invoc
         linklist_insertindex(records, cords.send_to(x, "newoutercords"_sym), place);
 }
 
-// A script may have drawn some since, and removed others. Those that the step itself draws once the
-// boxes are there have gone before them.
+// What brings back their cords with them; or null.
 static invocation* cords_behind(const _linklist* records, const invocation* made) {
     const linklistelem* e = records->head;
     while (e->thing != made)
@@ -342,8 +341,10 @@ static void refresh_boxes(jpatchercontroller* x, const undoable_command* running
                  !make_the_same((const invocation*)e->thing, now)))
         e = e->prev;
     if (auto* const known = e ? (invocation*)e->thing : nullptr) {
-        invocation *const old = cords_behind(records, known), *const cords =
-                                                                  describe_cords(x, count, boxes);
+        // A script may have drawn some since, and removed others. Those that the step itself draws
+        // once the boxes are there have gone before them.
+        invocation* const old = cords_behind(records, known);
+        invocation* const cords = describe_cords(x, count, boxes);
         follow_changes(x, {known, old}, {now, cords});
         now->atoms[0] = known->atoms[0];
         std::swap(known->atoms, now->atoms);

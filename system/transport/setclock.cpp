@@ -380,10 +380,18 @@ static void take_waiting(setclock* x, _dictionary* progress) {
     s_waiting.erase(found);
 }
 
+// Real time is left for those that ran on the one of that name.
+static void go_on_without(const symbol* name) {
+    for (setclock* x = s_first; x; x = x->next)
+        if (x->host == name && is_periodic(x))
+            schedule_tick(x, 0);
+}
+
 static void end_edit(void*, symbol* name) {
     const Region region;
-    if (const auto found = s_waiting.find(name); found != s_waiting.end())
-        found->second.fresh = false;
+    const auto found = s_waiting.find(name);
+    if (found != s_waiting.end() && std::exchange(found->second.fresh, false))
+        go_on_without(name); // until undo brings it back
 }
 
 static void drop_clocks(struct clock** list) {
@@ -516,9 +524,8 @@ static void setclock_free(setclock* x) {
     if (heir || !x->name || x->name->thing != x)
         return;
     x->name->thing = nullptr;
-    for (setclock* other = s_first; other && !x->kept; other = other->next)
-        if (other->host == x->name && is_periodic(other))
-            schedule_tick(other, 0);
+    if (!x->kept)
+        go_on_without(x->name);
 }
 
 static void setclock_define() {

@@ -68,9 +68,10 @@ void EngineTest::expect_asanew() {
 }
 
 void EngineTest::TearDown() {
+    EXPECT_EQ(broken_audiothreadrules(), "");
     if (p && object_attr_getsym(dsp(), "driver"_sym) == "None"_sym)
         expect_asanew();
-    EXPECT_EQ(broken_audiothreadrules(), "");
+    broken_audiothreadrules(); // of plug-ins that may break them
     object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
     boxes.clear();
     if (p)

@@ -204,6 +204,32 @@ TEST_F(Tour, LeavesNothingOfAStopBehind) {
     follow("end");
 }
 
+TEST_F(Tour, CommandsTheWindowAroundItsStops) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    path_setdefault(id(), 0);
+    write("one.zubtour", R"({"stops": [{"id": "one", "patcher": "one.zubpat"}]})");
+    write("one.zubpat", R"({"patcher": {"fileversion": 1, "rect": [0, 0, 300, 200], "boxes": [
+        {"box": {"zubclass": "tourmask", "command": "presentation", "clickenabled": 1,
+                 "patching_rect": [10, 10, 20, 20]}},
+        {"box": {"zubclass": "tourbutton", "identifier": "pv_presentation",
+                 "patching_rect": [10, 50, 20, 20]}}]}})");
+    zub_showtour(nullptr, "one.zubtour"_sym);
+    settle();
+    ASSERT_NE(stop(), nullptr);
+    const auto* const around = (const _patcherview*)guide()->view;
+    for (const double y : {20, 60}) {
+        const bool before = around->presentation != 0;
+        press(stop(), 20, y);
+        release(stop(), 20, y);
+        settle();
+        EXPECT_NE(around->presentation != 0, before) << y;
+        EXPECT_FALSE(stop()->presentation) << y; // whose boxes would be gone
+    }
+    follow("end");
+}
+
 TEST_F(Tour, ComesWithTheFirstStartAlone) {
     if (!Program::isBuilt())
         GTEST_SKIP() << "the program is not built";

@@ -193,6 +193,24 @@ TEST_F(CutNotes, GoOnInTheBoxesThatAnEditMakesAnew) {
     EXPECT_EQ(sent(), "");
 }
 
+// A newer file of the patcher has the box, but not what would end its notes.
+TEST_F(CutNotes, EndInABoxThatIsMadeAnewWithoutTheirCord) {
+    _jbox *const note = box("pack 60 100"), *const out = box("midiout"), *const other = box("int");
+    connect(other, 0, out, 0);
+    _jbox *const before = box("midiformat"), *const after = box("midiformat");
+    connect(note, 0, before, 0);
+    connect(before, 0, out, 0);
+    send(note, "bang");
+    EXPECT_EQ(sent(), "Synth: 144\nSynth: 60\nSynth: 100");
+    _dictionary* const d = dictionary_new();
+    object_method(jbox_get_object(before), "appendprogress"_sym, d);
+    connect(after, 0, out, 0);
+    object_method(jbox_get_object(after), "takeprogress"_sym, d);
+    object_free(d);
+    object_free(before);
+    EXPECT_EQ(sent(), "Synth: 128\nSynth: 60\nSynth: 64");
+}
+
 TEST_F(CutNotes, EndWithWhatMadeMessagesOfThem) {
     _jbox *const note = box("pack 60 100"), *const out = box("midiout"), *const other = box("int");
     connect(other, 0, out, 0);

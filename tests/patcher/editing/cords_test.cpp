@@ -114,6 +114,22 @@ TEST_F(Lines, KeepTheirCorners) {
     EXPECT_EQ(json(cord), last);
 }
 
+TEST_F(Lines, ComeBackStraightWhenOneStepBentThemAndDrewThemAnew) {
+    connect(box("a"), 0, box("b"), 0);
+    const auto look = [this] { return json(line("a", 0, "b", 0)); };
+    const std::string straight = look();
+    jpatchercontroller_begintransaction(x, "several");
+    const atom one = object_atom(line("a", 0, "b", 0));
+    send("alignlines", {one});
+    EXPECT_NE(look(), straight);
+    jpatchercontroller_removelines(x, 1, &one);
+    jpatchercontroller_connectobjects(x, box("a"), 0, box("b"), 0, nullptr);
+    jpatchercontroller_endtransaction(x);
+    const std::string last = look();
+    EXPECT_EQ(undone(look), straight);
+    EXPECT_EQ(look(), last);
+}
+
 TEST_F(Lines, RunStraightDownAfterwards) {
     const atom all[] = {object_atom(box("a")), object_atom(box("b")), object_atom(box("c"))};
     connect(box("b"), 0, box("c"), 0);

@@ -354,11 +354,12 @@ TEST_F(EveryRoad, LeadsThroughAFileThatChanges) {
 TEST_F(EveryRoad, BeginsOnlyWhatAFileThatChangesBrings) {
     write("part.zubpat", "{}");
     const Searched searched(id());
+    std::string parameter;
     const auto write_part = [&](const std::vector<std::string>& switches) {
         std::string boxes, cords;
         for (const std::string& each : switches) {
-            boxes += ", " + ear_record(each) +
-                     R"(, {"box": {"zubclass": "toggle", "value": 1, "id": "t)" + each + "\"}}";
+            boxes += ", " + ear_record(each) + R"(, {"box": {"zubclass": "toggle", "value": 1, )" +
+                     parameter + R"("id": "t)" + each + "\"}}";
             cords += (cords.empty() ? "" : ", ") + (R"({"patchline": {"source": ["t)" + each) +
                      R"(", 0], "destination": [")" + each + R"(", 0]}})";
         }
@@ -366,19 +367,27 @@ TEST_F(EveryRoad, BeginsOnlyWhatAFileThatChangesBrings) {
                                  R"(], "lines": [)" + cords + "]}}");
     };
     for (const char* const part : {R"("zubclass": "bpatcher", "name": "part.zubpat")",
-                                   R"("zubclass": "newobj", "text": "part")"}) {
-        SCOPED_TRACE(part);
-        write_part({"one"});
-        make("part", R"({"box": {"id": "part", )" + std::string(part) + "}}");
-        void* const inside = jpatcher_subpatcherfrombox_withindex(box("part"), 0);
-        ASSERT_TRUE(inside);
-        EXPECT_EQ(heard_by("one"), "1\n");
-        write_part({"one", "two"});
-        object_method(inside, "filechanged"_sym);
-        EXPECT_EQ(heard_by("one"), "");
-        EXPECT_EQ(heard_by("two"), "1\n");
-        object_free(box("part"));
-    }
+                                   R"("zubclass": "newobj", "text": "part")"})
+        for (const char* const each : {"", R"("parameter_enable": 1, )"}) {
+            SCOPED_TRACE(std::string(part) + each);
+            parameter = each;
+            write_part({"one"});
+            make("part", R"({"box": {"id": "part", )" + std::string(part) + "}}");
+            const auto inside = [&] {
+                return jpatcher_subpatcherfrombox_withindex(box("part"), 0);
+            };
+            ASSERT_TRUE(inside());
+            EXPECT_EQ(heard_by("one"), "1\n");
+            send_text(jpatcher_getboxfromid(inside(), "tone"_sym), 0, "int 0");
+            EXPECT_EQ(heard_by("one"), "0\n");
+            write_part({"one", "two"});
+            object_method(inside(), "filechanged"_sym);
+            EXPECT_EQ(heard_by("one"), "");
+            EXPECT_EQ(heard_by("two"), "1\n");
+            send_text(jpatcher_getboxfromid(inside(), "tone"_sym), 0, "bang");
+            EXPECT_EQ(heard_by("one"), "1\n"); // it was still off
+            object_free(box("part"));
+        }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

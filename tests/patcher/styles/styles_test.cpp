@@ -219,7 +219,8 @@ TEST_F(Styles, GivePatchersAGradient) {
     const char* const entries =
         R"("bgfillcolor":[0.0,1.0,0.0,1.0],"bgfillcolor_type":"gradient",)"
         R"("bgfillcolor_color1":[0.0,0.0,1.0,1.0],"bgfillcolor_color2":[1.0,0.0,0.0,1.0],)"
-        R"("bgfillcolor_angle":90.0,"bgfillcolor_proportion":0.5)";
+        R"("bgfillcolor_angle":90.0,"bgfillcolor_proportion":0.5,)"
+        R"("bgfillcolor_pt1":[0.0,0.5],"bgfillcolor_pt2":[1.0,1.0])";
     _jpatcher* const own = new_patcher(("{" + std::string(entries) + "}").c_str());
     EXPECT_NE(saved(own).find(entries), std::string::npos) << saved(own);
     set(own, "bgfillcolor", "1 0 0 1");

@@ -597,7 +597,6 @@ TEST_F(Times, GoOnAtTheSpeedOfASettableClockThatGoes) {
             second = make_setclock("speed mul 2");
             object_method(second, "takeprogress"_sym, d);
         }
-        object_free(d);
         object_free(first);
         const auto read = [](const char* name) {
             return setclock_fgettime(setclock_find(gensym(name)));
@@ -607,7 +606,11 @@ TEST_F(Times, GoOnAtTheSpeedOfASettableClockThatGoes) {
             pass_time(1);
         EXPECT_NEAR(read("speed") - speed, 100, 6);
         EXPECT_NEAR(read("other") - hosted, 100, 6);
+        if (anew) // undo may bring it back
+            object_method(second, "appendprogress"_sym, d);
+        object_free(d);
         object_free(second);
+        sched_dequeue();
         pass_time(10); // real time goes on for what ran on it
         const double alone = read("other");
         for (int i = 0; i < 100; ++i)

@@ -404,22 +404,23 @@ TEST_F(PatchersInBoxes, OfferTheirPatcherInTheMenuOfTheBox) {
     EXPECT_TRUE(opens(make(R"({"zubclass": "newobj", "text": "small"})")));
 }
 
-TEST_F(PatchersInBoxes, KeepTheirCordsThroughABrokenFile) {
+TEST_F(PatchersInBoxes, PlayOnWhileTheirFileIsBroken) {
     _jbox* const box = add(R"(, "name": "small.zubpat")");
     _jbox* const other =
         new_box(p, "viewbox", R"({"id": "other", "patching_rect": [50, 200, 50, 20]})");
     connect(box, 0, other, 0);
     connect(other, 0, box, 0);
     write("small.zubpat", R"({"patcher": )");
-    object_method(inside(box), "filechanged"_sym);
-    EXPECT_EQ(inside(box), nullptr);
+    _jpatcher* const before = inside(box);
+    object_method(before, "filechanged"_sym);
+    EXPECT_EQ(inside(box), before);
     EXPECT_EQ(linklist_getsize(p->lines), 2);
     write("small.zubpat", small_patcher);
     object_attr_touch(box, "name"_sym);
     ASSERT_NE(inside(box), nullptr) << posted();
     EXPECT_EQ(linklist_getsize(p->lines), 2);
     EXPECT_EQ(jbox_numinlets(box), 1);
-    EXPECT_NE(posted().find("error loading patcher"), std::string::npos);
+    EXPECT_NE(posted().find("error parsing patcher file small.zubpat"), std::string::npos);
 }
 
 // In overdrive, a clock's message comes on another thread, where no patcher can be made.
