@@ -342,7 +342,10 @@ void Player::choose(double when, long number) {
         return;
     std::shared_ptr<Playback> next = ready->again(loops);
     next->playFrom(when);
-    tells = begun.exchange(next.get());
+    // What it replaces has no end to tell, unless that one is on its way: a loop made of ends would
+    // choose again, within this message and forever.
+    const bool ended = playback && playback->hasEnded();
+    tells = begun.exchange(next.get()) && ended;
     const bool behind = waitsBefore(when);
     play(std::move(next), behind);
     changed();

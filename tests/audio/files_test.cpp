@@ -356,6 +356,28 @@ TEST_F(PlayedFiles, AreChosenWhileTheMainThreadIsBusy) {
     EXPECT_NEAR(render(11025).back(), 0.5, 0.01);
 }
 
+// Else a list that plays on at each end would never stop choosing.
+TEST_F(PlayedFiles, TellNoEndWhenTheListChoosesAnother) {
+    make("list: playlist~ " + save("a.wav", 44100) + " " + save("b.wav", 22050) +
+         "\n"
+         "out: dac~ 1\n"
+         "list 0 -> out 0");
+    listen("list");
+    for (const char* power : {"1", "0"}) { // what was to play waits without sound
+        SCOPED_TRACE(power);
+        send("out", power);
+        render(2000);
+        for (const char* number : {"1", "2", "2"}) {
+            send("list", number);
+            render(2000);
+            EXPECT_EQ(told(), "");
+        }
+    }
+    send("out", "1");
+    render(22050 + 2000);
+    EXPECT_EQ(told(), "list 2: bang");
+}
+
 // A disk that is pulled takes nothing away that is in memory.
 TEST_F(PlayedFiles, StayInMemoryWhenTheyAreShort) {
     const std::string file = save("drum.wav", 4410);
