@@ -56,10 +56,20 @@ static symbol* address_of_path(const char* path) {
     return gensym((s_scheme + (there ? escape_for_url(ondisk, false) : path)).c_str());
 }
 
+// As a page that was dropped where the patcher finds it, in its project for instance.
+static bool is_found_by_name(void* box, const char* url) {
+    char name[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    return *url && !strpbrk(url, ":/") &&
+           find_page(box, (s_scheme + escape_for_url(url, false)).c_str(), name, &folder);
+}
+
 symbol* cweb_fileurl_removepath_insearchpath(void* box, symbol* url) {
     main_thread_only();
     if (url && *url->name == '/')
         url = address_of_path(url->name);
+    else if (url && is_found_by_name(box, url->name))
+        return gensym((s_scheme + escape_for_url(url->name, false)).c_str());
     if (!url || strncmp(url->name, s_scheme, s_schemelength))
         return url;
     char name[PATH_NAME_SIZE];

@@ -16,7 +16,7 @@ std::string cwebRemoveEscapeChars(const char* text);
 // stays where a query is written, and becomes part of the name in a path.
 std::string escape_for_url(std::string_view text, bool isQuery);
 
-// The form for the patcher of this box. It may also come as a path, as dropped files do.
+// The form for the patcher of this box. It may also come as a path or a name, as dropped files do.
 symbol* cweb_fileurl_removepath_insearchpath(void* box, symbol* url);
 
 // The file of such an address, as that box finds it. `name` has room for a path name.

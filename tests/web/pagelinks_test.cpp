@@ -60,6 +60,11 @@ TEST_F(PageLinks, LoseAFolderOnlyIfTheNameFindsTheSameFile) {
             cweb_fileurl_removepath_insearchpath(nullptr, gensym((start + name).c_str()))->name);
     };
     EXPECT_EQ(shortened("b/other.html?x=1"), "file://other.html?x=1");
+    const auto address = [](const char* name) {
+        return std::string(cweb_fileurl_removepath_insearchpath(nullptr, gensym(name))->name);
+    };
+    EXPECT_EQ(address("other.html"), "file://other.html"); // it was dropped
+    EXPECT_EQ(address("other.org"), "other.org");
     const std::string first = shortened("a/same.html"), second = shortened("b/same.html");
     EXPECT_NE(first, second);
     EXPECT_TRUE(first == "file://same.html" || second == "file://same.html");
