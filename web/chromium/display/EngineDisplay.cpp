@@ -87,7 +87,7 @@ public:
         wl_display_init_shm(display);
         addGlobals();
         woken = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-        wl_event_loop_add_fd(
+        waker = wl_event_loop_add_fd(
             wl_display_get_event_loop(display), woken, WL_EVENT_READABLE,
             [](int, uint32_t, void* data) {
                 ((Display*)data)->runTasks();
@@ -101,6 +101,7 @@ public:
         post([this] { wl_display_terminate(display); });
         thread.join();
         wl_display_destroy_clients(display);
+        wl_event_source_remove(waker);
         wl_display_destroy(display);
         close(woken);
         unlink(socket.c_str());
@@ -352,6 +353,7 @@ private:
     std::mutex lock; // guards the tasks
     std::vector<std::function<void()>> tasks;
     int woken = -1;
+    wl_event_source* waker;
     std::thread thread;
 };
 
@@ -637,8 +639,7 @@ void Display::addGlobals() {
 
 } // namespace
 
-std::unique_ptr<EngineDisplay> EngineDisplay::open(const std::string& folder,
-                                                   Titled windowTitled) {
+std::unique_ptr<EngineDisplay> EngineDisplay::open(const std::string& folder, Titled windowTitled) {
     sockaddr_un address = {};
     address.sun_family = AF_UNIX;
     const std::string path = folder + "/display";
