@@ -328,6 +328,7 @@ TEST_F(PlayedFiles, BeginWhileTheMainThreadIsBusy) {
 }
 
 TEST_F(PlayedFiles, AreChosenWhileTheMainThreadIsBusy) {
+    keep_rate(); // at another one the beginnings would be read anew, while nobody waits for them
     const std::string a = save("a.wav", 44100), b = save("b.wav", 22050);
     make("list: playlist~ " + a + " " + b + "\none: sfplay~ 2 @audiofile " + a +
          "\ntwo: sfplay~ 2 @audiofile " + b +
