@@ -143,6 +143,6 @@ static void look_at_rects(benchmark::State& state) {
     }
 }
 YARDSTICK("find the box under the mouse among 10,000", find_box, "one loop over their places",
-          look_at_rects, 3);
+          look_at_rects, 2);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
