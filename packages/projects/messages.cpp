@@ -240,6 +240,7 @@ void project_add_messages(zubclass* c) {
         {"add", (method)project_add},
         {"addfolder", (method)addfolder},
         {"documentsaved", (method)project_document_saved},
+        {"patcherleft", (method)project_patcher_left},
         {"update", (method)project_view_update},
         {"getprojectpath", (method)project_getprojectfolder},
         {"getplugdevice", (method)getplugdevice},

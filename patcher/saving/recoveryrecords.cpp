@@ -403,8 +403,10 @@ static _jpatcher* open_whole(_dictionary* d, void* project) {
     const long nested = std::exchange(g_loader_inlowload, 1);
     auto* const x = (_jpatcher*)jpatcher_load_fromdictionary(
         file.name, *file.name ? file.folder : folder, whole, 0, nullptr);
-    if (x && project)
+    if (x && project) {
         object_attr_setobj(x, "project"_sym, project);
+        project_take_patcher((_project*)project, x); // which opens its main patchers soon
+    }
     lowload_postload(x, nested);
     if (project)
         eventcontext_end();
@@ -432,7 +434,7 @@ static _jpatcher* open_patcher(_dictionary* d) {
         return nullptr;
     }
     if (project) // it may have been removed from there while it was open
-        if (void* const x = project_open_patcher((_project*)project, file.name, 1))
+        if (void* const x = project_open_ownfile(file.name, file.folder))
             return (_jpatcher*)x;
     if (dictionary_hasentry(d, "rondoowner"_sym)) {
         symbol* const title = text_at(d, "title"_sym);

@@ -281,6 +281,33 @@ TEST_F(PatcherWorkspace, BringsBackWhatItsProjectNoLongerHolds) {
     project_free_open();
 }
 
+TEST_F(PatcherWorkspace, BringsBackMainPatchersOfProjectsInTheirPlace) {
+    project_init();
+    if (!path_getcache())
+        path_buildcache();
+    write("album/patchers/main.zubpat", read("song.zubpat"));
+    write("album/album.zubproj", R"({"name": "album", "readonly": 0, "contents": {"patchers": {
+        "main.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1}}}})");
+    auto* const crashed = (_jpatcher*)fileload("main.zubpat", id("album/patchers"));
+    show(crashed);
+    move(crashed, "a", 100);
+    editorlog_writeall();
+    jpatcher_getzubworkspacedata(crashed, data);
+    dictionary_appendsym(data, "projectfilepath"_sym,
+                         gensym((folder / "album/album.zubproj").c_str()));
+
+    const auto before = documents();
+    jpatcher_restorefromzubworkspace(data, 1);
+    for (int i = 0; i < 20; ++i) // the project opens its main patchers
+        sched_dequeue();
+    EXPECT_EQ(documents().size(), before.size() + 1);
+    _jpatcher* const x = opened_beside(before);
+    ASSERT_TRUE(x);
+    EXPECT_EQ(left(x, "a"), 100);
+    object_free(x);
+    project_free_open();
+}
+
 // Whatever the program has opened since, or hasn't yet.
 TEST_F(PatcherWorkspace, FindsFilesWhereTheLostPatcherDid) {
     write("set/voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
