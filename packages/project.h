@@ -118,7 +118,6 @@ void project_watch_dataspec_forfile(_project* x, dataspec* item, short path);
 long project_open_dataspec(_project* x, dataspec* item);
 long project_open_dataspec_vis(_project* x, dataspec* item, long show);
 void* project_open_patcher(_project* x, const char* name, long show); // or null
-void project_take_patcher(_project* x, void* patcher);    // it was opened for the project
 void* project_open_ownfile(const char* name, short path); // in the project that has it; or null
 long project_spec_ispatcher(dataspec* item);
 long project_reorderitem(_project* x, _dictionary* items, symbol* name, long index);

@@ -277,6 +277,7 @@ bool project_write_newpatcher(const char* name, t_pathid folder);
 inline bool is_own(const dataspec* item) {
     return item->isexplicit || item->local;
 }
+void project_take_patcher(_project* x, void* patcher); // it was opened for the project
 void project_patcher_left(_project* x);                // one that belonged to it
 void project_take_opened(_project* x, dataspec* item); // its patcher, when that is open already
 // Somebody saved an item's document as another file. That becomes an item, too, or else (-1) the
