@@ -58,13 +58,23 @@
 #include <utility>
 #include <vector>
 
+// Where its boxes find their files: patchers inside a document have no folder of their own. 0:
+// where they are looked for already.
+static long folder_for(_jpatcher* x) {
+    if (!x->path && !jpatcher_getparentpatcher(x))
+        return path_getapppath();
+    while (x && !x->path)
+        x = jpatcher_getparentpatcher(x);
+    return x ? x->path : 0;
+}
+
 Making::Making(_jpatcher* x) : patcher(common_sym(hash_P)->thing), folder(path_getdefault()) {
     common_sym(hash_P)->thing = x;
     // Nobody knows the project when a key or a menu makes boxes.
     const _jpatcher* const top = jpatcher_get_toppatcher(x);
     inproject = top && patcher_project(top) &&
                 eventcontext_begin(EVENTCONTEXT_PATCHER, EVENTVARIANT_NONE, nullptr, x);
-    const long wanted = x->path || jpatcher_getparentpatcher(x) ? x->path : path_getapppath();
+    const long wanted = folder_for(x);
     if (wanted && wanted != folder)
         path_setdefault((t_pathid)wanted, 0);
 }

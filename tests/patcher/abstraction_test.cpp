@@ -538,4 +538,27 @@ TEST_F(Abstraction, LetsClocksGoOnWhileItsCopiesAreReadAnew) {
     EXPECT_EQ(s_missed, 0);
 }
 
+// Another document may have been opened since, and have a part of that name.
+TEST_F(Abstraction, ComesFromItsOwnDocumentsFolderAgain) {
+    for (const char* const each : {"one", "two"}) {
+        const std::string folder = each;
+        write(folder + "/voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "testbox", "id": ")" +
+                                            folder + R"("}}]}})");
+        write(folder + "/song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": "s", "text": "p inner",
+                "patcher": {"fileversion": 1, "boxes": [
+                    {"box": {"zubclass": "newobj", "id": "v", "text": "voice"}}]}}}]}})");
+        opened.push_back((_jpatcher*)fileload("song.zubpat", id(folder)));
+        ASSERT_TRUE(opened.back());
+    }
+    auto* const inner = (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(opened[0], "s"_sym));
+    atom box;
+    atom_setobj(&box, jpatcher_getboxfromid(inner, "v"_sym));
+    jpatchercontroller_removeobjects(inner->controller, 1, &box);
+    jpatchercontroller_undo(inner->controller);
+    void* const voice = jbox_get_object(jpatcher_getboxfromid(inner, "v"_sym));
+    EXPECT_TRUE(jpatcher_getboxfromid(voice, "one"_sym));
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
