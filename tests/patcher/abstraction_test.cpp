@@ -273,6 +273,27 @@ TEST_F(Abstraction, LeavesTheFileAroundItUnsavedWhenItsInletsMove) {
     EXPECT_TRUE(jpatcher_getdirty(p));
 }
 
+// Files of one archive have one time, and may be of one size.
+TEST_F(Abstraction, StaysWhileItsOwnFileIsDamaged) {
+    const std::string whole = R"({"patcher": {"boxes": [{"box": {"zubclass": "testbox"}}]}})";
+    const auto write_both = [&](const std::string& first, const std::string& second) {
+        write("first.zubpat", first);
+        write("second.zubpat", second);
+        std::filesystem::last_write_time(folder / "second.zubpat",
+                                         std::filesystem::last_write_time(folder / "first.zubpat"));
+    };
+    write_both(whole, whole);
+    _jpatcher* const p = open_chain({"first", "second"});
+    ASSERT_TRUE(p);
+    write_both(whole, std::string(whole.size(), ' '));
+    for (const char* const id : {"obj-1", "obj-2"}) {
+        object_method(inside(box(p, id)), "filechanged"_sym);
+        ASSERT_TRUE(inside(box(p, id))) << id;
+        EXPECT_EQ(inside(box(p, id))->boxes->count, 1) << id;
+    }
+    posted();
+}
+
 TEST_F(Abstraction, StaysAPlaceholderInsideItself) {
     write("self.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
         {"box": {"zubclass": "newobj", "id": "obj-1", "text": "self 1", "numinlets": 2}}]}})");
