@@ -337,16 +337,36 @@ sheet.replaceSync(':where(select), :where(select)::picker(select) { appearance: 
                   ':where(input)::-webkit-calendar-picker-indicator { display: none }');
 document.adoptedStyleSheets.push(sheet);
 
-// Colours are picked in the program's own panel.
-window.addEventListener('click', event => {
-    const field = event.composedPath()[0];
-    if (!event.isTrusted || event.defaultPrevented || !(field instanceof HTMLInputElement) ||
-        field.type !== 'color' || field.disabled)
+// Colours are picked in the program's own panel. As in the engine, only somebody who has just clicked
+// or typed gets it, though a script may pass that on to the field.
+const pickColor = field => {
+    if (!navigator.userActivation.isActive || field.disabled)
         return;
-    event.preventDefault();
     colored = field;
     send('zub_color', field.value);
-});
+};
+const colorClicked = event => {
+    const field = event.composedPath()[0];
+    if (event.defaultPrevented || !(field instanceof HTMLInputElement) || field.type !== 'color')
+        return;
+    event.preventDefault();
+    pickColor(field);
+};
+window.addEventListener('click', colorClicked);
+window.addEventListener('click', event => { // which the page may stop on its way
+    for (const name of ['stopPropagation', 'stopImmediatePropagation'])
+        event[name] = () => {
+            colorClicked(event);
+            Event.prototype[name].call(event);
+        };
+}, { capture: true });
+const { showPicker } = HTMLInputElement.prototype;
+HTMLInputElement.prototype.showPicker = function () {
+    if (this.type === 'color')
+        pickColor(this);
+    else if (!/^(date|datetime-local|month|week|time)$/.test(this.type))
+        showPicker.call(this);
+};
 
 let cursor = '';
 window.addEventListener('mouseover', event => {

@@ -236,6 +236,28 @@ TEST_F(Chromium, TakesFilesAndGivesTexts) {
     EXPECT_TRUE(eventually([&] { return page->copied == "from a script"; }));
 }
 
+// The engine's own panel would take all further input, where nobody sees it.
+TEST_F(Chromium, LeavesColoursToTheProgramHoweverAPageAsksForThem) {
+    const auto engine = start(true);
+    const auto page = open(*engine, R"page(<title>Colours</title>
+<style>* { position: absolute; top: 0; width: 40px; height: 40px; margin: 0 }</style><body>
+<input type=color value="#000001" onclick="event.stopPropagation()" style="left: 0">
+<input type=color value="#000002" id=chosen style="top: 60px">
+<button onclick="chosen.click()" style="left: 50px"></button>
+<button onclick="chosen.showPicker()" style="left: 100px"></button>
+<input type=color onclick="event.preventDefault(); zub.outlet('own')" style="left: 150px">)page");
+    EXPECT_TRUE(eventually([&] { return page->title == "Colours"; }));
+    page->page->SendFocusEvent(true);
+    for (const auto& [x, message] :
+         {std::pair(20, R"(zub_color["#000001"])"), std::pair(70, R"(zub_color["#000002"])"),
+          std::pair(120, R"(zub_color["#000002"])"), std::pair(170, R"(zub_outlet_call["own"])")}) {
+        page->messages.clear();
+        page->page->SendMouseClickEvent(x, 20, LEFT_BUTTON, LEFT_BUTTON, false, 1);
+        page->page->SendMouseClickEvent(x, 20, 0, LEFT_BUTTON, true, 1);
+        EXPECT_TRUE(eventually([&] { return page->messages == message; })) << page->messages;
+    }
+}
+
 TEST_F(Chromium, AsksAndIsAnswered) {
     const auto engine = start(false);
     const auto page = open(*engine, R"(<script>
