@@ -145,8 +145,8 @@ static object* holder_in(_dictionary* d) {
 }
 
 static bool fits_window(const _rect& rect) {
-    constexpr double most = 32767; // pixels, of any window
-    return rect.width >= 1 && rect.height >= 1 && rect.width <= most && rect.height <= most;
+    constexpr double least = 5, most = 32767; // pixels, of any window
+    return rect.width >= least && rect.height >= least && rect.width <= most && rect.height <= most;
 }
 
 // A window that opens at a fixed place does so now, too. A size that no window can have is none.
