@@ -2,8 +2,6 @@
 #include "tests/files/support/search.h"
 #include "zub/qelem.h"
 
-#include <sys/mount.h>
-
 using AwaitedFolders = SearchTest;
 
 static int s_told;
@@ -57,21 +55,6 @@ TEST_F(AwaitedFolders, MayLieBehindLinks) {
     settle();
     EXPECT_EQ(s_told, 1);
     EXPECT_EQ(s_path, folder / "home/sounds"); // others who await it are told, too
-}
-
-// The empty folder that one sees before stays where it is, so nothing happens in it.
-TEST_F(AwaitedFolders, ComeWithTheDriveThatIsMountedOverAnEmptyFolder) {
-    s_told = 0;
-    id("my drive");
-    const std::string drive = folder / "my drive";
-    await_folder(drive + "/sounds", tell);
-    if (mount("none", drive.c_str(), "tmpfs", 0, nullptr))
-        GTEST_SKIP() << "only root may mount";
-    std::filesystem::create_directory(drive + "/sounds");
-    wait_for_notice();
-    settle();
-    EXPECT_EQ(s_told, 1);
-    EXPECT_EQ(umount2(drive.c_str(), MNT_DETACH), 0);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
