@@ -330,12 +330,35 @@ window.addEventListener('contextmenu', event => event.preventDefault());
 // So would a page that takes the mouse: no key gives it back.
 delete Element.prototype.requestPointerLock;
 
-// As would the lists of select fields, if they weren't part of the page. Dates are typed: nobody
-// would see the calendar.
+// As would the lists of select fields, if they weren't part of the page. Where the page wants a look
+// of its own, they are only once somebody is about to open them.
 const sheet = new CSSStyleSheet;
 sheet.replaceSync(':where(select), :where(select)::picker(select) { appearance: base-select }' +
+                  'select[style*="base-select"]::picker-icon { display: none }' +
                   ':where(input)::-webkit-calendar-picker-indicator { display: none }');
 document.adoptedStyleSheets.push(sheet);
+const openInside = event => {
+    const select = event.composedPath().find(each => each instanceof HTMLSelectElement);
+    if (!select || select.multiple || select.size > 1)
+        return;
+    const { adoptedStyleSheets } = select.getRootNode(); // the page may have its own, or a shadow
+    if (adoptedStyleSheets && !adoptedStyleSheets.includes(sheet))
+        adoptedStyleSheets.push(sheet);
+    if (getComputedStyle(select).appearance !== 'base-select')
+        select.style.setProperty('appearance', 'base-select', 'important');
+};
+window.addEventListener('pointerdown', openInside, { capture: true });
+window.addEventListener('keydown', openInside, { capture: true });
+
+// Dates are typed: nobody would see the calendar, which would take what is typed from then on.
+const isDate = field => field instanceof HTMLInputElement &&
+                        /^(date|datetime-local|month|week|time)$/.test(field.type);
+window.addEventListener('keydown', event => {
+    const { key, altKey } = event;
+    if (isDate(event.composedPath()[0]) &&
+        (key === ' ' || key === 'F4' || (altKey && (key === 'ArrowUp' || key === 'ArrowDown'))))
+        event.preventDefault();
+}, { capture: true });
 
 // Colours are picked in the program's own panel. As in the engine, only somebody who has just clicked
 // or typed gets it, though a script may pass that on to the field.
@@ -364,7 +387,7 @@ const { showPicker } = HTMLInputElement.prototype;
 HTMLInputElement.prototype.showPicker = function () {
     if (this.type === 'color')
         pickColor(this);
-    else if (!/^(date|datetime-local|month|week|time)$/.test(this.type))
+    else if (!isDate(this))
         showPicker.call(this);
 };
 
