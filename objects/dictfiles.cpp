@@ -134,11 +134,7 @@ static void export_to(dictobj* x, symbol* given, long, atom*) {
     t_pathid folder = 0;
     uint32_t type = 0;
     if (given && *given->name) {
-        if (!path_namehasseparators(given->name, nullptr) ||
-            path_frompotentialpathname(given->name, &folder, name)) {
-            strncpy_zero(name, given->name, sizeof name);
-            folder = path_getdefault();
-        }
+        newfile_forobject(x, given->name, name, &folder);
     } else {
         const uint32_t types[] = {type_dict, type_json, type_yaml};
         saveas_promptset("Export as file...");

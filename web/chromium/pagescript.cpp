@@ -287,6 +287,21 @@ const opensWindow = event => {
 window.addEventListener('click', opensWindow);
 window.addEventListener('auxclick', opensWindow);
 
+// What comes last, when the page has had its way with the event. It may have stopped it, too.
+const { queueMicrotask } = window;
+const listenLast = (type, listener) => {
+    window.addEventListener(type, listener);
+    window.addEventListener(type, event => {
+        for (const name of ['stopPropagation', 'stopImmediatePropagation']) {
+            const stop = event[name];
+            defineProperty(event, name, { value() {
+                stop.call(event);
+                queueMicrotask(() => listener(event));
+            } });
+        }
+    }, true);
+};
+
 // The clipboard is the desktop's.
 const copied = event => {
     if (!event.isTrusted)
@@ -299,8 +314,8 @@ const copied = event => {
     if (text)
         send('zub_copy', text);
 };
-window.addEventListener('copy', copied);
-window.addEventListener('cut', copied);
+listenLast('copy', copied);
+listenLast('cut', copied);
 if (window.Clipboard) {
     const { writeText } = Clipboard.prototype;
     Clipboard.prototype.writeText = async function (text) {
@@ -325,7 +340,7 @@ if (window === window.top)
     });
 
 // The engine's own menu would take all further input.
-window.addEventListener('contextmenu', event => event.preventDefault());
+listenLast('contextmenu', event => event.preventDefault());
 
 // So would a page that takes the mouse: no key gives it back.
 delete Element.prototype.requestPointerLock;
@@ -360,32 +375,24 @@ window.addEventListener('keydown', event => {
         event.preventDefault();
 }, { capture: true });
 
-// Colours are picked in the program's own panel. As in the engine, only somebody who has just clicked
-// or typed gets it, though a script may pass that on to the field.
+// Colours are picked in the program's own panel. Whatever the page does with the click, the field is
+// activated last.
+const picksColor = field => field instanceof HTMLInputElement && field.type === 'color' &&
+                            !field.disabled && navigator.userActivation.isActive;
 const pickColor = field => {
-    if (!navigator.userActivation.isActive || field.disabled)
-        return;
     colored = field;
     send('zub_color', field.value);
 };
-const colorClicked = event => {
+window.addEventListener('DOMActivate', event => {
     const field = event.composedPath()[0];
-    if (event.defaultPrevented || !(field instanceof HTMLInputElement) || field.type !== 'color')
+    if (!event.isTrusted || !picksColor(field))
         return;
     event.preventDefault();
     pickColor(field);
-};
-window.addEventListener('click', colorClicked);
-window.addEventListener('click', event => { // which the page may stop on its way
-    for (const name of ['stopPropagation', 'stopImmediatePropagation'])
-        event[name] = () => {
-            colorClicked(event);
-            Event.prototype[name].call(event);
-        };
-}, { capture: true });
+}, true);
 const { showPicker } = HTMLInputElement.prototype;
 HTMLInputElement.prototype.showPicker = function () {
-    if (this.type === 'color')
+    if (picksColor(this))
         pickColor(this);
     else if (!isDate(this))
         showPicker.call(this);

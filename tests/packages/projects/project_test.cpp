@@ -208,6 +208,28 @@ TEST_F(Projects, TakeInWhatTheirPatchersAreSavedAs) {
     object_free(patcher);
 }
 
+TEST_F(Projects, FindWhatTheirPatchersHaveJustWritten) {
+    jpatcher_api_init();
+    start_objects();
+    write("song/patchers/main.zubpat", R"({"patcher": {"boxes": []}})");
+    write("aside/words.txt", "another document's");
+    _project* const x = open(R"({"name": "song", "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    void* const patcher = x ? project_open_patcher(x, "main.zubpat", 0) : nullptr;
+    ASSERT_TRUE(patcher);
+    path_setdefault(id("aside"), 0);
+    char name[PATH_NAME_SIZE];
+    t_pathid path = 0;
+    uint32_t type = 0;
+    sysfile* file = nullptr;
+    newfile_forobject(patcher, "words.txt", name, &path);
+    ASSERT_EQ(path_createsysfile(name, path, 0, &file), 0);
+    sysfile_close(file);
+    EXPECT_EQ(locatefile_forobject(patcher, name, &path, &type, nullptr, 0), 0);
+    EXPECT_EQ(path, id("song/patchers"));
+    object_free(patcher);
+}
+
 TEST_F(Projects, NeverWriteOverAFileThatTheyCouldNotRead) {
     _project* const x = open(R"({"name": "song", "contents")");
     ASSERT_TRUE(x);

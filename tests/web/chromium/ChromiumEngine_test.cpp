@@ -234,26 +234,6 @@ TEST_F(Chromium, TakesFilesAndGivesTexts) {
     EXPECT_TRUE(eventually([&] { return page->copied == "from a script"; }));
 }
 
-// The engine's own panel would take all further input, where nobody sees it.
-TEST_F(Chromium, LeavesColoursToTheProgramHoweverAPageAsksForThem) {
-    const auto engine = start(true);
-    const auto page = open(*engine, R"page(<title>Colours</title>
-<style>* { position: absolute; top: 0; width: 40px; height: 40px; margin: 0 }</style><body>
-<input type=color value="#000001" onclick="event.stopPropagation()" style="left: 0">
-<input type=color value="#000002" id=chosen style="top: 60px">
-<button onclick="chosen.click()" style="left: 50px"></button>
-<button onclick="chosen.showPicker()" style="left: 100px"></button>
-<input type=color onclick="event.preventDefault(); zub.outlet('own')" style="left: 150px">)page");
-    EXPECT_TRUE(eventually([&] { return page->title == "Colours"; }));
-    for (const auto& [x, message] :
-         {std::pair(20, R"(zub_color["#000001"])"), std::pair(70, R"(zub_color["#000002"])"),
-          std::pair(120, R"(zub_color["#000002"])"), std::pair(170, R"(zub_outlet_call["own"])")}) {
-        page->messages.clear();
-        click(*page, x, 20);
-        EXPECT_TRUE(eventually([&] { return page->messages == message; })) << page->messages;
-    }
-}
-
 // What the engine shows in windows of its own nobody sees.
 TEST_F(Chromium, ShowsTheListsOfFieldsWhateverTheyLookLike) {
     const auto engine = start(true);
@@ -293,6 +273,37 @@ TEST_F(Chromium, TakesDatesAsTheyAreTyped) {
     EXPECT_TRUE(eventually([&] {
         return page->messages.ends_with(R"(zub_outlet_call["2026-12-24"])");
     })) << page->messages;
+}
+
+// The engine's own panels and menus open where nobody sees them, and take all that is typed.
+TEST_F(Chromium, OpensNothingOfItsOwnWhereAPageStopsClicks) {
+    const auto engine = start(true);
+    const auto page = open(*engine, R"page(<title>Colors</title><style>
+body { margin: 0 } input, p { position: fixed; margin: 0; top: 0; width: 50px; height: 90px }</style>
+<div onclick="event.stopPropagation()" oncontextmenu="event.stopImmediatePropagation()">
+<input type=color value="#ff0000">
+<p style="left: 50px" onclick="field.click()"><p style="left: 100px" onclick="field.showPicker()">
+<p style="left: 150px" onclick="zub.outlet(1)"></div>
+<input type=color id=field value="#00ff00" style="left: 300px">)page");
+    EXPECT_TRUE(eventually([&] { return page->title == "Colors" && page->pictureWidth() == 200; }));
+    const auto click = [&](int x, Modifier button) {
+        page->messages.clear();
+        page->page->SendMouseClickEvent(x, 50, button, button, false, 1);
+        page->page->SendMouseClickEvent(x, 50, 0, button, true, 1);
+    };
+    const struct {
+        int x;
+        const char* message;
+    } clicks[] = {{25, R"(zub_color["#ff0000"])"},
+                  {75, R"(zub_color["#00ff00"])"},
+                  {125, R"(zub_color["#00ff00"])"},
+                  {175, "zub_outlet_call[1]"}};
+    for (const auto& [x, message] : clicks) {
+        click(x, RIGHT_BUTTON);
+        click(x, LEFT_BUTTON);
+        EXPECT_TRUE(eventually([&] { return page->messages == message; }))
+            << x << " " << page->messages;
+    }
 }
 
 TEST_F(Chromium, AsksAndIsAnswered) {
