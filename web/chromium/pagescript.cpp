@@ -346,10 +346,13 @@ listenLast('contextmenu', event => event.preventDefault());
 delete Element.prototype.requestPointerLock;
 
 // As would the lists of select fields, if they weren't part of the page. Where the page wants a look
-// of its own, they are only once somebody is about to open them.
+// of its own, they are only once somebody is about to open them, and the field stays as it was.
 const sheet = new CSSStyleSheet;
 sheet.replaceSync(':where(select), :where(select)::picker(select) { appearance: base-select }' +
                   'select[style*="base-select"]::picker-icon { display: none }' +
+                  ':where(select[style*="base-select"]) { font: 13.3333px Arial; color: ButtonText;' +
+                  ' letter-spacing: normal; background-color: ButtonFace; border: 1px solid #767676;' +
+                  ' border-radius: 0; padding: 0; min-block-size: 0; min-inline-size: 0 }' +
                   ':where(input)::-webkit-calendar-picker-indicator { display: none }');
 document.adoptedStyleSheets.push(sheet);
 const openInside = event => {
