@@ -58,14 +58,12 @@
 #include <utility>
 #include <vector>
 
-// Where its boxes find their files: patchers inside a document have no folder of their own. 0:
-// where they are looked for already.
+// Where its boxes find their files: patchers inside a document have no folder of their own. 0 while
+// an old text file is read, which doesn't know its own yet: they are looked for there already.
 static long folder_for(_jpatcher* x) {
-    if (!x->path && !jpatcher_getparentpatcher(x))
-        return path_getapppath();
-    while (x && !x->path)
+    while (!x->path && !x->importing && jpatcher_getparentpatcher(x))
         x = jpatcher_getparentpatcher(x);
-    return x ? x->path : 0;
+    return x->path || x->importing ? x->path : path_getapppath();
 }
 
 Making::Making(_jpatcher* x) : patcher(common_sym(hash_P)->thing), folder(path_getdefault()) {

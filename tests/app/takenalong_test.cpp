@@ -73,6 +73,8 @@ protected:
         write("search/words.txt", "1, la la;\n");
         fs::copy("resources/packages/Zub/lessons/sound/sound-cover.png",
                  folder / "search/face.png");
+        fs::create_directories(folder / "song/media");
+        fs::copy(folder / "search/face.png", folder / "song/media/own.png");
         write("own.c", R"(#include "zub.h"
             static zubclass* c;
             static void* own_new(void) { return object_alloc(c); }
@@ -89,6 +91,7 @@ protected:
             {"box": {"zubclass": "newobj", "id": "words", "text": "coll words.txt @embed 0",
                      "embed": 0}},
             {"box": {"zubclass": "fpic", "id": "face", "pic": "face.png"}},
+            {"box": {"zubclass": "fpic", "id": "own face", "pic": "own.png"}},
             {"box": {"zubclass": "newobj", "id": "play", "text": "sfplay~ 1 @audiofile \")" +
                                                (folder / "my desktop/drop.wav").string() + R"(\""}},
             {"box": {"zubclass": "newobj", "id": "voice", "text": "voice"}},
@@ -164,6 +167,8 @@ TEST_F(TakenAlong, SoundsTheSameWithTheOriginalsAway) {
         EXPECT_EQ(project_pack(x, "packed", id("devices"), "song.zubzip"), 0) << posted();
         EXPECT_EQ(project_build_collective(x, "song.zbf", id("devices")), 0) << posted();
         EXPECT_EQ(project_do_exportkdev(x), 0) << posted();
+        const std::string lines = posted();
+        EXPECT_EQ(lines.find("can't find"), lines.npos) << lines;
         project_free_open();
     }
     for (const char* each : {"search", "my desktop", "song"})

@@ -672,6 +672,41 @@ TEST_F(Projects, HandOutWhatTheyNeedAndNothingElse) {
                               "packed/patchers/main.zubpat packed/patchers/voice.zubpat");
 }
 
+TEST_F(Projects, KeepPagesTogetherWithWhatTheyShow) {
+    write("song/own.html", R"(<link href=css/night.css><img src='my%20sky.png?1'>"gone.png")");
+    write("song/css/night.css", "body { background: url(../moon.png) }");
+    write("song/moon.png", "moon");
+    write("song/my sky.png", "sky");
+    write("song/unused.png", "unused");
+    write("show/other.html", R"(<img srcset="sun/small.png 1x,sun/large.png 2x">)");
+    write("show/sun/small.png", "small");
+    write("show/sun/large.png", "large");
+    write("show/kept.png", "kept");
+    _project* x = open();
+    ASSERT_TRUE(x);
+    const std::string own =
+        "css css/night.css media media/unused.png moon.png my sky.png own.html ";
+    EXPECT_EQ(listing("song"), own + "song.zubproj");
+    for (const char* const each : {"show/other.html", "show/sun/large.png", "show/kept.png"}) {
+        const fs::path file = each;
+        EXPECT_EQ(project_add_file(x, file.filename().c_str(), id(file.parent_path().c_str()),
+                                   nullptr, nullptr),
+                  1);
+    }
+    EXPECT_EQ(project_pack(x, "packed", id("archives"), "song.zubzip"), 0);
+    object_free(x);
+    const std::string archive = (folder / "archives/song.zubzip").string();
+    ASSERT_EQ(archive_unzip(archive.c_str(), (folder / "out").string().c_str()), 0);
+    const std::string all = "css css/night.css media media/kept.png media/unused.png moon.png "
+                            "my sky.png other other/other.html other/sun other/sun/large.png "
+                            "other/sun/small.png own.html packed.zubproj";
+    EXPECT_EQ(listing("out/packed"), all);
+    x = project_load("packed.zubproj", id("out/packed"));
+    ASSERT_TRUE(x);
+    EXPECT_EQ(listing("out/packed"), all);
+    EXPECT_EQ(located(x, "large.png"), "out/packed/other/sun/large.png");
+}
+
 TEST_F(Projects, FindFilesInAnyLetters) {
     const std::string decomposed = "cafe\xCC\x81.wav", composed = "caf\xC3\xA9.wav";
     write("song/media/lead.wav", "lead");
