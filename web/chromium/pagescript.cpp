@@ -345,12 +345,40 @@ listenLast('contextmenu', event => event.preventDefault());
 // So would a page that takes the mouse: no key gives it back.
 delete Element.prototype.requestPointerLock;
 
-// As would the lists of select fields, if they weren't part of the page. Dates are typed: nobody
-// would see the calendar.
+// As would the lists of select fields, if they weren't part of the page. Where the page wants a look
+// of its own, they are only once somebody is about to open them, and the field stays as it was.
 const sheet = new CSSStyleSheet;
 sheet.replaceSync(':where(select), :where(select)::picker(select) { appearance: base-select }' +
-                  ':where(input)::-webkit-calendar-picker-indicator { display: none }');
+                  'select[style*="base-select"]::picker-icon { display: none }' +
+                  ':where(select[style*="base-select"]) { font: 13.3333px Arial; color: ButtonText;' +
+                  ' letter-spacing: normal; background-color: ButtonFace; border: 1px solid #767676;' +
+                  ' border-radius: 0; padding: 0; min-block-size: 0; min-inline-size: 0 }' +
+                  'input::-webkit-calendar-picker-indicator { display: none !important }');
 document.adoptedStyleSheets.push(sheet);
+const openInside = event => {
+    const field = event.composedPath().find(each => each instanceof HTMLSelectElement ||
+                                                    each instanceof HTMLInputElement);
+    if (!field)
+        return;
+    const { adoptedStyleSheets } = field.getRootNode(); // the page may have its own, or a shadow
+    if (adoptedStyleSheets && !adoptedStyleSheets.includes(sheet))
+        adoptedStyleSheets.push(sheet);
+    if (field instanceof HTMLSelectElement && !field.multiple && field.size <= 1 &&
+        getComputedStyle(field).appearance !== 'base-select')
+        field.style.setProperty('appearance', 'base-select', 'important');
+};
+window.addEventListener('pointerdown', openInside, { capture: true });
+window.addEventListener('keydown', openInside, { capture: true });
+
+// Dates are typed: nobody would see the calendar, which would take what is typed from then on.
+const isDate = field => field instanceof HTMLInputElement &&
+                        /^(date|datetime-local|month|week|time)$/.test(field.type);
+window.addEventListener('keydown', event => {
+    const { key, altKey } = event;
+    if (isDate(event.composedPath()[0]) &&
+        (key === ' ' || key === 'F4' || (altKey && (key === 'ArrowUp' || key === 'ArrowDown'))))
+        event.preventDefault();
+}, { capture: true });
 
 // Colours are picked in the program's own panel. Whatever the page does with the click, the field is
 // activated last.
@@ -371,7 +399,7 @@ const { showPicker } = HTMLInputElement.prototype;
 HTMLInputElement.prototype.showPicker = function () {
     if (picksColor(this))
         pickColor(this);
-    else
+    else if (!isDate(this))
         showPicker.call(this);
 };
 
