@@ -263,7 +263,8 @@ static std::optional<t_pathid> current_document() {
 }
 
 // Where the document and the part of it that are being worked on have their files, which are
-// looked for there before the default folder. 0: none, or that one.
+// looked for there before the default folder. 0: none, or that one. What a document without a file
+// has written lies in the user's folder.
 static std::array<t_pathid, 2> own_folders() {
     void* part = path_defaultisfixed() ? nullptr : current_patcher();
     if (!part)
@@ -272,6 +273,8 @@ static std::array<t_pathid, 2> own_folders() {
     while (part && part != document && folder_of(part) >= 0)
         part = object_attr_getobj(part, "parentpatcher"_sym);
     std::array<t_pathid, 2> own{folder_of(document), folder_of(part)};
+    if (own[0] >= 0)
+        own[0] = path_dozubfolder(path_userdocfolder(), 1);
     for (t_pathid& each : own)
         if (each >= 0 || each == path_getdefault())
             each = 0;

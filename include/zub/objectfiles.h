@@ -26,9 +26,8 @@ static inline short locatefile_forobject(void* x, char* name, t_pathid* folder, 
 }
 
 // Where `x`, an object or a patcher, writes a file of this name: where a path name says, and
-// otherwise beside the file of its patcher, where locatefile_forobject finds it. The default
-// folder, that of the patcher opened last, is for patchers without a file. `found` has room for a
-// path name. Main thread.
+// otherwise beside the file of its patcher, or in the user's folder when that has none yet.
+// locatefile_forobject finds it there. `found` has room for a path name. Main thread.
 static inline void newfile_forobject(void* x, const char* name, char* found, t_pathid* folder) {
     char whole[PATH_NAME_SIZE];
     short relative;
@@ -41,6 +40,8 @@ static inline void newfile_forobject(void* x, const char* name, char* found, t_p
     void* top = patcher ? jpatcher_get_toppatcher(patcher) : NULL;
     t_pathid own = top ? (t_pathid)object_attr_getlong(top, gensym("vol")) : (t_pathid)0;
     if (own >= 0)
+        own = top ? path_userzubfolder() : (t_pathid)0;
+    if (!own)
         own = path_getdefault();
     if (strchr(name, '/') && !path_topathname(own, "", whole)) { // in a folder there
         strncat_zero(whole, "/", sizeof whole);

@@ -1024,4 +1024,21 @@ TEST_F(Storage, FindsAndWritesFilesBesideItsOwnPatcher) {
     object_free(song);
 }
 
+// Neither in the folder of another patcher, nor in that of the program.
+TEST_F(Storage, FindsWhatWasWrittenBeforeItsPatcherWasSaved) {
+    write("mine.txt", "mine");
+    write("two/words.txt", "theirs");
+    t_pathid home = 0; // the program makes it itself
+    ASSERT_EQ(path_createfolder(path_userdocfolder(), path_userzubfoldername(), &home), 0);
+    const t_pathid before = path_getdefault();
+    path_setdefault(id("two"), 0);
+    _jbox *const one = newobject_fromboxtext(patcher, "text"), *const other = newobject_fromboxtext(
+                                                                   patcher, "text");
+    send(one, "read " + folder.string() + "/mine.txt; write words.txt");
+    EXPECT_EQ(read("two/words.txt"), "theirs");
+    send(other, "read words.txt; write " + folder.string() + "/found.txt");
+    EXPECT_EQ(read("found.txt"), "mine");
+    path_setdefault(before, 0);
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
