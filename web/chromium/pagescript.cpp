@@ -353,17 +353,19 @@ sheet.replaceSync(':where(select), :where(select)::picker(select) { appearance: 
                   ':where(select[style*="base-select"]) { font: 13.3333px Arial; color: ButtonText;' +
                   ' letter-spacing: normal; background-color: ButtonFace; border: 1px solid #767676;' +
                   ' border-radius: 0; padding: 0; min-block-size: 0; min-inline-size: 0 }' +
-                  ':where(input)::-webkit-calendar-picker-indicator { display: none }');
+                  'input::-webkit-calendar-picker-indicator { display: none !important }');
 document.adoptedStyleSheets.push(sheet);
 const openInside = event => {
-    const select = event.composedPath().find(each => each instanceof HTMLSelectElement);
-    if (!select || select.multiple || select.size > 1)
+    const field = event.composedPath().find(each => each instanceof HTMLSelectElement ||
+                                                    each instanceof HTMLInputElement);
+    if (!field)
         return;
-    const { adoptedStyleSheets } = select.getRootNode(); // the page may have its own, or a shadow
+    const { adoptedStyleSheets } = field.getRootNode(); // the page may have its own, or a shadow
     if (adoptedStyleSheets && !adoptedStyleSheets.includes(sheet))
         adoptedStyleSheets.push(sheet);
-    if (getComputedStyle(select).appearance !== 'base-select')
-        select.style.setProperty('appearance', 'base-select', 'important');
+    if (field instanceof HTMLSelectElement && !field.multiple && field.size <= 1 &&
+        getComputedStyle(field).appearance !== 'base-select')
+        field.style.setProperty('appearance', 'base-select', 'important');
 };
 window.addEventListener('pointerdown', openInside, { capture: true });
 window.addEventListener('keydown', openInside, { capture: true });

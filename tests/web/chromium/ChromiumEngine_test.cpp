@@ -264,6 +264,8 @@ TEST_F(Chromium, ShowsTheListsOfFieldsWhateverTheyLookLike) {
 TEST_F(Chromium, TakesDatesAsTheyAreTyped) {
     const auto engine = start(true);
     const auto page = open(*engine, R"page(<title>Dates</title><body style="margin: 0">
+<style>::-webkit-calendar-picker-indicator { display: block; position: fixed; inset: 0; width: auto;
+height: auto; opacity: 0 }</style>
 <input type=date onchange="zub.outlet(value)" style="width: 180px; height: 40px">)page");
     EXPECT_TRUE(eventually([&] { return page->title == "Dates"; }));
     click(*page, 15, 20);
