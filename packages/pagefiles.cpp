@@ -44,7 +44,8 @@ static std::string file_named(std::string_view address) {
     return isfile ? name : "";
 }
 
-std::vector<std::string> names_inpage(std::string_view text) {
+// What a text may name, from its own folder. Words that look like files are among it.
+static std::vector<std::string> names_inpage(std::string_view text) {
     std::set<std::string> names;
     // Blanks are part of a name only between quotes.
     for (const std::string_view ends : {"\"'", "\"' \t\r\n=(),;<>"})
@@ -73,7 +74,8 @@ static std::string text_of(const fs::path& file) {
     return text;
 }
 
-std::vector<std::string> files_ofpage(const std::string& page) {
+std::vector<std::string> files_ofpage(const std::string& page,
+                                      const std::function<void(const std::string& below)>& bring) {
     const fs::path folder = fs::path(page).parent_path(), own = fs::path(page).filename();
     std::set<std::string> known{own};
     std::vector<std::string> found{own};
@@ -84,8 +86,11 @@ std::vector<std::string> files_ofpage(const std::string& page) {
         for (const std::string& each : names_inpage(text_of(folder / found[i]))) {
             const std::string below = (around / each).lexically_normal();
             std::error_code missing;
-            if (!below.starts_with("..") && fs::is_regular_file(folder / below, missing) &&
-                known.insert(below).second)
+            if (below.starts_with("..") || !known.insert(below).second)
+                continue;
+            if (bring)
+                bring(below);
+            if (fs::is_regular_file(folder / below, missing))
                 found.push_back(below);
         }
     }

@@ -1,5 +1,6 @@
 // A patcher that uses files from all over the disk, as somebody else opens it: out of an archive, a
 // collective and a device.
+#include "files/loading/openers.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/archive.h"
@@ -196,7 +197,10 @@ TEST_F(TakenAlong, SoundsTheSameWithTheOriginalsAway) {
     xpcoll_load(collective, 0, nullptr);
     ASSERT_TRUE(s_opened) << posted();
     EXPECT_EQ(faults(s_opened), "");
+    object_method(s_opened, "vis"_sym);
+    EXPECT_TRUE(g_show_collective("song.zbf", s_devices)); // once is enough
     object_free(s_opened);
+    EXPECT_FALSE(g_show_collective("song.zbf", s_devices));
 
     void* const device = fileload("song.kdev", s_devices);
     ASSERT_TRUE(device) << posted();
