@@ -324,6 +324,13 @@ public:
     bool isEdit() const override { return false; }
 };
 
+// At this place, though the patcher is edited.
+static bool takes_clicks(_jbox* box, _patcherview* view, _pt place, long modifiers) {
+    typedef long (*wantsmethod)(void*, void*, _pt, long);
+    const auto wants = (wantsmethod)zgetfn(box, "wantsunlockedinteraction"_sym);
+    return wants && wants(box, view, place, modifiers);
+}
+
 void PatcherComponent::press(const juce::MouseEvent& event, const Target& target) {
     PointerHints::getInstance().hide();
     CordProbe::getInstance().show(nullptr);
@@ -341,12 +348,9 @@ void PatcherComponent::press(const juce::MouseEvent& event, const Target& target
         return;
     }
     bool play = target.kind == HIT_CONTENTS;
-    if (!play && target.kind == HIT_BOX && !getLocked()) {
-        typedef long (*wantsmethod)(void*, void*, _pt, long);
-        const auto wants = (wantsmethod)zgetfn(box, "wantsunlockedinteraction"_sym);
-        play = wants && wants(box, view, pointInBox(box, event),
-                              zub_modifiers_from_juce_modifier_keys(event.mods, 0));
-    }
+    if (!play && target.kind == HIT_BOX && !getLocked())
+        play = takes_clicks(box, view, pointInBox(box, event),
+                            zub_modifiers_from_juce_modifier_keys(event.mods, 0));
     if (play) {
         const juce::WeakReference<juce::Component> there(this);
         const method open = menu ? zgetfn(box, "boxcontextmenu"_sym) : nullptr;
@@ -668,10 +672,12 @@ void PatcherComponent::offerInspectorButton(BoxComponent* component) {
     if (inspectorButton && inspectorButton->isInUse())
         return;
     constexpr double least = 30; // a smaller box would have no room left
-    const auto* const box = component ? (const _jbox*)component->getObject() : nullptr;
-    const bool wanted =
-        box && !getLocked() && !component->isEditing() &&
-        (getPresentation() ? box->presentation_rect : box->patching_rect).width >= least;
+    auto* const box = component ? (_jbox*)component->getObject() : nullptr;
+    const _rect rect = !box                ? _rect{}
+                       : getPresentation() ? box->presentation_rect
+                                           : box->patching_rect;
+    const bool wanted = rect.width >= least && !getLocked() && !component->isEditing() &&
+                        !takes_clicks(box, view, {0, rect.height / 2}, 0); // it is no edge to edit
     if (inspectorButton && wanted && inspectorButton->getBoxComponent() == component)
         return;
     inspectorButton = nullptr;
