@@ -1028,8 +1028,6 @@ TEST_F(Storage, FindsAndWritesFilesBesideItsOwnPatcher) {
 TEST_F(Storage, FindsWhatWasWrittenBeforeItsPatcherWasSaved) {
     write("mine.txt", "mine");
     write("two/words.txt", "theirs");
-    t_pathid home = 0; // the program makes it itself
-    ASSERT_EQ(path_createfolder(path_userdocfolder(), path_userzubfoldername(), &home), 0);
     const t_pathid before = path_getdefault();
     path_setdefault(id("two"), 0);
     _jbox *const one = newobject_fromboxtext(patcher, "text"), *const other = newobject_fromboxtext(
