@@ -1,6 +1,7 @@
 // Messages to the application that open, show and close documents by name, and answer lists of
 // them.
 #include "app/commands.h"
+#include "files/loading/openers.h"
 #include "files/loading/openingloops.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
@@ -68,10 +69,18 @@ static void do_openfile(void* x, symbol* name, long, atom* atoms) {
         dropload(file, folder);
         return;
     }
-    void* const document = Opening::has(file, folder) ? nullptr : fileload(file, folder);
+    if (Opening::has(file, folder))
+        return;
+    void* const before = loader_findtoplevelwindow(file, folder);
+    void* document = g_open_inproject(file, folder); // where each is open once
+    const bool wasopen = document && document == before;
+    if (!document)
+        document = fileload(file, folder);
     if (!document)
         return;
     object_method(document, "front"_sym);
+    if (wasopen) // "closefile" doesn't ask
+        return;
     name->thing = document;
     s_bound[document] = name;
     watch(x, document);

@@ -123,10 +123,7 @@ static inline void contents_write(contents* c, symbol* name) {
     char filename[PATH_NAME_SIZE] = "";
     t_pathid path = 0;
     if (name && *name->name) {
-        if (path_frompotentialpathname(name->name, &path, filename)) {
-            path = 0;
-            strncpy_zero(filename, name->name, sizeof filename);
-        }
+        newfile_forobject(c->owner, name->name, filename, &path);
     } else {
         uint32_t type = CONTENTS_FILETYPE;
         eventcontext_watch(c->owner);

@@ -8,8 +8,8 @@
 
 enum { PLACES_FOLDER = 0x666f6c64 }; // "fold"
 
-// By path name, or found beside the patcher and along the search path.
-static inline bool places_findfolder(const char* name, t_pathid* id) {
+// By path name, or found beside the patcher of `x` and along the search path.
+static inline bool places_findfolder(void* x, const char* name, t_pathid* id) {
     char found[PATH_NAME_SIZE];
     if (!*name)
         return false;
@@ -18,7 +18,7 @@ static inline bool places_findfolder(const char* name, t_pathid* id) {
     uint32_t fold = PLACES_FOLDER, type;
     t_pathid around;
     strncpy_zero(found, name, sizeof found);
-    return !locatefile_extended(found, &around, &type, &fold, 1) &&
+    return !locatefile_forobject(x, found, &around, &type, &fold, 1) &&
            !path_getpath(around, found, id);
 }
 

@@ -695,10 +695,12 @@ static bool takes_contents(dictobj* x) {
     return shareddata_take(x, x->name, state, dictobj_appendcontents, keys);
 }
 
-// Whether another one of its name has: messages may have changed the contents since.
+// Whether another one of its name has: messages may have changed the contents since. In another
+// folder the same text may name another file.
 static bool has_read_typed(dictobj* x) {
     for (dictobj* const each : instances_of(x->name))
-        if (each != x && each->typed == x->typed && each->filename) {
+        if (each != x && each->typed == x->typed && each->filename &&
+            !dictobj_findsother(x, x->typed, each)) {
             dictobj_remember(x, each->filename->name, each->folder, true);
             return true;
         }

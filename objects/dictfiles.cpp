@@ -66,15 +66,28 @@ static void read_file(dictobj* x, const char* name, t_pathid folder, uint32_t ty
     object_free(read);
 }
 
+static bool locate(dictobj* x, const symbol* given, bool any, char* name, t_pathid* folder,
+                   uint32_t* type) {
+    strncpy_zero(name, given->name, PATH_NAME_SIZE);
+    if (!any)
+        enforce_suffix(name, PATH_NAME_SIZE, type);
+    return !locatefile_forobject(x, name, folder, type, nullptr, 0);
+}
+
+bool dictobj_findsother(dictobj* x, const symbol* given, const dictobj* other) {
+    char name[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    uint32_t type = 0;
+    return locate(x, given, false, name, &folder, &type) &&
+           (folder != other->folder || strcmp(name, other->filename->name) != 0);
+}
+
 static void import(dictobj* x, symbol* selector, long argc, atom* argv) {
     char name[PATH_NAME_SIZE] = "";
     t_pathid folder = 0;
     uint32_t type = 0;
     if (argc > 0) {
-        strncpy_zero(name, atom_getsym(argv)->name, sizeof name);
-        if (selector != "readany"_sym)
-            enforce_suffix(name, sizeof name, &type);
-        if (locatefile_forobject(x, name, &folder, &type, nullptr, 0))
+        if (!locate(x, atom_getsym(argv), selector == "readany"_sym, name, &folder, &type))
             return object_error(x, "file not found: %s", name);
     } else {
         eventcontext_watch(x);
@@ -134,11 +147,7 @@ static void export_to(dictobj* x, symbol* given, long, atom*) {
     t_pathid folder = 0;
     uint32_t type = 0;
     if (given && *given->name) {
-        if (!path_namehasseparators(given->name, nullptr) ||
-            path_frompotentialpathname(given->name, &folder, name)) {
-            strncpy_zero(name, given->name, sizeof name);
-            folder = path_getdefault();
-        }
+        newfile_forobject(x, given->name, name, &folder);
     } else {
         const uint32_t types[] = {type_dict, type_json, type_yaml};
         saveas_promptset("Export as file...");

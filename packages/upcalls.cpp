@@ -3,12 +3,21 @@
 
 #include "files/loading/openers.h"
 #include "files/loading/translated.h"
+#include "kernel/object/symbol_literal.h"
 #include "packages/bundleproperties.h"
 #include "packages/collective.h"
+#include "packages/collectives/record.h"
 #include "packages/packages.h"
 #include "packages/project.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
+#include "patcher/saving/patcherproject.h"
+#include "patcher/views/openwindows.h"
 #include "zub/loader.h"
 #include "zub/quit.h"
+#include "zub/typedmess.h"
+
+#include <vector>
 
 // What the user opens or drops. The console may be closed.
 static long install(const char* name, short path) {
@@ -21,6 +30,21 @@ static long install(const char* name, short path) {
     return result;
 }
 
+// Twice it would play twice.
+static long show_collective(const char* name, short path) {
+    std::vector<symbol*> open;
+    patcher_inwindow([&](_jpatcher* x, void*) {
+        const auto* const from = (const xpcoll*)patcher_collective(x);
+        if (from && !x->box && from->path == path && from->filename == gensym(name))
+            open.push_back(x->patcherid);
+        return false;
+    });
+    for (symbol* const id : open)
+        if (_jpatcher* const x = jpatcher_frompatcherid(id))
+            object_method(x, "front"_sym);
+    return !open.empty();
+}
+
 void packages_fillupcalls() {
     g_upcalls.packages_createsubpathlist = packages_createsubpathlist;
     g_upcalls.packages_path_build = packages_path_build;
@@ -29,6 +53,7 @@ void packages_fillupcalls() {
     g_upcalls.packages_resume_startup = packages_resume_startup;
     g_open_package = install;
     g_open_inproject = project_open_ownfile;
+    g_show_collective = show_collective;
     g_open_device = loader_loadkdev;
     g_upcalls.classfilename_verify_version = classfilename_verify_version;
     g_upcalls.event_locatefile_collectiveload = event_locatefile_collectiveload;

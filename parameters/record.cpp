@@ -154,14 +154,21 @@ void param_object_notify(param_object* p, symbol*, symbol* message, void* sender
 
 // Life.
 
+void param_object_usescheduler(param_object* p, void* x) {
+    scheduler* const s = scheduler_fromobject(x);
+    if (s && s != scheduler_getglobal()) {
+        object_obex_storeflags(p, ps_hash_S, s, KFLAG_REF);
+        p->clocks = s;
+    } else if (std::exchange(p->clocks, nullptr)) {
+        object_obex_chuck(p, ps_hash_S);
+    }
+}
+
 param_object* param_object_new(void* owner) {
     auto* const p = owner ? (param_object*)object_alloc(s_param_object_class) : nullptr;
     if (!p)
         return nullptr;
-    if (scheduler* const s = scheduler_fromobject(owner); s && s != scheduler_getglobal()) {
-        object_obex_storeflags(p, ps_hash_S, s, KFLAG_REF);
-        p->clocks = s;
-    }
+    param_object_usescheduler(p, owner);
     p->owner = owner;
     p->type_enable = 1;
     p->index = -1;

@@ -460,6 +460,7 @@ long param_object_automate(param_object* p, void* record);
 long param_object_modulate(param_object* p, void* record);
 void param_object_rondo_gesture_begin(param_object* p);
 void param_object_freetimers(param_object* p);
+void param_object_usescheduler(param_object* p, void* x); // the one of that object
 }
 
 void param_ramp_set(param_ramp* r, double target, double time, double milliseconds);

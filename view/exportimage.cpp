@@ -8,6 +8,7 @@
 #include "view/patcherview.h"
 #include "zub/filedialog.h"
 #include "zub/jpatcher.h"
+#include "zub/objectfiles.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/preferences.h"
@@ -128,9 +129,8 @@ long patcherview_doexportimage(void* view, symbol* file, long dpi, const _rect* 
     if (!file || !*file->name) {
         if (!choose_file(x->patcher, name, &folder))
             result = -1;
-    } else if (path_frompotentialpathname(file->name, &folder, name)) {
-        strncpy_zero(name, file->name, sizeof name);
-        folder = path_getdefault();
+    } else {
+        newfile_forobject(x->patcher, file->name, name, &folder);
     }
     if (!result) {
         result = jgraphics_image_surface_writepng(picture, name, folder);

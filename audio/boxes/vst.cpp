@@ -596,7 +596,7 @@ void write_preset(vst* x, Plugin& p, long count, atom* atoms) {
     t_pathid path = 0;
     uint32_t type = 0;
     if (count)
-        snprintf(name, sizeof name, "%s", atom_getsym(atoms)->name);
+        newfile_forobject(x, atom_getsym(atoms)->name, name, &path);
     else if (saveasdialog_extended(name, &path, &type, PresetTypes(p).all, 1))
         return;
     if (object_method(p.wrapper, gensym("savepresetfile"), name, (long)path, 0L))

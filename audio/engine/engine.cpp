@@ -356,7 +356,8 @@ void Engine::render(double* const* channels, long count, long frames) {
     }
 }
 
-// When none ends for a while, either the device is gone or an object hangs.
+// When none ends for a while, either the device is gone or an object hangs. Without a device the
+// machine is busy.
 void Engine::lookForBlocks(double now) {
     const long count = blocks;
     if (counted.exchange(count) != count) {
@@ -365,7 +366,8 @@ void Engine::lookForBlocks(double now) {
             toldofhanging = false;
             qelem_set(power); // for what was asked meanwhile
         }
-    } else if (now - lastblock > 500 && !(computing ? hangs : lost).exchange(true)) {
+    } else if (now - lastblock > 500 && (computing || !device.isSilent()) &&
+               !(computing ? hangs : lost).exchange(true)) {
         qelem_set(power);
     }
 }

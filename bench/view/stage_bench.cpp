@@ -124,8 +124,6 @@ static void minimise(juce::ComponentPeer& window) {
 
 static void change_minimised_stage(benchmark::State& state) {
     static _patcherview* const view = [] {
-        static Display* const manager = XOpenDisplay(nullptr);
-        XInternAtom(manager, "WM_STATE", False); // the framework only asks for it if it is there
         _patcherview* const x = open_window(new_stage(true));
         juce::MessageManager::getInstance()->runDispatchLoopUntil(300);
         minimise(*x->canvas->getPeer());

@@ -14,7 +14,7 @@ static zubclass* folder_class;
 
 static void folder_send(folder* x, symbol* selector, long argc, atom* argv) {
     t_pathid id;
-    if (!places_findfolder(x->path->name, &id)) {
+    if (!places_findfolder(x, x->path->name, &id)) {
         if (*x->path->name)
             object_error(x, "can't find the folder %s", x->path->name);
         return;
@@ -64,7 +64,7 @@ static void folder_takeprogress(folder* x, _dictionary* d) {
 
 static void folder_fileusage(folder* x, void* collector) {
     t_pathid id;
-    if (places_findfolder(x->path->name, &id))
+    if (places_findfolder(x, x->path->name, &id))
         fileusage_addfolder(collector, id, 0);
 }
 

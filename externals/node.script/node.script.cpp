@@ -436,7 +436,8 @@ void write_log(node_script* x, const std::vector<Event>& events) {
     t_pathid folder = 0, chosen = 0;
     if (!places_findfile(x, x->file, script, &folder))
         return;
-    if (places_findfolder(object_attr_getsym(zub, gensym("n4z_debug_log_folder"))->name, &chosen))
+    if (places_findfolder(x, object_attr_getsym(zub, gensym("n4z_debug_log_folder"))->name,
+                          &chosen))
         folder = chosen;
     std::string name = object_attr_getsym(zub, gensym("n4z_debug_log_name"))->name;
     if (name.empty())

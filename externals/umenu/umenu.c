@@ -308,7 +308,7 @@ static void umenu_populate(umenu* x) {
     if (!umenu_listsfiles(x))
         return;
     itemlist files = {NULL, 0}; // read without the lock: other threads don't wait for the disk
-    bool found = places_findfolder(x->prefix->name, &folder);
+    bool found = places_findfolder(x, x->prefix->name, &folder);
     if (found) {
         x->place = places_lasting(x->prefix, folder, "", PLACES_FOLDER);
         list_addfolder(&files, folder, "", x->depth);
@@ -333,7 +333,7 @@ static void umenu_watch(umenu* x) {
     t_pathid folder;
     if (x->watcher)
         object_free(x->watcher);
-    x->watcher = x->autopopulate && places_findfolder(x->prefix->name, &folder)
+    x->watcher = x->autopopulate && places_findfolder(x, x->prefix->name, &folder)
                      ? filewatcher_new(x, folder, "")
                      : NULL;
     if (x->watcher)
@@ -635,7 +635,7 @@ static void umenu_jsave(umenu* x, _dictionary* d) {
 
 static void umenu_fileusage(umenu* x, void* collector) {
     t_pathid folder;
-    if (places_findfolder(x->place->name, &folder))
+    if (places_findfolder(x, x->place->name, &folder))
         fileusage_addfolder(collector, folder, 0);
 }
 

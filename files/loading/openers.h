@@ -17,6 +17,8 @@ extern void* (*g_open_device)(const char* name, short path);
 // The patcher of a file that belongs to an open project, opened there: it needs what the project
 // has. Null: it belongs to none.
 extern void* (*g_open_inproject)(const char* name, short path);
+// Brings the patchers of a collective that is open to the front: 1, or 0 when it isn't.
+extern long (*g_show_collective)(const char* name, short path);
 
 // Installs the package in an archive. Does nothing until packages start.
 extern long (*g_open_package)(const char* name, short path);

@@ -35,6 +35,7 @@
 #include <vector>
 
 void* (*g_open_inproject)(const char*, short) = [](const char*, short) -> void* { return nullptr; };
+long (*g_show_collective)(const char*, short) = [](const char*, short) { return 0L; };
 long (*g_open_package)(const char*, short) = [](const char*, short) { return -1L; };
 
 static constexpr uint32_t COLLECTIVE = filetype("zb@c"), OLD_COLLECTIVE = filetype("zubc");
@@ -143,9 +144,11 @@ long dropload(const char* name, short path) {
     if (path_extendedfileinfo(name, path, &info, wanted.types, wanted.count, 1))
         return 0;
     if (is_collective(info.type)) {
-        documentarguments arguments;
-        path_setdefault(path, 0);
-        g_upcalls.xpcoll_open(name, path, info.type, 1, 10, arguments.atoms);
+        if (!g_show_collective(name, path)) {
+            documentarguments arguments;
+            path_setdefault(path, 0);
+            g_upcalls.xpcoll_open(name, path, info.type, 1, 10, arguments.atoms);
+        }
         recent_add(name, path, info.type, 0);
         return 1;
     }

@@ -22,6 +22,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <array>
 #include <climits>
 #include <cstring>
 #include <optional>
@@ -185,8 +186,8 @@ long path_searchfilelist(pathlink* list, char* name, t_pathid* id, uint32_t* typ
     return !folders(list).find(name, id, type, types, creator, count, follow);
 }
 
-// The whole path name of what is written relative to the default folder; others as they are.
-static std::string from_default(const char* name) {
+// The whole path name of what is written relative to the folder; others as they are.
+static std::string from_folder(t_pathid root, const char* name) {
     short relative;
     path_nameisrelative(name, &relative);
     const char* separator = strpbrk(name, "/:\\");
@@ -196,7 +197,8 @@ static std::string from_default(const char* name) {
     std::string rest = name + relative;
     std::replace_if(
         rest.begin(), rest.end(), [](char c) { return c == ':' || c == '\\'; }, '/');
-    const std::string folder = pathobject_frompath(&record, 0) ? "" : pathobject_diskpath(&record);
+    const std::string folder =
+        pathobject_frompath(&record, root) ? "" : pathobject_diskpath(&record);
     std::string path = disk_join(folder, disk_name(rest));
     if (std::string plain = disk_join(folder, disk_name(name + relative));
         !disk_findpath(path) && disk_findpath(plain)) // one may be called so
@@ -204,14 +206,15 @@ static std::string from_default(const char* name) {
     return disk_findpath(path) ? absolute_name(path) : relative ? "" : name;
 }
 
-long path_searchpathname(char* name, t_pathid* id, uint32_t* type, const uint32_t* types,
-                         uint32_t creator, short count) {
+// `root`: the folder that relative names begin in, 0 for the default one.
+static long search_pathname(t_pathid root, char* name, t_pathid* id, uint32_t* type,
+                            const uint32_t* types, uint32_t creator, short count) {
     if (!path_namehasseparators(name, nullptr))
         return KERR_GENERIC;
     t_pathid folder = 0;
     char leaf[FILE_NAME_SIZE];
     fileinfo info;
-    if (path_frompathname(from_default(name).c_str(), &folder, leaf) ||
+    if (path_frompathname(from_folder(root, name).c_str(), &folder, leaf) ||
         path_extendedfileinfo(leaf, folder, &info, types, count, 1) ||
         (creator && info.creator != creator) || !typelist_included(info.type, types, count))
         return KERR_GENERIC;
@@ -221,6 +224,11 @@ long path_searchpathname(char* name, t_pathid* id, uint32_t* type, const uint32_
     return KERR_NONE;
 }
 
+long path_searchpathname(char* name, t_pathid* id, uint32_t* type, const uint32_t* types,
+                         uint32_t creator, short count) {
+    return search_pathname(0, name, id, type, types, creator, count);
+}
+
 // ---- Collectives
 
 namespace {
@@ -228,19 +236,51 @@ namespace {
 enum class collective { missing, spare, found };
 } // namespace
 
-// The folder of the document that is being worked on: 0 when it has none of its own, a volume when
-// it comes out of a collective. Nothing without a document.
-static std::optional<t_pathid> current_document() {
+// The innermost patcher that is being worked on, or null.
+static void* current_patcher() {
     for (const eventcontext* each = eventcontext_get(); each; each = each->previous) {
         void* patcher = each->object;
         if (!patcher || object_isnogood(patcher))
             continue;
         if (!ispatcher(patcher))
             patcher = patcher_around(patcher);
-        if (void* top = patcher ? g_upcalls.jpatcher_get_toppatcher(patcher) : nullptr)
-            return (t_pathid)object_attr_getlong(top, "vol"_sym);
+        if (patcher && g_upcalls.jpatcher_get_toppatcher(patcher))
+            return patcher;
     }
-    return {};
+    return nullptr;
+}
+
+static t_pathid folder_of(void* patcher) {
+    return patcher ? (t_pathid)object_attr_getlong(patcher, "vol"_sym) : (t_pathid)0;
+}
+
+// The folder of the document that is being worked on: 0 when it has none of its own, a volume when
+// it comes out of a collective. Nothing without a document.
+static std::optional<t_pathid> current_document() {
+    void* const patcher = current_patcher();
+    return patcher ? std::optional(folder_of(g_upcalls.jpatcher_get_toppatcher(patcher)))
+                   : std::nullopt;
+}
+
+// Where the document and the part of it that are being worked on have their files, which are
+// looked for there before the default folder. 0: none, or that one. What a document without a file
+// has written lies in the user's folder.
+static std::array<t_pathid, 2> own_folders() {
+    void* part = path_defaultisfixed() ? nullptr : current_patcher();
+    if (!part)
+        return {};
+    void* const document = g_upcalls.jpatcher_get_toppatcher(part);
+    while (part && part != document && folder_of(part) >= 0)
+        part = object_attr_getobj(part, "parentpatcher"_sym);
+    std::array<t_pathid, 2> own{folder_of(document), folder_of(part)};
+    if (own[0] >= 0)
+        own[0] = path_dozubfolder(path_userdocfolder(), 1);
+    for (t_pathid& each : own)
+        if (each >= 0 || each == path_getdefault())
+            each = 0;
+    if (own[0] == own[1])
+        own[1] = 0;
+    return own;
 }
 
 // A document has its own collective first. To all others it makes no difference which ones are
@@ -297,6 +337,10 @@ short locatefile_extended_flags_internal(char* name, t_pathid* id, uint32_t* typ
     };
     if (!*name)
         return KERR_GENERIC;
+    const auto own = flags & LOCATE_NO_DEFAULT ? std::array<t_pathid, 2>() : own_folders();
+    for (const t_pathid each : own)
+        if (each && !search_pathname(each, name, id, type, types, 0, count))
+            return KERR_NONE;
     if (!path_searchpathname(name, id, type, types, 0, count))
         return KERR_NONE;
     const bool closed = flags & LOCATE_NO_PROJECT || g_collective_exclusive; // to the disk
@@ -355,10 +399,9 @@ short locatefile_extended_flags_internal(char* name, t_pathid* id, uint32_t* typ
         return failed();
     }
     if (!(flags & LOCATE_NO_DEFAULT)) {
-        const t_pathid own = path_defaultisfixed() ? (t_pathid)0 : current_document().value_or(0);
-        if (own < 0 && own != path_getdefault() &&
-            folders(own).locate(name, id, type, types, count))
-            return KERR_NONE;
+        for (const t_pathid each : own)
+            if (each && folders(each).locate(name, id, type, types, count))
+                return KERR_NONE;
         if (folders(s_pathlist_default).locate(name, id, type, types, count))
             return KERR_NONE;
     }

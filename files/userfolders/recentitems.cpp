@@ -208,7 +208,8 @@ uint64_t recent_openfile(const char* name, short path, uint32_t type) {
         break;
     case filetype("zubc"):
     case filetype("zb@c"):
-        g_upcalls.xpcoll_open(name, path, type, 1, 0, nullptr);
+        if (!g_show_collective(name, path))
+            g_upcalls.xpcoll_open(name, path, type, 1, 0, nullptr);
         break;
     case filetype("mPak"):
         g_open_package(name, path);

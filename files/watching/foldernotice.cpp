@@ -1,11 +1,13 @@
 #include "files/watching/foldernotice.h"
 
+#include "files/watching/mountedfolders.h"
 #include "kernel/checks.h"
 #include "zub/systhread.h"
 
 #include <algorithm>
 #include <cerrno>
 #include <mutex>
+#include <poll.h>
 #include <sys/inotify.h>
 #include <unistd.h>
 #include <unordered_map>
@@ -27,6 +29,7 @@ constexpr uint32_t FOLDER_EVENTS = IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MO
 
 static std::mutex s_lock; // guards what follows, and is held while notices are handed out
 static int s_inotify = -1;
+static MountedFolders* s_mounted; // of the notification thread, once that runs
 // By watch: folders that are asked for several times have one. Never destroyed, as the
 // notification thread lives until the process ends.
 static auto& s_notices = *new std::unordered_map<int, std::vector<foldernotice*>>;
@@ -77,15 +80,29 @@ static void tell(foldernotice* notice, const inotify_event* event) {
         notice->changed(notice->data);
 }
 
-// Events were lost: any may have been among them.
-static void tell_all() {
+// Anything may have changed in there, and another folder stand in its place.
+static void tell_within(const std::string& folder) {
     needs_lock(s_lock);
+    const std::string inside = folder.ends_with('/') ? folder : folder + "/";
     for (const auto& [watch, notices] : s_notices) {
         inotify_event event{};
         event.wd = watch;
         event.mask = IN_MODIFY | IN_MOVE_SELF;
         for (foldernotice* each : notices)
-            tell(each, &event);
+            if (each->folder == folder || each->folder.starts_with(inside))
+                tell(each, &event);
+    }
+}
+
+// Until the system has written down what happened in the folders.
+static void wait_for_events() {
+    pollfd files[] = {{s_inotify, POLLIN, 0}, {s_mounted->getFile(), POLLPRI, 0}};
+    while (!files[0].revents) {
+        if (poll(files, 2, -1) < 0 || !files[1].revents)
+            continue;
+        std::lock_guard hold(s_lock);
+        for (const std::string& folder : s_mounted->takeChanges())
+            tell_within(folder);
     }
 }
 
@@ -93,6 +110,7 @@ static void* read_events(void*) {
     systhread_set_name("folder notices");
     alignas(inotify_event) char bytes[16384];
     for (;;) {
+        wait_for_events();
         const ssize_t length = read(s_inotify, bytes, sizeof bytes);
         if (length < 0 && errno == EINTR)
             continue;
@@ -103,7 +121,7 @@ static void* read_events(void*) {
             const auto* event = (const inotify_event*)(bytes + at);
             at += (ssize_t)sizeof *event + event->len;
             if (event->mask & IN_Q_OVERFLOW) {
-                tell_all();
+                tell_within("/"); // events were lost: any may have been among them
             } else if (const auto found = s_notices.find(event->wd); found != s_notices.end()) {
                 const std::vector<foldernotice*> told = found->second;
                 if (event->mask & IN_IGNORED) // it is gone; its number may be used again
@@ -123,6 +141,8 @@ static bool open_inotify() {
     systhread* thread = nullptr;
     if (s_inotify < 0)
         return false;
+    if (!s_mounted)
+        s_mounted = new MountedFolders;
     if (systhread_create((method)read_events, nullptr, 0, 0, 0, &thread)) {
         close(s_inotify);
         s_inotify = -1;

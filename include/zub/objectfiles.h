@@ -1,8 +1,15 @@
 // Files that objects ask for by name.
 #pragma once
 
+#include "zub/attr.h"
 #include "zub/eventcontext.h"
+#include "zub/jpatcher.h"
+#include "zub/obex.h"
 #include "zub/path.h"
+#include "zub/stringutil.h"
+#include "zub/symbol.h"
+
+#include <string.h>
 
 #ifdef __cplusplus
 extern "C" {
@@ -16,6 +23,35 @@ static inline short locatefile_forobject(void* x, char* name, t_pathid* folder, 
     const short missing = locatefile_extended(name, folder, type, types, count);
     eventcontext_unwatch();
     return missing;
+}
+
+// Where `x`, an object or a patcher, writes a file of this name: where a path name says, and
+// otherwise beside the file of its patcher, or in the user's folder when that has none yet.
+// locatefile_forobject finds it there. `found` has room for a path name. Main thread.
+static inline void newfile_forobject(void* x, const char* name, char* found, t_pathid* folder) {
+    char whole[PATH_NAME_SIZE];
+    short relative;
+    if (path_namehasseparators(name, NULL) && !path_nameisrelative(name, &relative) &&
+        !path_frompotentialpathname(name, folder, found))
+        return;
+    void* patcher = x;
+    if (!jpatcher_is_patcher(x))
+        object_obex_lookup(x, gensym("#P"), &patcher);
+    void* top = patcher ? jpatcher_get_toppatcher(patcher) : NULL;
+    t_pathid own = top ? (t_pathid)object_attr_getlong(top, gensym("vol")) : (t_pathid)0;
+    if (own >= 0) {
+        t_pathid documents = top ? path_userdocfolder() : (t_pathid)0;
+        if (!documents || path_createfolder(documents, path_userzubfoldername(), &own))
+            own = path_getdefault();
+    }
+    if (strchr(name, '/') && !path_topathname(own, "", whole)) { // in a folder there
+        strncat_zero(whole, "/", sizeof whole);
+        strncat_zero(whole, name, sizeof whole);
+        if (!path_frompotentialpathname(whole, folder, found))
+            return;
+    }
+    *folder = own;
+    strncpy_zero(found, name, PATH_NAME_SIZE);
 }
 
 void* onecopy_fileload(const char* name, t_pathid id); // an open document again, or a new one

@@ -166,17 +166,17 @@ static bool is_textname(const char* name) {
 static void* do_write(midiseq* x, symbol*, long argc, atom* argv) {
     const bool named = argc > 0 && argv->type == ATYPE_SYM;
     const long tracks = argc > named ? long_of(argv[named]) != 0 : 0;
+    char name[PATH_NAME_SIZE];
+    t_pathid path = 0;
     if (named) {
-        const char* const name = argv->value.as_sym->name;
+        newfile_forobject(x, argv->value.as_sym->name, name, &path);
         if (is_textname(name))
-            write_textfile(x, name, 0);
+            write_textfile(x, name, path);
         else
-            write_midifile(x, name, 0, tracks);
+            write_midifile(x, name, path, tracks);
         return nullptr;
     }
-    char name[FILE_NAME_SIZE];
     snprintf(name, sizeof name, "%s", x->filename ? x->filename->name : "Untitled.mid");
-    t_pathid path = 0;
     uint32_t type = types[0];
     saveas_autoextension(1);
     saveas_setselectedtype(types[0]);

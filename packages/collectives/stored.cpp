@@ -9,6 +9,7 @@
 #include "packages/bundleproperties.h"
 #include "packages/collectives/record.h"
 #include "packages/files.h"
+#include "packages/pagefiles.h"
 #include "zub/fileformat.h"
 #include "zub/filekind.h"
 #include "zub/linklist.h"
@@ -21,6 +22,7 @@
 #include "zub/sysmem.h"
 
 #include <cstring>
+#include <filesystem>
 #include <string>
 #include <sys/stat.h>
 #include <utility>
@@ -217,13 +219,38 @@ std::string xpcentry_storedfolder(const xpcentry* entry) {
                : "";
 }
 
+// A page looks for what it shows beside it. Here files have nothing but their names.
+static void write_shown(xpcoll* x, const char* page) {
+    pathobject record;
+    if (pathobject_frompath(&record, x->extraction))
+        return;
+    const std::string folder = pathobject_diskpath(&record);
+    files_ofpage(disk_join(folder, disk_name(page)), [&](const std::string& below) {
+        const std::string name = system_name(disk_lastname(below)),
+                          place = disk_foldername(disk_join(folder, below));
+        xpcentry* const entry = entry_called(x, name);
+        std::error_code failed;
+        if (entry)
+            std::filesystem::create_directories(place, failed);
+        if (const t_pathid id = entry ? pathid_fromdiskpath(place) : (t_pathid)0;
+            id && !path_exists(id, name.c_str()))
+            write_file(x, entry, name.c_str(), id);
+    });
+}
+
 t_pathid xpcoll_ondisk(const char* name, t_pathid volume) {
     main_thread_only();
     xpcoll* const x = volume > 0 ? xpcoll_fromvolid(volume) : nullptr;
     xpcentry* const entry = x && x->extraction ? entry_called(x, name) : nullptr;
-    return entry && (path_exists(x->extraction, name) || !write_file(x, entry, name, x->extraction))
-               ? x->extraction
-               : (t_pathid)0;
+    if (!entry)
+        return 0;
+    if (!path_exists(x->extraction, name)) {
+        if (write_file(x, entry, name, x->extraction))
+            return 0;
+        if (is_webpage(name))
+            write_shown(x, name);
+    }
+    return x->extraction;
 }
 
 // --- Folders

@@ -12,6 +12,7 @@
 #include "packages/archive.h"
 #include "packages/editedfiles.h"
 #include "packages/files.h"
+#include "packages/pagefiles.h"
 #include "packages/projects/records.h"
 #include "patcher/views/activewindow.h"
 #include "platform/desktop.h"
@@ -105,6 +106,8 @@ struct Consolidation {
     std::set<std::string> open;           // the files that windows show
     std::vector<std::string> unchanged{}; // names of files that stay, against the user's wish
     std::unordered_map<std::string, std::string> own{}; // the folder of each file of the project
+    bool pages = false;                                 // only these, which bring what they show
+    std::vector<std::string> shown{};                   // by them, and where it is now
 };
 
 } // namespace
@@ -163,12 +166,21 @@ static bool ships_with_program(t_pathid folder) {
     return path_inpath(folder, path_getapppath());
 }
 
-// Into the folder of its category, under the name that patchers know. False when it stays where it
-// is.
+// Beside a page that has brought it already, or else in the folder of its category.
+static t_pathid target_of(const Consolidation& run, catref* category, const char* wanted,
+                          const char* name, t_pathid from) {
+    for (const std::string& each : run.shown)
+        if (const diskfolder folder(disk_foldername(each));
+            disk_lastname(each) == disk_name(wanted) && same_content(from, name, folder, wanted))
+            return pathid_fromdiskpath(folder.path);
+    return project_getpathforcategory(run.x, category);
+}
+
+// To where it belongs, under the name that patchers know. False when it stays where it is.
 static bool place(Consolidation& run, dataspec* item, catref* category, const char* name,
                   t_pathid from) {
     _project* const x = run.x;
-    const t_pathid target = project_getpathforcategory(x, category);
+    const t_pathid target = target_of(run, category, item->name->name, name, from);
     if (!target)
         return false;
     const char* const wanted = item->name->name;
@@ -189,6 +201,9 @@ static bool place(Consolidation& run, dataspec* item, catref* category, const ch
     }
     if (now != wanted)
         project_rename_dataspec(x, item, now.c_str());
+    if (const std::string folder = diskfolder(target).path; is_webpage(now))
+        for (const std::string& each : files_ofpage(disk_join(folder, disk_name(now))))
+            run.shown.push_back(disk_join(folder, each));
     item->path = 0;
     item->missing = false;
     project_watch_dataspec_forfile(x, item, target);
@@ -202,7 +217,7 @@ static long project_itfn_postconsolidate(_project* x, dataspec* item, catref* ca
     char name[PATH_NAME_SIZE];
     t_pathid found = 0;
     long local = item->local;
-    if (item->path == PROJECT_INPATCHER)
+    if (item->path == PROJECT_INPATCHER || is_webpage(item->name->name) != run.pages)
         return 0;
     if (project_locate_dataspec(x, item, name, &found, &local) || found >= 0) {
         if (!found)
@@ -245,7 +260,7 @@ static long project_itfn_deconsolidate(_project* x, dataspec* item, catref* cate
     auto& run = *(Consolidation*)data;
     char name[PATH_NAME_SIZE];
     bool searched = false;
-    if (item->path == PROJECT_INPATCHER)
+    if (item->path == PROJECT_INPATCHER || is_webpage(item->name->name) != run.pages)
         return 0;
     const t_pathid original = original_of(x, item, name, searched);
     const char* const ownname = item->name->name;
@@ -329,8 +344,11 @@ static long consolidate(_project* x, collecting what) {
                 return true;
             });
         project_pathcache_rebuild(x);
-        project_iterate_specs(
-            x, collect ? project_itfn_postconsolidate : project_itfn_deconsolidate, &run);
+        for (const bool pages : {true, false}) {
+            run.pages = pages;
+            project_iterate_specs(
+                x, collect ? project_itfn_postconsolidate : project_itfn_deconsolidate, &run);
+        }
         if (hide)
             self->enabled = true;
         project_pathcache_free(x);

@@ -5,7 +5,12 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
+#include "patcher/saving/patcherproject.h"
+#include "patcher/views/openwindows.h"
 #include "zub/attr.h"
+#include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/post.h"
@@ -298,7 +303,7 @@ static bool has_patcher(_project* x, const char* name, t_pathid folder) {
     char found[PATH_NAME_SIZE];
     t_pathid path = 0;
     long local = 1;
-    return !project_itemname_is_unique(x, name, &item) && item->local &&
+    return !project_itemname_is_unique(x, name, &item) && is_own(item) &&
            project_spec_ispatcher(item) &&
            !project_locate_dataspec(x, item, found, &path, &local) && path == folder &&
            !strcmp(found, name);
@@ -381,8 +386,17 @@ void project_do_reload(_project* x) {
     if (!folder || x->devicepatcher || project_save_now(x) ||
         project_iterate_specs(x, close_document, nullptr))
         return;
+    std::vector<symbol*> others; // patchers that are none of its files
+    patcher_inwindow([&](_jpatcher* each, void*) {
+        if (patcher_project(each) == &x->header)
+            others.push_back(each->patcherid);
+        return false;
+    });
     object_free(x);
-    project_load(filename.c_str(), folder);
+    _project* const again = project_load(filename.c_str(), folder);
+    for (symbol* const id : others)
+        if (_jpatcher* const each = again ? jpatcher_frompatcherid(id) : nullptr)
+            jpatcher_setproject(each, again);
 }
 
 // --- The first one

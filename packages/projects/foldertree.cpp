@@ -2,6 +2,7 @@
 #include "files/paths/diskname.h"
 #include "files/paths/disktree.h"
 #include "kernel/object/symbol_literal.h"
+#include "packages/pagefiles.h"
 #include "packages/projects/records.h"
 #include "zub/object.h"
 
@@ -94,6 +95,9 @@ void linkedfiles::add(const listedfolder& folder, bool counts) {
             targets.insert(target);
         else if (!each.link && counts)
             ++names[each.name];
+        if (!each.folder && is_webpage(each.name))
+            for (const std::string& shown : files_ofpage(path))
+                targets.insert({path, disk_join(folder.path, shown)});
     }
 }
 

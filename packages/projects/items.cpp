@@ -1,19 +1,11 @@
-// The files of a project: how each is found, watched and opened.
-#include "files/types/filetype.h"
+// The files of a project: how each is found and watched.
 #include "kernel/object/symbol_literal.h"
-#include "kernel/upcalls.h"
 #include "packages/projects/records.h"
-#include "zub/attr.h"
 #include "zub/eventcontext.h"
-#include "zub/fileformat.h"
 #include "zub/filekind.h"
 #include "zub/jpatcher.h"
-#include "zub/loader.h"
-#include "zub/nametab.h"
 #include "zub/obex.h"
 #include "zub/object.h"
-#include "zub/object_attr.h"
-#include "zub/registry.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -107,6 +99,10 @@ dataspec* project_create_dataspec_forjpatcher(_project* x, void* patcher) {
     item->document = (object*)patcher;
     ++x->openitemcount;
     return item;
+}
+
+long project_spec_ispatcher(dataspec* item) {
+    return !strcmp(item->kind, "patcher") || !strcmp(item->kind, "helpfile");
 }
 
 // --- Finding by name
@@ -226,6 +222,7 @@ long project_add_dataspec(_project* x, dataspec* item) {
         record = project_dataspec_topath(x, item, name);
     if (record.path)
         project_watch_dataspec_forfile(x, item, record.path);
+    project_take_opened(x, item);
     if (project_spec_ispatcher(item))
         project_find_dependencies(x, item->name);
     object_notify(x, "add"_sym, &record);
@@ -259,77 +256,6 @@ static void take_out(_project* x, dataspec* item) {
             dictionary_deleteentry(items, item->name);
 }
 
-static bool is_open(void* document) {
-    symbol *space, *name;
-    if (object_findregisteredbyptr(&space, &name, document))
-        return false;
-    // A patcher goes a little later than its window.
-    return !jpatcher_is_patcher(document) || jpatcher_get_firstview(document);
-}
-
-bool project_close_dataspec(_project* x, dataspec* item) {
-    object* const document = item->document;
-    if (!document)
-        return true;
-    symbol* const name = item->name;
-    object_detach_byptr(x, document); // the project stays until then
-    object_method(document, "wclose"_sym);
-    dataspec* now = nullptr;
-    if (project_itemname_is_unique(x, name->name, &now) || now != item)
-        return false;
-    if (is_open(document)) {
-        object_attach_byptr_register(x, document, "nobox"_sym);
-        return false;
-    }
-    item->document = nullptr;
-    --x->openitemcount;
-    return true;
-}
-
-static dataspec* item_for(_project* x, const char* name, t_pathid folder) {
-    dataspec* item = nullptr;
-    char found[PATH_NAME_SIZE];
-    if (!project_itemname_is_unique(x, name, &item))
-        return project_dataspec_topath(x, item, found).path == folder && !item->document ? item
-                                                                                         : nullptr;
-    const bool inside = project_has_path(x) && path_inpath(folder, x->path);
-    item = project_create_dataspec_forfile(x, name, folder, 1, inside, 0, !inside);
-    if (item && project_add_dataspec(x, item)) {
-        project_free_dataspec(x, item);
-        return nullptr;
-    }
-    return item;
-}
-
-static void document_closed(_project* x) {
-    if (x->autoorganize)
-        project_organize(x, 0);
-    if (!x->projectwindow && x->openitemcount <= 0)
-        project_free_later(x); // its window was closed meanwhile
-}
-
-long project_document_saved(_project* x, void* document, const char* name, long folder) {
-    dataspec* old = nullptr;
-    for (const auto& [lower, item] : x->parts->byname)
-        if (item->document == document)
-            old = item;
-    if (!old || old->path == PROJECT_INPATCHER)
-        return KERR_NONE;
-    dataspec* const item =
-        x->devicepatcher && x->readonly ? nullptr : item_for(x, name, (t_pathid)folder);
-    old->document = nullptr;
-    if (item) {
-        item->document = (object*)document;
-        project_changed(x);
-    } else {
-        object_detach_byptr(x, document);
-        --x->openitemcount;
-        document_closed(x);
-    }
-    project_view_update(x);
-    return item ? KERR_NONE : KERR_GENERIC;
-}
-
 long project_delete_dataspec(_project* x, dataspec* item, long force) {
     if (!force && item->dependents && hashtab_getsize(item->dependents)) {
         item->isexplicit = false;
@@ -343,20 +269,8 @@ long project_delete_dataspec(_project* x, dataspec* item, long force) {
     project_free_dataspec(x, item);
     project_forget_dependent(x, name);
     if (wasopen)
-        document_closed(x);
+        project_document_closed(x);
     return KERR_NONE;
-}
-
-// Closes its document, which may ask the user.
-static void close_document(_project* x, dataspec* item) {
-    object* const document = item->document;
-    if (!document)
-        return;
-    object_detach_byptr(x, document);
-    item->document = nullptr;
-    if (item->path != PROJECT_INPATCHER) // a device closes with its own window
-        object_method(document, "wclose"_sym);
-    --x->openitemcount; // the project stays until then
 }
 
 void project_free_dataspec(_project* x, dataspec* item) {
@@ -370,12 +284,12 @@ void project_free_dataspec(_project* x, dataspec* item) {
     object_free(item->place);
     item->place = nullptr;
     const bool wasopen = item->document;
-    close_document(x, item);
+    project_close_document(x, item);
     sysmem_freeptr(item);
     if (x->freeing)
         return;
     if (wasopen)
-        document_closed(x);
+        project_document_closed(x);
     object_notify(x, "delete"_sym, &record);
 }
 
@@ -508,111 +422,6 @@ static long update_pathids(_project* x, dataspec* item, catref*, void*) {
 
 void project_itfn_updatepathids(_project* x) {
     project_iterate_specs(x, update_pathids, nullptr);
-}
-
-// --- Opening
-
-long project_spec_ispatcher(dataspec* item) {
-    return !strcmp(item->kind, "patcher") || !strcmp(item->kind, "helpfile");
-}
-
-static bool is_device(void* document) {
-    void* marked = nullptr;
-    return !object_obex_lookup(document, "##kdev##"_sym, &marked);
-}
-
-static bool opens_as_document(uint32_t type) {
-    uint32_t types[TYPELIST_MOST];
-    short count = 0;
-    typelist_make(types, TYPELIST_PATCHERS | TYPELIST_DEVICES | TYPELIST_SNIPPETS, &count);
-    return std::find(types, types + count, type) != types + count;
-}
-
-// Sounds, films and pictures: with the program that the user chose for them.
-static bool opens_elsewhere(const dataspec* item) {
-    for (const char* kind : {"audiofile", "moviefile", "imagefile"})
-        if (!strcmp(item->kind, kind))
-            return true;
-    return false;
-}
-
-static long open_elsewhere(const char* name, t_pathid path) {
-    void* const workspace = object_new("nobox"_sym, "workspace"_sym);
-    if (!workspace)
-        return 0;
-    object_method(workspace, "open"_sym, (long)path, name, "");
-    object_free(workspace);
-    return 1;
-}
-
-// A second window of one file would overwrite what is saved from the first. One of another project
-// stays there.
-static void* opened_before(const char* name, t_pathid path) {
-    void* const opened = loader_findtoplevelwindow(name, path);
-    return opened && jpatcher_is_patcher(opened) && !object_attr_getobj(opened, "project"_sym)
-               ? opened
-               : nullptr;
-}
-
-long project_open_dataspec_vis(_project* x, dataspec* item, long show) {
-    const InProject context(x);
-    if (item->document) {
-        if (show)
-            object_method(item->document, "front"_sym);
-        return 0;
-    }
-    char name[PATH_NAME_SIZE];
-    t_pathid path = 0;
-    long local = item->local;
-    if (project_locate_dataspec(x, item, name, &path, &local) || !path)
-        return 0;
-    symbol* const itemname = item->name;
-    void* document = nullptr;
-    if (path == PROJECT_INPATCHER) {
-        document = item->patcher;
-    } else {
-        fileinfo info{};
-        path_extendedfileinfo(name, path, &info, nullptr, 0, 1);
-        if (opens_elsewhere(item))
-            return open_elsewhere(name, path);
-        if (!opens_as_document(info.type) ||
-            (info.type == filetype("TEXT") && !project_spec_ispatcher(item)))
-            return g_upcalls.jed_openfile(name, path);
-        document = opened_before(name, path);
-        if (!document)
-            document = fileload_type(name, path, info.type);
-        recent_add(name, path, info.type, 0);
-    }
-    dataspec* found = nullptr; // loading runs the patcher's objects
-    project_itemname_is_unique(x, itemname->name, &found);
-    if (!document || found != item)
-        return 1;
-    if (jpatcher_is_patcher(document) && !is_device(document))
-        object_attr_setobj(document, "project"_sym, x);
-    if (show)
-        object_method(document, "vis"_sym);
-    if (!item->document) {
-        object_attach_byptr_register(x, document, "nobox"_sym);
-        item->document = (object*)document;
-        ++x->openitemcount;
-    }
-    return 1;
-}
-
-long project_open_dataspec(_project* x, dataspec* item) {
-    return project_open_dataspec_vis(x, item, 1);
-}
-
-void* project_open_patcher(_project* x, const char* name, long show) {
-    catref* patchers = nullptr;
-    project_resolve_catname(x, "patchers", &patchers);
-    dataspec* const item = project_spec_from_cat_item_impl(x, patchers, name, 1);
-    if (!item)
-        return nullptr;
-    if (!item->document)
-        project_open_dataspec_vis(x, item, show);
-    dataspec* const still = project_spec_from_cat_item_impl(x, patchers, name, 1);
-    return still ? still->document : nullptr;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -240,6 +240,8 @@ void project_add_messages(zubclass* c) {
         {"add", (method)project_add},
         {"addfolder", (method)addfolder},
         {"documentsaved", (method)project_document_saved},
+        {"patcheropened", (method)project_take_patcher},
+        {"patcherleft", (method)project_patcher_left},
         {"update", (method)project_view_update},
         {"getprojectpath", (method)project_getprojectfolder},
         {"getplugdevice", (method)getplugdevice},

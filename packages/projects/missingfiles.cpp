@@ -110,10 +110,13 @@ void project_take_savedfiles() {
         project_each_open([&](_project* x) {
             const std::string name = system_name(disk_lastname(path));
             dataspec* item = nullptr;
-            if (wants_saved(x, path) &&
-                (project_itemname_is_unique(x, name.c_str(), &item) || item->missing))
+            if (!wants_saved(x, path))
+                return;
+            if (project_itemname_is_unique(x, name.c_str(), &item) || item->missing)
                 project_add_file(x, name.c_str(), pathid_fromdiskpath(disk_foldername(path)),
                                  nullptr, nullptr);
+            else
+                project_take_opened(x, item);
         });
 }
 

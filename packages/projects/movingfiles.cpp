@@ -2,6 +2,7 @@
 #include "files/paths/diskname.h"
 #include "files/paths/disktree.h"
 #include "packages/files.h"
+#include "packages/pagefiles.h"
 #include "packages/projects/records.h"
 
 #include <cerrno>
@@ -101,6 +102,8 @@ std::string copy_keeping(const diskfolder& from, const char* name, const diskfol
             code = errno == EINVAL && rename(made.c_str(), target.c_str()) == 0 ? 0 : errno;
         if (code)
             disk_delete(made);
+        else if (is_webpage(name))
+            bring_pagefiles(source, target);
         return code;
     });
 }
@@ -109,7 +112,11 @@ bool copy_over(const diskfolder& from, const char* name, const diskfolder& to,
                const char* newname) {
     const std::string source = real_file(from, name),
                       target = disk_path(to, newname ? newname : name);
-    return !source.empty() && !target.empty() && !disk_copyitem(source, target);
+    if (source.empty() || target.empty() || disk_copyitem(source, target))
+        return false;
+    if (is_webpage(name))
+        bring_pagefiles(source, target);
+    return true;
 }
 
 bool same_content(const diskfolder& a, const char* name_a, const diskfolder& b,

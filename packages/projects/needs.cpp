@@ -277,7 +277,6 @@ void project_read_needs(_project* x, long milliseconds) {
 // The files that objects name when they are asked, with those of the patchers inside.
 static void ask_objects(_project* x, void* patcher, symbol* name, std::set<std::string>& asked) {
     const ObjectWatch there(x); // objects that are asked may do anything
-    const InProject context(x);
     void* const list = dependencylist_new(patcher);
     for (long i = 0; there && i < dependencylist_getsize(list); ++i) {
         void* const entry = dependencylist_getindex(list, i);
@@ -296,6 +295,7 @@ static void ask_objects(_project* x, void* patcher, symbol* name, std::set<std::
 
 void project_ask_objects(_project* x) {
     const ObjectWatch there(x);
+    const InProject context(x); // objects look for their files as soon as they are made
     std::vector<symbol*> patchers;
     for (const auto& [lower, item] : x->parts->byname)
         if (project_spec_ispatcher(item))

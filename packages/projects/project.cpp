@@ -174,17 +174,6 @@ void project_free(_project* x) {
     delete std::exchange(x->parts, nullptr);
 }
 
-// Something may have been opened since.
-static void free_unused(_project* x) {
-    if (!x->projectwindow && x->openitemcount <= 0 && !x->devicepatcher)
-        object_free(x);
-}
-
-void project_free_later(_project* x) {
-    if (!x->devicepatcher)
-        defer_low(x, (method)free_unused, nullptr, 0, nullptr);
-}
-
 void project_view_update(_project* x) {
     x->parts->implicitknown = false;
     if (!x->freeing)
@@ -219,26 +208,6 @@ void project_forget_window(_project* x) {
     x->windowflags = 0;
 }
 
-static void document_gone(_project* x, void* document) {
-    dataspec* closed = nullptr;
-    for (const auto& [lower, item] : x->parts->byname)
-        if (item->document == document)
-            closed = item;
-    if (!closed)
-        return;
-    closed->document = nullptr;
-    --x->openitemcount;
-    if (closed->patcher == document)
-        closed->patcher = nullptr;
-    else if (!closed->isexplicit && !closed->dependents)
-        project_delete_dataspec(x, closed, 1); // nobody has needed it since
-    if (x->autoorganize)
-        project_organize(x, 0);
-    if (!x->projectwindow && x->openitemcount <= 0)
-        project_free_later(x);
-    project_view_update(x);
-}
-
 void project_notify(_project* x, symbol*, symbol* message, void* sender, void* data) {
     if (x->freeing)
         return;
@@ -258,7 +227,7 @@ void project_notify(_project* x, symbol*, symbol* message, void* sender, void* d
         } else if (sender == x->attachedwindow) {
             x->attachedwindow = nullptr;
         } else {
-            document_gone(x, sender);
+            project_document_gone(x, sender);
         }
     } else if (message == "attr_modified"_sym && sender == x->attachedwindow && x->projectwindow &&
                data && (symbol*)object_method(data, "getname"_sym) == "rect"_sym) {

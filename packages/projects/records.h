@@ -139,6 +139,7 @@ struct _project {
     char busy;       // files are on the move: nothing is saved, and no watcher starts
     char unsaved;
     char loading; // what changes comes from its file
+    char lingers; // only until patchers close that are none of its files
     projectparts* parts;
 };
 
@@ -211,8 +212,8 @@ private:
 };
 bool project_setaside(const char* name); // a folder of files that were taken out of the project
 
-// Files in a folder that would be lost elsewhere: to links that lead to them, or among others of
-// their names.
+// Files in a folder that would be lost elsewhere: to links that lead to them, to pages that show
+// them, or among others of their names.
 class linkedfiles {
 public:
     explicit linkedfiles(const diskfolder& around) : around(around) {}
@@ -262,12 +263,6 @@ t_pathid project_saved_place(_project* x, _dictionary* place); // 0: no such fol
 void project_remove_items(_project* x);
 void project_rename_dataspec(_project* x, dataspec* item, const char* name);
 void project_unwatch_dataspec(_project* x, dataspec* item);
-// Somebody saved an item's document as another file. That becomes an item, too, or else (-1) the
-// document leaves the project.
-long project_document_saved(_project* x, void* document, const char* name, long folder);
-// Closes its document, if one is open. False when it stays, as the user wants, or when the item
-// went while the user was asked.
-bool project_close_dataspec(_project* x, dataspec* item);
 void project_moveitem_last(_dictionary* items, symbol* name);
 void project_itfn_updatepathids(_project* x); // all items, and patchers that are open
 void project_check_missing(_project* x);      // files may have come or gone
@@ -275,6 +270,25 @@ std::vector<searchpathentry*> project_searchpath_entries(_project* x);
 void project_searchpath_remove(_project* x, searchpathentry* entry);
 void project_deserialize_searchpath_impl(_project* x, _dictionary* d);
 bool project_write_newpatcher(const char* name, t_pathid folder);
+
+// --- Documents
+
+// Others only need it, and it lies elsewhere.
+inline bool is_own(const dataspec* item) {
+    return item->isexplicit || item->local;
+}
+void project_take_patcher(_project* x, void* patcher); // it was opened for the project
+void project_patcher_left(_project* x);                // one that belonged to it
+void project_take_opened(_project* x, dataspec* item); // its patcher, when that is open already
+// Somebody saved an item's document as another file. That becomes an item, too, or else (-1) the
+// document leaves the project.
+long project_document_saved(_project* x, void* document, const char* name, long folder);
+// Closes its document, if one is open. False when it stays, as the user wants, or when the item
+// went while the user was asked.
+bool project_close_dataspec(_project* x, dataspec* item);
+void project_close_document(_project* x, dataspec* item); // as the item goes
+void project_document_closed(_project* x);                // the last may end the project
+void project_document_gone(_project* x, void* document);
 
 // What patchers need: looked up soon, for one or for all (null).
 bool project_isopen(const void* x); // by its address only: anything may be asked

@@ -376,6 +376,16 @@ static void take_type(const char* name, t_pathid path, uint32_t* type, const uin
         fileformat_filetype_foldertest(name, path, type, types, count, 1, 0);
 }
 
+// One that its patcher has just written, which the index of the project's files doesn't know yet.
+static bool find_beside_patcher(const _project* x, char* name, short* path, uint32_t* type,
+                                const uint32_t* types, short count) {
+    void* patcher = nullptr;
+    if (event_getproject(&patcher) != x || !patcher)
+        return false;
+    const auto folder = (t_pathid)object_attr_getlong(patcher, "vol"_sym);
+    return folder < 0 && !path_findfile(name, folder, path, type, types, 0, count, 1);
+}
+
 static bool find(_project* x, char* name, short* path, uint32_t* type, const uint32_t* types,
                  short count, long* local, long flags) {
     const bool outside = local && !*local, collectives = !(flags & LOCATE_NO_COLLECTIVES);
@@ -408,6 +418,8 @@ static bool find(_project* x, char* name, short* path, uint32_t* type, const uin
         take_type(name, *path, type, types, count);
         return tell(1);
     }
+    if (find_beside_patcher(x, name, path, type, types, count))
+        return tell(1);
     if (!outside && globally())
         return tell(0);
     if (!project_locatefile_defaultsearchpath(name, path, type, types, count) &&

@@ -52,7 +52,9 @@ static bool make_window(_project* x) {
     const _rect place{x->viewrect[0] > 0 ? x->viewrect[0] : 100,
                       x->viewrect[1] > 0 ? x->viewrect[1] : 100, std::max(x->viewrect[2], 200.),
                       std::max(x->viewrect[3], 150.)};
-    object* const patcher = toolwindow_newpatcher(place, x->name->name, "projectwindow");
+    // Its first patcher has the same name.
+    const std::string title = toolwindow_titlewithname(format_tr("%s Project"), x->name->name);
+    object* const patcher = toolwindow_newpatcher(place, title, "projectwindow");
     if (!patcher)
         return false;
     jcolor_linkcolor(patcher, "inspector_background"_sym, "locked_bgcolor"_sym);

@@ -12,6 +12,7 @@
 #include "zub/fileformat.h"
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
+#include "zub/objectfiles.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/stringutil.h"
@@ -30,15 +31,10 @@ template <class Ask> static bool chosen(_parameter_map* x, Ask ask) {
     return eventcontext_unwatch() && !cancelled;
 }
 
-// A name alone is that of a file in the folder at work.
-static bool find_place(const char* name, t_pathid* folder, char* filename) {
-    if (path_namehasseparators(name, nullptr)) {
-        if (path_frompotentialpathname(name, folder, filename) || !*filename) // a folder's
-            return false;
-    } else {
-        *folder = path_getdefault();
-        strncpy_zero(filename, name, PATH_NAME_SIZE);
-    }
+static bool find_place(void* patcher, const char* name, t_pathid* folder, char* filename) {
+    newfile_forobject(patcher, name, filename, folder);
+    if (!*filename || *filename == '/') // a folder's, or in one that isn't there
+        return false;
     if (!std::string_view(filename).ends_with(".zubmap")) // "read" finds it without
         strncat_zero(filename, ".zubmap", PATH_NAME_SIZE);
     return true;
@@ -50,7 +46,7 @@ void parameter_map_dosavemappings(_parameter_map* x, const char* name) {
     uint32_t type = s_filetype;
     if (!x)
         return;
-    if (!name || !find_place(name, &folder, filename)) {
+    if (!name || !find_place(x->patcher, name, &folder, filename)) {
         strncpy_zero(filename, "Untitled.zubmap", sizeof(filename));
         if (!chosen(
                 x, [&] { return saveasdialog_extended(filename, &folder, &type, &s_filetype, 1); }))
@@ -73,8 +69,9 @@ void parameter_map_doloadmappings(_parameter_map* x, const char* name) {
     uint32_t type = 0;
     if (name)
         strncpy_zero(filename, name, sizeof(filename));
-    if (!x || ((!name || locatefile_extended(filename, &folder, &type, &s_filetype, 1)) &&
-               !chosen(x, [&] { return open_dialog(filename, &folder, &type, &s_filetype, 1); })))
+    if (!x ||
+        ((!name || locatefile_forobject(x->patcher, filename, &folder, &type, &s_filetype, 1)) &&
+         !chosen(x, [&] { return open_dialog(filename, &folder, &type, &s_filetype, 1); })))
         return;
     _dictionary* d = nullptr;
     if (dictionary_read(filename, folder, &d) || !d)

@@ -264,7 +264,10 @@ static void make_subpatcher(_jnewobj* x, _dictionary* d) {
     atom argument;
     atom_setobj(&argument, inner);
     ++depth;
+    // Code that makes the box need not have said in which patcher: it would have its own scheduler.
+    void* const bound = std::exchange(common_sym(hash_P)->thing, (void*)around);
     g_zub_newest = object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+    common_sym(hash_P)->thing = bound;
     --depth;
     forget_entries(inner, {"arguments"_sym, "###box###"_sym, "vol"_sym});
     if (!saved)

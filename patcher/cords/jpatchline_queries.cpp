@@ -24,50 +24,64 @@
 
 // --- Cords of a set of boxes
 
-static atom* copy_atoms(const std::vector<atom>& atoms) {
-    const size_t bytes = atoms.size() * sizeof(atom);
-    auto* copy = bytes ? (atom*)sysmem_newptr(bytes) : nullptr;
-    if (copy)
-        memcpy(copy, atoms.data(), bytes);
-    return copy;
+static atom* atoms_of(const std::vector<_jpatchline*>& lines) {
+    auto* const atoms = lines.empty() ? nullptr : (atom*)sysmem_newptr(lines.size() * sizeof(atom));
+    for (size_t i = 0; atoms && i < lines.size(); ++i)
+        atom_setobj(atoms + i, lines[i]);
+    return atoms;
 }
 
 static bool jpatcher_box_checktemp(const _jpatcher* x, const _jbox* box) {
     return box && box->marks & (uint64_t)x->tempmark;
 }
 
-// The cord of a few boxes, without a look at all others. False when several are found: their order
-// is that of the patcher's list.
+// Both find the newest cords first. `wanted` is asked whether the start box and the end box are in
+// the set.
+
+// A look at the boxes' own cords, not at all others.
 template <class Wanted>
-static bool collect_few(_jpatcher* x, long boxcount, const atom* boxes, std::vector<atom>& found,
-                        Wanted wanted) {
-    constexpr long few = 16;
-    if (boxcount > few)
-        return false;
+static std::vector<_jpatchline*> lines_at(const BoxSet& boxes, Wanted wanted) {
     struct search {
-        BoxSet boxes;
-        std::vector<_jpatchline*> lines;
+        const BoxSet& boxes;
         Wanted wanted;
-    } all{BoxSet(x, boxcount, boxes), {}, wanted};
-    for (_jbox* const box : all.boxes)
+        std::vector<_jpatchline*> found;
+        const _jbox* box;
+    } all{boxes, wanted, {}, nullptr};
+    for (_jbox* const box : boxes) {
+        all.box = box;
         jbox_applytolines(
             box,
             (method) +
                 [](_jpatchline* line, search* s) {
-                    if (s->lines.size() < 2 &&
-                        s->wanted(s->boxes.has(line->box1), s->boxes.has(line->box2)) &&
-                        (s->lines.empty() || s->lines[0] != line))
-                        s->lines.push_back(line);
+                    const bool start = s->boxes.has(line->box1);
+                    const bool met = start && line->box1 != s->box; // or will be
+                    if (!met && s->wanted(start, s->boxes.has(line->box2)))
+                        s->found.push_back(line);
                 },
             &all);
-    if (all.lines.size() > 1)
-        return false;
-    for (_jpatchline* const line : all.lines)
-        atom_setobj(&found.emplace_back(), line);
-    return true;
+    }
+    std::sort(all.found.begin(), all.found.end(),
+              [](const _jpatchline* a, const _jpatchline* b) { return a->number > b->number; });
+    return std::move(all.found);
 }
 
-// `wanted` is asked with the marks of the start box and the end box.
+template <class Wanted>
+static std::vector<_jpatchline*> lines_among_all(_jpatcher* x, long boxcount, const atom* boxes,
+                                                 Wanted wanted) {
+    std::vector<_jpatchline*> found;
+    jpatcher_box_pushtemp(x);
+    jpatcher_box_cleartemp(x);
+    jpatcher_box_marktemp(x, boxcount, boxes);
+    for (const linklistelem* e = x->lines->head; e; e = e->next) {
+        auto* line = (_jpatchline*)e->thing;
+        if (line &&
+            wanted(jpatcher_box_checktemp(x, line->box1), jpatcher_box_checktemp(x, line->box2)))
+            found.push_back(line);
+    }
+    jpatcher_box_poptemp(x);
+    return found;
+}
+
 template <class Wanted>
 static long collect_lines(void* patcher, long boxcount, const atom* boxes, long* count,
                           atom** lines, Wanted wanted) {
@@ -78,20 +92,10 @@ static long collect_lines(void* patcher, long boxcount, const atom* boxes, long*
     auto* x = (_jpatcher*)patcher;
     if (!x || !x->lines)
         return KERR_NONE;
-    std::vector<atom> found;
-    if (!collect_few(x, boxcount, boxes, found, wanted)) {
-        jpatcher_box_pushtemp(x);
-        jpatcher_box_cleartemp(x);
-        jpatcher_box_marktemp(x, boxcount, boxes);
-        for (const linklistelem* e = x->lines->head; e; e = e->next) {
-            auto* line = (_jpatchline*)e->thing;
-            if (line && wanted(jpatcher_box_checktemp(x, line->box1),
-                               jpatcher_box_checktemp(x, line->box2)))
-                atom_setobj(&found.emplace_back(), line);
-        }
-        jpatcher_box_poptemp(x);
-    }
-    *lines = copy_atoms(found);
+    const bool few = boxcount < linklist_getsize(x->boxes) / 8;
+    const std::vector<_jpatchline*> found = few ? lines_at(BoxSet(x, boxcount, boxes), wanted)
+                                                : lines_among_all(x, boxcount, boxes, wanted);
+    *lines = atoms_of(found);
     *count = *lines ? (long)found.size() : 0;
     return KERR_NONE;
 }
@@ -201,11 +205,15 @@ void jpatcher_updateline_func(_jpatchline* line, _jpatcher* patcher) {
 void jpatcher_freelinesconnectedto(void* patcher, void* box, long rebuild, void* port) {
     atom a;
     atom_setobj(&a, port);
-    jpatcher_applytolines(patcher, (method)jpatcher_freelineifattached, nullptr, nullptr, &a);
+    auto* b = (_jbox*)box;
+    jbox_applytolines(
+        b,
+        (method) + [](_jpatchline* line,
+                      atom* a) { jpatcher_freelineifattached(line, nullptr, nullptr, a); },
+        &a);
     if (!rebuild)
         return;
     object_free(port);
-    auto* b = (_jbox*)box;
     jbox_io(b);
     jbox_applytolines(b, (method)jpatchline_updateifconnected_func, b);
     jpatcher_boxnotify(patcher, b, "inletoutlet"_sym);

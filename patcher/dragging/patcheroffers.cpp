@@ -11,6 +11,7 @@
 #include "zub/class.h"
 #include "zub/desktop.h"
 #include "zub/fileformat.h"
+#include "zub/filekind.h"
 #include "zub/keys.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -115,14 +116,15 @@ static bool names_dictionary(_jdrag* drag) {
     return found && object_classname(found) == "dictionary"_sym;
 }
 
-// Also of a kind that no object takes.
-static bool is_file(_jdrag* drag) {
-    void* const first = jdrag_getobject(drag, 0);
-    return first && object_classname(first) == "filedrag"_sym;
-}
-
 static symbol* role_of(const dragitem& item) {
     return item.object ? object_attr_getsym(item.object, "dragrole"_sym) : ps_;
+}
+
+// Also of a kind that no object takes. It comes from another program, or out of one of our lists.
+static bool is_file(_jdrag* drag) {
+    void* const first = jdrag_getobject(drag, 0);
+    return first && (object_classname(first) == "filedrag"_sym ||
+                     filekind_geticonfileforname(role_of(drag->items->front())));
 }
 
 static bool has_severalkinds(const _jdrag* drag) {

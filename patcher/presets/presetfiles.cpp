@@ -154,7 +154,7 @@ void jpreset_dowrite(jpreset* x, symbol* message, long argc, atom* argv) {
     char name[PATH_NAME_SIZE] = "untitled.zubpresets";
     t_pathid folder = 0;
     if (wanted.name) {
-        strncpy_zero(name, wanted.name->name, sizeof(name));
+        newfile_forobject(x, wanted.name->name, name, &folder);
     } else {
         uint32_t type = TYPE_JSON;
         const uint32_t types[] = {TYPE_JSON};

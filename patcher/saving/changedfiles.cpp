@@ -27,6 +27,7 @@
 #include "zub/typedmess.h"
 
 #include <string_view>
+#include <tuple>
 
 // Around the making of what a box shows from a newer file. Its cords and mappings wait for it.
 namespace {
@@ -83,12 +84,13 @@ static bool read_whole(const _jpatcher* x) {
 }
 
 static bool is_whole(_jpatcher* x) {
-    static FileStamp last; // there may be many copies
+    static std::tuple<symbol*, short, FileStamp> last; // there may be many copies
     static bool whole;
     if (!x->filename || x->filename == ps_ || jpatcher_filetype(x) == filetype("kdev"))
         return true;
-    const FileStamp now = filestamp(x->filename->name, (short)x->path);
-    if (!now || now != last)
+    const auto path = (short)x->path;
+    const std::tuple now(x->filename, path, filestamp(x->filename->name, path));
+    if (!std::get<FileStamp>(now) || now != last)
         whole = read_whole(x);
     last = now;
     return whole;

@@ -58,13 +58,21 @@
 #include <utility>
 #include <vector>
 
+// Where its boxes find their files: patchers inside a document have no folder of their own. 0 while
+// an old text file is read, which doesn't know its own yet: they are looked for there already.
+static long folder_for(_jpatcher* x) {
+    while (!x->path && !x->importing && jpatcher_getparentpatcher(x))
+        x = jpatcher_getparentpatcher(x);
+    return x->path || x->importing ? x->path : path_getapppath();
+}
+
 Making::Making(_jpatcher* x) : patcher(common_sym(hash_P)->thing), folder(path_getdefault()) {
     common_sym(hash_P)->thing = x;
     // Nobody knows the project when a key or a menu makes boxes.
     const _jpatcher* const top = jpatcher_get_toppatcher(x);
     inproject = top && patcher_project(top) &&
                 eventcontext_begin(EVENTCONTEXT_PATCHER, EVENTVARIANT_NONE, nullptr, x);
-    const long wanted = x->path || jpatcher_getparentpatcher(x) ? x->path : path_getapppath();
+    const long wanted = folder_for(x);
     if (wanted && wanted != folder)
         path_setdefault((t_pathid)wanted, 0);
 }
@@ -145,8 +153,8 @@ static object* holder_in(_dictionary* d) {
 }
 
 static bool fits_window(const _rect& rect) {
-    constexpr double most = 32767; // pixels, of any window
-    return rect.width >= 1 && rect.height >= 1 && rect.width <= most && rect.height <= most;
+    constexpr double least = 5, most = 32767; // pixels: patchers can't limit their windows to less
+    return rect.width >= least && rect.height >= least && rect.width <= most && rect.height <= most;
 }
 
 // A window that opens at a fixed place does so now, too. A size that no window can have is none.

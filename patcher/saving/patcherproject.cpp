@@ -89,9 +89,12 @@ void jpatcher_setproject(void* patcher, void* project) {
     object* const before = x ? patcher_project(x) : nullptr;
     if (!x || before == project)
         return;
-    if (before)
-        object_detach_byptr(x, before);
     record_of<patcherproject>(x) = {(object*)project, false}; // its giver may say that it is owned
+    if (before) {
+        object_detach_byptr(x, before);
+        if (const method left = x->box ? nullptr : zgetfn(before, "patcherleft"_sym))
+            left(before); // the last one may end it
+    }
     if (project)
         object_attach_byptr_register(x, project, "nobox"_sym);
 }

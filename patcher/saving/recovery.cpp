@@ -531,10 +531,13 @@ bool wait_for_files(Session& session) {
     return true;
 }
 
+std::atomic<bool> s_bringsback;
+
 void bring_back(std::vector<Session>& sessions) {
     for (const Session& session : sessions)
         find_files(session);
     const Answer answer = always(sessions) ? Answer::restore : ask(sessions);
+    s_bringsback = answer == Answer::restore;
     for (Session& session : sessions) {
         if (answer == Answer::later) {
             session.release();
@@ -549,6 +552,7 @@ void bring_back(std::vector<Session>& sessions) {
         if (answer == Answer::restore && session.list)
             openeditors_restore(nullptr, session.list);
     }
+    s_bringsback = false;
     if (answer == Answer::later)
         return;
     editorlog_writeall();
@@ -560,6 +564,10 @@ void bring_back(std::vector<Session>& sessions) {
 }
 
 } // namespace
+
+bool rescue_bringsback() {
+    return s_bringsback.load(std::memory_order_relaxed);
+}
 
 void rescue_begin() {
     main_thread_only();

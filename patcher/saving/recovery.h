@@ -8,6 +8,9 @@ extern "C" {
 // Keeps such a list from now on, and brings back what an earlier program left: after a question, or
 // as the preference says.
 void rescue_begin();
+// Whether that is under way: edits are done again, and with them all that was undone since. Any
+// thread.
+bool rescue_bringsback();
 // Opens the files that were open when the user last quit, if the preference says so and nothing had
 // to be brought back.
 void rescue_reopen();

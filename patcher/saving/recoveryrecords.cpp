@@ -1,5 +1,6 @@
 #include "patcher/saving/recoveryrecords.h"
 
+#include "files/loading/openers.h"
 #include "files/paths/diskname.h"
 #include "files/paths/folderplace.h"
 #include "files/paths/pathobject.h"
@@ -7,7 +8,6 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
-#include "packages/project.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/defaults/templates.h"
 #include "patcher/editing/controller.h"
@@ -403,8 +403,10 @@ static _jpatcher* open_whole(_dictionary* d, void* project) {
     const long nested = std::exchange(g_loader_inlowload, 1);
     auto* const x = (_jpatcher*)jpatcher_load_fromdictionary(
         file.name, *file.name ? file.folder : folder, whole, 0, nullptr);
-    if (x && project)
+    if (x && project) {
         object_attr_setobj(x, "project"_sym, project);
+        object_method(project, "patcheropened"_sym, x); // it opens its main patchers soon
+    }
     lowload_postload(x, nested);
     if (project)
         eventcontext_end();
@@ -432,7 +434,7 @@ static _jpatcher* open_patcher(_dictionary* d) {
         return nullptr;
     }
     if (project) // it may have been removed from there while it was open
-        if (void* const x = project_open_patcher((_project*)project, file.name, 1))
+        if (void* const x = g_open_inproject(file.name, file.folder))
             return (_jpatcher*)x;
     if (dictionary_hasentry(d, "rondoowner"_sym)) {
         symbol* const title = text_at(d, "title"_sym);

@@ -11,6 +11,7 @@
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/dictionary.h"
+#include "zub/jbox.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -18,6 +19,8 @@
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -51,6 +54,30 @@ static long jpatcher_createsnapshotpayload(_jpatcher* x, symbol** type, symbol**
     dictionary_appenddictionary(d, "valuedictionary"_sym, values);
     *payload = d;
     return KERR_NONE;
+}
+
+// Of what the user sets. A button is only pressed.
+static long add_leftout(_jpatcher* x, std::vector<symbol*>* names) {
+    for (_jbox* box = jpatcher_get_firstobject(x); box; box = jbox_get_nextobject(box)) {
+        symbol* const name = object_classname(box);
+        if (class_is_ui(object_class(box)) && name != "button"_sym &&
+            object_attr_get(box, "parameter_enable"_sym) &&
+            !object_attr_getlong(box, "parameter_enable"_sym) &&
+            std::find(names->begin(), names->end(), name) == names->end())
+            names->push_back(name);
+    }
+    return 0;
+}
+
+std::string snapshotlist_leftout(void* client) {
+    main_thread_only();
+    std::vector<symbol*> names;
+    if (jpatcher_is_patcher(client))
+        jpatcher_traverse(client, (method)add_leftout, &names, nullptr);
+    std::string text;
+    for (const symbol* const name : names)
+        text += (text.empty() ? "" : ", ") + std::string(name->name);
+    return text;
 }
 
 // States of objects that have snapshots of their own.

@@ -14,6 +14,7 @@
 #include "zub/jpatcher.h"
 
 #include <memory>
+#include <string>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -141,6 +142,10 @@ void snapshotlist_dosnapshot(void* client, symbol* message, long argc, atom* arg
 void snapshotlist_doaddsnapshot(void* client, symbol* message, long argc, atom* argv);
 void snapshotlist_dorestore(void* client, symbol* message, long argc, atom* argv);
 void snapshotlist_applysnapshot(void* client, _dictionary* snapshot);
+
+// The classes of what has a value in a patcher, but no place in its snapshots: "slider, toggle".
+// Empty for other clients.
+std::string snapshotlist_leftout(void* client);
 
 // --- Writing and reading
 

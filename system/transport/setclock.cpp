@@ -306,6 +306,7 @@ static void setclock_bang(setclock* x) {
 // Another time base for the tick, or the scheduler's.
 static void setclock_clock(setclock* x, symbol* name) {
     const Region region;
+    x = master_of(x);
     if (x->mode == NONE)
         return;
     const bool named = name && name != ps_;

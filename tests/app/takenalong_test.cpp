@@ -1,5 +1,6 @@
 // A patcher that uses files from all over the disk, as somebody else opens it: out of an archive, a
 // collective and a device.
+#include "files/loading/openers.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/archive.h"
@@ -73,6 +74,8 @@ protected:
         write("search/words.txt", "1, la la;\n");
         fs::copy("resources/packages/Zub/lessons/sound/sound-cover.png",
                  folder / "search/face.png");
+        fs::create_directories(folder / "song/media");
+        fs::copy(folder / "search/face.png", folder / "song/media/own.png");
         write("own.c", R"(#include "zub.h"
             static zubclass* c;
             static void* own_new(void) { return object_alloc(c); }
@@ -89,6 +92,7 @@ protected:
             {"box": {"zubclass": "newobj", "id": "words", "text": "coll words.txt @embed 0",
                      "embed": 0}},
             {"box": {"zubclass": "fpic", "id": "face", "pic": "face.png"}},
+            {"box": {"zubclass": "fpic", "id": "own face", "pic": "own.png"}},
             {"box": {"zubclass": "newobj", "id": "play", "text": "sfplay~ 1 @audiofile \")" +
                                                (folder / "my desktop/drop.wav").string() + R"(\""}},
             {"box": {"zubclass": "newobj", "id": "voice", "text": "voice"}},
@@ -164,6 +168,8 @@ TEST_F(TakenAlong, SoundsTheSameWithTheOriginalsAway) {
         EXPECT_EQ(project_pack(x, "packed", id("devices"), "song.zubzip"), 0) << posted();
         EXPECT_EQ(project_build_collective(x, "song.zbf", id("devices")), 0) << posted();
         EXPECT_EQ(project_do_exportkdev(x), 0) << posted();
+        const std::string lines = posted();
+        EXPECT_EQ(lines.find("can't find"), lines.npos) << lines;
         project_free_open();
     }
     for (const char* each : {"search", "my desktop", "song"})
@@ -191,7 +197,10 @@ TEST_F(TakenAlong, SoundsTheSameWithTheOriginalsAway) {
     xpcoll_load(collective, 0, nullptr);
     ASSERT_TRUE(s_opened) << posted();
     EXPECT_EQ(faults(s_opened), "");
+    object_method(s_opened, "vis"_sym);
+    EXPECT_TRUE(g_show_collective("song.zbf", s_devices)); // once is enough
     object_free(s_opened);
+    EXPECT_FALSE(g_show_collective("song.zbf", s_devices));
 
     void* const device = fileload("song.kdev", s_devices);
     ASSERT_TRUE(device) << posted();

@@ -991,4 +991,52 @@ TEST_F(Storage, SendsTheNamesInAFolder) {
     EXPECT_EQ(posted(), "can't find the folder /no/such/folder");
 }
 
+// Another patcher may have been opened since, and have files of the same names.
+TEST_F(Storage, FindsAndWritesFilesBesideItsOwnPatcher) {
+    write("one/song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "names", "text": "folder"}},
+        {"box": {"zubclass": "newobj", "id": "words", "text": "text"}},
+        {"box": {"zubclass": "bpatcher", "id": "part", "name": ")" +
+                                 folder.string() + R"(/parts/part.zubpat"}}]}})");
+    write("one/sounds/a.txt", "first");
+    write("two/sounds/b.txt", "second");
+    write("two/words.txt", "theirs");
+    write("parts/part.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "inner", "text": "text"}}]}})");
+    write("parts/sounds/c.txt", "part");
+    void* const song = fileload("song.zubpat", id("one"));
+    ASSERT_NE(song, nullptr);
+    EXPECT_EQ(posted(), "part.zubpat: patcher is not in the search path");
+    const t_pathid before = path_getdefault();
+    path_setdefault(id("two"), 0);
+    send(listen(jpatcher_getboxfromid(song, "names"_sym)), "sounds");
+    EXPECT_EQ(sent(), "0: clear, 0: append a.txt");
+    send(jpatcher_getboxfromid(song, "words"_sym),
+         "read sounds/a.txt; write words.txt; write sounds/words.txt; write ./more.txt");
+    send(jpatcher_getboxfromid(jbox_get_object(jpatcher_getboxfromid(song, "part"_sym)),
+                               "inner"_sym),
+         "read sounds/c.txt; write part.txt");
+    path_setdefault(before, 0);
+    for (const char* file : {"one/words.txt", "one/sounds/words.txt", "one/more.txt"})
+        EXPECT_EQ(read(file), "first") << file;
+    EXPECT_EQ(read("one/part.txt"), "part");
+    EXPECT_EQ(read("two/words.txt"), "theirs");
+    object_free(song);
+}
+
+// Neither in the folder of another patcher, nor in that of the program.
+TEST_F(Storage, FindsWhatWasWrittenBeforeItsPatcherWasSaved) {
+    write("mine.txt", "mine");
+    write("two/words.txt", "theirs");
+    const t_pathid before = path_getdefault();
+    path_setdefault(id("two"), 0);
+    _jbox *const one = newobject_fromboxtext(patcher, "text"), *const other = newobject_fromboxtext(
+                                                                   patcher, "text");
+    send(one, "read " + folder.string() + "/mine.txt; write words.txt");
+    EXPECT_EQ(read("two/words.txt"), "theirs");
+    send(other, "read words.txt; write " + folder.string() + "/found.txt");
+    EXPECT_EQ(read("found.txt"), "mine");
+    path_setdefault(before, 0);
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

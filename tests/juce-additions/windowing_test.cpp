@@ -172,9 +172,9 @@ TEST(Windowing, PaintsAMinimisedWindowWhenItIsBack) {
     if (!runs_on_display())
         return;
     Display* const manager = XOpenDisplay(nullptr);
-    const Atom state = XInternAtom(manager, "WM_STATE", False); // before the framework asks for it
     juce::ScopedJuceInitialiser_GUI gui;
     Canvas canvas;
+    const Atom state = XInternAtom(manager, "WM_STATE", False);
     const auto minimise = [&](bool on) {
         const long values[] = {on ? 3 : 1, 0}; // iconic or normal, without an icon
         XChangeProperty(manager, (Window)canvas.getWindowHandle(), state, state, 32,

@@ -271,6 +271,26 @@ TEST_F(Dict, KeepsWhatItsFileLacks) {
     EXPECT_EQ(posted(), "");
 }
 
+TEST_F(Dict, ReadsTheFileThatItsOwnFolderHolds) {
+    TestFolder files;
+    files.write("a/words.json", "{\"a\":1}");
+    files.write("b/words.json", "{\"a\":2}");
+    const t_pathid before = path_getdefault();
+    const auto made_in = [&](const char* folder) {
+        path_restoredefault(files.id(folder));
+        return std::make_unique<Network>("from: dict words words.json");
+    };
+    const auto first = made_in("a"), second = made_in("b");
+    second->listen("from");
+    second->send("from", "get a");
+    EXPECT_EQ(heard(), "from 1: a 2");
+    first->send("from", "set a 3");
+    const auto third = made_in("b"); // as the second one: what messages have set stays
+    second->send("from", "get a");
+    EXPECT_EQ(heard(), "from 1: a 3");
+    path_restoredefault(before);
+}
+
 // As when their boxes are packed: by then others may have its name, or the old box is gone.
 TEST_F(Dict, GoesOnInAnotherBox) {
     for (const bool shared : {false, true}) {

@@ -303,6 +303,22 @@ TEST_F(Hub, TakesValuesFromAHostWhileItRestores) {
 }
 
 // PARAMETERS_STEPS asks for more.
+// As that of a plug-in's voice, which is made where no patcher is around it.
+TEST_F(Hub, OutlivesThePatcherAndItsScheduler) {
+    _jpatcher* const patcher = new_patcher();
+    _jbox* const holder = new_box(patcher);
+    _jpatcher* const voice = new_patcher();
+    ASSERT_NE(scheduler_fromobject(voice), scheduler_fromobject(patcher));
+    jpatcher_imbed(voice, holder);
+    dial* const x = new_dial(voice, {.name = "cutoff"});
+    ASSERT_EQ(names(patcher), "cutoff");
+    param_object* const p = parameter(x);
+    ASSERT_EQ(scheduler_fromobject(p), scheduler_fromobject(voice));
+    object_free(voice);
+    EXPECT_EQ(scheduler_fromobject(p), scheduler_fromobject(patcher));
+    object_free(patcher); // the parameter, too
+}
+
 TEST_F(Hub, SurvivesWhateverHappensInAnyOrder) {
     const char* const asked = getenv("PARAMETERS_STEPS");
     const long steps = asked ? atol(asked) : 2000;

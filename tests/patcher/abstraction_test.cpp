@@ -273,6 +273,27 @@ TEST_F(Abstraction, LeavesTheFileAroundItUnsavedWhenItsInletsMove) {
     EXPECT_TRUE(jpatcher_getdirty(p));
 }
 
+// Files of one archive have one time, and may be of one size.
+TEST_F(Abstraction, StaysWhileItsOwnFileIsDamaged) {
+    const std::string whole = R"({"patcher": {"boxes": [{"box": {"zubclass": "testbox"}}]}})";
+    const auto write_both = [&](const std::string& first, const std::string& second) {
+        write("first.zubpat", first);
+        write("second.zubpat", second);
+        std::filesystem::last_write_time(folder / "second.zubpat",
+                                         std::filesystem::last_write_time(folder / "first.zubpat"));
+    };
+    write_both(whole, whole);
+    _jpatcher* const p = open_chain({"first", "second"});
+    ASSERT_TRUE(p);
+    write_both(whole, std::string(whole.size(), ' '));
+    for (const char* const id : {"obj-1", "obj-2"}) {
+        object_method(inside(box(p, id)), "filechanged"_sym);
+        ASSERT_TRUE(inside(box(p, id))) << id;
+        EXPECT_EQ(inside(box(p, id))->boxes->count, 1) << id;
+    }
+    posted();
+}
+
 TEST_F(Abstraction, StaysAPlaceholderInsideItself) {
     write("self.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
         {"box": {"zubclass": "newobj", "id": "obj-1", "text": "self 1", "numinlets": 2}}]}})");
@@ -515,6 +536,29 @@ TEST_F(Abstraction, LetsClocksGoOnWhileItsCopiesAreReadAnew) {
     pass_time(systimer_gettime() - now() + 1);
     EXPECT_EQ(s_made, 3);
     EXPECT_EQ(s_missed, 0);
+}
+
+// Another document may have been opened since, and have a part of that name.
+TEST_F(Abstraction, ComesFromItsOwnDocumentsFolderAgain) {
+    for (const char* const each : {"one", "two"}) {
+        const std::string folder = each;
+        write(folder + "/voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "testbox", "id": ")" +
+                                            folder + R"("}}]}})");
+        write(folder + "/song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": "s", "text": "p inner",
+                "patcher": {"fileversion": 1, "boxes": [
+                    {"box": {"zubclass": "newobj", "id": "v", "text": "voice"}}]}}}]}})");
+        opened.push_back((_jpatcher*)fileload("song.zubpat", id(folder)));
+        ASSERT_TRUE(opened.back());
+    }
+    auto* const inner = (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(opened[0], "s"_sym));
+    atom box;
+    atom_setobj(&box, jpatcher_getboxfromid(inner, "v"_sym));
+    jpatchercontroller_removeobjects(inner->controller, 1, &box);
+    jpatchercontroller_undo(inner->controller);
+    void* const voice = jbox_get_object(jpatcher_getboxfromid(inner, "v"_sym));
+    EXPECT_TRUE(jpatcher_getboxfromid(voice, "one"_sym));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

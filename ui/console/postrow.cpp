@@ -3,6 +3,7 @@
 #include "kernel/messaging/post.h"
 #include "kernel/object/obex.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/saving/recovery.h"
 #include "ui/console/reveal.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -101,6 +102,7 @@ Postrow* postrow_new(void* x, long kind, long flags, const std::string& text, in
     row->badge = badge;
     row->kind = (int8_t)kind;
     row->flags = (uint8_t)flags;
+    row->again = rescue_bringsback();
     clock_getftime(&row->time);
     return row;
 }

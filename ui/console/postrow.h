@@ -22,6 +22,7 @@ struct Postrow {
     int8_t kind;
     uint8_t flags;
     bool listed; // the store shows it
+    bool again;  // posted while edits were done again after a crash: counts while its poster stays
 };
 
 // How rows make lines: flags of object_poststring.

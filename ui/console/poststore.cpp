@@ -64,8 +64,15 @@ constexpr size_t most_rows = 100000; // the newest ones
 void Poststore::takeRows() {
     const std::vector<Postrow*> taken = queue.take(zubwindow_getdequeuechunksize());
     bool changed = false;
-    for (Postrow* const row : taken)
-        changed |= assemble(row);
+    for (Postrow* const row : taken) {
+        if (!row->again || !row->referent || postrow_getreferent(row)) {
+            changed |= assemble(row);
+            continue;
+        }
+        if (row->kind)
+            --queue.errorcount;
+        delete row;
+    }
     if (queue.isEmpty())
         queue.floodIsOver();
     else

@@ -6,6 +6,8 @@
 #include "kernel/checks.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/editing/controller.h"
+#include "patcher/editing/undomanager.h"
 #include "ui/dialogs/jucefontpanel.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -16,6 +18,7 @@
 #include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
@@ -150,13 +153,20 @@ void fontpanel_refresh() {
         update_panel(s_instance);
 }
 
-void* fontpanel_getcontroller() {
+void* fontpanel_getcontroller(symbol* command) {
     main_thread_only();
     void* const view = s_instance ? s_instance->view : nullptr;
     void* const patcher = view && object_classname(view) == "patcherview"_sym
                               ? patcherview_get_patcher(view)
                               : nullptr;
-    return patcher ? jpatcher_get_controller(patcher) : nullptr;
+    auto* const controller =
+        patcher ? (jpatchercontroller*)jpatcher_get_controller(patcher) : nullptr;
+    if (!controller)
+        return nullptr;
+    const undomanager* const steps = controller->undo;
+    const auto* const next = (const undoable_command*)linklist_getindex(
+        command == "undo"_sym ? steps->undostack : steps->redostack, 0);
+    return next && next->kind == "changefont"_sym ? controller : nullptr;
 }
 
 static void take_targets(fontpanel* x, long count, const atom* targets) {

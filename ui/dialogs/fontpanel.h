@@ -15,8 +15,10 @@ void fontpanel_initclass();
 void* fontpanel_getinstance();      // made at the first call
 void fontpanel_showfor(void* view); // opens the window for the view's targets
 void fontpanel_refresh();
-void* fontpanel_getcontroller(); // of the patcher with which the user works; or null
-void fontpanel_shutdown();       // writes the lists
+// That of the patcher with which the user works, if "undo" or "redo" there concerns what was chosen
+// here. Else null: from here nobody sees what would go.
+void* fontpanel_getcontroller(symbol* command);
+void fontpanel_shutdown(); // writes the lists
 
 // Font names are the keys, the oldest first. Both stay the panel's.
 _dictionary* fontpanel_getrecent(long fixedwidthonly); // a filtered one lives until the next call

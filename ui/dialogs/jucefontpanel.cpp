@@ -81,12 +81,12 @@ static long updatecommand(jucefontpanel*, symbol* command, long* handled) {
     if (handled)
         *handled = 1;
     if (command == "undo"_sym || command == "redo"_sym)
-        return patcherstep_isenabled(fontpanel_getcontroller(), command);
+        return patcherstep_isenabled(fontpanel_getcontroller(command), command);
     return command == "close"_sym;
 }
 
 static void step(jucefontpanel*, symbol* command, long, atom*, atom*) {
-    patcherstep_run(fontpanel_getcontroller(), command);
+    patcherstep_run(fontpanel_getcontroller(command), command);
     fontpanel_refresh();
 }
 

@@ -383,16 +383,28 @@ void SnapshotListBox::selectNext() {
         HierarchicalListBox::selectNext();
 }
 
-// The keys of the list stop at each row, also at the header and at "New...".
+static std::string whats_missing(const snapshotlistview* box) {
+    if (!box->refobject)
+        return box->whyempty ? box->whyempty : "";
+    if (!ask(box, "getnumsnapshots"_sym) && !ask(box, "cansnapshot"_sym))
+        return str_tr("Snapshots keep the values of objects whose inspector has "
+                      "\"Parameter Mode Enable\" on.");
+    const std::string names = snapshotlist_leftout(box->refobject);
+    char text[1024] = "";
+    if (!names.empty())
+        snprintf(text, sizeof(text),
+                 format_tr("Not kept: %s. Their inspector has \"Parameter Mode Enable\" off."),
+                 names.c_str());
+    return text;
+}
+
+// Below the rows.
 void SnapshotListBox::paintOverChildren(juce::Graphics& g) {
-    const char* text = box->whyempty;
-    if (box->refobject)
-        text = ask(box, "getnumsnapshots"_sym) || ask(box, "cansnapshot"_sym)
-                   ? nullptr
-                   : str_tr("Snapshots keep the values of objects whose inspector has "
-                            "\"Parameter Mode Enable\" on.");
-    if (text)
-        EmptyMessage::draw(g, {getWidth(), getHeight()}, juce::String::fromUTF8(text));
+    const juce::String text = juce::String::fromUTF8(whats_missing(box).c_str());
+    const int last = model->getNumRowsForSection(nullptr); // behind the header
+    if (text.isNotEmpty())
+        EmptyMessage::draw(
+            g, getLocalBounds().withTop(last ? getRowPosition(last, true).getBottom() : 0), text);
 }
 
 juce::String SnapshotListBox::getTooltipForRow(int listRow) {
@@ -409,6 +421,7 @@ juce::String SnapshotListBox::getTooltipForRow(int listRow) {
                                              : "Embed Snapshot"));
 }
 
+// The keys of the list stop at each row, also at the header and at "New...".
 bool SnapshotListBox::keyPressed(const juce::KeyPress& key) {
     if (key.isKeyCode(juce::KeyPress::upKey) || key.isKeyCode(juce::KeyPress::downKey))
         return otherKeyPressed(key, getSelectedRow());

@@ -3,6 +3,8 @@
 #include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/jboxview.h"
+#include "patcher/boxes/rects.h"
+#include "patcher/boxsets/boxesinarea.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "view/boxes/BoxComponent.h"
@@ -189,14 +191,20 @@ PatcherComponent::Target PatcherComponent::targetAt(const juce::Component& c,
     // ports of a box give way to another that lies under the mouse.
     const juce::Point<int> place = reference.getLocalPoint(&c, position).toInt();
     const Target tool = toolAt(place, {x, y});
+    std::vector<const juce::Component*> near;
+    const double margin = hit_margin(view->patcher);
+    for (_jbox* const box : boxesinarea_find(view->patcher, getPresentation(),
+                                             {x - margin, y - margin, 2 * margin, 2 * margin}))
+        if (const BoxComponent* const component = boxComponentFromBox(box);
+            component && component->isVisible() && component->getBounds().contains(place))
+            near.push_back(component);
     Target beside, inside;
-    for (int i = boxLayer.getNumChildComponents(); --i >= 0;) {
+    for (int i = boxLayer.getNumChildComponents(); --i >= 0 && !near.empty();) {
         juce::Component* const child = boxLayer.getChildComponent(i);
-        if (!child->isVisible() || !child->getBounds().contains(place))
+        if (!std::erase(near, child))
             continue;
-        auto* const component = dynamic_cast<BoxComponent*>(child);
-        auto* const box = component ? (_jbox*)component->getObject() : nullptr;
-        if (!box || (view->patcher->bglocked && box->background))
+        auto* const box = (_jbox*)((BoxComponent*)child)->getObject();
+        if (view->patcher->bglocked && box->background)
             continue;
         jbox_hittest(box, view, 0, &kind, &index, x, y);
         if (kind == HIT_NOTHING)
@@ -324,6 +332,13 @@ public:
     bool isEdit() const override { return false; }
 };
 
+// At this place, though the patcher is edited.
+static bool takes_clicks(_jbox* box, _patcherview* view, _pt place, long modifiers) {
+    typedef long (*wantsmethod)(void*, void*, _pt, long);
+    const auto wants = (wantsmethod)zgetfn(box, "wantsunlockedinteraction"_sym);
+    return wants && wants(box, view, place, modifiers);
+}
+
 void PatcherComponent::press(const juce::MouseEvent& event, const Target& target) {
     PointerHints::getInstance().hide();
     CordProbe::getInstance().show(nullptr);
@@ -341,12 +356,9 @@ void PatcherComponent::press(const juce::MouseEvent& event, const Target& target
         return;
     }
     bool play = target.kind == HIT_CONTENTS;
-    if (!play && target.kind == HIT_BOX && !getLocked()) {
-        typedef long (*wantsmethod)(void*, void*, _pt, long);
-        const auto wants = (wantsmethod)zgetfn(box, "wantsunlockedinteraction"_sym);
-        play = wants && wants(box, view, pointInBox(box, event),
-                              zub_modifiers_from_juce_modifier_keys(event.mods, 0));
-    }
+    if (!play && target.kind == HIT_BOX && !getLocked())
+        play = takes_clicks(box, view, pointInBox(box, event),
+                            zub_modifiers_from_juce_modifier_keys(event.mods, 0));
     if (play) {
         const juce::WeakReference<juce::Component> there(this);
         const method open = menu ? zgetfn(box, "boxcontextmenu"_sym) : nullptr;
@@ -668,10 +680,12 @@ void PatcherComponent::offerInspectorButton(BoxComponent* component) {
     if (inspectorButton && inspectorButton->isInUse())
         return;
     constexpr double least = 30; // a smaller box would have no room left
-    const auto* const box = component ? (const _jbox*)component->getObject() : nullptr;
-    const bool wanted =
-        box && !getLocked() && !component->isEditing() &&
-        (getPresentation() ? box->presentation_rect : box->patching_rect).width >= least;
+    auto* const box = component ? (_jbox*)component->getObject() : nullptr;
+    const _rect rect = !box                ? _rect{}
+                       : getPresentation() ? box->presentation_rect
+                                           : box->patching_rect;
+    const bool wanted = rect.width >= least && !getLocked() && !component->isEditing() &&
+                        !takes_clicks(box, view, {0, rect.height / 2}, 0); // it is no edge to edit
     if (inspectorButton && wanted && inspectorButton->getBoxComponent() == component)
         return;
     inspectorButton = nullptr;

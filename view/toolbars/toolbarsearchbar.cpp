@@ -88,7 +88,10 @@ public:
     void mouseDown(const juce::MouseEvent&) override {}
     void textEditorTextChanged(juce::TextEditor&) override { performSearch(true); }
     void textEditorReturnKeyPressed(juce::TextEditor&) override { performSearch(false); }
-    void textEditorEscapeKeyPressed(juce::TextEditor&) override {}
+    void textEditorEscapeKeyPressed(juce::TextEditor& editor) override {
+        editor.setText({}, true);
+        editor.giveAwayKeyboardFocus(); // mapped keys are for the patcher again
+    }
     void textEditorFocusLost(juce::TextEditor&) override { dropUnusedField(); }
 
     // The window goes on showing what that one has found.

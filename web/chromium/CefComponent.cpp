@@ -113,7 +113,7 @@ void CefComponent::loadUrl(const std::string& url) {
 
 void CefComponent::showUrl(const std::string& url) {
     if (!content) {
-        content = std::make_unique<CefComponentOffscreen>(*this, client, renderer);
+        content = std::make_unique<CefComponentOffscreen>(client, renderer);
         addAndMakeVisible(*content);
         resized();
     }
@@ -143,10 +143,9 @@ void* CefComponent::getPatcherview() {
 
 // --- What shows the picture
 
-CefComponentOffscreen::CefComponentOffscreen(CefComponent& itsOwner,
-                                             std::shared_ptr<ZubCefClient> itsClient,
+CefComponentOffscreen::CefComponentOffscreen(std::shared_ptr<ZubCefClient> itsClient,
                                              std::shared_ptr<CefJuceImageRenderer> itsRenderer)
-    : owner(itsOwner), client(std::move(itsClient)), renderer(std::move(itsRenderer)) {
+    : client(std::move(itsClient)), renderer(std::move(itsRenderer)) {
     setWantsKeyboardFocus(true);
     setMouseClickGrabsKeyboardFocus(true);
     renderer->AddCefJuceImageRendererListener(this);
@@ -172,12 +171,10 @@ void CefComponentOffscreen::paint(juce::Graphics& g) {
         resized(); // the zoom has changed
     }
     const std::shared_ptr<PagePicture> picture = renderer->picture;
-    bool drawn = false;
-    if (picture) {
+    if (picture) { // until then one sees the patcher, which is no brighter than usual
         std::lock_guard hold(picture->lock);
         const juce::Image& image = picture->image;
-        drawn = image.getWidth() > 0 && image.getHeight() > 0;
-        if (drawn) {
+        if (image.getWidth() > 0 && image.getHeight() > 0) {
             // One pixel of the picture for each of the display, unless it was made for another
             // size.
             const float width = (float)getWidth(), height = (float)getHeight();
@@ -191,8 +188,6 @@ void CefComponentOffscreen::paint(juce::Graphics& g) {
                                                             height / (float)image.getHeight()));
         }
     }
-    if (!drawn && !owner.getBackgroundColour().isTransparent())
-        g.fillAll(owner.getBackgroundColour());
     frameSeen();
 }
 

@@ -57,8 +57,6 @@ public:
     // Off: as a page in a window of its own, which begins to load when it is first on the screen.
     // What was loaded is loaded anew.
     void setRenderOffscreen(bool on);
-    void setBackgroundColour(juce::Colour colour) { background = colour; }
-    juce::Colour getBackgroundColour() const { return background; }
     void* getPatcherview(); // that shows it, or null
     ZubCefClient& getClient() { return *client; }
 
@@ -76,7 +74,6 @@ private:
     std::string pendingUrl; // until it is on the screen
     std::string currentUrl;
     bool offscreen = true;
-    juce::Colour background = juce::Colours::white;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(CefComponent)
 };
@@ -87,7 +84,7 @@ class CefComponentOffscreen : public juce::Component,
                               public CefJuceImageRendererListener,
                               private juce::AsyncUpdater {
 public:
-    CefComponentOffscreen(CefComponent& itsOwner, std::shared_ptr<ZubCefClient> itsClient,
+    CefComponentOffscreen(std::shared_ptr<ZubCefClient> itsClient,
                           std::shared_ptr<CefJuceImageRenderer> itsRenderer);
     ~CefComponentOffscreen() override;
 
@@ -123,7 +120,6 @@ private:
     void handleAsyncUpdate() override;
     void frameSeen();
 
-    CefComponent& owner;
     const std::shared_ptr<ZubCefClient> client;
     const std::shared_ptr<CefJuceImageRenderer> renderer;
     float shownScale = 0;

@@ -444,7 +444,7 @@ void ChromiumPage::awaitBareWindow(int patience) {
                  return page->awaitBareWindow(patience - 1);
              }
              page->bare = true;
-             if (!page->openDialogs)
+             if (page->begun && !page->openDialogs) // an empty page would only flash
                  page->watchWindow();
          });
 }
@@ -486,7 +486,7 @@ void ChromiumPage::windowDrawn(const std::vector<juce::Rectangle<int>>& changed)
 void ChromiumPage::screencastFrame(const ScreencastFrame& frame) {
     castNumber = frame.number;
     ++unseenFrames;
-    if (frame.image.isNull())
+    if (frame.image.isNull() || !begun)
         return FrameShown();
     {
         std::lock_guard hold(picture->lock);
@@ -748,8 +748,12 @@ void ChromiumPage::frameNavigated(const std::string& session, const Value& event
         author = Author::file;
         leaving = false;
         address = url;
-        if (ready && !std::exchange(begun, true)) // with an empty page, which is nobody's business
+        if (ready &&
+            !std::exchange(begun, true)) { // with an empty page, which is nobody's business
             call("Page.resetNavigationHistory");
+            if (bare)
+                awaitBareWindow(); // until it has drawn something
+        }
     }
     author = std::min(author, author_of(url));
     if (ready && arriving.insert(frame["id"].string()).second)

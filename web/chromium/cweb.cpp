@@ -85,8 +85,6 @@ void cweb_newpatcherview(_cweb* x, void* view) {
         shown.client = std::make_shared<ZubCefClient>(shown.renderer, &x->page.box.header);
     auto made = std::make_unique<CefComponent>(shown.client, shown.renderer);
     made->setRenderOffscreen(x->rendermode != ONSCREEN);
-    made->setBackgroundColour(
-        juce::Colours::white.withAlpha(x->rendermode == TRANSPARENT ? 0.0f : 1.0f));
     CefComponent* const component = give_to_view(view, x, std::move(made));
     if (!component)
         return;

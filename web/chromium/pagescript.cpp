@@ -287,6 +287,21 @@ const opensWindow = event => {
 window.addEventListener('click', opensWindow);
 window.addEventListener('auxclick', opensWindow);
 
+// What comes last, when the page has had its way with the event. It may have stopped it, too.
+const { queueMicrotask } = window;
+const listenLast = (type, listener) => {
+    window.addEventListener(type, listener);
+    window.addEventListener(type, event => {
+        for (const name of ['stopPropagation', 'stopImmediatePropagation']) {
+            const stop = event[name];
+            defineProperty(event, name, { value() {
+                stop.call(event);
+                queueMicrotask(() => listener(event));
+            } });
+        }
+    }, true);
+};
+
 // The clipboard is the desktop's.
 const copied = event => {
     if (!event.isTrusted)
@@ -299,8 +314,8 @@ const copied = event => {
     if (text)
         send('zub_copy', text);
 };
-window.addEventListener('copy', copied);
-window.addEventListener('cut', copied);
+listenLast('copy', copied);
+listenLast('cut', copied);
 if (window.Clipboard) {
     const { writeText } = Clipboard.prototype;
     Clipboard.prototype.writeText = async function (text) {
@@ -325,28 +340,68 @@ if (window === window.top)
     });
 
 // The engine's own menu would take all further input.
-window.addEventListener('contextmenu', event => event.preventDefault());
+listenLast('contextmenu', event => event.preventDefault());
 
 // So would a page that takes the mouse: no key gives it back.
 delete Element.prototype.requestPointerLock;
 
-// As would the lists of select fields, if they weren't part of the page. Dates are typed: nobody
-// would see the calendar.
+// As would the lists of select fields, if they weren't part of the page. Where the page wants a look
+// of its own, they are only once somebody is about to open them, and the field stays as it was.
 const sheet = new CSSStyleSheet;
 sheet.replaceSync(':where(select), :where(select)::picker(select) { appearance: base-select }' +
-                  ':where(input)::-webkit-calendar-picker-indicator { display: none }');
+                  'select[style*="base-select"]::picker-icon { display: none }' +
+                  ':where(select[style*="base-select"]) { font: 13.3333px Arial; color: ButtonText;' +
+                  ' letter-spacing: normal; background-color: ButtonFace; border: 1px solid #767676;' +
+                  ' border-radius: 0; padding: 0; min-block-size: 0; min-inline-size: 0 }' +
+                  'input::-webkit-calendar-picker-indicator { display: none !important }');
 document.adoptedStyleSheets.push(sheet);
-
-// Colours are picked in the program's own panel.
-window.addEventListener('click', event => {
-    const field = event.composedPath()[0];
-    if (!event.isTrusted || event.defaultPrevented || !(field instanceof HTMLInputElement) ||
-        field.type !== 'color' || field.disabled)
+const openInside = event => {
+    const field = event.composedPath().find(each => each instanceof HTMLSelectElement ||
+                                                    each instanceof HTMLInputElement);
+    if (!field)
         return;
-    event.preventDefault();
+    const { adoptedStyleSheets } = field.getRootNode(); // the page may have its own, or a shadow
+    if (adoptedStyleSheets && !adoptedStyleSheets.includes(sheet))
+        adoptedStyleSheets.push(sheet);
+    if (field instanceof HTMLSelectElement && !field.multiple && field.size <= 1 &&
+        getComputedStyle(field).appearance !== 'base-select')
+        field.style.setProperty('appearance', 'base-select', 'important');
+};
+window.addEventListener('pointerdown', openInside, { capture: true });
+window.addEventListener('keydown', openInside, { capture: true });
+
+// Dates are typed: nobody would see the calendar, which would take what is typed from then on.
+const isDate = field => field instanceof HTMLInputElement &&
+                        /^(date|datetime-local|month|week|time)$/.test(field.type);
+window.addEventListener('keydown', event => {
+    const { key, altKey } = event;
+    if (isDate(event.composedPath()[0]) &&
+        (key === ' ' || key === 'F4' || (altKey && (key === 'ArrowUp' || key === 'ArrowDown'))))
+        event.preventDefault();
+}, { capture: true });
+
+// Colours are picked in the program's own panel. Whatever the page does with the click, the field is
+// activated last.
+const picksColor = field => field instanceof HTMLInputElement && field.type === 'color' &&
+                            !field.disabled && navigator.userActivation.isActive;
+const pickColor = field => {
     colored = field;
     send('zub_color', field.value);
-});
+};
+window.addEventListener('DOMActivate', event => {
+    const field = event.composedPath()[0];
+    if (!event.isTrusted || !picksColor(field))
+        return;
+    event.preventDefault();
+    pickColor(field);
+}, true);
+const { showPicker } = HTMLInputElement.prototype;
+HTMLInputElement.prototype.showPicker = function () {
+    if (picksColor(this))
+        pickColor(this);
+    else if (!isDate(this))
+        showPicker.call(this);
+};
 
 let cursor = '';
 window.addEventListener('mouseover', event => {

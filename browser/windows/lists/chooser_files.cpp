@@ -19,6 +19,7 @@
 #include "zub/filekind.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/objectfiles.h"
 #include "zub/post.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
@@ -187,7 +188,7 @@ static long set_prefix(_chooser* x, void*, long count, atom* atoms) {
     uint32_t type = 0;
     strncpy_zero(name, wanted->name, sizeof(name));
     const bool located = strlen(wanted->name) < sizeof(name) &&
-                         !locatefile_extended(name, &folder, &type, &type_folder, 1) &&
+                         !locatefile_forobject(x, name, &folder, &type, &type_folder, 1) &&
                          !path_topathname(folder, name, pathname);
     std::string prefix = located ? pathname : wanted->name;
     if (prefix.size() < PATH_NAME_SIZE && !path_frompathname(prefix.c_str(), &folder, name) &&

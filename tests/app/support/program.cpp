@@ -23,17 +23,6 @@ static fs::path program() {
            "program/Zub 8.app/Contents/Linux/zub";
 }
 
-// A window manager would have made these, and the program looks for them as it starts.
-static bool make_atoms(const std::string& name) {
-    Display* const display = XOpenDisplay(name.c_str());
-    if (!display)
-        return false;
-    for (const char* atom : {"WM_PROTOCOLS", "WM_DELETE_WINDOW"})
-        XInternAtom(display, atom, False);
-    XCloseDisplay(display);
-    return true;
-}
-
 TestDisplay::TestDisplay() {
     int numbers[2];
     if (pipe(numbers))
@@ -52,7 +41,7 @@ TestDisplay::TestDisplay() {
     for (char c; ::read(numbers[0], &c, 1) == 1 && c != '\n';)
         number += c;
     close(numbers[0]);
-    if (make_atoms(":" + number))
+    if (!number.empty())
         name = ":" + number;
 }
 
@@ -67,11 +56,8 @@ void TestDisplay::end() {
 // For all programs of this run.
 static const std::string& display() {
     static const SharedDisplay shared;
-    if (!shared.name.empty()) {
-        static const bool ready = make_atoms(shared.name);
-        if (ready)
-            return shared.name;
-    }
+    if (!shared.name.empty())
+        return shared.name;
     static const TestDisplay own;
     return own.name;
 }

@@ -15,6 +15,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <sys/mount.h>
 #include <utility>
 
 namespace fs = std::filesystem;
@@ -263,6 +264,26 @@ TEST_F(SearchPath, TakesFoldersAgainThatComeBack) {
     fs::rename(folder / "away/drive", folder / "drive");
     EXPECT_EQ(soon_finds("two.zubpat"), "drive/deep/two.zubpat JSON");
     EXPECT_EQ(found("one.zubpat"), "drive/one.zubpat JSON");
+}
+
+// Nothing happens in the empty folder, which lies below the drive from then on.
+TEST_F(SearchPath, FindsWhatADriveBringsThatIsMountedOverAnEmptyFolder) {
+    const std::string drive = folder / "my drive";
+    search("my drive");
+    if (mount("none", drive.c_str(), "tmpfs", 0, nullptr))
+        GTEST_SKIP() << "only root may mount";
+    write("my drive/deep/one.zubpat", "{}");
+    const auto soon = [this](const std::string& place) {
+        for (int i = 0; i < 10 && found("one.zubpat") != place; ++i) {
+            wait_for_notice();
+            settle();
+        }
+        return found("one.zubpat") == place;
+    };
+    EXPECT_TRUE(soon("my drive/deep/one.zubpat JSON"));
+    EXPECT_EQ(umount2(drive.c_str(), MNT_DETACH), 0);
+    write("my drive/one.zubpat", "{}");
+    EXPECT_TRUE(soon("my drive/one.zubpat JSON"));
 }
 
 // The first of two files with one name counts, wherever its drive was meanwhile.

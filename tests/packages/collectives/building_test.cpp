@@ -158,7 +158,11 @@ TEST_F(Building, TakesWholeProjects) {
         "patchers": {"two.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1},
                      "one.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1},
                      "aside.zubpat": {"kind": "patcher", "local": 1}},
-        "data": {"words.txt": {"kind": "textfile", "local": 1}}}})");
+        "data": {"words.txt": {"kind": "textfile", "local": 1}},
+        "other": {"page.html": {"kind": "webpage", "local": 1},
+                  "sky.png": {"kind": "imagefile", "local": 1}}}})");
+    write("piece/other/page.html", "<img src='img/sky.png'>");
+    write("piece/other/img/sky.png", "sky");
     _project* const project = project_new("piece"_sym, id("piece"), 3);
     ASSERT_TRUE(project) << posted();
     project_pathslot_addslot(project, 2, gensym((folder / "more").c_str()), 257, ps_);
@@ -177,14 +181,17 @@ TEST_F(Building, TakesWholeProjects) {
     std::string names;
     for (const linklistelem* e = xpcoll_getentries(x)->head; e; e = e->next)
         names += std::string(((xpcentry*)e->thing)->name->name) + " ";
-    EXPECT_EQ(names,
-              "one.zubpat voice.zubpat two.zubpat aside.zubpat words.txt tune.mid extra.txt ");
+    EXPECT_EQ(names, "one.zubpat voice.zubpat two.zubpat aside.zubpat words.txt page.html sky.png "
+                     "tune.mid extra.txt ");
     s_loaded.clear();
     xpcoll_setclientcallback(x, this, (method)take);
     xpcoll_load(x, 0, nullptr);
     EXPECT_EQ(posted(), "");
     ASSERT_EQ(s_loaded.size(), 2u);
     EXPECT_TRUE(finds("extra.txt"));
+    t_pathid pictures = 0; // the page still finds them
+    EXPECT_EQ(path_getpath(xpcoll_ondisk("page.html", xpcoll_getvol(x)), "img", &pictures), 0);
+    EXPECT_TRUE(path_exists(pictures, "sky.png"));
     for (_jpatcher* each : s_loaded)
         object_free(each);
 }

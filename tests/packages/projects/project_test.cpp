@@ -208,6 +208,28 @@ TEST_F(Projects, TakeInWhatTheirPatchersAreSavedAs) {
     object_free(patcher);
 }
 
+TEST_F(Projects, FindWhatTheirPatchersHaveJustWritten) {
+    jpatcher_api_init();
+    start_objects();
+    write("song/patchers/main.zubpat", R"({"patcher": {"boxes": []}})");
+    write("aside/words.txt", "another document's");
+    _project* const x = open(R"({"name": "song", "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    void* const patcher = x ? project_open_patcher(x, "main.zubpat", 0) : nullptr;
+    ASSERT_TRUE(patcher);
+    path_setdefault(id("aside"), 0);
+    char name[PATH_NAME_SIZE];
+    t_pathid path = 0;
+    uint32_t type = 0;
+    sysfile* file = nullptr;
+    newfile_forobject(patcher, "words.txt", name, &path);
+    ASSERT_EQ(path_createsysfile(name, path, 0, &file), 0);
+    sysfile_close(file);
+    EXPECT_EQ(locatefile_forobject(patcher, name, &path, &type, nullptr, 0), 0);
+    EXPECT_EQ(path, id("song/patchers"));
+    object_free(patcher);
+}
+
 TEST_F(Projects, NeverWriteOverAFileThatTheyCouldNotRead) {
     _project* const x = open(R"({"name": "song", "contents")");
     ASSERT_TRUE(x);
@@ -648,6 +670,41 @@ TEST_F(Projects, HandOutWhatTheyNeedAndNothingElse) {
     EXPECT_EQ(listing("out"), "packed packed/media packed/media/deep.wav packed/media/dropped.wav "
                               "packed/media/take1.wav packed/packed.zubproj packed/patchers "
                               "packed/patchers/main.zubpat packed/patchers/voice.zubpat");
+}
+
+TEST_F(Projects, KeepPagesTogetherWithWhatTheyShow) {
+    write("song/own.html", R"(<link href=css/night.css><img src='my%20sky.png?1'>"gone.png")");
+    write("song/css/night.css", "body { background: url(../moon.png) }");
+    write("song/moon.png", "moon");
+    write("song/my sky.png", "sky");
+    write("song/unused.png", "unused");
+    write("show/other.html", R"(<img srcset="sun/small.png 1x,sun/large.png 2x">)");
+    write("show/sun/small.png", "small");
+    write("show/sun/large.png", "large");
+    write("show/kept.png", "kept");
+    _project* x = open();
+    ASSERT_TRUE(x);
+    const std::string own =
+        "css css/night.css media media/unused.png moon.png my sky.png own.html ";
+    EXPECT_EQ(listing("song"), own + "song.zubproj");
+    for (const char* const each : {"show/other.html", "show/sun/large.png", "show/kept.png"}) {
+        const fs::path file = each;
+        EXPECT_EQ(project_add_file(x, file.filename().c_str(), id(file.parent_path().c_str()),
+                                   nullptr, nullptr),
+                  1);
+    }
+    EXPECT_EQ(project_pack(x, "packed", id("archives"), "song.zubzip"), 0);
+    object_free(x);
+    const std::string archive = (folder / "archives/song.zubzip").string();
+    ASSERT_EQ(archive_unzip(archive.c_str(), (folder / "out").string().c_str()), 0);
+    const std::string all = "css css/night.css media media/kept.png media/unused.png moon.png "
+                            "my sky.png other other/other.html other/sun other/sun/large.png "
+                            "other/sun/small.png own.html packed.zubproj";
+    EXPECT_EQ(listing("out/packed"), all);
+    x = project_load("packed.zubproj", id("out/packed"));
+    ASSERT_TRUE(x);
+    EXPECT_EQ(listing("out/packed"), all);
+    EXPECT_EQ(located(x, "large.png"), "out/packed/other/sun/large.png");
 }
 
 TEST_F(Projects, FindFilesInAnyLetters) {

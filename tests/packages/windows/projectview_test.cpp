@@ -15,6 +15,8 @@
 #include "zub/jdrag.h"
 #include "zub/loader.h"
 #include "zub/object.h"
+#include "zub/objectfiles.h"
+#include "zub/qelem.h"
 #include "zub/typedmess.h"
 
 namespace {
@@ -150,6 +152,69 @@ TEST_F(ProjectFolders, KeepPatchersTogetherWithTheirFiles) {
     EXPECT_EQ(verse->path, id("song/patchers"));
     object_free(verse);
     project_free_open();
+}
+
+// It is open once, finds the project's files, and keeps them for what is made in it later.
+TEST_F(ProjectFolders, BelongToTheirPatchersHoweverTheseWereOpened) {
+    if (!runs_on_display())
+        return;
+    project_init();
+    if (!path_getcache())
+        path_buildcache();
+    const std::string patcher = R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "v", "text": "voice"}}]}})";
+    const auto opened = [this](const char* name, const char* folder) {
+        auto* const x = (_jpatcher*)fileload(name, id(folder));
+        object_method(x, "vis"_sym);
+        return x;
+    };
+    const auto finds = [](_jpatcher* x) {
+        char name[PATH_NAME_SIZE] = "kick.wav";
+        t_pathid path = 0;
+        uint32_t type = 0;
+        return !locatefile_forobject(x, name, &path, &type, nullptr, 0);
+    };
+    const auto turn = [] {
+        handle_messages(30);
+        for (int i = 0; i < 20; ++i)
+            sched_dequeue();
+    };
+    enum road { before, added, elsewhere };
+    for (const road each : {before, added, elsewhere}) {
+        SCOPED_TRACE(each);
+        write("song/media/kick.wav", "kick");
+        write("song/patchers/main.zubpat", patcher);
+        write("song/patchers/voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+        write("aside/other.zubpat", patcher);
+        write("song/song.zubproj", R"({"name": "song", "readonly": 0, "contents": {"patchers": {
+            "main.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1}}}})");
+        _jpatcher* const x = each == before ? opened("main.zubpat", "song/patchers")
+                                            : opened("other.zubpat", "aside");
+        EXPECT_FALSE(finds(x));
+        _project* const project = project_load("song.zubproj", id("song"));
+        ASSERT_TRUE(project);
+        turn(); // its main patcher opens
+        if (each == added)
+            project_add_file(project, "other.zubpat", id("aside"), nullptr, nullptr);
+        if (each == elsewhere) // as one that was opened by a box of the project, or saved elsewhere
+            jpatcher_setproject(x, project);
+        dataspec* main = nullptr;
+        ASSERT_FALSE(project_itemname_is_unique(project, "main.zubpat", &main));
+        ASSERT_TRUE(main->document);
+        EXPECT_EQ(main->document == &x->header, each == before);
+        EXPECT_TRUE(finds(x));
+        turn(); // its boxes take what they missed
+        EXPECT_EQ(jbox_get_bogus(jpatcher_getboxfromid(x, "v"_sym)) != 0, each == elsewhere);
+        project_unvis(project);
+        if (each != before)
+            object_free(main->document);
+        turn();
+        ASSERT_TRUE(project_isopen(project));
+        EXPECT_TRUE(finds(x));
+        object_free(x);
+        turn();
+        EXPECT_FALSE(project_isopen(project));
+    }
 }
 
 TEST_F(ProjectFolders, LeaveWhatIsOpenInItsPlaceAndAskAboutItsEdits) {

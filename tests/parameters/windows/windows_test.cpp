@@ -339,6 +339,34 @@ TEST_F(ParameterWindows, ListMappingsAndChangeThem) {
     settle(); // the window goes with it
 }
 
+TEST_F(ParameterWindows, UndoWhereSomethingWasEditedLast) {
+    if (!runs_on_display())
+        return;
+    new_parameter("volume", 20);
+    _jbox* const holder = new_box(p, "newobj", R"({"text": "p inner", "patcher": {"boxes": []}})");
+    _jpatcher* const around = std::exchange(p, (_jpatcher*)jbox_get_object(holder));
+    atom box, hidden;
+    atom_setobj(&box, new_parameter("cutoff", 20));
+    atom_setlong(&hidden, 1);
+    void* const inner = jpatcher_get_controller(p);
+    jpatchercontroller_setattr(inner, 1, &box, "hidden"_sym, -1, 1, &hidden);
+    auto* const hub = (param_hub*)parameter_get_hub_for_patcher(around, 0);
+    object_method(hub, "show_window"_sym);
+    void* const window = hub->data->window;
+    ASSERT_NE(window, nullptr);
+    settle();
+    ASSERT_EQ(column(window, "parameter_longname"), "cutoff, volume");
+    edit(window, "param_setvalue", "parameter_longname", 1, symbol_atom("gain"));
+    auto* const table = (tablebox*)object_method(window, "getviewer"_sym);
+    void** const rows = jdataview_getallrows(table->table);
+    jdataview_selectcell(table->table, "parameter_longname"_sym, rows[0]); // as a click there
+    sysmem_freeptr(rows);
+    run(window, "undo");
+    EXPECT_EQ(column(window, "parameter_longname"), "cutoff, volume");
+    EXPECT_TRUE(jpatchercontroller_canundo(inner)); // nobody asked for that
+    p = around;
+}
+
 TEST_F(ParameterWindows, ListParametersAndChangeTheirSettings) {
     if (!runs_on_display())
         return;

@@ -513,11 +513,15 @@ TEST_F(Cord, IsFoundByItsBoxes) {
     jpatcher_box_pushtemp(p);
     jpatcher_box_settemp(p, c, 1);
     const uint64_t marks = c->marks;
-    for (const auto& q : cases) {
-        long count;
-        atom* lines;
-        ASSERT_EQ(q.find(p, q.boxcount, boxes, &count, &lines), 0);
-        EXPECT_EQ(ids(count, lines), q.found);
+    for (const int others : {0, 30}) { // among many they are looked for in another way
+        for (int i = 0; i < others; ++i)
+            new_textbox(p, ("other" + std::to_string(i)).c_str());
+        for (const auto& q : cases) {
+            long count;
+            atom* lines;
+            ASSERT_EQ(q.find(p, q.boxcount, boxes, &count, &lines), 0);
+            EXPECT_EQ(ids(count, lines), q.found) << others;
+        }
     }
     EXPECT_EQ(c->marks & (uint64_t)p->tempmark, marks & (uint64_t)p->tempmark);
     jpatcher_box_poptemp(p);

@@ -8,6 +8,7 @@
 #include "tests/withoutwindows.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/fileformat.h"
 #include "zub/keys.h"
 #include "zub/object_attr.h"
 #include "zub/registry.h"
@@ -213,6 +214,28 @@ TEST_F(Drops, AreOfferedByWhatTheyAre) {
         SCOPED_TRACE(each.role);
         EXPECT_EQ(offered(p, drag_files({"50%s.zubpat"}, each.role)), each.labels);
     }
+    // As out of the list of a project, also when no object is made for its kind.
+    struct row {
+        object header;
+        symbol* kind;
+    };
+    zubclass* const c = class_new("listedfile", nullptr, nullptr, sizeof(row), nullptr, 0);
+    class_addattr(
+        c, attr_offset_new("dragrole", "symbol"_sym, 0, nullptr, nullptr, offsetof(row, kind)));
+    class_addmethod(
+        c, (method) + [](row*) { return "song.mid"_sym; }, "getname", ATYPE_CANT, 0);
+    class_register("nobox"_sym, c);
+    fileformat_add(".mid"_sym, "Midi"_sym, 0, ps_, "midi"_sym);
+    auto* const listed = (row*)object_alloc(c);
+    for (const char* const kind : {"midi", "nothing known"}) {
+        listed->kind = gensym(kind);
+        _jdrag* const drag = jdrag_new();
+        jdrag_addsource(drag, listed, nullptr);
+        EXPECT_EQ(offered(p, drag),
+                  *kind == 'm' ? "Create a message box with 'read song.mid'\n" : "");
+    }
+    object_free(listed);
+
     _jdrag* const drag = drag_files({"a.zubpat"}, "patcher");
     EXPECT_FALSE(object_method(p, "couldacceptdrag"_sym, drag));
     p->locked = 1;

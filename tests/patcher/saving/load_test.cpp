@@ -168,7 +168,7 @@ TEST_F(Loading, TellsWhatPortsAreFor) {
 
 // Nobody would find the window.
 TEST_F(Loading, TakesTheUsualSizeForOneThatNoWindowCanHave) {
-    for (const char* const size : {"0, 0", "-5, 300", "300, 1e9"}) {
+    for (const char* const size : {"0, 0", "3, 2", "-5, 300", "300, 1e9"}) {
         SCOPED_TRACE(size);
         const _jpatcher* const p =
             new_patcher((std::string(R"({"rect": [10, 20, )") + size + "]}").c_str());

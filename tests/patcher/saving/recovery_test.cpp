@@ -1,4 +1,5 @@
 #include "app/settings/preferences.h"
+#include "files/loading/openers.h"
 #include "files/paths/writingthread.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/attributes/attributetable.h"
@@ -279,6 +280,41 @@ TEST_F(PatcherWorkspace, BringsBackWhatItsProjectNoLongerHolds) {
     EXPECT_EQ(left(x, "a"), 100);
     EXPECT_TRUE(jpatcher_getdirty(x));
     project_free_open();
+}
+
+TEST_F(PatcherWorkspace, BringsBackMainPatchersOfProjectsInTheirPlace) {
+    project_init();
+    if (!path_getcache())
+        path_buildcache();
+    const auto none = std::exchange(g_open_inproject, project_open_ownfile);
+    write("album/patchers/main.zubpat", read("song.zubpat"));
+    write("album/album.zubproj", R"({"name": "album", "readonly": 0, "contents": {"patchers": {
+        "main.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1}}}})");
+    for (const bool whole : {false, true}) { // the log holds steps, or all of the patcher
+        SCOPED_TRACE(whole);
+        auto* const crashed = (_jpatcher*)fileload("main.zubpat", id("album/patchers"));
+        show(crashed);
+        move(crashed, "a", 100);
+        if (whole)
+            editorlog_contentschanged((jpatchercontroller*)crashed->controller, nullptr);
+        editorlog_writeall();
+        dictionary_clear(data);
+        jpatcher_getzubworkspacedata(crashed, data);
+        dictionary_appendsym(data, "projectfilepath"_sym,
+                             gensym((folder / "album/album.zubproj").c_str()));
+
+        const auto before = documents();
+        jpatcher_restorefromzubworkspace(data, 1);
+        for (int i = 0; i < 20; ++i) // the project opens its main patchers
+            sched_dequeue();
+        EXPECT_EQ(documents().size(), before.size() + 1);
+        _jpatcher* const x = opened_beside(before);
+        ASSERT_TRUE(x);
+        EXPECT_EQ(left(x, "a"), 100);
+        object_free(x);
+        project_free_open();
+    }
+    g_open_inproject = none;
 }
 
 // Whatever the program has opened since, or hasn't yet.

@@ -219,7 +219,11 @@ _jpatcher* PatcherTest::new_patcher(const char* json) {
 _jbox* PatcherTest::new_box(_jpatcher* patcher, const char* json, const char* name) {
     _dictionary* const d = parse(json);
     dictionary_appendobject_flags(d, common_sym(hash_P), patcher, KFLAG_REF);
-    return (_jbox*)new_from_record("box", name, d);
+    // As the program does, or subpatchers have clocks of their own.
+    void* const before = std::exchange(common_sym(hash_P)->thing, (void*)patcher);
+    auto* const box = (_jbox*)new_from_record("box", name, d);
+    common_sym(hash_P)->thing = before;
+    return box;
 }
 
 void* PatcherTest::show(_jpatcher* patcher) {

@@ -632,6 +632,10 @@ TEST_F(Times, RunAtEverySpeedOfSettableClocks) {
     struct clock* const c = clock_new(&rung, (method)Rung::call);
     setclock* const speed = setclock_find("speed"_sym);
     EXPECT_EQ((void*)speed, half);
+    atom nobody; // the second one of a name speaks for the first
+    atom_setsym(&nobody, "nobody"_sym);
+    typedmess(shadow, "clock"_sym, 1, &nobody);
+    EXPECT_EQ(posted(), "nobody not a setclock");
     setclock_fdelay(speed, c, 100);
     for (int i = 0; i < 190; ++i)
         pass_time(1);

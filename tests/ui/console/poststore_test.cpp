@@ -47,6 +47,22 @@ struct talker {
 
 } // namespace
 
+// After a crash, boxes that were gone by then come and go once more.
+TEST_F(Poststores, LeaveOutWhatIsSaidAgainByBoxesThatGo) {
+    void* const posters[] = {new_receiver(), new_receiver()};
+    const int64_t errors = store().getErrorCount();
+    for (void* const x : posters) {
+        Postrow* const row = postrow_new(x, 1, POSTFLAG_LINE, "no such object", 0);
+        row->again = true;
+        store().queue.add(row);
+    }
+    object_free(posters[0]);
+    list();
+    EXPECT_EQ(store().getRows().size(), 1);
+    EXPECT_EQ(store().getErrorCount(), errors + 1);
+    object_free(posters[1]);
+}
+
 TEST_F(Poststores, AssembleLinesFromParts) {
     void* const a = new_receiver();
     void* const b = new_receiver();

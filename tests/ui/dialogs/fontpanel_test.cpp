@@ -95,11 +95,17 @@ TEST_F(FontPanel, ChangesTheSelectedBoxesInOneStep) {
         EXPECT_EQ(size_of(boxes[0]), 20);
         EXPECT_EQ(size_of(boxes[1]), 20);
     }
-    void* const controller = fontpanel_getcontroller(); // to which the window gives its shortcuts
-    EXPECT_EQ(controller, jpatcher_get_controller(patcher));
-    EXPECT_TRUE(patcherstep_isenabled(controller, "undo"_sym));
+    void* const controller = jpatcher_get_controller(patcher);
+    // What the window's shortcuts go to. What was edited since stays: nobody chose that here.
+    atom hint;
+    atom_setsym(&hint, "a note"_sym);
+    jpatchercontroller_setattr(controller, 1, boxes, "hint"_sym, -1, 1, &hint);
+    EXPECT_EQ(fontpanel_getcontroller("undo"_sym), nullptr);
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(fontpanel_getcontroller("undo"_sym), controller);
+    EXPECT_EQ(fontpanel_getcontroller("redo"_sym), nullptr);
     patcherstep_run(controller, "undo"_sym);
-    EXPECT_FALSE(patcherstep_isenabled(controller, "undo"_sym));
+    EXPECT_EQ(fontpanel_getcontroller("redo"_sym), controller);
     EXPECT_EQ(size_of(boxes[0]), before[0]);
     EXPECT_EQ(size_of(boxes[1]), before[1]);
     EXPECT_EQ(jpatchercontroller_canundo(jpatcher_get_controller(patcher)), 0);

@@ -116,6 +116,7 @@ TEST_F(SnapshotWindow, EditsTheSnapshotsOfThePatcher) {
     ASSERT_NE(list, nullptr);
     ASSERT_EQ(list->refobject, (object*)p);
     EXPECT_EQ(object_attr_getsym(page->patcher, "title"_sym), "patcher snapshots"_sym);
+    EXPECT_EQ(snapshotlist_leftout(p), "slider"); // the other one is no parameter
     EXPECT_TRUE(can("snapshotwindowaddsnapshot"));
     EXPECT_FALSE(can("snapshotwindowrestore"));
     EXPECT_FALSE(can("undo"));

@@ -150,8 +150,13 @@ static bool has_button(const juce::Component& in) {
 TEST_F(BoxMenus, OfferTheirButtonOnlyWhileTheMouseIsInTheCanvas) {
     _jpatcher* const p = new_patcher();
     new_box(p, "viewbox", R"({"patching_rect": [50, 50, 60, 22]})");
+    _jbox* const played = new_box(p, "viewbox", R"({"patching_rect": [150, 50, 60, 22]})");
+    object_addmethod(
+        played, (method) + []() -> long { return 1; }, "wantsunlockedinteraction", ATYPE_CANT, 0);
     _patcherview* const view = show(p);
     patcherview_set_locked(view, 0);
+    move(view, 180, 61);
+    EXPECT_FALSE(has_button(*view->canvas)); // as a tour's button, which is no box to its user
     move(view, 80, 61);
     EXPECT_TRUE(has_button(*view->canvas));
     juce::Component& content = view->canvas->getContentComponent();

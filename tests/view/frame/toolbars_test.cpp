@@ -8,6 +8,7 @@
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/jmenu.h"
+#include "ui/menus/textfocus.h"
 #include "ui/toolbars/caption.h"
 #include "ui/widgets/ClearableTextEditor.h"
 #include "view/frame/PatcherFrameComponent.h"
@@ -452,9 +453,11 @@ TEST_F(Toolbars, SearchTheWindowOrTheFiles) {
     EXPECT_TRUE(toolbar.isVisible());
     EXPECT_EQ(editor->getHighlightedText(), "slow voices!");
     EXPECT_EQ(s_searched, "slow voices!\n");
-    editor->setText({}, true);
+    EXPECT_TRUE(editor->hasKeyboardFocus(true));
+    editor->keyPressed(juce::KeyPress(juce::KeyPress::escapeKey));
     settle();
     EXPECT_EQ(s_searched, "slow voices!\n\n");
+    EXPECT_FALSE(text_hasfocus()); // keys are for the patcher again
     object_attr_setobj(view, "owner"_sym, nullptr);
     object_free(owner);
 }

@@ -140,7 +140,11 @@ _jpatcher* ViewTest::new_patcher(const char* json) {
 _jbox* ViewTest::new_box(_jpatcher* patcher, const char* classname, const char* json) {
     _dictionary* const d = parse(json);
     dictionary_appendobject_flags(d, common_sym(hash_P), patcher, KFLAG_REF);
-    return (_jbox*)new_from_record("box", classname, d);
+    // As the program does, or subpatchers have clocks of their own.
+    void* const before = std::exchange(common_sym(hash_P)->thing, (void*)patcher);
+    auto* const box = (_jbox*)new_from_record("box", classname, d);
+    common_sym(hash_P)->thing = before;
+    return box;
 }
 
 _jpatchline* ViewTest::connect(_jbox* from, long outlet, _jbox* to, long inlet) {

@@ -119,6 +119,12 @@ protected:
             wait_until(condition);
         return condition();
     }
+    static void click(const Listener& shown, int x, int y) {
+        shown.page->SendFocusEvent(true);
+        shown.page->SendMouseMoveEvent(x, y, 0, false);
+        shown.page->SendMouseClickEvent(x, y, LEFT_BUTTON, LEFT_BUTTON, false, 1);
+        shown.page->SendMouseClickEvent(x, y, 0, LEFT_BUTTON, true, 1);
+    }
     // The engine's pages, without the one that opens windows.
     static long targets(Engine& engine) {
         long count = -1;
@@ -183,16 +189,10 @@ TEST_F(Chromium, ShowsPagesThatTalk) {
             eventually([&] { return page->messages == "zub_v8_message_return_value[7,42]"; }));
 
         // Mouse and keys.
-        const auto click = [&](int x, int y) {
-            page->page->SendMouseMoveEvent(x, y, 0, false);
-            page->page->SendMouseClickEvent(x, y, LEFT_BUTTON, LEFT_BUTTON, false, 1);
-            page->page->SendMouseClickEvent(x, y, 0, LEFT_BUTTON, true, 1);
-        };
-        page->page->SendFocusEvent(true);
-        click(10, 28);
+        click(*page, 10, 28);
         EXPECT_TRUE(eventually([&] { return page->links == "zubmessage:from/link"; }));
         EXPECT_EQ(page->address, address("page.html"));
-        click(110, 30);
+        click(*page, 110, 30);
         for (const juce::KeyPress key :
              {juce::KeyPress('a', 0, 'a'), juce::KeyPress('x', 0, 'x'),
               juce::KeyPress(juce::KeyPress::backspaceKey), juce::KeyPress(0xe9, 0, 0xe9)})
@@ -230,10 +230,82 @@ TEST_F(Chromium, TakesFilesAndGivesTexts) {
     for (const DragEvent event : {DragEvent::enter, DragEvent::over, DragEvent::drop})
         page->page->SendDragEvent(event, 50, 50, {(folder / "page.html").string()});
     EXPECT_TRUE(eventually([&] { return page->messages == R"(zub_outlet_call["page.html"])"; }));
-    page->page->SendFocusEvent(true);
-    page->page->SendMouseClickEvent(50, 50, LEFT_BUTTON, LEFT_BUTTON, false, 1);
-    page->page->SendMouseClickEvent(50, 50, 0, LEFT_BUTTON, true, 1);
+    click(*page, 50, 50);
     EXPECT_TRUE(eventually([&] { return page->copied == "from a script"; }));
+}
+
+// What the engine shows in windows of its own nobody sees.
+TEST_F(Chromium, ShowsTheListsOfFieldsWhateverTheyLookLike) {
+    const auto engine = start(true);
+    const std::string select =
+        "<select onchange='zub.outlet(this.value)'><option>one<option>two</select>";
+    const std::string pages[] = {
+        select,
+        "<style>select { appearance: none }</style>" + select,
+        "<script>document.adoptedStyleSheets = []</script>" + select,
+        "<div id=shadow></div><script>shadow.attachShadow({ mode: 'open' }).innerHTML = `<style>"
+        "select { width: 180px; height: 40px }</style>" +
+            select + "`</script>",
+    };
+    for (const std::string& each : pages) {
+        SCOPED_TRACE(each);
+        const auto page =
+            open(*engine, "<title>Fields</title><style>* { margin: 0 } html { background:"
+                          "#f00 } select { width: 180px; height: 40px }</style>" +
+                              each);
+        EXPECT_TRUE(eventually([&] { return page->pixel(10, 60) == juce::Colours::red; }));
+        click(*page, 15, 20);
+        EXPECT_TRUE(eventually([&] { return page->pixel(10, 60) != juce::Colours::red; }));
+        click(*page, 20, 76);
+        EXPECT_TRUE(eventually([&] { return page->messages == R"(zub_outlet_call["two"])"; }));
+    }
+}
+
+TEST_F(Chromium, TakesDatesAsTheyAreTyped) {
+    const auto engine = start(true);
+    const auto page = open(*engine, R"page(<title>Dates</title><body style="margin: 0">
+<style>::-webkit-calendar-picker-indicator { display: block; position: fixed; inset: 0; width: auto;
+height: auto; opacity: 0 }</style>
+<input type=date onchange="zub.outlet(value)" style="width: 180px; height: 40px">)page");
+    EXPECT_TRUE(eventually([&] { return page->title == "Dates"; }));
+    click(*page, 15, 20);
+    for (const char c : std::string_view("12 24 2026"))
+        for (const KeyEvent event : {KeyEvent::down, KeyEvent::character, KeyEvent::up})
+            page->page->SendKeyEvent(event, juce::KeyPress(c, 0, (juce::juce_wchar)c));
+    EXPECT_TRUE(eventually([&] {
+        return page->messages.ends_with(R"(zub_outlet_call["2026-12-24"])");
+    })) << page->messages;
+}
+
+// The engine's own panels and menus open where nobody sees them, and take all that is typed.
+TEST_F(Chromium, OpensNothingOfItsOwnWhereAPageStopsClicks) {
+    const auto engine = start(true);
+    const auto page = open(*engine, R"page(<title>Colors</title><style>
+body { margin: 0 } input, p { position: fixed; margin: 0; top: 0; width: 50px; height: 90px }</style>
+<div onclick="event.stopPropagation()" oncontextmenu="event.stopImmediatePropagation()">
+<input type=color value="#ff0000">
+<p style="left: 50px" onclick="field.click()"><p style="left: 100px" onclick="field.showPicker()">
+<p style="left: 150px" onclick="zub.outlet(1)"></div>
+<input type=color id=field value="#00ff00" style="left: 300px">)page");
+    EXPECT_TRUE(eventually([&] { return page->title == "Colors" && page->pictureWidth() == 200; }));
+    const auto click = [&](int x, Modifier button) {
+        page->messages.clear();
+        page->page->SendMouseClickEvent(x, 50, button, button, false, 1);
+        page->page->SendMouseClickEvent(x, 50, 0, button, true, 1);
+    };
+    const struct {
+        int x;
+        const char* message;
+    } clicks[] = {{25, R"(zub_color["#ff0000"])"},
+                  {75, R"(zub_color["#00ff00"])"},
+                  {125, R"(zub_color["#00ff00"])"},
+                  {175, "zub_outlet_call[1]"}};
+    for (const auto& [x, message] : clicks) {
+        click(x, RIGHT_BUTTON);
+        click(x, LEFT_BUTTON);
+        EXPECT_TRUE(eventually([&] { return page->messages == message; }))
+            << x << " " << page->messages;
+    }
 }
 
 TEST_F(Chromium, AsksAndIsAnswered) {

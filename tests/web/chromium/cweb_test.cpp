@@ -102,7 +102,7 @@ TEST_F(WebBox, IsGreyWithoutAnAddressAndShowsThePicture) {
     EXPECT_EQ(pixel(), juce::Colour(0xffdddddd));
     say("read", {symbol_atom("http://localhost/a")});
     handle_messages(1);
-    EXPECT_EQ(pixel(), juce::Colours::white);
+    EXPECT_EQ(pixel(), paint(view).getPixelAt(390, 290)); // the patcher: white would flash on stage
     const auto picture = std::make_shared<PagePicture>();
     picture->image = juce::Image(juce::Image::ARGB, 200, 100, true);
     picture->image.clear(picture->image.getBounds(), juce::Colours::red);
