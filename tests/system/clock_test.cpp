@@ -307,18 +307,18 @@ TEST_F(Clocks, MoveWithTheirScheduler) {
         freeobject(each->timer);
         each->timer = clock_new_withscheduler(each, (method)note::fire, s);
     }
-    clock_fset(b.timer, now() + 20);
-    clock_fset(a.timer, now() + 10);
-    clock_fset(other.timer, now() + 15);
+    clock_fset(b.timer, now() + 2000);
+    clock_fset(a.timer, now() + 1000);
+    clock_fset(other.timer, now() + 1500);
     EXPECT_EQ(pending(), 1);
     scheduler_chaintoglobal(s, 1);
     EXPECT_EQ(pending(), 3);
-    pass_time(16);
+    pass_time(1600);
     EXPECT_EQ(log, "ao");
     scheduler_chaintoglobal(s, 0);
     EXPECT_EQ(pending(), 0);
-    clock_fset(a.timer, now() + 100);
-    scheduler_run(s, now() + 50);
+    clock_fset(a.timer, now() + 10000);
+    scheduler_run(s, now() + 5000);
     EXPECT_EQ(log, "aob");
     freeobject(s);
     EXPECT_FALSE(clock_isset_nolock(a.timer));
