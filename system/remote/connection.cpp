@@ -16,6 +16,7 @@
 #include <juce_core/juce_core.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cerrno>
 #include <fcntl.h>
@@ -385,24 +386,31 @@ static long namedpipeconnection_disconnect(namedpipeconnection* x) {
     return 0;
 }
 
-static bool publish_pipe(const std::string& made, const std::string& path) {
-    for (const char* end : {"_in", "_out"}) {
-        const std::string target = path + end;
-        chmod((made + end).c_str(), 0600);
+// The published files, by which they are known again: those of `made` go when the pipe is closed.
+using pipefiles = std::array<ino_t, 2>;
+constexpr const char* pipe_ends[] = {"_in", "_out"};
+
+static bool publish_pipe(const std::string& made, const std::string& path, pipefiles& files) {
+    files = {};
+    for (size_t i = 0; i < files.size(); ++i) {
+        const std::string source = made + pipe_ends[i], target = path + pipe_ends[i];
+        chmod(source.c_str(), 0600);
         if (is_ownpipe(target))
             unlink(target.c_str()); // nobody listens there any more
-        if (link((made + end).c_str(), target.c_str()))
+        struct stat own;
+        if (stat(source.c_str(), &own) || link(source.c_str(), target.c_str()))
             return false;
+        files[i] = own.st_ino;
     }
     return true;
 }
 
-static void unpublish_pipe(const std::string& made, const std::string& path) {
-    for (const char* end : {"_in", "_out"}) {
-        struct stat own, target;
-        if (!stat((made + end).c_str(), &own) && !stat((path + end).c_str(), &target) &&
-            own.st_ino == target.st_ino)
-            unlink((path + end).c_str());
+static void unpublish_pipe(const std::string& path, const pipefiles& files) {
+    for (size_t i = 0; i < files.size(); ++i) {
+        const std::string target = path + pipe_ends[i];
+        struct stat found;
+        if (files[i] && !stat(target.c_str(), &found) && found.st_ino == files[i])
+            unlink(target.c_str());
     }
 }
 
@@ -416,7 +424,9 @@ static void* listen_to_pipe(namedpipeconnection* x) {
             path + "." + std::to_string(getpid()) + "." + std::to_string(++serial);
         auto pipe = std::make_unique<juce::NamedPipe>();
         juce::NamedPipe* const current = pipe.get();
-        if (!pipe->createNewPipe(made) || !publish_pipe(made, path)) {
+        pipefiles files{};
+        if (!pipe->createNewPipe(made) || !publish_pipe(made, path, files)) {
+            unpublish_pipe(path, files);
             systhread_sleep(5);
             continue;
         }
@@ -426,7 +436,7 @@ static void* listen_to_pipe(namedpipeconnection* x) {
         }
         uint8_t first = 0;
         const bool came = !s.listening.stop && current->read(&first, 1, -1) == 1;
-        unpublish_pipe(made, path);
+        unpublish_pipe(path, files);
         if (!came || s.listening.stop)
             continue;
         namedpipeconnection* const connection = namedpipeconnection_new();
@@ -434,7 +444,7 @@ static void* listen_to_pipe(namedpipeconnection* x) {
             continue;
         current->write("", 0, 200);
         open_ends(*connection->state, made + "_in", made + "_out");
-        for (const char* end : {"_in", "_out"}) // all ends are open
+        for (const char* const end : pipe_ends) // all ends are open
             unlink((made + end).c_str());
         connection->state->pending = first;
         {
