@@ -64,11 +64,23 @@ static void follow_text(param_object* p, symbol* attribute, symbol*& field, symb
     object_attr_touch(p, setting);
 }
 
-void param_object_keepsetting(param_object* p, symbol* name) {
+// Whether the patcher around keeps what differs from the subpatcher's file.
+static bool is_keptaround(param_object* p) {
     if (!p->registered || !p->readonly)
-        return;
+        return false;
     if (!p->overrides)
         p->overrides = dictionary_new();
+    return p->overrides != nullptr;
+}
+
+void param_object_keepenabled(param_object* p) {
+    if (is_keptaround(p))
+        dictionary_appendlong(p->overrides, param_sym(parameter_enable), 1);
+}
+
+void param_object_keepsetting(param_object* p, symbol* name) {
+    if (!is_keptaround(p))
+        return;
     const auto keep = [p](symbol* each) {
         const AttributeValue value(p, each);
         if (p->overrides && value.count > 0)

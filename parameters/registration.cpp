@@ -289,8 +289,9 @@ static void take_settings(param_object* p, _dictionary* settings, const ObjectWa
     };
     take(param_sym(parameter_type));
     for (symbol* const key : keys_of(settings))
-        if (key != param_sym(parameter_type) && key != param_sym(parameter_longname) &&
-            key != param_sym(parameter_order) && key != param_sym(parameter_initial_enable))
+        if (key != param_sym(parameter_enable) && key != param_sym(parameter_type) &&
+            key != param_sym(parameter_longname) && key != param_sym(parameter_order) &&
+            key != param_sym(parameter_initial_enable))
             take(key);
     long enabled = 0;
     if (!dictionary_hasentry(settings, param_sym(parameter_initial)))
