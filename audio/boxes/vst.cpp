@@ -231,7 +231,7 @@ void owner_edited(pluginowner* x) {
                 if (self->box)
                     object_obex_lookup(self->box, gensym("#B"), &box);
                 if (box)
-                    object_method(box, gensym("contentschanged"));
+                    object_method(box, gensym("contentsedited"));
             },
         nullptr, 0, nullptr);
 }

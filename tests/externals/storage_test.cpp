@@ -8,8 +8,10 @@
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/support/listener.h"
 #include "tests/support/objects.h"
+#include "tests/support/searched.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/inspector/inspectorqueries.h"
@@ -758,6 +760,62 @@ TEST_F(Storage, SavesWhatIsBeingTyped) {
         object_free(other);
         sent();
     }
+}
+
+// What is typed inside a file that another document shows belongs to that file: whoever closes the
+// document is asked about it.
+TEST_F(Storage, IsSavedInItsOwnFileWhenTheDocumentAroundItCloses) {
+    if (!runs_on_display())
+        return;
+    static std::string asked;
+    const KeptDesktop desktop;
+    g_desktop.advise = [](void*, const char* message, const char*, const char*, const char*,
+                          const char*, long, long, long) -> long {
+        asked += message;
+        return 1; // Save
+    };
+    const Searched searched(id());
+    const std::pair<const char*, const char*> cases[] = {{"coll", "1, verse;"},
+                                                         {"text", "verse 5\n"},
+                                                         {"table", "3 477"},
+                                                         {"dict", R"({"a": "verse"})"}};
+    for (const auto& [text, typed] : cases)
+        for (const bool saves : {false, true}) // first, in the text editor
+            for (const char* const box : {R"("zubclass": "bpatcher", "name": "piece.zubpat")",
+                                          R"("zubclass": "newobj", "text": "piece")"}) {
+                SCOPED_TRACE(std::string(text) + " in " + box);
+                write("piece.zubpat",
+                      R"({"patcher": {"fileversion": 1, "boxes": [{"box": {"id": "kept",
+                    "zubclass": "newobj", "text": ")" +
+                          std::string(text) + R"("}}]}})");
+                write("hall.zubpat",
+                      R"({"patcher": {"fileversion": 1, "boxes": [{"box": {"id": "piece",
+                    )" + std::string(box) +
+                          "}}]}}");
+                auto* const hall = (_jpatcher*)fileload("hall.zubpat", id());
+                ASSERT_NE(hall, nullptr);
+                object_method(hall, "vis"_sym);
+                ASSERT_EQ(jwind_getcount(), 1);
+                void* const window = jwind_getat(0);
+                _jpatcher* const piece = jpatcher_subpatcherfrombox_withindex(
+                    jpatcher_getboxfromid(hall, "piece"_sym), 0);
+                ASSERT_NE(piece, nullptr);
+                object_method(jpatcher_getboxfromid(piece, "kept"_sym)->firstin, "dblclick"_sym);
+                sched_dequeue();
+                ASSERT_EQ(jwind_getcount(), 2);
+                void* const editor = jwind_getat(jwind_getat(0) == window ? 1 : 0);
+                atom answer;
+                object_method_typed(jwind_owner(editor), "selectall"_sym, 0, nullptr, &answer);
+                object_method(jwind_owner(editor), "inserttext"_sym, typed, "utf-8"_sym);
+                if (saves)
+                    EXPECT_EQ(jwind_save(editor), 0);
+                asked.clear();
+                EXPECT_EQ(jwind_close(window), 0);
+                EXPECT_EQ(jwind_getcount(), 0);
+                EXPECT_EQ(asked, "Save changes to piece.zubpat before closing?");
+                const char* const word = strstr(typed, "verse") ? "verse" : "477";
+                EXPECT_NE(read("piece.zubpat").find(word), std::string::npos);
+            }
 }
 
 // As templates and collectives are made. The patcher's own file still lacks it.
