@@ -732,6 +732,7 @@ void jnewobj_initclass() {
         {"mousedoubleclick", (method)jnewobj_mousedoubleclick},
         {"enter", (method)jnewobj_enter},
         {"pupdate", (method)jnewobj_pupdate},
+        {"filerenamed", (method)jnewobj_filerenamed},
         {"postname", (method)jnewobj_postname},
         {"updatetextmargins", (method)jnewobj_settextmargins},
         {"notify", (method)jbox_notify},
