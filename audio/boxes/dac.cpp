@@ -23,9 +23,12 @@ struct dac {
 
 zubclass* s_class;
 
-// What plays already is everybody's: a patcher that opens doesn't switch it off.
+// What plays already is everybody's: a patcher that opens doesn't switch it off, and neither does a
+// switch that is pasted.
 void dac_int(dac* x, long on) {
-    if (!on && eventcontext_isloading())
+    const eventcontext* const context = eventcontext_get();
+    const bool begins = context && context->variant == EVENTVARIANT_LOADBANG;
+    if (!on && (begins || eventcontext_isloading()))
         return;
     atom a{};
     atom_setlong(&a, on);

@@ -19,6 +19,7 @@
 #include "zub/class.h"
 #include "zub/desktop.h"
 #include "zub/dictionary.h"
+#include "zub/eventcontext.h"
 #include "zub/fileformat.h"
 #include "zub/keys.h"
 #include "zub/legacy.h"
@@ -163,8 +164,11 @@ static void play_controls(_jpatcher* patcher, const std::vector<atom>& boxes) {
     for (symbol* const id : begins ? std::vector<symbol*>() : ids)
         if (_jbox* const box = walked.there() ? jpatcher_getboxfromid(patcher, id) : nullptr)
             if (const method play =
-                    object_classname(box) == "preset"_sym ? nullptr : zgetfn(box, "loadbang"_sym))
+                    object_classname(box) == "preset"_sym ? nullptr : zgetfn(box, "loadbang"_sym)) {
+                eventcontext_begin(EVENTCONTEXT_PATCHER, EVENTVARIANT_LOADBANG, nullptr, box);
                 play(box);
+                eventcontext_end();
+            }
 }
 
 long jpatchercontroller_pastefromdictionary(void* controller, _dictionary* d, long bits) {
