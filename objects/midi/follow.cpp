@@ -299,6 +299,7 @@ static void* follow_new(symbol*, long argc, atom* argv) {
     } else if (next < end) {
         object_error(x, "bad filename");
     }
+    midiseq_takerecorded(&x->seq);
     if (!read)
         go_on_with_left(x, "follow"_sym, follow_takeprogress);
     if (next == end)

@@ -5,10 +5,13 @@
 #include "objects/midi/cutnotes.h"
 #include "objects/startupclasses.h"
 #include "patcher/cords/jpatchline.h"
+#include "zub/commonsyms.h"
 #include "zub/dictionary.h"
+#include "zub/eventcontext.h"
 #include "zub/fileusage.h"
 #include "zub/jbox.h"
 #include "zub/jpatchline.h"
+#include "zub/obex.h"
 #include "zub/qelem.h"
 
 #include <algorithm>
@@ -40,6 +43,14 @@ void midiseq_int(midiseq* x, long n) {
         x->sysexopen = byte == sysex_start;
     const _midifile_byte added = {now(x) - x->recordstart + x->appendoffset, byte};
     jmidifile_addbyte(x->store, &added);
+    x->recorded = x->kept = 1;
+}
+
+// The patcher around it is edited once somebody has recorded something.
+static void tell_recorded(midiseq* x) {
+    void* box = nullptr;
+    if (!object_obex_lookup(x, common_sym(hash_B), &box) && box)
+        object_method(box, "contentschanged"_sym);
 }
 
 static bool end_keys(midiseq* x, const heldkeys& keys) {
@@ -63,9 +74,10 @@ static bool let_go(midiseq* x) {
 }
 
 bool midiseq_stop(midiseq* x) {
-    bool incomplete;
+    bool incomplete, edits;
     {
         const Lock hold(*x->lock);
+        edits = x->recording && x->recorded && !eventcontext_isloading();
         incomplete = x->sysexopen;
         if (incomplete)
             midiseq_int(x, sysex_end);
@@ -74,6 +86,8 @@ bool midiseq_stop(midiseq* x) {
     }
     if (incomplete)
         object_post(x, "incomplete sysex");
+    if (edits)
+        defer(x, (method)tell_recorded, nullptr, 0, nullptr);
     return let_go(x);
 }
 
@@ -342,6 +356,46 @@ static void midiseq_print(midiseq* x) {
         object_post(x, "%s", line.c_str());
 }
 
+// --- In the patcher's file
+
+// For each event its time, how many bytes it has, and these.
+static void midiseq_appendtodictionary(midiseq* x, _dictionary* d) {
+    std::vector<atom> all;
+    const Lock hold(*x->lock);
+    _midifile_event event;
+    for (long i = 0; x->recorded && !jmidifile_getevent(x->store, i, &event); ++i) {
+        all.push_back(float_value(event.time));
+        all.push_back(long_value(event.size));
+        for (long n = 0; n < event.size; ++n)
+            all.push_back(long_value(event.data[n]));
+    }
+    if (x->kept)
+        dictionary_appendatoms(d, "events"_sym, (long)all.size(), all.data());
+}
+
+void midiseq_takerecorded(midiseq* x) {
+    auto* const saved = (_dictionary*)common_sym(hash_D)->thing;
+    long count = 0;
+    atom* all = nullptr;
+    if (is_typed_anew() || !saved || dictionary_getatoms(saved, "events"_sym, &count, &all))
+        return;
+    const Lock hold(*x->lock);
+    x->kept = 1;
+    if (count < 3)
+        return;
+    x->recorded = 1;
+    jmidifile_clear(x->store);
+    for (long i = 0; i + 2 < count;) {
+        _midifile_byte next = {atom_getfloat(all + i), 0};
+        const long size = std::clamp(atom_getlong(all + i + 1), 0L, count - i - 2);
+        i += 2;
+        for (const long end = i + size; i < end; ++i) {
+            next.byte = (uint8_t)atom_getlong(all + i);
+            jmidifile_addbyte(x->store, &next);
+        }
+    }
+}
+
 // --- Going on
 
 void midiseq_appendprogress(midiseq* x, _dictionary* d) {
@@ -349,6 +403,7 @@ void midiseq_appendprogress(midiseq* x, _dictionary* d) {
     const Lock hold(*x->lock);
     if (jmidifile* const events = jmidifile_copy(x->store))
         dictionary_appendobject(d, "events"_sym, events);
+    dictionary_appendlong(d, "recorded"_sym, x->recorded);
     dictionary_appendlong(d, "missesfile"_sym,
                           x->filename && !x->place && !x->recording &&
                               !jmidifile_getnumevents(x->store));
@@ -389,6 +444,10 @@ void midiseq_takeprogress(midiseq* x, _dictionary* d) {
     // Undo may need them again.
     if (jmidifile* const copy = events ? jmidifile_copy((jmidifile*)events) : nullptr)
         object_free(std::exchange(x->store, copy));
+    long recorded = 0;
+    dictionary_getlong(d, "recorded"_sym, &recorded);
+    x->recorded = recorded != 0;
+    x->kept |= x->recorded;
     if (x->playing && x->syncmode == 0)
         play_after(x, std::max(due - now(x), 0.0));
 }
@@ -422,9 +481,12 @@ void* midiseq_new(symbol*, long argc, atom* argv) {
     }
     if (argc > 0 && argv->type == ATYPE_SYM) {
         x->filename = argv->value.as_sym;
-        if (midiseq_locate(x, x->filename, "could not locate"))
+        if (midiseq_locate(x, x->filename, "could not locate")) {
+            midiseq_takerecorded(x);
             return x;
+        }
     }
+    midiseq_takerecorded(x);
     go_on_with_left(x, "seq"_sym, midiseq_takeprogress);
     return x;
 }
@@ -453,6 +515,7 @@ void midiseq_addcommon(zubclass* c) {
     class_addmethod(c, (method)midiseq_write, "write", ATYPE_GIMME, 0);
     class_addmethod(c, (method)midiseq_dump, "dump", 0);
     class_addmethod(c, (method)midiseq_fileusage, "fileusage", ATYPE_CANT, 0);
+    class_addmethod(c, (method)midiseq_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
 }
 
 void midiseq_initclass() {

@@ -28,6 +28,8 @@ struct midiseq {
     int8_t recording;
     int8_t following;
     int8_t sysexopen; // a recorded system-exclusive message has not ended
+    int8_t recorded;  // what it holds comes from no file: the patcher keeps it
+    int8_t kept;      // the patcher has kept something, or will
     jmidifile* store;
     int64_t next;      // index of the next event
     double timefactor; // real milliseconds per millisecond of the sequence
@@ -48,6 +50,8 @@ void midiseq_teardown(midiseq* x);
 // An edit makes the object anew: it goes on there, with what it has recorded.
 void midiseq_appendprogress(midiseq* x, _dictionary* d);
 void midiseq_takeprogress(midiseq* x, _dictionary* d);
+// For constructors: what the patcher's file has kept of it.
+void midiseq_takerecorded(midiseq* x);
 // The messages that both classes answer alike. Each adds "int" and the two above itself.
 void midiseq_addcommon(zubclass* c);
 

@@ -24,6 +24,7 @@ static void replace_store(midiseq* x, jmidifile* store) {
     {
         const Lock hold(*x->lock);
         old = std::exchange(x->store, store);
+        x->recorded = 0;
     }
     object_free(old);
 }
