@@ -3,6 +3,7 @@
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/dependencies.h"
+#include "patcher/boxes/objectbox.h"
 #include "system/clock.h"
 #include "tests/audio/audiothreadrules.h"
 #include "tests/audio/engine.h"
@@ -207,6 +208,31 @@ TEST_F(PlayedFiles, GoOnWhereAnEditMakesThemAnew) {
     EXPECT_EQ(peak(render(4410, 2)), 0);
     send("last", "1");
     EXPECT_GT(peak(render(4410, 2)), 0); // it has its file
+}
+
+TEST_F(PlayedFiles, PlayOnWhenTheirListGetsMore) {
+    const std::string a = save("a.wav", 44100), b = save("b.wav", 44100);
+    make("list: playlist~ " + a +
+         "\n"
+         "out: dac~ 1\n"
+         "list 0 -> out 0");
+    void* found = nullptr;
+    object_obex_lookup((*this)["list"], "#B"_sym, &found);
+    const auto type = [&](const std::string& text) {
+        auto* const box = (_jbox*)found;
+        symbol* const id = jbox_get_id(box);
+        object_method(box->textfield, "settext"_sym, text.c_str());
+        jnewobj_enter((_jnewobj*)box);
+        found = jpatcher_getboxfromid(p, id);
+    };
+    send("out", "1");
+    send("list", "1");
+    EXPECT_NEAR(render(11025).back(), 0.25, 0.05);
+    type("playlist~ " + a + " " + b);
+    EXPECT_NEAR(render(11025).back(), 0.5, 0.1);
+    type("playlist~ " + b);
+    render(4410);
+    EXPECT_EQ(peak(render(4410)), 0);
 }
 
 // The position counts from the frame in which the file began. An edit may make the box anew before.
