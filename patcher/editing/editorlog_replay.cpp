@@ -4,6 +4,7 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
+#include "patcher/boxes/restoring.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/editorlog_format.h"
@@ -95,11 +96,13 @@ static void change_box(_jpatcher* x, _dictionary* boxes) {
         return;
     if (text_of_box(x, id) == text_of_record(dictionary_clone(boxes)))
         return; // as a step has left it
+    jpatcher_appendappversiontodictionary(boxes);
     atom atoms[2];
     atom_setobj(atoms, boxes);
     atom_setsym(atoms + 1, id);
     auto* const controller = (jpatchercontroller*)x->controller;
     ++controller->undo->insideundo; // it is no step
+    const Restoring restoring;      // the fonts are those of this machine
     RegroupBoxes groups(controller, 1, atoms + 1);
     jpatcher_replace(x, "replace"_sym, 2, atoms);
     groups.regroup();

@@ -5,6 +5,7 @@
 #include "zub/binbuf.h"
 #include "zub/path.h"
 
+#include <functional>
 #include <vector>
 
 struct _jbox;
@@ -32,5 +33,7 @@ void parts_stayfindable(const std::vector<Part>& parts, t_pathid folder);
 // The patcher has another folder than before: boxes that missed their object, patcher, text, sound
 // or picture take what is found from there. (A dict goes on with what it has.)
 void boxes_lookagain(_jpatcher* x, t_pathid before);
+// The same soon, for files that the patcher finds once `change` has run.
+void boxes_lookagainafter(_jpatcher* x, const std::function<void()>& change);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
