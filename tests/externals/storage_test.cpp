@@ -455,6 +455,42 @@ TEST_F(Storage, ReadsTheFileThatATextNames) {
     EXPECT_EQ(sent(), "0: five");
 }
 
+// "coll FILE" keeps its rows in the patcher, too, but what nobody has changed is as the file has
+// it.
+TEST_F(Storage, TakesUneditedRowsFromTheirFileAgain) {
+    path_setdefault(id(), 0);
+    write("song.txt", "1, one;\n");
+    _jbox* box = object_box("coll song.txt");
+    const auto row = [&](const char* key) {
+        send(box, key);
+        return sent();
+    };
+    write("song.txt", "1, two;\n");
+    box = reload(box);
+    EXPECT_EQ(row("1"), "1: int 1, 0: two");
+    std::filesystem::remove(folder / "song.txt"); // until tomorrow
+    box = reload(box);
+    EXPECT_EQ(row("1"), "1: int 1, 0: two");
+    write("song.txt", "1, three;\n");
+    box = reload(box);
+    EXPECT_EQ(row("1"), "1: int 1, 0: three");
+    send(box, "store 2 mine");
+    write("song.txt", "1, four;\n");
+    box = reload(box);
+    EXPECT_EQ(row("1"), "1: int 1, 0: three");
+    EXPECT_EQ(row("2"), "1: int 2, 0: mine");
+    // As undo brings back a box that was deleted before.
+    _jbox* const before = new_box(
+        patcher, "newobj", R"({"text": "coll song.txt", "rows": [1, 1, "one"], "unedited": 1})");
+    _dictionary* const d = dictionary_new();
+    jbox_appendtodictionary(before, d);
+    EXPECT_FALSE(dictionary_hasentry(d, "unedited"_sym));
+    object_free(d);
+    object_free(before);
+    object_free(box);
+    path_restoredefault(0);
+}
+
 // What lies beside a patcher and isn't kept in it has to come along when it goes elsewhere.
 TEST_F(Storage, ReportsTheFilesThatAPatcherNeeds) {
     for (const char* name : {"fpic", "umenu"})
