@@ -38,6 +38,7 @@
 #include <functional>
 #include <limits>
 #include <random>
+#include <regex>
 #include <set>
 #include <sstream>
 #include <thread>
@@ -489,6 +490,46 @@ TEST_F(Storage, TakesUneditedRowsFromTheirFileAgain) {
     object_free(before);
     object_free(box);
     path_restoredefault(0);
+}
+
+// A recording may be nowhere else.
+TEST_F(Storage, KeepsWhatSequencesRecord) {
+    const std::regex time(R"(\(\d+\) )");
+    _jbox* box = nullptr;
+    const auto events = [&] {
+        posted();
+        send(box, "print");
+        return std::regex_replace(posted(), time, "");
+    };
+    const auto changed = [&] {
+        sched_dequeue();
+        sched_dequeue();
+        const long dirty = jpatcher_getdirty(patcher);
+        jpatcher_marksaved(patcher);
+        return dirty != 0;
+    };
+    "#P"_sym->thing = patcher;
+    const struct {
+        const char *text, *played;
+    } cases[] = {{"seq", "144; 60; 100; 240; 1; 2; 247"}, {"follow", "60"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        box = object_box(c.text);
+        send(box, std::string("record; ") + c.played + "; stop");
+        EXPECT_TRUE(changed());
+        const std::string recorded = events();
+        EXPECT_NE(recorded.find("144 60"), std::string::npos) << recorded;
+        box = reload(box);
+        EXPECT_FALSE(changed());
+        EXPECT_EQ(events(), recorded);
+        send(box, "record; stop"); // in its place
+        EXPECT_TRUE(changed());
+        box = reload(box);
+        EXPECT_EQ(events(), "no sequence");
+        object_free(box);
+    }
+    "#P"_sym->thing = nullptr;
+    sent();
 }
 
 // What lies beside a patcher and isn't kept in it has to come along when it goes elsewhere.
