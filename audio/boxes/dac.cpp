@@ -23,12 +23,9 @@ struct dac {
 
 zubclass* s_class;
 
-// What plays already is everybody's: a patcher that opens doesn't switch it off, and neither does a
-// switch that is pasted.
+// What plays already is everybody's: a patcher that opens doesn't switch it off.
 void dac_int(dac* x, long on) {
-    const eventcontext* const context = eventcontext_get();
-    const bool begins = context && context->variant == EVENTVARIANT_LOADBANG;
-    if (!on && (begins || eventcontext_isloading()))
+    if (!on && eventcontext_isloading())
         return;
     atom a{};
     atom_setlong(&a, on);

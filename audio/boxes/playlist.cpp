@@ -1,7 +1,6 @@
 // playlist~: sound files to choose from: a number plays that one, 0 stops.
 #include "../engine/answers.h"
 #include "classes.h"
-#include "leftbehind.h"
 #include "player.h"
 #include "soundfilenames.h"
 #include "zub/atom.h"
@@ -13,6 +12,7 @@
 #include "zub/object.h"
 
 #include <algorithm>
+#include <string>
 
 namespace {
 
@@ -81,18 +81,6 @@ void playlist_assist(playlist*, void*, long kind, long index, char* text) {
                                                : outlets[std::clamp(index, 0L, 2L)]);
 }
 
-// What plays goes on when its box gets more files.
-void go_on(playlist* x) {
-    _dictionary* const before = progress_left("playlist~");
-    symbol* file = nullptr;
-    if (!before || dictionary_getsym(before, gensym("file"), &file))
-        return;
-    const std::vector<listedfile> all = x->ob.player->getFiles();
-    if (std::any_of(all.begin(), all.end(),
-                    [=](const listedfile& each) { return each.name == file; }))
-        x->ob.player->takeProgress(before);
-}
-
 void* playlist_new(symbol*, long argc, atom* argv) {
     auto* const x = (playlist*)object_alloc(s_class);
     if (!x)
@@ -103,7 +91,10 @@ void* playlist_new(symbol*, long argc, atom* argv) {
     playlist_setsources(x, nullptr, attr_args_offset((short)argc, argv), argv);
     attr_args_process(x, (short)argc, argv);
     *x->typed = x->ob.player->getFiles();
-    go_on(x);
+    std::string text;
+    for (const listedfile& each : *x->typed)
+        text += each.name->name + std::string(1, '\n');
+    x->ob.player->goOnWithLeft(text.empty() ? nullptr : gensym(text.c_str()));
     return x;
 }
 

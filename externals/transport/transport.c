@@ -18,13 +18,11 @@ typedef struct transport {
 
 static zubclass* transport_class;
 
-// A patcher that opens stops no time that others follow, and neither does a switch that is pasted.
+// A patcher that opens stops no time that others follow.
 static void transport_int(transport* x, long on) {
-    const eventcontext* context = eventcontext_get();
-    const bool begins = context && context->variant == EVENTVARIANT_LOADBANG;
     if (on)
         itm_resume(x->time);
-    else if (!begins && !eventcontext_isloading())
+    else if (!eventcontext_isloading())
         itm_pause(x->time);
 }
 

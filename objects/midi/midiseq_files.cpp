@@ -23,8 +23,8 @@ static void replace_store(midiseq* x, jmidifile* store) {
     jmidifile* old;
     {
         const Lock hold(*x->lock);
+        midiseq_dropevents(x);
         old = std::exchange(x->store, store);
-        x->recorded = 0;
     }
     object_free(old);
 }

@@ -1,16 +1,13 @@
 // The sequencer and the score follower.
-#include "kernel/object/symbol_literal.h"
 #include "tests/support/folder.h"
 #include "tests/support/goingon.h"
 #include "tests/support/objects.h"
-#include "zub/dictionary.h"
 #include "zub/object.h"
 #include "zub/path.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <memory>
 #include <regex>
 #include <sstream>
 
@@ -80,29 +77,6 @@ TEST_F(Sequences, GoOnInAnotherBox) {
     EXPECT_EQ(played(other, "hook 1.", 500), " 144 60 0 bang");
     EXPECT_LT(first, 100);
     EXPECT_EQ(played(other, "bang", 500), " 144 60 100, +100: 144 60 0 bang");
-}
-
-TEST_F(Sequences, AreKeptByThePatcherOnceTheyWereRecorded) {
-    path_setdefault(id(), 0);
-    write("one.txt", "0 144 72 100;");
-    Network net("x: seq");
-    record(net, "x", {{0, "144 60 100"}, {100, "144 60 0"}});
-    // The box's entries lie there while its object is made.
-    const auto reopen = [](void* x) {
-        _dictionary* const saved = dictionary_new();
-        object_method(x, "appendtodictionary"_sym, saved);
-        "#D"_sym->thing = (object*)saved;
-        auto next = std::make_unique<Network>("x: seq");
-        "#D"_sym->thing = nullptr;
-        object_free(saved);
-        return next;
-    };
-    const auto second = reopen(net["x"]);
-    EXPECT_EQ(played(*second, "bang", 500), " 144 60 100, +100: 144 60 0 bang");
-    second->send("x", "read one.txt"); // which the patcher needn't keep
-    path_restoredefault(0);
-    posted();
-    EXPECT_EQ(played(*reopen((*second)["x"]), "bang", 100), "");
 }
 
 // A file that was read keeps its tracks and its tempos there: it is written as it was.
