@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/newpatcher.h"
 #include "tests/audio/engine.h"
+#include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
 #include "tests/support/goingon.h"
 #include "tests/support/receiver.h"
@@ -234,6 +235,8 @@ TEST_F(Engine, MixesAndMetersEachPatcher) {
 
 // All other patchers would sound, too.
 TEST_F(Engine, ComesOnWithAPatcherOnlyIfALoadbangSaysSo) {
+    for (const char* const name : {"toggle", "loadmess"})
+        load_external(name);
     const auto open = [&] {
         object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
         eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_LOADBANG, nullptr, p);
