@@ -48,15 +48,15 @@ void jbox_contentschanged(_jbox* x) {
         patcher_markedited((_jpatcher*)x->patcher, x);
 }
 
-void patcher_editinplace(_jpatcher* x) {
+void patcher_editedbyhand(_jpatcher* x) {
     while (x && !x->path)
         x = jpatcher_getparentpatcher(x);
     if (x && x->box)
         x->editedabstraction = 1;
 }
 
-void jbox_contentsedited(_jbox* x) {
-    patcher_editinplace((_jpatcher*)x->patcher);
+void jbox_editedbyhand(_jbox* x) {
+    patcher_editedbyhand((_jpatcher*)x->patcher);
     jbox_contentschanged(x);
 }
 

@@ -1,12 +1,14 @@
-// What is changed by hand inside a patcher that another document shows belongs to the patcher's own
-// file: whoever closes the document is asked about it. What messages change there goes with the
-// document. Main thread.
+// What a hand has changed belongs to the file around it. When that shows inside another document,
+// it counts as edited there, so that whoever closes the document is asked about it. What messages
+// change belongs to the copy, which nobody is asked about. Main thread.
 #pragma once
 
 struct _jbox;
 struct _jpatcher;
 
-void patcher_editinplace(_jpatcher* x); // somebody edits it now, or has begun to
-void jbox_contentsedited(_jbox* box);   // as jbox_contentschanged, by hand
+extern "C" {
+void patcher_editedbyhand(_jpatcher* x);
+void jbox_editedbyhand(_jbox* x); // its contents have changed, too
+}
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

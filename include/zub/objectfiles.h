@@ -39,10 +39,11 @@ static inline void newfile_forobject(void* x, const char* name, char* found, t_p
         object_obex_lookup(x, gensym("#P"), &patcher);
     void* top = patcher ? jpatcher_get_toppatcher(patcher) : NULL;
     t_pathid own = top ? (t_pathid)object_attr_getlong(top, gensym("vol")) : (t_pathid)0;
-    if (own >= 0)
-        own = top ? path_userzubfolder() : (t_pathid)0;
-    if (!own)
-        own = path_getdefault();
+    if (own >= 0) {
+        t_pathid documents = top ? path_userdocfolder() : (t_pathid)0;
+        if (!documents || path_createfolder(documents, path_userzubfoldername(), &own))
+            own = path_getdefault();
+    }
     if (strchr(name, '/') && !path_topathname(own, "", whole)) { // in a folder there
         strncat_zero(whole, "/", sizeof whole);
         strncat_zero(whole, name, sizeof whole);

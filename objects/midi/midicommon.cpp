@@ -62,7 +62,7 @@ static void keep_choice(midicommon* x) {
     void* box = nullptr;
     object_obex_lookup(x, common_sym(hash_B), &box);
     if (former != x->chosen && box)
-        object_method(box, "contentsedited"_sym);
+        object_method(box, "editedbyhand"_sym);
 }
 
 void midicommon_choose(midicommon* x, _midiportinfo* port) {

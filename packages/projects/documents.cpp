@@ -5,6 +5,7 @@
 #include "kernel/upcalls.h"
 #include "packages/projects/records.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/parts.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/views/openwindows.h"
 #include "zub/attr.h"
@@ -113,14 +114,17 @@ static bool may_join(_project* x, void* document) {
 }
 
 static void join(_project* x, dataspec* item, void* document) {
-    if (jpatcher_is_patcher(document) && !is_device(document))
-        object_attr_setobj(document, "project"_sym, x);
     if (!item->document)
         hold(x, item, document);
+    if (jpatcher_is_patcher(document) && !is_device(document) &&
+        object_attr_getobj(document, "project"_sym) != x)
+        boxes_lookagainafter((_jpatcher*)document,
+                             [=] { object_attr_setobj(document, "project"_sym, x); });
 }
 
 void project_take_opened(_project* x, dataspec* item) {
-    if (item->document || !item->folder || !project_spec_ispatcher(item) || !is_own(item))
+    if (x->loading || item->document || !item->folder || !project_spec_ispatcher(item) ||
+        !is_own(item))
         return;
     void* const opened = opened_before(item->name->name, item->folder->path);
     if (opened && may_join(x, opened))

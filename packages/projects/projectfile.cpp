@@ -412,6 +412,11 @@ long project_initload(_project* x) {
     project_remove_items(x);
     project_deserialize(x, d);
     object_free(d);
+    const auto take_opened = +[](_project* x, dataspec* item, catref*, void*) {
+        project_take_opened(x, item);
+        return 0L;
+    };
+    project_iterate_specs(x, take_opened, nullptr); // they find all of its files now
     project_view_update(x);
     defer_low(x, (method)project_openactions_read, nullptr, 0, nullptr);
     return KERR_NONE;

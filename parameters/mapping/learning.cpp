@@ -7,7 +7,6 @@
 #include "parameters/mapping/undoableedits.h"
 #include "parameters/parameters.h"
 #include "patcher/views/eachview.h"
-#include "zub/eventcontext.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"

@@ -28,7 +28,7 @@ static const messagerow s_messages[] = {
     {"understands", (method)jbox_understands, {ATYPE_GIMMEBACK}},
     {"bpupdate", (method)jbox_bpupdate},
     {"contentschanged", (method)jbox_contentschanged},
-    {"contentsedited", (method)jbox_contentsedited},
+    {"editedbyhand", (method)jbox_editedbyhand},
     {"appendtodictionary", (method)jbox_appendtodictionary},
     {"orderafter", (method)jbox_orderafter},
     {"orderbefore", (method)jbox_orderbefore},

@@ -270,6 +270,12 @@ void jbox_setfontsize(_jbox* x, double size) {
 
 // Hit testing.
 
+double hit_margin(const _jpatcher* p) {
+    const double inlets = std::abs(p->inletheight) + std::abs(p->inletoffset);
+    const double outlets = std::abs(p->outletheight) + std::abs(p->outletoffset);
+    return std::max(inlets, outlets) + std::abs(p->inlettargetwidth) + std::abs(p->inletinset) + 16;
+}
+
 namespace {
 
 struct viewstate {
@@ -281,13 +287,6 @@ struct viewstate {
 
     bool presentation, interaction, autolock;
 };
-
-// How far from a box's rectangle any of its ports or its margin can be hit, generously.
-double hit_margin(const _jpatcher* p) {
-    const double inlets = std::abs(p->inletheight) + std::abs(p->inletoffset);
-    const double outlets = std::abs(p->outletheight) + std::abs(p->outletoffset);
-    return std::max(inlets, outlets) + std::abs(p->inlettargetwidth) + std::abs(p->inletinset) + 16;
-}
 
 bool ignores_clicks(_jbox* x, bool autolock) {
     if (x->ignoreclick || !autolock)

@@ -1,6 +1,9 @@
 // Which box a point hits, and which one is the nearest.
 
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/rects.h"
+#include "patcher/boxsets/boxesinarea.h"
+#include "patcher/editing/boxset.h"
 #include "patcher/patcher.h"
 #include "zub/jbox.h"
 #include "zub/jgraphics.h"
@@ -64,6 +67,17 @@ long jpatcher_nearestbox(void* patcher, void* view, long count, const atom* boxe
     return KERR_NONE;
 }
 
+using Candidates = std::vector<candidate>::iterator;
+
+static void sort_by_place(const _linklist* stack, Candidates from, Candidates to) {
+    long place = 0;
+    for (const linklistelem* e = stack->head; e; e = e->next, ++place)
+        for (auto c = from; c != to; ++c)
+            if (c->box == e->thing)
+                c->order = c->distance < 0 ? -place : place;
+    std::sort(from, to, comes_first);
+}
+
 long jpatcher_hittest(void* patcher, void* view, int32_t* result, _jbox** box, int64_t* index,
                       double x, double y) {
     if (result)
@@ -72,33 +86,43 @@ long jpatcher_hittest(void* patcher, void* view, int32_t* result, _jbox** box, i
         *box = nullptr;
     if (index)
         *index = 0;
-    const auto* p = (_jpatcher*)patcher;
+    auto* const p = (_jpatcher*)patcher;
     if (!p || !view)
         return KERR_GENERIC;
     const bool presentation = patcherview_get_presentation(view);
     std::vector<candidate> candidates;
-    long place = 0;
-    for (const linklistelem* e = p->boxes ? p->boxes->head : nullptr; e; e = e->next, ++place) {
-        auto* const b = (_jbox*)e->thing;
-        if (!b || b->hidden || b->ignoreclick || (p->bglocked && b->background) ||
-            (presentation && !b->presentation) || !jbox_mightbehit(b, x, y))
+    const double margin = hit_margin(p);
+    const BoxSet near(
+        boxesinarea_find(p, presentation, {x - margin, y - margin, 2 * margin, 2 * margin}));
+    for (_jbox* const b : near) {
+        if (b->hidden || b->ignoreclick || (p->bglocked && b->background) ||
+            (presentation && !b->presentation))
             continue;
         const candidate next =
-            judge(b, presentation ? b->presentation_rect : b->patching_rect, place, x, y);
+            judge(b, presentation ? b->presentation_rect : b->patching_rect, 0, x, y);
         if (next.distance < farthest) // also leaves out what has no place at all
             candidates.push_back(next);
     }
     std::sort(candidates.begin(), candidates.end(), comes_first);
-    for (const candidate& c : candidates) {
+    // Only boxes at the same distance are asked in the order of the stack: to find it takes a walk
+    // through all, and the mouse asks at each move.
+    Candidates alike = candidates.begin();
+    for (auto c = alike; c != candidates.end(); ++c) {
+        if (c == alike) {
+            while (alike != candidates.end() && alike->distance == c->distance)
+                ++alike;
+            if (alike - c > 1)
+                sort_by_place(p->boxes, c, alike);
+        }
         int32_t hit = HIT_NOTHING;
         int64_t port = 0;
-        jbox_hittest(c.box, view, 0, &hit, &port, x, y);
+        jbox_hittest(c->box, view, 0, &hit, &port, x, y);
         if (hit == HIT_NOTHING)
             continue;
         if (result)
             *result = hit;
         if (box)
-            *box = c.box;
+            *box = c->box;
         if (index)
             *index = port;
         break;

@@ -7,6 +7,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/keptsteps.h"
+#include "patcher/editing/newobjects.h"
 #include "patcher/fields.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
@@ -169,6 +170,17 @@ static void mappings_take(const Traveller& x, _dictionary* d) {
 static void mappings_give(const Traveller& x, _dictionary* d) {
     if (void* const hub = dictionary_hasentry(d, "##mappings##"_sym) ? hub_around(x) : nullptr)
         object_method(hub, "takemappings"_sym, x.held, d);
+}
+
+// --- The cords outside at the inlet or outlet that it makes. On other roads steps know them.
+
+static void outside_take(const Traveller& x, _dictionary* d) {
+    if (Passage::road() == Road::moved)
+        outercords_keep(x.box, d);
+}
+
+static void outside_give(const Traveller& x, _dictionary* d) {
+    outercords_bringback(x.box, d);
 }
 
 // --- What it plays, counts and was told
@@ -413,6 +425,7 @@ static constexpr struct Kind {
     {Road::reread, history_take, nullptr, history_give},
     {Road::reread, windows_take, nullptr, windows_give},
     {Road::reread, editor_take, nullptr, editor_give},
+    {Road::moved, outside_take, outside_give, nullptr},
 };
 
 static void take(const Traveller& x, _dictionary* d) {

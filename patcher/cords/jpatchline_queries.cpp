@@ -205,11 +205,15 @@ void jpatcher_updateline_func(_jpatchline* line, _jpatcher* patcher) {
 void jpatcher_freelinesconnectedto(void* patcher, void* box, long rebuild, void* port) {
     atom a;
     atom_setobj(&a, port);
-    jpatcher_applytolines(patcher, (method)jpatcher_freelineifattached, nullptr, nullptr, &a);
+    auto* b = (_jbox*)box;
+    jbox_applytolines(
+        b,
+        (method) + [](_jpatchline* line,
+                      atom* a) { jpatcher_freelineifattached(line, nullptr, nullptr, a); },
+        &a);
     if (!rebuild)
         return;
     object_free(port);
-    auto* b = (_jbox*)box;
     jbox_io(b);
     jbox_applytolines(b, (method)jpatchline_updateifconnected_func, b);
     jpatcher_boxnotify(patcher, b, "inletoutlet"_sym);

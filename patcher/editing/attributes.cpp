@@ -112,25 +112,33 @@ static bool sets(const jpatchercontroller* x, const invocation* made, symbol* na
 
 void refresh_attr(jpatchercontroller* x, void* object, symbol* name, symbol* cause) {
     const undoable_command* const running = undomanager_currentcommand(x->undo);
-    Arguments arguments;
-    if (!running || !describe_attr(x, object, name, arguments))
+    if (!running)
         return;
     _linklist* const records =
         undomanager_insideundo(x->undo) ? running->do_list : running->undo_list;
-    invocation* const now = arguments.send_to(x, "setattr"_sym);
-    for (const linklistelem* e = records->head; now && e; e = e->next) {
+    // A step may set it more than once: the other direction ends with the last one.
+    invocation *known = nullptr, *causes = nullptr;
+    for (const linklistelem* e = records->tail; e && !known; e = e->prev) {
         auto* const each = (invocation*)e->thing;
         if (sets(x, each, name, object)) {
-            std::swap(each->atoms, now->atoms);
-            std::swap(each->count, now->count);
-            break;
-        }
-        if (sets(x, each, cause, object)) {
-            linklist_insertbeforeobjptr(records, now, each);
-            return;
+            known = each;
+        } else if (sets(x, each, cause, object)) {
+            if (causes)
+                break;
+            causes = each;
         }
     }
-    object_free(now);
+    if (known ? known->refreshed == x->undo->runs : !causes)
+        return;
+    Arguments arguments;
+    invocation* const now =
+        describe_attr(x, object, name, arguments) ? arguments.send_to(x, "setattr"_sym) : nullptr;
+    if (!now)
+        return;
+    now->refreshed = x->undo->runs; // what it is on the way there doesn't count
+    linklist_insertbeforeobjptr(records, now, known ? known : causes);
+    if (known)
+        linklist_deleteindex(records, linklist_objptr2index(records, known));
 }
 
 namespace {

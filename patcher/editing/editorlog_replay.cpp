@@ -4,6 +4,7 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
+#include "patcher/boxes/restoring.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/editorlog_format.h"
@@ -95,11 +96,13 @@ static void change_box(_jpatcher* x, _dictionary* boxes) {
         return;
     if (text_of_box(x, id) == text_of_record(dictionary_clone(boxes)))
         return; // as a step has left it
+    jpatcher_appendappversiontodictionary(boxes);
     atom atoms[2];
     atom_setobj(atoms, boxes);
     atom_setsym(atoms + 1, id);
     auto* const controller = (jpatchercontroller*)x->controller;
     ++controller->undo->insideundo; // it is no step
+    const Restoring restoring;      // the fonts are those of this machine
     RegroupBoxes groups(controller, 1, atoms + 1);
     jpatcher_replace(x, "replace"_sym, 2, atoms);
     groups.regroup();
@@ -233,9 +236,18 @@ _dictionary* editorlog_whole(const char* name) {
     return saved ? nullptr : first.release();
 }
 
+// None when that was saved since, with all edits.
 FileStamp editorlog_file(const char* name) {
-    const LogRecord first = LogReader(place_of_log(name)).next();
-    return first ? stamp_in(first.get(), "of"_sym) : FileStamp();
+    LogReader reader(place_of_log(name));
+    LogRecord first = reader.next(), last;
+    while (LogRecord next = first ? reader.next() : nullptr)
+        last = std::move(next);
+    const symbol* const pathname = first ? origin_in(first.get(), "file"_sym) : ps_;
+    t_pathid folder = 0;
+    char file[PATH_NAME_SIZE] = "";
+    const bool saved = *pathname->name && !path_frompathname(pathname->name, &folder, file) &&
+                       was_saved(last.get(), filestamp(file, folder));
+    return first && !saved ? stamp_in(first.get(), "of"_sym) : FileStamp();
 }
 
 _dictionary* editorlog_record(const char* name) {

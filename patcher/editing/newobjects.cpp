@@ -274,6 +274,8 @@ static void save_boxes_later(jpatchercontroller* x, long bits, const std::vector
     if (!all->makeboxes || !all->makecords)
         return;
     all->makecords->withbefore = true;
+    for (Arguments& outside : describe_outer_cords(x, count, boxes.data()))
+        append_do(x, "newoutercords"_sym, std::move(outside));
     s_waiting = std::move(all);
     record_soon();
 }

@@ -42,6 +42,10 @@ Arguments describe_records(const jpatchercontroller* x, long count, const atom* 
 std::vector<Arguments> describe_outer_cords(const jpatchercontroller* x, long count,
                                             const atom* boxes);
 
+// The same of an inlet or outlet that is cut: they come back once it is pasted into that patcher.
+void outercords_keep(_jbox* box, _dictionary* d);
+void outercords_bringback(_jbox* box, _dictionary* d);
+
 // The first new box: to the box that was selected before, or into the cord.
 void jpatchercontroller_autoconnectnewobjects(void* controller);
 

@@ -1,5 +1,6 @@
 // The cords at a patcher's own inlets and outlets, which lie in the patcher around it. They go with
-// the inlet's or outlet's box; when undo makes that box again, they come back too.
+// the inlet's or outlet's box; when undo makes that box again, or it is pasted where it was cut,
+// they come back too.
 
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
@@ -7,6 +8,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -90,6 +92,33 @@ static long newoutercords(jpatchercontroller* x, symbol*, long count, atom* atom
         jpatcher_newpatchline(outer, "newpatchline"_sym, 1, atoms + i, &line);
     }
     return KERR_NONE;
+}
+
+void outercords_keep(_jbox* box, _dictionary* d) {
+    auto* const patcher = (_jpatcher*)box->patcher;
+    atom a;
+    atom_setobj(&a, box);
+    for (const Arguments& cords :
+         describe_outer_cords((const jpatchercontroller*)patcher->controller, 1, &a)) {
+        std::vector<atom> records;
+        for (long i = 1; i < cords.count(); ++i)
+            atom_setobj(&records.emplace_back(),
+                        dictionary_clone((_dictionary*)cords.data()[i].value.as_obj));
+        add_records(d, "##outside##"_sym, (long)records.size(), records.data());
+        dictionary_appendsym(d, "##wasin##"_sym, jpatcher_patcherid(patcher));
+    }
+}
+
+void outercords_bringback(_jbox* box, _dictionary* d) {
+    auto* const patcher = (_jpatcher*)box->patcher;
+    if (text_at(d, "##wasin##"_sym) != jpatcher_patcherid(patcher))
+        return;
+    std::vector<atom> atoms(1);
+    atom_setsym(atoms.data(), box->id);
+    for (_dictionary* const cord : dictionaries_in(d, "##outside##"_sym))
+        atom_setobj(&atoms.emplace_back(), cord);
+    newoutercords((jpatchercontroller*)patcher->controller, nullptr, (long)atoms.size(),
+                  atoms.data());
 }
 
 const editmessage outercord_edits[] = {{"newoutercords", newoutercords}, {}};

@@ -67,6 +67,7 @@ long jpatcher_pastefrompatcher(_jpatcher* x, _jpatcher* other) {
         return 0;
     jpatcher_doappendboxestodictionary(other, d, 0);
     jpatcher_doappendlinestodictionary(other, d, 0);
+    jpatcher_appendappversiontodictionary(d);
     jpatcher_pastefromdictionary(x, d);
     object_free(d);
     return 0;

@@ -19,9 +19,9 @@
 #include <utility>
 #include <vector>
 
-// The stack. Its old order is recorded as pairs: "setzorder" box, the box above it...
+// The stack. Its order is recorded as pairs: "setzorder" box, the box above it...
 
-static void save_stacking(jpatchercontroller* x, long count, const atom* boxes) {
+static Arguments describe_stacking(const jpatchercontroller* x, long count, const atom* boxes) {
     // From the front to the rear, so that one pass restores the order.
     const BoxSet moved(x->patcher, count, boxes);
     Arguments order;
@@ -33,7 +33,11 @@ static void save_stacking(jpatchercontroller* x, long count, const atom* boxes) 
                 order.add(box->id).add(next ? next->id : ps_);
             next = box;
         }
-    append_undo(x, "setzorder"_sym, std::move(order));
+    return order;
+}
+
+static void save_stacking(jpatchercontroller* x, long count, const atom* boxes) {
+    append_undo(x, "setzorder"_sym, describe_stacking(x, count, boxes));
 }
 
 using Reorder = long(_jpatcher* x, symbol* message, long count, atom* boxes);
@@ -56,12 +60,24 @@ static long sendtoback(jpatchercontroller* x, symbol* message, long count, atom*
     return modify_order(x, message, "back"_sym, jpatcher_sendtoback, count, boxes);
 }
 
+// Past one box. Redo may find another one there, which came out of a subpatcher meanwhile.
+static long move_past(jpatchercontroller* x, symbol* message, symbol* command, Reorder* reorder,
+                      long count, atom* boxes) {
+    const Transaction step(x, jpatchercontroller_begintransaction_command, command);
+    if (step)
+        save_stacking(x, count, boxes);
+    const long result = reorder(x->patcher, message, count, boxes);
+    if (step)
+        append_do(x, "setzorder"_sym, describe_stacking(x, count, boxes));
+    return result;
+}
+
 static long bringforward(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
-    return modify_order(x, message, "forward"_sym, jpatcher_bringforward, count, boxes);
+    return move_past(x, message, "forward"_sym, jpatcher_bringforward, count, boxes);
 }
 
 static long sendbackward(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
-    return modify_order(x, message, "backward"_sym, jpatcher_sendbackward, count, boxes);
+    return move_past(x, message, "backward"_sym, jpatcher_sendbackward, count, boxes);
 }
 
 long change_layer(jpatchercontroller* x, bool background, long count, const atom* boxes) {

@@ -330,6 +330,7 @@ static _dictionary* boxes_from_messages(symbol* classname, symbol* name) {
         atom_setobj(&first, jpatcher_getnthobject(scratch, 0));
         if (first.value.as_obj)
             jpatcher_appendboxestodictionary(scratch, d, 1, &first);
+        jpatcher_appendappversiontodictionary(d);
     }
     for (void* x : {(void*)messages, (void*)scratch})
         object_free(x);

@@ -260,7 +260,7 @@ static void jpreset_mousedown(jpreset* x, void* view, _pt point, long modifiers)
             const SlotEdit edit(x, slot);
             clear(x, slot);
         }
-        jbox_contentsedited(&x->box);
+        jbox_editedbyhand(&x->box);
     } else if (modifiers & MODIFIER_SHIFT) {
         d.pressed = slot;
         d.storing = true;
@@ -288,7 +288,7 @@ static void jpreset_mouseup(jpreset* x, void*, _pt, long) {
         if (there.x && is_stored(x, slot))
             d.current = slot; // all is as it says
         if (there.x)
-            jbox_contentsedited(&x->box);
+            jbox_editedbyhand(&x->box);
         if (there.x)
             outlet_int(x->stored, slot);
     }

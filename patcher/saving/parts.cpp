@@ -1,5 +1,6 @@
 #include "patcher/saving/parts.h"
 
+#include "files/paths/diskname.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
@@ -11,8 +12,10 @@
 #include "zub/jbox.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
+#include "zub/objectfiles.h"
 #include "zub/path.h"
 #include "zub/post.h"
+#include "zub/qelem.h"
 #include "zub/stringutil.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
@@ -80,7 +83,7 @@ static std::string content_of(const char* systempath) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-void parts_stayfindable(const std::vector<Part>& parts, t_pathid folder) {
+void parts_stayfindable(const std::vector<Part>& parts, t_pathid folder, long kinds) {
     const t_pathid before = path_getdefault();
     path_setdefault(folder ? folder : path_getapppath(), 0); // which is searched, too
     std::set<symbol*> names;
@@ -89,7 +92,7 @@ void parts_stayfindable(const std::vector<Part>& parts, t_pathid folder) {
             continue;
         char own[PATH_NAME_SIZE], other[PATH_NAME_SIZE];
         t_pathid found = 0;
-        if (!is_ondisk(part.name->name, TYPELIST_PATCHERS, &found)) {
+        if (!is_ondisk(part.name->name, kinds, &found)) {
             if (!path_topathname(part.folder, part.name->name, own))
                 path_addfile(own);
         } else if (found != part.folder &&
@@ -140,6 +143,22 @@ public:
         });
     }
 
+    // How many aren't found.
+    long missing() const {
+        long count = 0;
+        for (symbol* const name : names) {
+            char found[PATH_NAME_SIZE];
+            t_pathid path = 0;
+            uint32_t type = 0;
+            copy_pathname(found, name->name);
+            if (*name->name &&
+                (box->bogus ? !is_ondisk(name->name, TYPELIST_PATCHERS)
+                            : locatefile_forobject(box, found, &path, &type, nullptr, 0) != 0))
+                ++count;
+        }
+        return count;
+    }
+
     void look_again() const {
         if (is_bpatcher())
             object_method(box, "replace"_sym, names.front());
@@ -165,9 +184,15 @@ private:
 
 } // namespace
 
-// Making a box anew may free any other.
-void boxes_lookagain(_jpatcher* x, t_pathid before) {
-    std::vector<std::pair<symbol*, symbol*>> all; // ids of patchers and boxes
+using BoxIds = std::vector<std::pair<symbol*, symbol*>>; // with that of the patcher first
+
+static _jbox* box_of(const BoxIds::value_type& ids) {
+    void* const patcher = jpatcher_frompatcherid(ids.first);
+    return patcher ? (_jbox*)jpatcher_getboxfromid(patcher, ids.second) : nullptr;
+}
+
+static BoxIds boxes_in(_jpatcher* x) {
+    BoxIds all;
     const auto collect = +[](const _jpatcher* inner, decltype(all)* ids) -> long {
         if (inner->path && inner->box)
             return 1; // it finds its own files
@@ -176,22 +201,56 @@ void boxes_lookagain(_jpatcher* x, t_pathid before) {
         return 0;
     };
     jpatcher_traverse_flags(x, (method)collect, &all, nullptr, PT_PRUNE);
+    return all;
+}
+
+// Making a box anew may free any other.
+void boxes_lookagain(_jpatcher* x, t_pathid before) {
+    const BoxIds all = boxes_in(x);
     const auto folder = (t_pathid)jpatcher_get_toppatcher(x)->path;
     const t_pathid around = path_getdefault();
     path_setdefault(folder, 0);
     if (!before) // an untitled patcher finds what lies there
         before = around;
     eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, x); // no edits
-    for (const auto& [patcherid, id] : all) {
-        void* const patcher = jpatcher_frompatcherid(patcherid);
-        auto* const box = patcher ? (_jbox*)jpatcher_getboxfromid(patcher, id) : nullptr;
-        if (!box)
-            continue;
-        if (const NamedFiles files(box); files.came(folder, before))
-            files.look_again();
-    }
+    for (const auto& ids : all)
+        if (_jbox* const box = box_of(ids))
+            if (const NamedFiles files(box); files.came(folder, before))
+                files.look_again();
     eventcontext_end();
     path_restoredefault(around);
+}
+
+// Three atoms a box: its patcher, itself, and how many files it missed.
+static void take_found(_jpatcher* x, symbol*, long count, atom* atoms) {
+    const t_pathid around = path_getdefault();
+    path_restoredefault((t_pathid)x->path);
+    eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, x); // no edits
+    for (long i = 0; i + 2 < count; i += 3)
+        if (_jbox* const box = box_of({atom_getsym(atoms + i), atom_getsym(atoms + i + 1)}))
+            if (const NamedFiles files(box); files.missing() < atom_getlong(atoms + i + 2))
+                files.look_again();
+    eventcontext_end();
+    path_restoredefault(around);
+}
+
+void boxes_lookagainafter(_jpatcher* x, const std::function<void()>& change) {
+    const t_pathid around = path_getdefault();
+    path_restoredefault((t_pathid)x->path);
+    std::vector<atom> lacking;
+    eventcontext* const work = eventcontext_set(nullptr); // whose files nobody found before
+    for (const auto& ids : boxes_in(x))
+        if (_jbox* const box = box_of(ids))
+            if (const long count = NamedFiles(box).missing()) {
+                atom_setsym(&lacking.emplace_back(), ids.first);
+                atom_setsym(&lacking.emplace_back(), ids.second);
+                atom_setlong(&lacking.emplace_back(), count);
+            }
+    eventcontext_set(work);
+    path_restoredefault(around);
+    change();
+    if (!lacking.empty())
+        defer_low(x, (method)take_found, nullptr, (long)lacking.size(), lacking.data());
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -320,7 +320,7 @@ static void tell_box(_jpatcher* x) {
     rename(x->box, x->filename);
     parts_stayfindable({{(t_pathid)x->path, x->filename, x->box}},
                        (t_pathid)owner_of_file((_jpatcher*)x->box->patcher)->path);
-    jbox_contentsedited(x->box);
+    jbox_editedbyhand(x->box);
 }
 
 static long save(_jpatcher* x, const char* filename, short path, sysmem_handle content) {
@@ -328,6 +328,8 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
     const bool same =
         x->filename != ps_ && x->path && !strcmp(x->filename->name, filename) && x->path == path;
     const long before = owner_of_file(x)->path;
+    const bool moves = !same && path != before && type != TYPE_DEVICE; // that comes with a project
+    const UsedFiles files = moves ? used_files(x) : UsedFiles();
     const t_pathid around = std::exchange(s_savefolder, path);
     eventcontext_begin(EVENTCONTEXT_SAVING, EVENTVARIANT_NONE, nullptr, x);
     long result = build_content(x, path, type, content);
@@ -369,12 +371,12 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
         snapshotlist_rewriteorigin(jpatcher_get_snapshotlist(x),
                                    x->name != ps_ ? x->name : x->title);
         tell_project(x);
-        if (path != before && type != TYPE_DEVICE) { // which comes with a project
+        if (moves) {
             {
                 const Making making(x);
                 parts_stayfindable(parts_of(x), path);
             }
-            patcher_warnofmissing(x, path, (t_pathid)before);
+            patcher_keepfindable(x, files, path, (t_pathid)before);
             boxes_lookagain(x, (t_pathid)before);
         }
     }

@@ -317,6 +317,7 @@ _dictionary* describe_new(const Arguments& a) {
     _dictionary* const all = new_record();
     if (!all)
         return nullptr;
+    jpatcher_appendappversiontodictionary(all);
     if (classname == "newex"_sym || classname == "newobj"_sym) {
         _dictionary *const wrapper = new_record(), *const box = new_record();
         if (wrapper && add_record(wrapper, "box"_sym, box)) {
@@ -378,6 +379,7 @@ void script_pastereplace(const Arguments& a) {
     atom box;
     atom_setobj(&box, original);
     jpatcher_appendboxestodictionary(a.x, copy, 1, &box);
+    jpatcher_appendappversiontodictionary(copy);
     std::vector<atom> boxes = named_boxes(a, 1);
     std::erase_if(boxes, [=](const atom& each) { return each.value.as_sym == original->id; });
     replace(a.x, copy, boxes);

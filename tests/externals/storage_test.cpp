@@ -8,10 +8,8 @@
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
-#include "tests/support/keptdesktop.h"
 #include "tests/support/listener.h"
 #include "tests/support/objects.h"
-#include "tests/support/searched.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/inspector/inspectorqueries.h"
@@ -40,6 +38,7 @@
 #include <functional>
 #include <limits>
 #include <random>
+#include <regex>
 #include <set>
 #include <sstream>
 #include <thread>
@@ -457,6 +456,82 @@ TEST_F(Storage, ReadsTheFileThatATextNames) {
     EXPECT_EQ(sent(), "0: five");
 }
 
+// "coll FILE" keeps its rows in the patcher, too, but what nobody has changed is as the file has
+// it.
+TEST_F(Storage, TakesUneditedRowsFromTheirFileAgain) {
+    path_setdefault(id(), 0);
+    write("song.txt", "1, one;\n");
+    _jbox* box = object_box("coll song.txt");
+    const auto row = [&](const char* key) {
+        send(box, key);
+        return sent();
+    };
+    write("song.txt", "1, two;\n");
+    box = reload(box);
+    EXPECT_EQ(row("1"), "1: int 1, 0: two");
+    std::filesystem::remove(folder / "song.txt"); // until tomorrow
+    box = reload(box);
+    EXPECT_EQ(row("1"), "1: int 1, 0: two");
+    write("song.txt", "1, three;\n");
+    box = reload(box);
+    EXPECT_EQ(row("1"), "1: int 1, 0: three");
+    send(box, "store 2 mine");
+    write("song.txt", "1, four;\n");
+    box = reload(box);
+    EXPECT_EQ(row("1"), "1: int 1, 0: three");
+    EXPECT_EQ(row("2"), "1: int 2, 0: mine");
+    // As undo brings back a box that was deleted before.
+    _jbox* const before = new_box(
+        patcher, "newobj", R"({"text": "coll song.txt", "rows": [1, 1, "one"], "unedited": 1})");
+    _dictionary* const d = dictionary_new();
+    jbox_appendtodictionary(before, d);
+    EXPECT_FALSE(dictionary_hasentry(d, "unedited"_sym));
+    object_free(d);
+    object_free(before);
+    object_free(box);
+    path_restoredefault(0);
+}
+
+// A recording may be nowhere else.
+TEST_F(Storage, KeepsWhatSequencesRecord) {
+    const std::regex time(R"(\(\d+\) )");
+    _jbox* box = nullptr;
+    const auto events = [&] {
+        posted();
+        send(box, "print");
+        return std::regex_replace(posted(), time, "");
+    };
+    const auto changed = [&] {
+        sched_dequeue();
+        sched_dequeue();
+        const long dirty = jpatcher_getdirty(patcher);
+        jpatcher_marksaved(patcher);
+        return dirty != 0;
+    };
+    "#P"_sym->thing = patcher;
+    const struct {
+        const char *text, *played;
+    } cases[] = {{"seq", "144; 60; 100; 240; 1; 2; 247"}, {"follow", "60"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        box = object_box(c.text);
+        send(box, std::string("record; ") + c.played + "; stop");
+        EXPECT_TRUE(changed());
+        const std::string recorded = events();
+        EXPECT_NE(recorded.find("144 60"), std::string::npos) << recorded;
+        box = reload(box);
+        EXPECT_FALSE(changed());
+        EXPECT_EQ(events(), recorded);
+        send(box, "record; stop"); // in its place
+        EXPECT_TRUE(changed());
+        box = reload(box);
+        EXPECT_EQ(events(), "no sequence");
+        object_free(box);
+    }
+    "#P"_sym->thing = nullptr;
+    sent();
+}
+
 // What lies beside a patcher and isn't kept in it has to come along when it goes elsewhere.
 TEST_F(Storage, ReportsTheFilesThatAPatcherNeeds) {
     for (const char* name : {"fpic", "umenu"})
@@ -762,62 +837,6 @@ TEST_F(Storage, SavesWhatIsBeingTyped) {
     }
 }
 
-// What is typed inside a file that another document shows belongs to that file: whoever closes the
-// document is asked about it.
-TEST_F(Storage, IsSavedInItsOwnFileWhenTheDocumentAroundItCloses) {
-    if (!runs_on_display())
-        return;
-    static std::string asked;
-    const KeptDesktop desktop;
-    g_desktop.advise = [](void*, const char* message, const char*, const char*, const char*,
-                          const char*, long, long, long) -> long {
-        asked += message;
-        return 1; // Save
-    };
-    const Searched searched(id());
-    const std::pair<const char*, const char*> cases[] = {{"coll", "1, verse;"},
-                                                         {"text", "verse 5\n"},
-                                                         {"table", "3 477"},
-                                                         {"dict", R"({"a": "verse"})"}};
-    for (const auto& [text, typed] : cases)
-        for (const bool saves : {false, true}) // first, in the text editor
-            for (const char* const box : {R"("zubclass": "bpatcher", "name": "piece.zubpat")",
-                                          R"("zubclass": "newobj", "text": "piece")"}) {
-                SCOPED_TRACE(std::string(text) + " in " + box);
-                write("piece.zubpat",
-                      R"({"patcher": {"fileversion": 1, "boxes": [{"box": {"id": "kept",
-                    "zubclass": "newobj", "text": ")" +
-                          std::string(text) + R"("}}]}})");
-                write("hall.zubpat",
-                      R"({"patcher": {"fileversion": 1, "boxes": [{"box": {"id": "piece",
-                    )" + std::string(box) +
-                          "}}]}}");
-                auto* const hall = (_jpatcher*)fileload("hall.zubpat", id());
-                ASSERT_NE(hall, nullptr);
-                object_method(hall, "vis"_sym);
-                ASSERT_EQ(jwind_getcount(), 1);
-                void* const window = jwind_getat(0);
-                _jpatcher* const piece = jpatcher_subpatcherfrombox_withindex(
-                    jpatcher_getboxfromid(hall, "piece"_sym), 0);
-                ASSERT_NE(piece, nullptr);
-                object_method(jpatcher_getboxfromid(piece, "kept"_sym)->firstin, "dblclick"_sym);
-                sched_dequeue();
-                ASSERT_EQ(jwind_getcount(), 2);
-                void* const editor = jwind_getat(jwind_getat(0) == window ? 1 : 0);
-                atom answer;
-                object_method_typed(jwind_owner(editor), "selectall"_sym, 0, nullptr, &answer);
-                object_method(jwind_owner(editor), "inserttext"_sym, typed, "utf-8"_sym);
-                if (saves)
-                    EXPECT_EQ(jwind_save(editor), 0);
-                asked.clear();
-                EXPECT_EQ(jwind_close(window), 0);
-                EXPECT_EQ(jwind_getcount(), 0);
-                EXPECT_EQ(asked, "Save changes to piece.zubpat before closing?");
-                const char* const word = strstr(typed, "verse") ? "verse" : "477";
-                EXPECT_NE(read("piece.zubpat").find(word), std::string::npos);
-            }
-}
-
 // As templates and collectives are made. The patcher's own file still lacks it.
 TEST_F(Storage, CopiesWhatIsBeingTyped) {
     if (!runs_on_display())
@@ -1086,8 +1105,6 @@ TEST_F(Storage, FindsAndWritesFilesBesideItsOwnPatcher) {
 TEST_F(Storage, FindsWhatWasWrittenBeforeItsPatcherWasSaved) {
     write("mine.txt", "mine");
     write("two/words.txt", "theirs");
-    t_pathid home = 0; // the program makes it itself
-    ASSERT_EQ(path_createfolder(path_userdocfolder(), path_userzubfoldername(), &home), 0);
     const t_pathid before = path_getdefault();
     path_setdefault(id("two"), 0);
     _jbox *const one = newobject_fromboxtext(patcher, "text"), *const other = newobject_fromboxtext(

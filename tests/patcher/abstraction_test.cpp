@@ -249,8 +249,8 @@ TEST_F(Abstraction, IsNamedAnewAroundItsNextFile) {
     } cases[] = {
         {R"("zubclass": "newobj", "text": "adder 3 0.25")", "left adder.zubpat",
          R"("text" : "\"left adder\" 3 0.25")"},
-        {R"("zubclass": "newobj", "text": "adder 3")", "metro.zubpat", // an object has that name
-         R"("text" : "metro.zubpat 3")"},
+        {R"("zubclass": "newobj", "text": "adder 3")", "int.zubpat", // an object has that name
+         R"("text" : "int.zubpat 3")"},
         {R"("zubclass": "bpatcher", "name": "adder.zubpat", "args": [3])", "left adder.zubpat",
          R"("name" : "left adder.zubpat")"},
     };

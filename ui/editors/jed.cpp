@@ -5,9 +5,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
-#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/editedmark.h"
 #include "patcher/startupclasses.h"
 #include "patcher/views/activewindow.h"
 #include "ui/dialogs/fontpanel.h"
@@ -136,14 +134,6 @@ static void show(jed* x) {
 static void hide(jed* x) {
     object_method(x->window, "invis"_sym);
     x->visible = 0;
-}
-
-// What is typed for an object belongs to its patcher's file.
-static long set_dirty(jed* x, void*, long count, atom* atoms) {
-    x->dirty = count > 0 && atom_getlong(atoms);
-    if (x->dirty && x->owner)
-        patcher_editinplace((_jpatcher*)patcher_around(x->owner));
-    return KERR_NONE;
 }
 
 static long set_visible(jed* x, void*, long count, atom* atoms) {
@@ -440,7 +430,7 @@ static void add_attributes(zubclass* c) {
     constexpr long fixed = ATTR_FLAG_NOSET;
 #define FIELD(name) offsetof(jed, name)
     const attributerow rows[] = {
-        {.name = "dirty", .type = "char", .offset = FIELD(dirty), .set = set_dirty},
+        {.name = "dirty", .type = "char", .offset = FIELD(dirty)},
         {.name = "visible", .type = "char", .offset = FIELD(visible), .set = set_visible},
         {.name = "filename", .type = "symbol", .offset = FIELD(filename), .set = set_filename},
         {.name = "syntax",

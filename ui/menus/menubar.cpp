@@ -602,7 +602,7 @@ void menubar_dblclick(menubar* x) {
     sysmem_freeptr(typed);
     if (!lives || after == before)
         return;
-    jbox_contentsedited((_jbox*)box);
+    jbox_editedbyhand((_jbox*)box);
     read_script(x, after);
 }
 

@@ -3,9 +3,12 @@
 #include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/jboxview.h"
+#include "patcher/boxes/rects.h"
+#include "patcher/boxsets/boxesinarea.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "view/boxes/BoxComponent.h"
+#include "view/boxes/BoxScalingComponent.h"
 #include "view/boxes/InspectorButtonComponent.h"
 #include "view/bubbles/CordProbe.h"
 #include "view/bubbles/PointerHints.h"
@@ -189,14 +192,20 @@ PatcherComponent::Target PatcherComponent::targetAt(const juce::Component& c,
     // ports of a box give way to another that lies under the mouse.
     const juce::Point<int> place = reference.getLocalPoint(&c, position).toInt();
     const Target tool = toolAt(place, {x, y});
+    std::vector<const juce::Component*> near;
+    const double margin = hit_margin(view->patcher);
+    for (_jbox* const box : boxesinarea_find(view->patcher, getPresentation(),
+                                             {x - margin, y - margin, 2 * margin, 2 * margin}))
+        if (const BoxComponent* const component = boxComponentFromBox(box);
+            component && component->isVisible() && component->getBounds().contains(place))
+            near.push_back(component);
     Target beside, inside;
-    for (int i = boxLayer.getNumChildComponents(); --i >= 0;) {
+    for (int i = boxLayer.getNumChildComponents(); --i >= 0 && !near.empty();) {
         juce::Component* const child = boxLayer.getChildComponent(i);
-        if (!child->isVisible() || !child->getBounds().contains(place))
+        if (!std::erase(near, child))
             continue;
-        auto* const component = dynamic_cast<BoxComponent*>(child);
-        auto* const box = component ? (_jbox*)component->getObject() : nullptr;
-        if (!box || (view->patcher->bglocked && box->background))
+        auto* const box = (_jbox*)((BoxComponent*)child)->getObject();
+        if (view->patcher->bglocked && box->background)
             continue;
         jbox_hittest(box, view, 0, &kind, &index, x, y);
         if (kind == HIT_NOTHING)
@@ -392,6 +401,10 @@ void PatcherComponent::pressUnlocked(const juce::MouseEvent& event, const Target
             showContextMenu(event, target);
         return;
     }
+    // It is for the boxes that were selected with it.
+    if (target.kind != HIT_SCALER && scaling &&
+        scaling->getScaleMode() == BoxScalingComponent::OPEN_SPACE)
+        scaling.reset();
     // Each selects after the gesture has begun: whoever hears of it may end the canvas.
     const bool more = event.mods.isShiftDown();
     switch (target.kind) {

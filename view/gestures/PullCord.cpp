@@ -23,16 +23,25 @@
 
 // --- Ports that fit
 
-// The port at the other end of a cord from this one.
-static std::pair<const _jbox*, long> other_end(const _jpatchline* cord, const _jbox* from,
-                                               long port, bool fromOutlet) {
-    if (fromOutlet)
-        return cord->box1 == from && cord->outletnum == port
-                   ? std::pair{cord->box2, (long)cord->inletnum}
-                   : std::pair<_jbox*, long>{};
-    return cord->box2 == from && cord->inletnum == port
-               ? std::pair{cord->box1, (long)cord->outletnum}
-               : std::pair<_jbox*, long>{};
+// The ports to which cords lead from this one.
+static std::set<std::pair<const _jbox*, long>> other_ends(_jbox* from, long port, bool fromOutlet) {
+    struct search {
+        const _jbox* from;
+        long port;
+        bool fromOutlet;
+        std::set<std::pair<const _jbox*, long>> found;
+    } all{from, port, fromOutlet, {}};
+    jbox_applytolines(
+        from,
+        (method) +
+            [](const _jpatchline* cord, search* s) {
+                if (s->fromOutlet && cord->box1 == s->from && cord->outletnum == s->port)
+                    s->found.emplace(cord->box2, cord->inletnum);
+                else if (!s->fromOutlet && cord->box2 == s->from && cord->inletnum == s->port)
+                    s->found.emplace(cord->box1, cord->outletnum);
+            },
+        &all);
+    return std::move(all.found);
 }
 
 void OfferedPorts::collect(PatcherComponent& canvas, _jbox* from, long port, bool fromOutlet,
@@ -40,9 +49,7 @@ void OfferedPorts::collect(PatcherComponent& canvas, _jbox* from, long port, boo
     outlets = !fromOutlet;
     ports.clear();
     fitting.clear();
-    std::set<std::pair<const _jbox*, long>> joined;
-    for (const linklistelem* e = jpatcher_linelist(canvas.getPatcher())->head; e; e = e->next)
-        joined.insert(other_end((_jpatchline*)e->thing, from, port, fromOutlet));
+    const auto joined = other_ends(from, port, fromOutlet);
     const _rect seen = canvas.getVisibleCanvasRect();
     const _linklist* const boxes = jpatcher_boxlist(canvas.getPatcher());
     for (const linklistelem* e = boxes->head; e; e = e->next) {

@@ -117,4 +117,32 @@ static void look_at_bounds(benchmark::State& state) {
 YARDSTICK("find the cord under the mouse among 5,000", find_cord, "one loop over their bounds",
           look_at_bounds, 1.5);
 
+static _patcherview* full_of_boxes() {
+    static _patcherview* const view = new_canvas(10000, 0);
+    return view;
+}
+
+static void find_box(benchmark::State& state) {
+    _patcherview* const view = full_of_boxes();
+    for (auto _ : state) {
+        _jbox* box = nullptr;
+        jpatcher_hittest(view->patcher, view, nullptr, &box, nullptr, 100, 100);
+        benchmark::DoNotOptimize(box);
+    }
+}
+
+static void look_at_rects(benchmark::State& state) {
+    std::vector<_rect> rects;
+    for (const linklistelem* e = jpatcher_boxlist(full_of_boxes()->patcher)->head; e; e = e->next)
+        rects.push_back(((_jbox*)e->thing)->patching_rect);
+    for (auto _ : state) {
+        long hit = 0;
+        for (const _rect& r : rects)
+            hit += jgraphics_ptinrect({100, 100}, r);
+        benchmark::DoNotOptimize(hit);
+    }
+}
+YARDSTICK("find the box under the mouse among 10,000", find_box, "one loop over their places",
+          look_at_rects, 2);
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

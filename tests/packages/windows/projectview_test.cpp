@@ -161,7 +161,8 @@ TEST_F(ProjectFolders, BelongToTheirPatchersHoweverTheseWereOpened) {
     project_init();
     if (!path_getcache())
         path_buildcache();
-    const std::string patcher = R"({"patcher": {"fileversion": 1, "boxes": []}})";
+    const std::string patcher = R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "v", "text": "voice"}}]}})";
     const auto opened = [this](const char* name, const char* folder) {
         auto* const x = (_jpatcher*)fileload(name, id(folder));
         object_method(x, "vis"_sym);
@@ -183,6 +184,7 @@ TEST_F(ProjectFolders, BelongToTheirPatchersHoweverTheseWereOpened) {
         SCOPED_TRACE(each);
         write("song/media/kick.wav", "kick");
         write("song/patchers/main.zubpat", patcher);
+        write("song/patchers/voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
         write("aside/other.zubpat", patcher);
         write("song/song.zubproj", R"({"name": "song", "readonly": 0, "contents": {"patchers": {
             "main.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1}}}})");
@@ -201,6 +203,8 @@ TEST_F(ProjectFolders, BelongToTheirPatchersHoweverTheseWereOpened) {
         ASSERT_TRUE(main->document);
         EXPECT_EQ(main->document == &x->header, each == before);
         EXPECT_TRUE(finds(x));
+        turn(); // its boxes take what they missed
+        EXPECT_EQ(jbox_get_bogus(jpatcher_getboxfromid(x, "v"_sym)) != 0, each == elsewhere);
         project_unvis(project);
         if (each != before)
             object_free(main->document);

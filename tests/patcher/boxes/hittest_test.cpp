@@ -3,7 +3,11 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/jgraphics.h"
+#include "zub/linklist.h"
 #include "zub/object.h"
+
+#include <random>
 
 using HitTest = PatcherTest;
 
@@ -88,6 +92,48 @@ TEST_F(HitTest, PassesOverBoxesThatCannotBeClicked) {
     object_attr_setchar(view, gensym("presentation"), 1);
     EXPECT_EQ(hit(p, view, 20, 10), "nothing");
     EXPECT_EQ(hit(p, view, 220, 210), "low 1 0");
+}
+
+static std::string uppermost_at(_jpatcher* p, bool presentation, _pt point) {
+    for (const linklistelem* e = p->boxes->tail; e; e = e->prev) {
+        auto* const box = (_jbox*)e->thing;
+        if (jgraphics_ptinrect(point, presentation ? box->presentation_rect : box->patching_rect) &&
+            (box->presentation || !presentation))
+            return box->id->name + std::string(" 1 0");
+    }
+    return "nothing";
+}
+
+TEST_F(HitTest, FindsBoxesWhereverTheyWent) {
+    _jpatcher* p = new_patcher();
+    void* view = show(p);
+    object_attr_setchar(view, gensym("locked"), 1);
+    std::mt19937 random(7);
+    const auto any = [&](int below) { return (int)(random() % (unsigned)below); };
+    const auto some_place = [&] { return _rect{any(900) + 0., any(900) + 0., 40, 40}; };
+    for (int i = 0; i < 3000; ++i) {
+        SCOPED_TRACE(i);
+        const long count = linklist_getsize(p->boxes);
+        _jbox* const box = count ? jpatcher_getnthobject(p, any((int)count)) : nullptr;
+        const int edit = any(10);
+        const _rect place = some_place();
+        if (!box || edit == 0)
+            jbox_set_patching_rect(new_box(p, "{}"), &place);
+        else if (edit == 1 && count > 150)
+            object_free(box);
+        else if (edit == 2)
+            jbox_bringtofront(box);
+        else if (edit == 3)
+            jbox_setpresentation(box, !box->presentation);
+        else if (edit == 4 && box->presentation)
+            jbox_set_presentation_rect(box, &place);
+        else
+            jbox_set_patching_rect(box, &place);
+        const bool presentation = i / 500 % 2;
+        object_attr_setchar(view, gensym("presentation"), presentation);
+        const _pt point{any(900) + 0.5, any(900) + 0.5};
+        ASSERT_EQ(hit(p, view, point.x, point.y), uppermost_at(p, presentation, point));
+    }
 }
 
 TEST_F(HitTest, FindsTheNearestBox) {

@@ -207,6 +207,33 @@ TEST_F(Copying, LetsABoxGoOnOnceWhereItIsPastedAfterCut) {
     EXPECT_EQ(rows(), 0);
 }
 
+TEST_F(Copying, BringsBackTheCordsOutsideOfInletsThatWereCut) {
+    make({"a"});
+    _dictionary* const d = parse(R"({"zubclass": "newobj", "id": "s", "text": "p verse",
+        "patcher": {"boxes": [
+            {"box": {"zubclass": "inlet", "id": "i", "patching_rect": [10, 10, 30, 30]}},
+            {"box": {"zubclass": "outlet", "id": "o", "patching_rect": [10, 90, 30, 30]}}]}})");
+    jpatchercontroller_createobject(x, d, 0);
+    object_free(d);
+    connect(box("a"), 0, box("s"), 0);
+    connect(box("s"), 0, box("a"), 1);
+    void* const inside = ((_jpatcher*)jbox_get_object(box("s")))->controller;
+    const atom ports[] = {symbol_atom("i"), symbol_atom("o")};
+    jpatchercontroller_cutboxes(inside, 2, ports);
+    EXPECT_EQ(p->lines->count, 0);
+    jpatchercontroller_paste(inside);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_TRUE(jpatcher_getpatchline(p, box("a"), 0, box("s"), 0));
+        EXPECT_TRUE(jpatcher_getpatchline(p, box("s"), 0, box("a"), 1));
+        jpatchercontroller_undo(inside);
+        EXPECT_EQ(p->lines->count, 0);
+        jpatchercontroller_redo(inside);
+    }
+    jpatchercontroller_cutboxes(inside, 2, ports);
+    jpatchercontroller_paste(x); // elsewhere
+    EXPECT_EQ(p->lines->count, 0);
+}
+
 TEST_F(Copying, DuplicatesWithoutTheClipboard) {
     make({"a", "b", "c"});
     connect(box("a"), 0, box("b"), 0);
@@ -561,6 +588,23 @@ TEST_F(Copying, PlaysWhatCopiedControlsShow) {
         EXPECT_EQ(heard(), e->thing == box("n") ? "out: int 5" : "out: int 1");
         object_free(hears);
     }
+}
+
+// Somebody who copies a switch that is off doesn't mean to stop what all others play.
+TEST_F(Copying, LeavesTheTransportRunning) {
+    start_objects();
+    itm_initclass();
+    load_shippedboxes();
+    new_box(p, R"({"id": "t", "value": 0, "patching_rect": [10, 10, 24, 24]})", "toggle");
+    new_box(p, R"({"id": "n", "text": "transport", "patching_rect": [10, 60, 80, 22]})", "newobj");
+    jpatchercontroller_connectobjects(x, box("t"), 0, box("n"), 0, nullptr);
+    itm_resume((itm*)itm_getglobal());
+    const std::vector<atom> all{object_atom(box("t")), object_atom(box("n"))};
+    jpatchercontroller_duplicateboxes(x, 2, all.data());
+    EXPECT_EQ(linklist_getsize(p->lines), 2);
+    EXPECT_TRUE(itm_getstate((itm*)itm_getglobal()));
+    object_method(box("t"), "int"_sym, 0L);
+    EXPECT_FALSE(itm_getstate((itm*)itm_getglobal()));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,5 +1,6 @@
 #include "app/settings/preferences.h"
 #include "files/paths/writingthread.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
@@ -12,8 +13,10 @@
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
 #include "zub/attr.h"
+#include "zub/dictionary.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
+#include "zub/typedmess.h"
 
 #include <fstream>
 #include <iterator>
@@ -304,6 +307,27 @@ TEST_F(EditorLog, HoldsWhatHappensWithoutAStep) {
         ((jpatchercontroller*)crashed->controller)->logfolder = 0; // it is another one's now
         object_free(crashed);
     }
+}
+
+TEST_F(EditorLog, LeavesTheLooksOfABoxWhoseContentsChange) {
+    show(p);
+    log();
+    _dictionary* const d = parse(R"({"id": "b", "zubclass": "newobj", "text": "p verse",
+        "textcolor": [1, 0, 0, 1], "patching_rect": [0, 0, 90, 22]})");
+    jpatchercontroller_createobject(x, d, 0);
+    object_free(d);
+    log();
+    jbox_set_annotation(box("b"), "changed");
+    jbox_contentschanged(box("b"));
+    const auto record = [this] {
+        const Owned<_dictionary> d(dictionary_new());
+        object_method(box("b"), "appendtodictionary"_sym, d.get());
+        return ::json(d.get());
+    };
+    const std::string before = record();
+    restore(log());
+    ASSERT_TRUE(box("b"));
+    EXPECT_EQ(record(), before);
 }
 
 static void fill_disk(bool full) {

@@ -337,15 +337,8 @@ protected:
         posted();
     }
 
-    // Inlets and outlets lose their cords outside by it, which redo of packing draws again.
     void cut_and_paste() {
-        std::vector<atom> boxes = some_boxes();
-        std::erase_if(boxes, [](const atom& each) {
-            symbol* const name = object_classname(each.value.as_obj);
-            return name == "inlet"_sym || name == "outlet"_sym;
-        });
-        if (boxes.empty())
-            return;
+        const std::vector<atom> boxes = some_boxes();
         jpatchercontroller_begintransaction(x, "cut and paste");
         send("cut", boxes);
         jpatchercontroller_paste(x);
@@ -390,6 +383,16 @@ protected:
                       [&](const atom& a, const atom& b) { return id_of(a) < id_of(b); });
     }
 
+    static void erase_each(std::string& text, const std::string& from, const std::string& to) {
+        std::string rest;
+        size_t last = 0;
+        for (size_t at; (at = text.find(from, last)) != text.npos;) {
+            rest.append(text, last, at - last);
+            last = text.find(to, at) + to.size();
+        }
+        text = rest.append(text, last);
+    }
+
     // Boxes in their order; cords and groups may come in any.
     std::string file() const {
         _dictionary* const d = dictionary_new();
@@ -408,12 +411,10 @@ protected:
         jpatcher_sortdictionary(d);
         std::string text = ::json(d);
         // Inlets that lie at one place have no order.
-        for (size_t at; (at = text.find("\"index\":")) != std::string::npos;)
-            text.erase(at, text.find(',', at) - at + 1);
+        erase_each(text, "\"index\":", ",");
         // What comes out of an inlet's box is what goes in first, so it depends on the cords'
         // order.
-        for (size_t at; (at = text.find("\"outlettype\":")) != std::string::npos;)
-            text.erase(at, text.find(']', at) - at + 2);
+        erase_each(text, "\"outlettype\":", "]");
         for (const std::string& group : groups)
             text += "\n" + group;
         object_free(d);
@@ -593,6 +594,33 @@ TEST_F(RandomEdits, AreUndoneInASubpatcherToo) {
     EXPECT_TRUE(run(setting("EDITS_COUNT", 300)));
 }
 
+// One step shows two files in an embedded box, one after the other.
+TEST_F(RandomEdits, EndWithTheLastOfTwoFilesInABox) {
+    _dictionary* const d = parse(R"({"zubclass": "bpatcher", "id": "shown", "embed": 1,
+        "name": "wide.zubpat"})");
+    jpatchercontroller_createobject(x, d, 0);
+    object_free(d);
+    const atom shown_box = symbol_atom("shown");
+    jpatchercontroller_begintransaction(x, "several");
+    for (const char* name : {"wide.zubpat", "narrow.zubpat"}) {
+        const atom file = symbol_atom(name);
+        jpatchercontroller_setattr(x, 1, &shown_box, "name"_sym, -1, 1, &file);
+        jpatchercontroller_connectobjects(x, box("a"), 0, box("c"), *name == 'n', nullptr);
+    }
+    jpatchercontroller_endtransaction(x);
+    _dictionary* const more = parse(R"({"zubclass": "inlet", "id": "more"})");
+    jpatchercontroller_createobject(
+        ((_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("shown"), 0))->controller, more, 0);
+    object_free(more);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(jbox_numinlets(box("shown")), 2);
+        EXPECT_EQ(jbox_numoutlets(box("shown")), 1);
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(jbox_numoutlets(box("shown")), 2);
+        jpatchercontroller_redo(x);
+    }
+}
+
 // --- In a patcher and its parts by turns
 
 class NestedEdits : public RandomEdits {
@@ -638,9 +666,7 @@ protected:
         _jpatcher* const shown = p;
         look_at(document);
         std::string text = file();
-        const std::string open = "\"visible\":1,"; // which parts are open is no edit
-        for (size_t at; (at = text.find(open)) != std::string::npos;)
-            text.erase(at, open.size());
+        erase_each(text, "\"visible\":1", ","); // which parts are open is no edit
         look_at(shown);
         return text;
     }

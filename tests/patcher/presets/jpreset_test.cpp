@@ -204,6 +204,7 @@ TEST_F(Preset, UndoBringsBackWhatAHandHasStoredOrCleared) {
     press(MODIFIER_SHIFT);
     a->value = 2;
     press(MODIFIER_SHIFT);
+    press(MODIFIER_SHIFT); // the same again is no step
     press(MODIFIER_SHIFT | MODIFIER_OPTION);
     EXPECT_EQ(states(1), "-");
     jpatchercontroller_undo(controller);

@@ -60,6 +60,7 @@ TEST_F(Poststores, LeaveOutWhatIsSaidAgainByBoxesThatGo) {
     list();
     EXPECT_EQ(store().getRows().size(), 1);
     EXPECT_EQ(store().getErrorCount(), errors + 1);
+    object_free(posters[1]);
 }
 
 TEST_F(Poststores, AssembleLinesFromParts) {
