@@ -148,7 +148,7 @@ private:
 
     // The factor was searched for: keys at any equal distances, as objects made one after the other
     // have, and small numbers hardly ever share a cell.
-    static uint64_t home(const void* key) { return (uint64_t)key * 0x6b166047735066a9 >> 33; }
+    static uint64_t home(const void* key) { return (uint64_t)key * 0x40b92ea6cf8b547d >> 33; }
 
     // No search goes on from the last cell of a row: removed ones at its end are free again. So a
     // table whose keys come and go keeps its size.

@@ -1,5 +1,6 @@
 #include "kernel/object/smallblocks.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <cstdlib>
 #include <mutex>
@@ -24,8 +25,10 @@ struct free_block {
 };
 
 struct chains {
-    std::mutex lock; // guards the member below
+    std::mutex lock; // guards the members below
     free_block* first = nullptr;
+    char* next = nullptr; // memory for more
+    size_t left = 0, taken = 0;
 };
 
 chains& shared(size_t shelf) {
@@ -75,9 +78,27 @@ char* take_memory(size_t bytes) {
     return std::exchange(next, next + bytes);
 }
 
+// Where there are many blocks of a size, they follow each other without gaps: the processor fetches
+// in advance what is read at equal distances.
+char* take_for_chain(chains& common, size_t bytes) {
+    constexpr size_t most = 64 << 10;
+    std::lock_guard hold(common.lock);
+    if (common.left < bytes) {
+        const size_t more = std::max(std::min(common.taken, most) / bytes, (size_t)1) * bytes;
+        char* const memory = take_memory(more);
+        if (!memory)
+            return nullptr;
+        common.next = memory;
+        common.left = more;
+        common.taken += more;
+    }
+    common.left -= bytes;
+    return std::exchange(common.next, common.next + bytes);
+}
+
 free_block* make_chain(size_t shelf) {
     const size_t size = (shelf + 1) * 16;
-    char* const blocks = take_memory(size * (batch + 1));
+    char* const blocks = take_for_chain(shared(shelf), size * (batch + 1));
     if (!blocks)
         return nullptr;
     free_block* first = nullptr;

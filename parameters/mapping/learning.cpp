@@ -6,6 +6,7 @@
 #include "parameters/mapping/sources.h"
 #include "parameters/mapping/undoableedits.h"
 #include "parameters/parameters.h"
+#include "patcher/editedmark.h"
 #include "patcher/views/eachview.h"
 #include "zub/eventcontext.h"
 #include "zub/jbox.h"
@@ -153,6 +154,7 @@ static symbol* make_parameter(_parameter_map* x, void* box) {
     jpatchercontroller_setattr(jpatcher_get_controller(jbox_get_patcher(box)), 1, &object,
                                "parameter_enable"_sym, follows_style, 1, &on);
     eventcontext_end();
+    patcher_editedbyhand((_jpatcher*)jbox_get_patcher(box)); // without that the mapping is lost
     return parameter_api_getparamname(x, box);
 }
 

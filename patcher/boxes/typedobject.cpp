@@ -220,6 +220,8 @@ static void enter(_jnewobj* x, bool anew) {
         keep_messages(x, text, record);
     }
     _dictionary* const old = describe_old_object(x);
+    if (old && same) // the box's record brings it all
+        dictionary_appendlong(old, "newobj_old_object_sametext"_sym, 1);
     if (old)
         "__newobj_old_object__"_sym->thing = old;
     _dictionary* const patcher = wrap_box(record);

@@ -299,6 +299,8 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
     const bool same =
         x->filename != ps_ && x->path && !strcmp(x->filename->name, filename) && x->path == path;
     const long before = owner_of_file(x)->path;
+    const bool moves = !same && path != before && type != TYPE_DEVICE; // that comes with a project
+    const UsedFiles files = moves ? used_files(x) : UsedFiles();
     const t_pathid around = std::exchange(s_savefolder, path);
     eventcontext_begin(EVENTCONTEXT_SAVING, EVENTVARIANT_NONE, nullptr, x);
     long result = build_content(x, path, type, content);
@@ -336,12 +338,12 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
         snapshotlist_rewriteorigin(jpatcher_get_snapshotlist(x),
                                    x->name != ps_ ? x->name : x->title);
         tell_project(x);
-        if (path != before && type != TYPE_DEVICE) { // which comes with a project
+        if (moves) {
             {
                 const Making making(x);
                 parts_stayfindable(parts_of(x), path);
             }
-            patcher_warnofmissing(x, path, (t_pathid)before);
+            patcher_keepfindable(x, files, path, (t_pathid)before);
             boxes_lookagain(x, (t_pathid)before);
         }
     }

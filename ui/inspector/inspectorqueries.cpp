@@ -145,7 +145,7 @@ static long copy_text(std::string_view from, long* length, char** text) {
     *text = (char*)sysmem_newptrclear(*length + 1);
     if (!*text)
         return KERR_OUT_OF_MEMORY;
-    memcpy(*text, from.data(), from.size());
+    from.copy(*text, from.size());
     return KERR_NONE;
 }
 

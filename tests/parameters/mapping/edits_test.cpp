@@ -4,7 +4,6 @@
 #include "tests/parameters/mapping/support/maps.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/folder.h"
-#include "zub/path.h"
 #include "zub/systhread.h"
 #include "zub/timerthread.h"
 
@@ -278,7 +277,6 @@ TEST_F(MapEdits, GoIntoFilesAndBack) {
     new_dial(p, {.name = "b"});
     map("7.ctrl.0.chan.midi", "a", {.max = 9});
     map("8.ctrl.0.chan.midi", "b");
-    path_setdefault(folder.id(), 0);
     const std::string all = maps();
     for (const char* name : {"show", "show 1.5"}) {
         parameter_map_dosavemappings(table(), name);
@@ -289,6 +287,7 @@ TEST_F(MapEdits, GoIntoFilesAndBack) {
     parameter_map_dosavemappings(table(), folder.folder.c_str()); // no file's name
     EXPECT_FALSE(std::filesystem::exists(folder.folder / ".zubmap"));
     const std::string file = (folder.folder / "show.zubmap").string();
+    parameter_map_dosavemappings(table(), file.c_str());
     parameter_map_clear(table());
     map("1.ctrl.0.chan.midi", "b");
     expect_one_step([&] { parameter_map_doloadmappings(table(), file.c_str()); });
