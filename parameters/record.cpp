@@ -168,12 +168,8 @@ void param_object_notify(param_object* p, symbol*, symbol* message, void* sender
 
 void param_object_usescheduler(param_object* p, void* x) {
     scheduler* const s = scheduler_fromobject(x);
-    if (s && s != scheduler_getglobal()) {
-        object_obex_storeflags(p, ps_hash_S, s, KFLAG_REF);
-        p->clocks = s;
-    } else if (std::exchange(p->clocks, nullptr)) {
-        object_obex_chuck(p, ps_hash_S);
-    }
+    p->clocks = s == scheduler_getglobal() ? nullptr : s;
+    object_obex_storeflags(p, ps_hash_S, p->clocks, KFLAG_REF);
 }
 
 param_object* param_object_new(void* owner) {

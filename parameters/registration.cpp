@@ -502,8 +502,8 @@ void param_object_bogusify(param_object* p, void* owner) {
         return;
     }
     object_detach_byptr(p, std::exchange(p->patcher, nullptr));
-    param_object_usescheduler(p, p->hub->data->owner); // the owner's may go with its patcher
     const SchedulerRegion region(p->hub->data->owner);
+    param_object_usescheduler(p, p->hub->data->owner); // the owner's may go with its patcher
     void* const inside = patcher_around(owner);
     auto* const patcher = (_jpatcher*)inside;
     long state = param_object_bogusify_testtransactions(patcher, {{"replace", "replace"},

@@ -152,7 +152,7 @@ public:
             uint32_t type = 0;
             copy_pathname(found, name->name);
             if (*name->name &&
-                (box->bogus ? !is_ondisk(name->name, TYPELIST_PATCHERS)
+                (box->bogus ? !is_ondisk(name->name, TYPELIST_PATCHERS | TYPELIST_EXTERNALS)
                             : locatefile_forobject(box, found, &path, &type, nullptr, 0) != 0))
                 ++count;
         }
