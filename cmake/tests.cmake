@@ -74,7 +74,7 @@ add_test_program(zub_webkit_tests libzub-webkit "${prefix}" ${test_support} ${we
 add_dependencies(zub_webkit_tests webkitviewer)
 target_compile_definitions(zub_webkit_tests PRIVATE WEBKITVIEWER="$<TARGET_FILE:webkitviewer>")
 set_source_files_properties(tests/externals/support/externals.cpp tests/patcher/support/shippedboxes.cpp
-                            tests/objects/midi/alsa_test.cpp
+                            tests/objects/midi/alsa_test.cpp tests/packages/windows/projectview_test.cpp
                             PROPERTIES COMPILE_DEFINITIONS
                             "EXTERNALS_FOLDER=\"${CMAKE_BINARY_DIR}/program/externals\";AUDIOENGINE_FILE=\"$<TARGET_FILE:audioengine>\"")
 add_dependencies(zub_model_tests audioengine)

@@ -94,6 +94,13 @@ static inline bool box_playsvalue(void* x, const keptvalue* k) {
     return k->has && !jbox_io_isconnected(x, 0, 0);
 }
 
+// Lets the control send that value. What it reaches can tell it from a "loadbang" box's bang.
+static inline void box_playvalue(void* x, method send) {
+    eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, NULL, x);
+    ((void (*)(void*))send)(x);
+    eventcontext_end();
+}
+
 // Begins to paint: fills the box and gets its size. Null: there is nothing to paint on.
 static inline t_jgraphics* box_fill(void* x, void* view, const _jrgba* color, _rect* r) {
     t_jgraphics* g = patcherview_get_jgraphics(view);

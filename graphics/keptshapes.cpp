@@ -37,15 +37,19 @@ struct band {
 
 // Writes down what the framework would draw. The corner lies at 0, 0.
 struct Recorder {
-    band& into;
+    std::vector<run>& runs; // `count` of them, then room for more
+    std::vector<uint32_t>& ends;
+    size_t count = 0;
 
-    void setEdgeTableYPos(int y) { into.ends.resize((size_t)y, (uint32_t)into.runs.size()); }
-    void add(int x, int width, int level) const {
-        into.runs.push_back({(int16_t)x, (uint8_t)width, (uint8_t)level});
+    void setEdgeTableYPos(int y) { ends.resize((size_t)y, (uint32_t)count); }
+    void add(int x, int width, int level) {
+        if (count == runs.size())
+            runs.resize(2 * count + 1000);
+        runs[count++] = {(int16_t)x, (uint8_t)width, (uint8_t)level};
     }
-    void handleEdgeTablePixel(int x, int level) const { add(x, run::first, level); }
-    void handleEdgeTablePixelFull(int x) const { add(x, run::first, 255); }
-    void handleEdgeTableLine(int x, int width, int level) const {
+    void handleEdgeTablePixel(int x, int level) { add(x, run::first, level); }
+    void handleEdgeTablePixelFull(int x) { add(x, run::first, 255); }
+    void handleEdgeTableLine(int x, int width, int level) {
         for (; width > 255; x += 255, width -= 255)
             add(x, 255, level);
         add(x, width, level);
@@ -125,16 +129,17 @@ void kept_shape::compute(int index, const juce::Path& outline) {
     band& made = bands[(size_t)index];
     const auto area = bounds.getIntersection(
         {bounds.getX(), bounds.getY() + index * band::height, bounds.getWidth(), band::height});
-    static band found; // kept for its memory
-    found.runs.clear();
-    found.ends.clear();
-    Recorder recorder{found};
+    static std::vector<run> runs; // both kept for their memory
+    static std::vector<uint32_t> ends;
+    ends.clear();
+    Recorder recorder{runs, ends};
     // The framework rounds places left of 0 to the wrong pixel, where the shape may begin now.
     const juce::Point<int> corner = area.getPosition();
     juce::EdgeTable(area - corner, outline, target.translated((float)-corner.x, (float)-corner.y))
         .iterate(recorder);
-    found.ends.resize((size_t)area.getHeight(), (uint32_t)found.runs.size());
-    made = found;
+    ends.resize((size_t)area.getHeight(), (uint32_t)recorder.count);
+    made.runs.assign(runs.begin(), runs.begin() + (long)recorder.count);
+    made.ends = ends;
     count(made.runs.size() * sizeof(run) + made.ends.size() * sizeof(uint32_t));
 }
 

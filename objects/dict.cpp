@@ -340,6 +340,9 @@ static void dictobj_eddidsave(dictobj* x, const char* name, short folder) {
 static void keep_typed(dictobj* x) {
     if (!x->filename && !x->embed) // nothing else would keep it
         object_attr_setchar(x, "embed"_sym, 1);
+    void* box = nullptr;
+    if (x->embed && !object_obex_lookup(x, common_sym(hash_B), &box) && box)
+        object_method(box, "editedbyhand"_sym);
     dictobj_tellchangenow(x); // the patcher may be about to close, or to be saved
 }
 

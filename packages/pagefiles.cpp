@@ -66,10 +66,11 @@ static bool names_others(const std::string& name) {
 }
 
 static std::string text_of(const fs::path& file) {
-    constexpr size_t most = 4 << 20; // what is longer was written by no one
+    constexpr uintmax_t most = 4 << 20; // what is longer was written by no one
+    std::error_code unreadable;
     std::ifstream in(file, std::ios::binary);
-    std::string text(most, 0);
-    in.read(text.data(), most);
+    std::string text(std::min(fs::file_size(file, unreadable), most), 0);
+    in.read(text.data(), (std::streamsize)text.size());
     text.resize((size_t)in.gcount());
     return text;
 }

@@ -344,7 +344,10 @@ long object_parameter_enable_set(void* x, void*, long count, atom* atoms) {
     void* const valueof = param_object_get_valueof(p);
     if (!Restoring::isOn())
         object_attr_setvalueof(valueof, param_sym(parameter_scriptname), 0, nullptr);
+    const ObjectWatch alive(p);
     object_attr_setsym(valueof, param_sym(parameter_longname), p->longname);
+    if (alive.x && object_parameter_enable_inmapping())
+        param_object_keepenabled(p);
     return KERR_NONE;
 }
 
@@ -742,9 +745,19 @@ long object_parameter_is_in_zubtilde(void* x) {
     return device && object_classname_compare(device, "zubtilde_plugdevice"_sym);
 }
 
+constexpr uint64_t s_mapping = 16, s_becomesparameter = 4096; // an event of its own
+
+BecomingMapped::BecomingMapped(void* box) {
+    eventcontext_begin(s_mapping, s_becomesparameter, nullptr, box);
+}
+
+BecomingMapped::~BecomingMapped() {
+    eventcontext_end();
+}
+
 long object_parameter_enable_inmapping() {
     for (const eventcontext* c = eventcontext_get(); c; c = c->previous)
-        if (c->eventclass == 16 && c->variant == 4096)
+        if (c->eventclass == s_mapping && c->variant == s_becomesparameter)
             return 1;
     return 0;
 }

@@ -31,6 +31,18 @@ private:
     _jpatcher* const outer;
 };
 
+// Lives while a control becomes a parameter because a key or controller is to set it.
+class BecomingMapped {
+public:
+    explicit BecomingMapped(void* box);
+    ~BecomingMapped();
+    BecomingMapped(const BecomingMapped&) = delete;
+};
+
+// Before the parameters of a patcher load: controls in a file of its own become those that the
+// patcher around keeps.
+void parameter_enablekept(void* patcher);
+
 // --- By the patcher and the parameter's long name. The patcher must be the one that holds the hub.
 // 0, or -1 when there is no such parameter.
 

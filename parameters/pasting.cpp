@@ -10,7 +10,10 @@
 #include "parameters/parameters.h"
 #include "patcher/names/freenames.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/walkedpatcher.h"
 #include "zub/dictionary.h"
+#include "zub/jbox.h"
+#include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/obex.h"
 #include "zub/post.h"
@@ -229,6 +232,32 @@ void param_hub_takekept(param_hub* hub, void* patcher, _dictionary* d) {
     for (symbol* const key : keys_of(settings)) {
         if (_dictionary* const one = dictionary_in(settings, key); one && hub->data->cached)
             expect_settings(hub, path(key), one);
+    }
+}
+
+void parameter_enablekept(void* patcher) {
+    main_thread_only();
+    _jpatcher* const holder = jpatcher_get_hubholder(patcher);
+    const auto* const hub = (const param_hub*)parameter_get_hub_for_patcher(holder, 0);
+    _dictionary* const settings =
+        hub ? dictionary_in(hub->data->cached, param_sym(parameter_overrides)) : nullptr;
+    std::vector<symbol*> enabled; // each takes its settings out of the list
+    for (symbol* const path : keys_of(settings))
+        if (dictionary_hasentry(dictionary_in(settings, path), param_sym(parameter_enable)))
+            enabled.push_back(path);
+    if (enabled.empty())
+        return;
+    const WalkedPatcher walked(holder); // what a control sends may free it
+    for (symbol* const path : enabled) {
+        if (!walked.there())
+            return;
+        _jbox* const box = jpatcher_resolvebox_boxpath(holder, path);
+        void* const x = box ? jbox_get_object(box) : nullptr;
+        if (!x || object_parameter_is_parameter(x) ||
+            !object_attr_get(x, param_sym(parameter_enable)))
+            continue;
+        const BecomingMapped becoming(box);
+        object_attr_setlong(x, param_sym(parameter_enable), 1);
     }
 }
 

@@ -64,11 +64,23 @@ static void follow_text(param_object* p, symbol* attribute, symbol*& field, symb
     object_attr_touch(p, setting);
 }
 
-void param_object_keepsetting(param_object* p, symbol* name) {
+// Whether the patcher around keeps what differs from the subpatcher's file.
+static bool is_keptaround(param_object* p) {
     if (!p->registered || !p->readonly)
-        return;
+        return false;
     if (!p->overrides)
         p->overrides = dictionary_new();
+    return p->overrides != nullptr;
+}
+
+void param_object_keepenabled(param_object* p) {
+    if (is_keptaround(p))
+        dictionary_appendlong(p->overrides, param_sym(parameter_enable), 1);
+}
+
+void param_object_keepsetting(param_object* p, symbol* name) {
+    if (!is_keptaround(p))
+        return;
     const auto keep = [p](symbol* each) {
         const AttributeValue value(p, each);
         if (p->overrides && value.count > 0)
@@ -156,12 +168,8 @@ void param_object_notify(param_object* p, symbol*, symbol* message, void* sender
 
 void param_object_usescheduler(param_object* p, void* x) {
     scheduler* const s = scheduler_fromobject(x);
-    if (s && s != scheduler_getglobal()) {
-        object_obex_storeflags(p, ps_hash_S, s, KFLAG_REF);
-        p->clocks = s;
-    } else if (std::exchange(p->clocks, nullptr)) {
-        object_obex_chuck(p, ps_hash_S);
-    }
+    p->clocks = s == scheduler_getglobal() ? nullptr : s;
+    object_obex_storeflags(p, ps_hash_S, p->clocks, KFLAG_REF);
 }
 
 param_object* param_object_new(void* owner) {

@@ -408,6 +408,7 @@ void param_object_addattributes(zubclass* c);
 // The user has changed it. One that differs from the file of the subpatcher that the owner lies in
 // is kept by the patcher around it.
 void param_object_keepsetting(param_object* p, symbol* name);
+void param_object_keepenabled(param_object* p); // that it is a parameter
 long param_object_display_enabled(param_object* p, symbol* name);
 // Neither asks the owner. A type that changes takes the range along unless `first` is set.
 void param_object_setrange(param_object* p, double min, double max);

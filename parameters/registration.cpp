@@ -289,8 +289,9 @@ static void take_settings(param_object* p, _dictionary* settings, const ObjectWa
     };
     take(param_sym(parameter_type));
     for (symbol* const key : keys_of(settings))
-        if (key != param_sym(parameter_type) && key != param_sym(parameter_longname) &&
-            key != param_sym(parameter_order) && key != param_sym(parameter_initial_enable))
+        if (key != param_sym(parameter_enable) && key != param_sym(parameter_type) &&
+            key != param_sym(parameter_longname) && key != param_sym(parameter_order) &&
+            key != param_sym(parameter_initial_enable))
             take(key);
     long enabled = 0;
     if (!dictionary_hasentry(settings, param_sym(parameter_initial)))
@@ -501,8 +502,8 @@ void param_object_bogusify(param_object* p, void* owner) {
         return;
     }
     object_detach_byptr(p, std::exchange(p->patcher, nullptr));
-    param_object_usescheduler(p, p->hub->data->owner); // the owner's may go with its patcher
     const SchedulerRegion region(p->hub->data->owner);
+    param_object_usescheduler(p, p->hub->data->owner); // the owner's may go with its patcher
     void* const inside = patcher_around(owner);
     auto* const patcher = (_jpatcher*)inside;
     long state = param_object_bogusify_testtransactions(patcher, {{"replace", "replace"},

@@ -1,5 +1,7 @@
 // Whether a patcher counts as edited, and who hears when that changes.
 
+#include "patcher/editedmark.h"
+
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/editing/controller.h"
@@ -44,6 +46,18 @@ void patcher_markedited(_jpatcher* x, _jbox* box) {
 void jbox_contentschanged(_jbox* x) {
     if (!eventcontext_isloading())
         patcher_markedited((_jpatcher*)x->patcher, x);
+}
+
+void patcher_editedbyhand(_jpatcher* x) {
+    while (x && !x->path)
+        x = jpatcher_getparentpatcher(x);
+    if (x && x->box)
+        x->editedabstraction = 1;
+}
+
+void jbox_editedbyhand(_jbox* x) {
+    patcher_editedbyhand((_jpatcher*)x->patcher);
+    jbox_contentschanged(x);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -96,6 +96,10 @@ void jpatcher_loadbang(void* patcher) {
 }
 
 void jpatcher_loadbang_parameter(void* patcher) {
+    const WalkedPatcher walked((_jpatcher*)patcher);
+    parameter_enablekept(patcher);
+    if (!walked.there())
+        return;
     jpatcher_traverse_flags(
         patcher,
         (method) + [](_jpatcher* x) -> long {

@@ -24,7 +24,6 @@ namespace {
 zubclass* s_scheduler_class;
 std::atomic<long> s_schedulers{0}; // the global one included
 std::atomic<long> s_chained{0};    // without the global one
-std::atomic<uint64_t> s_generations{0};
 std::atomic<long> s_pollthrottle{40};
 std::atomic<double> s_slop{25};
 __attribute__((tls_model("initial-exec"))) thread_local scheduler* t_current = nullptr;
@@ -138,7 +137,7 @@ void remove_from_list(scheduler* s, struct clock* c) {
     needs_lock(*s->mutex);
     struct clock** list = list_of(c);
     if (list != nullptr && list == c->home) {
-        if (list == &s->clocks && c->generation == s->generation) // else it was dropped
+        if (list == &s->clocks)
             unlink_clock(s, c);
     } else if (list != nullptr) {
         // Somebody else's list, which has no index. The clock may have become due by now.
@@ -324,7 +323,6 @@ static scheduler* make_scheduler() {
     systhread_mutex_new(&s->mutex, SYSTHREAD_MUTEX_NORMAL);
     critical_new(&s->timer);
     s->index = new (std::nothrow) clockindex;
-    s->generation = ++s_generations;
     ++s_schedulers;
     return s;
 }
@@ -449,13 +447,6 @@ bool scheduler_take_due(scheduler* s, double now, double slop, bool bykey, bool 
     return true;
 }
 
-void scheduler_drop_clocks(scheduler* s) {
-    hold_clocks hold(s);
-    s->clocks = nullptr;
-    s->index->clear();
-    s->generation = ++s_generations;
-}
-
 void scheduler_run(scheduler* s, double until) {
     if (s == nullptr)
         return;
@@ -463,11 +454,9 @@ void scheduler_run(scheduler* s, double until) {
     const double slop = s_slop;
     const bool audio = systhread_isaudiothread();
     const double audiotime = s->audiotime;
-    s->runstart = systimer_gettime();
-    if (sched_isstopped()) {
-        scheduler_drop_clocks(s);
+    if (sched_isstopped())
         return;
-    }
+    s->runstart = systimer_gettime();
     systhread_timerstacksetup();
     critical_region* const region = scheduler_get_timer_critical(s);
     if (critical_tryenter(region) != 0)
@@ -475,7 +464,9 @@ void scheduler_run(scheduler* s, double until) {
     scheduler* const current = t_current;
     t_current = s;
     dueclock due;
-    for (long i = 0; i < throttle && scheduler_take_due(s, until, slop, false, audio, &due); ++i)
+    for (long i = 0; i < throttle && !sched_isstopped() &&
+                     scheduler_take_due(s, until, slop, false, audio, &due);
+         ++i)
         dueclock_run(&due);
     s->settime(until);
     if (audio)
@@ -553,6 +544,18 @@ void scheduler_shiftserved(scheduler* s, double delta) {
     hold_clocks hold(s);
     s->settime(s->time + delta);
     shift_clocks(s, delta, [](auto*) { return true; });
+}
+
+void scheduler_pause(scheduler* s) {
+    hold_clocks hold(s);
+    s->paused = systimer_gettime();
+    ++s->generation;
+}
+
+void scheduler_resume(scheduler* s) {
+    hold_clocks hold(s);
+    shift_clocks(s, systimer_gettime() - s->paused,
+                 [&](auto* c) { return c->generation != s->generation; });
 }
 
 // False when a clock function of the owner may still be running.

@@ -20,7 +20,8 @@ struct scheduler {
     int8_t pluginhost;
     std::atomic<void*> lastowner; // purge owner of the last clock that fired: it may still run
     class clockindex* index;
-    uint64_t generation; // a clock of another one was dropped with the whole list
+    double paused;       // system time of the last pause
+    uint64_t generation; // a clock of an earlier one was set before that
 
     // Between runs, others add `ahead` to the system time. It is a single value: `time` and
     // `runstart` may be of two different runs, and then the time would leap ahead after a long
@@ -58,8 +59,10 @@ void clock_insertinto(struct clock** list, struct clock* c, double t);
 // Moves the time, and with it all that the scheduler serves: every clock keeps its distance.
 void scheduler_shiftserved(scheduler* s, double delta);
 
-// Forgets the scheduler's whole list. The clocks still count as set.
-void scheduler_drop_clocks(scheduler* s);
+// After a pause, clocks that were set before it have as long to wait as when it began. What is set
+// meanwhile keeps its time, and may be late.
+void scheduler_pause(scheduler* s);
+void scheduler_resume(scheduler* s);
 
 // A clock that belongs to a scheduled call, and the end of that call. See defer.cpp.
 bool schedule_owns(const struct clock* c);

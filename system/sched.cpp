@@ -111,10 +111,8 @@ bool sched_trypoll(bool mainthread, double now) {
     const long throttle = sched_getpollthrottle();
     const double slop = sched_getslop();
     const bool audio = systhread_isaudiothread();
-    if (s_stopped) {
-        scheduler_drop_clocks(g_scheduler);
+    if (s_stopped)
         return true;
-    }
     if (!mainthread)
         systhread_timerstacksetup();
     critical_region* const region = g_scheduler->timer;
@@ -126,7 +124,8 @@ bool sched_trypoll(bool mainthread, double now) {
     // A function may open a dialog, whose event loop polls. The time has moved on then: that poll
     // has done the rest of this one's work.
     const mainturn turn;
-    for (long i = 0; i < throttle && poll == s_polls && !(mainthread && turn.isover()); ++i) {
+    for (long i = 0;
+         i < throttle && poll == s_polls && !s_stopped && !(mainthread && turn.isover()); ++i) {
         set_time(now, audio);
         const bool packet = deliver_packet(now);
         if (packet)
@@ -264,13 +263,14 @@ void sched_preempt(long current, long wanted) {
 void sched_stop(void) {
     if (s_stopped++ != 0)
         return;
-    scheduler_drop_clocks(g_scheduler);
+    scheduler_pause(g_scheduler);
     g_upcalls.ouchstring("Choose Resume to restart the scheduler.");
     notify_transport("schedsuspended");
 }
 
 void sched_restart(void) {
-    {
+    if (s_stopped != 0) {
+        scheduler_resume(g_scheduler);
         // The timer thread sleeps until it hears of this.
         systhread_mutex_lock(g_scheduler->mutex);
         s_stopped = 0;

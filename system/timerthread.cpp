@@ -71,10 +71,11 @@ void* mactimer_isr(void* arg) {
     s_current_time = systimer_gettime();
     systhread_mutex_lock(mutex);
     while (!(*run)->exit) {
-        // A stopped scheduler takes no packets: sched_restart signals.
-        const bool packet = !sched_isstopped() && g_upcalls.sysmidi_haspacket();
+        // A stopped scheduler takes nothing: sched_restart signals.
+        const bool stopped = sched_isstopped();
+        const bool packet = !stopped && g_upcalls.sysmidi_haspacket();
         const double now = systimer_gettime();
-        const struct clock* first = g_scheduler->clocks;
+        const struct clock* first = stopped ? nullptr : g_scheduler->clocks;
         const double wait =
             first == nullptr ? longest_wait : std::min(first->key - now, longest_wait);
         if (!packet && wait > 0) {
@@ -223,7 +224,9 @@ void systimer_takeaction(void) {
 
 double systimer_getnexttakeaction(void (*wake)()) {
     s_engine = wake;
-    if (!sched_isstopped() && g_upcalls.sysmidi_haspacket())
+    if (sched_isstopped())
+        return std::numeric_limits<double>::infinity();
+    if (g_upcalls.sysmidi_haspacket())
         return 0;
     systhread_mutex_lock(g_scheduler->mutex);
     const struct clock* const first = g_scheduler->clocks;

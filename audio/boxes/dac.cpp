@@ -23,9 +23,10 @@ struct dac {
 
 zubclass* s_class;
 
-// What plays already is everybody's: a patcher that opens doesn't switch it off.
+// What plays already is everybody's: a patcher that opens doesn't switch it off. On only if a
+// "loadbang" in it says so, not because a control was left on: all other patchers would sound, too.
 void dac_int(dac* x, long on) {
-    if (!on && eventcontext_isloading())
+    if (eventcontext_isloading() && (!on || eventcontext_get()->variant != EVENTVARIANT_LOADBANG))
         return;
     atom a{};
     atom_setlong(&a, on);

@@ -2,14 +2,17 @@
 
 #include "../engine/engine.h"
 #include "../engine/pulse.h"
+#include "soundfilenames.h"
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/dictionary.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/outlet.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
+#include "zub/sysmem.h"
 #include "zub/systhread.h"
 
 #include <algorithm>
@@ -505,6 +508,12 @@ void playerline_initclass() {
 
 } // namespace
 
+// The attribute with the files that somebody has chosen otherwise than by the text of the box.
+static symbol* chosen_by(void* x) {
+    symbol* const one = gensym("chosenfile");
+    return object_attr_get(x, one) ? one : gensym("chosenfiles");
+}
+
 // The values are for records that come back after a crash.
 void Player::appendProgress(_dictionary* d) {
     const Progress now = getProgress();
@@ -512,6 +521,14 @@ void Player::appendProgress(_dictionary* d) {
         line = std::make_shared<std::optional<Progress>>();
     if (playerline* const leads = playerline_new(line))
         dictionary_appendobject(d, gensym("line"), leads);
+    if (named)
+        dictionary_appendsym(d, gensym("named"), named);
+    long count = 0;
+    atom* chosen = nullptr;
+    object_attr_getvalueof(x, chosen_by(x), &count, &chosen);
+    if (count > 0)
+        dictionary_appendatoms(d, gensym("chosen"), count, chosen);
+    sysmem_freeptr(chosen);
     dictionary_appendlong(d, gensym("untold"), now.untold);
     dictionary_appendlong(d, gensym("loop"), now.loops);
     dictionary_appendlong(d, gensym("plays"), now.plays);
@@ -544,13 +561,17 @@ static Player::Progress progress_in(_dictionary* d) {
 
 void Player::takeProgress(_dictionary* d) {
     const std::lock_guard hold(lock);
-    void* leads = nullptr;
-    dictionary_getobject(d, gensym("line"), &leads);
-    if (leads && object_classname(leads) == gensym("playerline")) {
-        line = *((playerline*)leads)->line;
+    goOn(d);
+    if (line)
         for (listedfile& each : files) // the box before has complained about what is missing
             each.tried = true;
-    }
+}
+
+void Player::goOn(_dictionary* d) {
+    void* leads = nullptr;
+    dictionary_getobject(d, gensym("line"), &leads);
+    if (leads && object_classname(leads) == gensym("playerline"))
+        line = *((playerline*)leads)->line;
     Progress last = line && *line ? **line : progress_in(d);
     double now = 0;
     loop(last.loops);
@@ -587,6 +608,45 @@ void Player::takeProgress(_dictionary* d) {
     begun = last.plays ? next.get() : nullptr;
     play(std::move(next));
     changed();
+}
+
+bool Player::names(symbol* file) {
+    const auto place = [&](symbol* name) {
+        return name ? soundfile_place(x, name->name) : nullptr;
+    };
+    symbol* const wanted = place(file);
+    return wanted && (place(getFile()) == wanted ||
+                      std::any_of(files.begin(), files.end(),
+                                  [=](const listedfile& each) { return each.place == wanted; }));
+}
+
+static _dictionary* dictionary_in(_dictionary* d, const char* key) {
+    void* found = nullptr;
+    return d && !dictionary_getdictionary(d, gensym(key), &found) ? (_dictionary*)found : nullptr;
+}
+
+void Player::goOnWithLeft(symbol* text) {
+    named = text;
+    auto* const old = (_dictionary*)gensym("__newobj_old_object__")->thing;
+    _dictionary* const left =
+        dictionary_in(dictionary_in(old, "newobj_old_object_dictionary"), "progress");
+    // The same text again means the same object, which is told all that once it is there.
+    auto* const saved = (_dictionary*)gensym("#D")->thing;
+    _dictionary* const own = dictionary_in(saved, "progress");
+    symbol *classname = nullptr, *before = nullptr;
+    if (!left || (own && dictionary_hasentry(own, gensym("line"))) ||
+        dictionary_getsym(old, gensym("newobj_old_object_classname"), &classname) ||
+        classname != object_classname(x))
+        return;
+    dictionary_getsym(left, gensym("named"), &before);
+    long count = 0;
+    atom* chosen = nullptr;
+    if (before == named && !dictionary_getatoms(left, gensym("chosen"), &count, &chosen) &&
+        count > 0 && *atom_getsym(chosen)->name)
+        object_attr_setvalueof(x, chosen_by(x), count, chosen);
+    const std::lock_guard hold(lock);
+    if (before == named || names(progress_in(left).file))
+        goOn(left);
 }
 
 void Player::addProgressTo(zubclass* c) {

@@ -89,6 +89,10 @@ public:
     void appendProgress(_dictionary* d);
     void takeProgress(_dictionary* d);
     static void addProgressTo(zubclass* c);
+    // For constructors, at the end: `text` has the files that the box names, or is null. What the
+    // object played whose text was typed over goes on if it is one of the new ones, or if the text
+    // names the same as before.
+    void goOnWithLeft(symbol* text);
     symbol* getFile() const;
     symbol* getPlace() const; // its complete name
     const std::vector<listedfile>& getFiles() const { return files; }
@@ -131,12 +135,15 @@ private:
     void tellEndOf(const Playback* heard);
     void finish();
     void tidy(); // what is left to the main thread
+    void goOn(_dictionary* progress);
+    bool names(symbol* file); // its own, or one of those to choose from
 
     playerobject* const x;
     outlet* const end;
     const int channels;
     const bool position;
     mutable std::recursive_mutex lock; // guards what follows
+    symbol* named = nullptr;           // by the text of the box
     bool tells = false;                // an end, when the lock is free again
     signalnode* signal;
     std::shared_ptr<Playback> playback;

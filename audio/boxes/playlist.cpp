@@ -12,6 +12,7 @@
 #include "zub/object.h"
 
 #include <algorithm>
+#include <string>
 
 namespace {
 
@@ -90,6 +91,10 @@ void* playlist_new(symbol*, long argc, atom* argv) {
     playlist_setsources(x, nullptr, attr_args_offset((short)argc, argv), argv);
     attr_args_process(x, (short)argc, argv);
     *x->typed = x->ob.player->getFiles();
+    std::string text;
+    for (const listedfile& each : *x->typed)
+        text += each.name->name + std::string(1, '\n');
+    x->ob.player->goOnWithLeft(text.empty() ? nullptr : gensym(text.c_str()));
     return x;
 }
 

@@ -174,6 +174,7 @@ void* sfplay_new(symbol*, long argc, atom* argv) {
     x->ob.player = new Player(&x->ob, end, x->channels, argument(numbers, argv, 2, 0) != 0);
     attr_args_process(x, (short)argc, argv);
     x->typed = x->chosen;
+    x->ob.player->goOnWithLeft(x->typed);
     return x;
 }
 

@@ -6,6 +6,7 @@
 #include "../engine/patcherbus.h"
 #include "../engine/pulse.h"
 #include "classes.h"
+#include "leftbehind.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/audioplugin.h"
@@ -156,6 +157,8 @@ void free_objects(void*, symbol*, long count, atom* atoms) {
 // One plug-in, as long as anything of it is heard.
 struct Plugin {
     void* wrapper = nullptr;
+    symbol* file = nullptr;
+    long uniqueid = 0; // in there
     pluginowner* owner = nullptr;
     Incoming midiin;
     lockfreequeue* midiout = nullptr;
@@ -231,7 +234,7 @@ void owner_edited(pluginowner* x) {
                 if (self->box)
                     object_obex_lookup(self->box, gensym("#B"), &box);
                 if (box)
-                    object_method(box, gensym("contentschanged"));
+                    object_method(box, gensym("editedbyhand"));
             },
         nullptr, 0, nullptr);
 }
@@ -382,6 +385,8 @@ std::shared_ptr<Plugin> load_plugin(vst* x, symbol* name) {
     if (!made->owner || !made->midiin.queue || !made->midiout)
         return nullptr;
     made->owner->time = new itm_syncrecord{};
+    made->file = gensym(file.c_str());
+    made->uniqueid = uniqueid;
     const std::string title = std::filesystem::path(file).filename().string();
     made->wrapper = object_new(gensym("nobox"), gensym("jpluginwrapper"), gensym("VST3"),
                                title.c_str(), 0L, made->owner, file.c_str(), uniqueid);
@@ -681,15 +686,20 @@ long set_name(vst* x, void*, long count, atom* atoms) {
     return KERR_NONE;
 }
 
+std::string state_of(const Plugin& p) {
+    uint64_t length = 0;
+    char* text = nullptr;
+    object_method(p.wrapper, gensym("getpresetblobbase64"), 1L, &length, &text);
+    const std::string state = text ? text : "";
+    sysmem_freeptr(text);
+    return state;
+}
+
 // A text that stays with the object.
 long get_state(vst* x, void*, long* count, atom** atoms) {
     if (const Plugin* const p = plugin_of(x)) {
-        uint64_t length = 0;
-        char* text = nullptr;
-        object_method(p->wrapper, gensym("getpresetblobbase64"), 1L, &length, &text);
         object_free(x->answered);
-        x->answered = string_new(text ? text : "");
-        sysmem_freeptr(text);
+        x->answered = string_new(state_of(*p).c_str());
     } else if (!x->state) {
         x->state = string_new("");
     }
@@ -726,6 +736,11 @@ void vst_appendprogress(vst* x, _dictionary* d) {
     if (editor && !object_attr_getvalueof(p->wrapper, gensym("windowrect"), &count, &place))
         dictionary_appendatoms(d, gensym("editor"), count, place);
     sysmem_freeptr(place);
+    if (!p)
+        return;
+    dictionary_appendsym(d, gensym("file"), p->file);
+    dictionary_appendlong(d, gensym("uniqueid"), p->uniqueid);
+    dictionary_appendstring(d, gensym("settings"), state_of(*p).c_str());
 }
 
 void vst_takeprogress(vst* x, _dictionary* d) {
@@ -735,6 +750,24 @@ void vst_takeprogress(vst* x, _dictionary* d) {
     if (p && !dictionary_getatoms(d, gensym("editor"), &count, &place) && count > 1)
         object_method(p->wrapper, gensym("openeditor"), 0L, (long)atom_getlong(place),
                       (long)atom_getlong(place + 1));
+}
+
+// Another text that names the same plug-in leaves it as it was set.
+void go_on(vst* x) {
+    const Plugin* const p = plugin_of(x);
+    _dictionary* const before = p ? progress_left("vst~") : nullptr;
+    symbol* file = nullptr;
+    long uniqueid = 0;
+    const char* settings = nullptr;
+    if (!before || dictionary_getsym(before, gensym("file"), &file) || file != p->file ||
+        dictionary_getlong(before, gensym("uniqueid"), &uniqueid) ||
+        (uniqueid && p->uniqueid && uniqueid != p->uniqueid) ||
+        dictionary_getstring(before, gensym("settings"), &settings))
+        return;
+    object_free(x->state);
+    x->state = string_new(settings);
+    set_state(x);
+    vst_takeprogress(x, before);
 }
 
 // ---
@@ -773,6 +806,7 @@ void* vst_new(symbol*, long argc, atom* argv) {
     x->clock = clock_new(x, (method)vst_tick);
     if (attr_args_offset((short)argc, argv))
         vst_doplug(x, nullptr, 1, argv);
+    go_on(x);
     attr_args_process(x, (short)argc, argv);
     return x;
 }

@@ -225,6 +225,14 @@ void* progress_message(long) {
     return (void*)gensym(text.c_str())->name;
 }
 
+// Before an unknown plug-in is loaded: one that crashes counts as bad afterwards, and this program
+// goes on. Somebody waits for it.
+void look_into(const char* file) {
+    char home[PATH_NAME_SIZE];
+    if (!audioplugin_folder(home))
+        run({scanner(), "scan", home, file}, nullptr);
+}
+
 void* pluginscan_new() {
     return object_alloc(class_getifloaded(gensym("nobox"), gensym("pluginscan")));
 }
@@ -238,6 +246,7 @@ void pluginscan_init() {
     s_scan = new Scan;
     s_scan->news = qelem_new(s_scan, (method)tell);
     gensym("##setplugpath_fullscan##")->thing = (void*)full_scan;
+    gensym("##setplugpath_lookinto##")->thing = (void*)look_into;
     gensym("##setplugpath_vstscan_percent##")->thing = (void*)percent;
     gensym("##setplugpath_vstscan_progressmsg##")->thing = (void*)progress_message;
     if (gensym("zub")->thing) { // in the program, which is up soon

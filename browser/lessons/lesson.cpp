@@ -8,6 +8,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "patcher/functions.h"
+#include "patcher/outputlevel.h"
 #include "patcher/startupclasses.h"
 #include "patcher/views/helpandlessons.h"
 #include "view/patcherview.h"
@@ -334,6 +335,9 @@ static void silence(lesson* x, bool silent) {
     atom muted;
     atom_setlong(&muted, silent);
     object_handlecommand(x->workview, "audiomute"_sym, 1, &muted, nullptr);
+    // Only the engine is to know: after the next start of the program nobody would end it.
+    if (silent && x->workpatcher)
+        record_of<outputlevel>(x->workpatcher).muted = 0;
 }
 
 static bool is_infront(const lesson* x) {

@@ -19,8 +19,10 @@ typedef struct rows {
     cell* cells;
     uint64_t mask;
     uint64_t shift;
-    change changed; // the colls are told
-    contents* open; // of the coll whose editor is open
+    change changed;        // the colls are told
+    contents* open;        // of the coll whose editor is open
+    _Atomic(symbol*) file; // that holds the same rows, or null
+    symbol* own;           // the file of their name, once it was read
 } rows;
 
 typedef struct coll {
@@ -87,6 +89,7 @@ static bool rows_store(rows* x, const atom* key, long count, const atom* values)
     collrow* r = sysmem_newptr(offsetof(collrow, atoms) + (uint64_t)count * sizeof(atom));
     if (!r)
         return false;
+    x->file = NULL;
     r->count = count;
     r->kind = (int16_t)row_kind(key);
     r->index = r->kind == COLLROW_LONG ? atom_getlong(key) : 0;
@@ -117,6 +120,7 @@ static bool rows_remove(rows* x, const atom* key) {
     cell* c = rows_findatom(x, key);
     if (!c->row)
         return false;
+    x->file = NULL;
     sysmem_freeptr(c->row);
     linklist_chuckptr(x->data.rows, c->place);
     // What stands behind and would be found through this cell moves up.
@@ -133,6 +137,7 @@ static bool rows_remove(rows* x, const atom* key) {
 }
 
 static void rows_clear(rows* x) {
+    x->file = NULL;
     linklist_clear(x->data.rows);
     memset(x->cells, 0, (x->mask + 1) * sizeof(cell));
 }
@@ -379,6 +384,7 @@ static void rows_settext(rows* x, const char* text, long length) {
 static void coll_settext(void* owner, const char* text, long length, symbol* file) {
     coll* x = owner;
     rows_settext(x->rows, text, length);
+    x->rows->file = file;
     contents_notechange(&x->contents, &x->rows->changed);
     rows_wasmodified(x->rows);
 }
@@ -449,8 +455,13 @@ static void coll_taketext(coll* x) {
 
 // --- Life
 
+// What nobody has changed is read from the file of its name again, while that is there.
+static bool rows_areinfile(const rows* x) {
+    return x->file && x->file == x->own;
+}
+
 // The second one is in some older files.
-static const char* const saved_entries[] = {"rows", "text of rows", NULL};
+static const char* const saved_entries[] = {"rows", "text of rows", "unedited", NULL};
 
 static void coll_appendrows(void* owner, _dictionary* d) {
     coll* x = owner;
@@ -458,6 +469,8 @@ static void coll_appendrows(void* owner, _dictionary* d) {
     if (!all)
         return;
     dictionary_appendatoms(d, gensym("rows"), all->count, all->atoms);
+    if (rows_areinfile(x->rows))
+        dictionary_appendlong(d, gensym("unedited"), 1);
     atombuf_free(all);
 }
 
@@ -551,6 +564,47 @@ static void coll_free(coll* x) {
     shared_leave(x, x->rows);
 }
 
+// False when there is no file of its name, or it can't be read.
+static bool coll_readown(coll* x) {
+    char filename[PATH_NAME_SIZE];
+    t_pathid path;
+    uint32_t type = CONTENTS_FILETYPE;
+    symbol* name = x->rows->data.name;
+    strncpy_zero(filename, name->name, sizeof filename);
+    if (locatefile_extended(filename, &path, &type, &type, 1))
+        return false;
+    contents_read(&x->contents, name);
+    x->rows->own = x->rows->file;
+    return x->rows->file;
+}
+
+// What the coll begins with: `d` holds what was saved. `reads`: the file of its name, too.
+static void coll_begin(coll* x, _dictionary* d, bool reads) {
+    // What others have under this name already stays. Typing it leaves an empty list empty, too,
+    // unless a file has that name.
+    bool unedited = d && dictionary_hasentry(d, gensym("unedited"));
+    if (unedited && rows_areinfile(x->rows))
+        return;
+    long state = x->first                    ? SHAREDDATA_NEW
+                 : x->rows->data.rows->count ? SHAREDDATA_FILLED
+                                             : SHAREDDATA_EMPTY;
+    _dictionary* saved =
+        shareddata_take(x, x->rows->data.name, state, coll_appendrows, saved_entries)
+            ? contents_saved("coll")
+            : NULL;
+    if (saved && unedited && reads && coll_readown(x))
+        return;
+    if (coll_restore(x, saved) || x->rows->data.rows->count) {
+        if (saved && unedited) // the file may be back tomorrow
+            x->rows->own = x->rows->file = x->rows->data.name;
+        return;
+    }
+    void* progress = NULL; // of the coll whose text was typed over
+    if (!(reads && coll_readown(x)) && saved &&
+        !dictionary_getdictionary(saved, gensym("progress"), &progress))
+        coll_restore(x, progress);
+}
+
 static void* coll_new(symbol* selector, long argc, atom* argv) {
     coll* x = object_alloc(coll_class);
     if (!x)
@@ -579,26 +633,10 @@ static void* coll_new(symbol* selector, long argc, atom* argv) {
     x->contents.name = x->rows->data.name;
     attr_args_process(x, (short)argc, argv);
 
-    // What others have under this name already stays. Typing it leaves an empty list empty, too,
-    // unless a file has that name.
-    long state = x->first                    ? SHAREDDATA_NEW
-                 : x->rows->data.rows->count ? SHAREDDATA_FILLED
-                                             : SHAREDDATA_EMPTY;
-    _dictionary* saved =
-        shareddata_take(x, x->rows->data.name, state, coll_appendrows, saved_entries)
-            ? contents_saved("coll")
-            : NULL;
-    if (coll_restore(x, saved) || x->rows->data.rows->count)
-        return x;
-    char filename[PATH_NAME_SIZE];
-    t_pathid path;
-    uint32_t type = CONTENTS_FILETYPE;
-    void* progress = NULL; // of the coll whose text was typed over
-    strncpy_zero(filename, name ? name->name : "", sizeof filename);
-    if (name && !nofile && !locatefile_extended(filename, &path, &type, &type, 1))
-        contents_read(&x->contents, name);
-    else if (saved && !dictionary_getdictionary(saved, gensym("progress"), &progress))
-        coll_restore(x, progress);
+    _dictionary* d = gensym("#D")->thing;
+    coll_begin(x, d, name && x->rows->data.name && !nofile);
+    if (d) // else the box would keep it for a file that holds other rows by then
+        dictionary_deleteentry(d, gensym("unedited"));
     return x;
 }
 

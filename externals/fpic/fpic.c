@@ -115,7 +115,7 @@ static void fpic_doread(fpic* x, symbol* name, long argc, atom* argv) {
         if (!eventcontext_unwatch() || cancelled || path_topathname(path, file, whole))
             return;
         name = gensym(whole);
-        jpatcher_set_dirty(x->box.patcher, 1);
+        object_method(x, gensym("editedbyhand"));
     }
     object_attr_setsym(x, gensym("pic"), name);
 }

@@ -90,7 +90,7 @@ static void radiogroup_bang(radiogroup* x) {
 
 static void radiogroup_loadbang(radiogroup* x) {
     if (box_playsvalue(x, &x->kept))
-        radiogroup_bang(x);
+        box_playvalue(x, (method)radiogroup_bang);
 }
 
 static void radiogroup_list(radiogroup* x, symbol* selector, long argc, atom* argv) {

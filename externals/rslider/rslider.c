@@ -86,7 +86,7 @@ static void rslider_bang(rslider* x) {
 
 static void rslider_loadbang(rslider* x) {
     if (box_playsvalue(x, &x->kept))
-        rslider_bang(x);
+        box_playvalue(x, (method)rslider_bang);
 }
 
 static void rslider_list(rslider* x, symbol* selector, long argc, atom* argv) {

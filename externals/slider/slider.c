@@ -46,7 +46,7 @@ static void slider_bang(slider* x) {
 
 static void slider_loadbang(slider* x) {
     if (box_playsvalue(x, &x->kept))
-        slider_bang(x);
+        box_playvalue(x, (method)slider_bang);
 }
 
 static void slider_int(slider* x, long value) {

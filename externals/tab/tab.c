@@ -127,7 +127,7 @@ static void tab_bang(tab* x) {
 
 static void tab_loadbang(tab* x) {
     if (box_playsvalue(x, &x->kept))
-        tab_send(x);
+        box_playvalue(x, (method)tab_send);
 }
 
 // --- Attributes

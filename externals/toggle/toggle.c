@@ -40,11 +40,15 @@ static void toggle_bang(toggle* x) {
     toggle_int(x, !x->on);
 }
 
+static void toggle_send(toggle* x) {
+    outlet_int(x->out, x->on);
+}
+
 // Documents open as they were saved: what is seen is what is played, also when another box leads to
 // it.
 static void toggle_loadbang(toggle* x) {
     if (x->kept.has)
-        outlet_int(x->out, x->on);
+        box_playvalue(x, (method)toggle_send);
 }
 
 static void toggle_set(toggle* x, symbol* selector, long argc, atom* argv) {

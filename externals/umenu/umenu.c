@@ -430,7 +430,7 @@ static void umenu_bang(umenu* x) {
 
 static void umenu_loadbang(umenu* x) {
     if (box_playsvalue(x, &x->kept))
-        umenu_bang(x);
+        box_playvalue(x, (method)umenu_bang);
 }
 
 static void umenu_int(umenu* x, long index) {

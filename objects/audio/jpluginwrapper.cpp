@@ -157,6 +157,9 @@ void scan(_jpluginwrapper* x, const char* name, short path, const char* identifi
         error(format_tr("%s: plugin file not found"), name);
         return;
     }
+    if (const auto look = (void (*)(const char*)) "##setplugpath_lookinto##"_sym->thing;
+        look && !plugincache_isbad(*x->format, file) && !is_being_scanned(file))
+        look(file.getFullPathName().toRawUTF8());
     if (is_refused(x, name, file))
         return;
     x->format->findAllTypesForFile(found, file.getFullPathName());

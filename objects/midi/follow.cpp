@@ -1,7 +1,6 @@
 // follow: tells how far a performer has come in a score, which it records, reads and plays as "seq"
 // does.
 #include "kernel/checks.h"
-#include "objects/leftbehind.h"
 #include "objects/midi/midiseq.h"
 #include "objects/startupclasses.h"
 #include "zub/dictionary.h"
@@ -299,8 +298,8 @@ static void* follow_new(symbol*, long argc, atom* argv) {
     } else if (next < end) {
         object_error(x, "bad filename");
     }
-    if (!read)
-        go_on_with_left(x, "follow"_sym, follow_takeprogress);
+    if (_dictionary* const progress = midiseq_begin(&x->seq, "follow"_sym, read))
+        follow_takeprogress(x, progress);
     if (next == end)
         return x;
     read_number(x, &x->lookahead, next + 1, end, "third arg needs an integer");

@@ -12,7 +12,6 @@
 #include "zub/commonsyms.h"
 #include "zub/dictionary.h"
 #include "zub/evaluate.h"
-#include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
@@ -60,9 +59,10 @@ static symbol* portname(const midicommon* x) {
 // A menu has chosen the port, which the patcher's file holds.
 static void keep_choice(midicommon* x) {
     symbol* const former = std::exchange(x->chosen, portname(x));
-    void* const patcher = patcher_around(x);
-    if (former != x->chosen && patcher)
-        jpatcher_set_dirty(patcher, 1);
+    void* box = nullptr;
+    object_obex_lookup(x, common_sym(hash_B), &box);
+    if (former != x->chosen && box)
+        object_method(box, "editedbyhand"_sym);
 }
 
 void midicommon_choose(midicommon* x, _midiportinfo* port) {

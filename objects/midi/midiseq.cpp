@@ -1,7 +1,6 @@
 #include "objects/midi/midiseq.h"
 
 #include "kernel/checks.h"
-#include "objects/leftbehind.h"
 #include "objects/midi/cutnotes.h"
 #include "objects/startupclasses.h"
 #include "patcher/cords/jpatchline.h"
@@ -23,7 +22,7 @@ constexpr uint8_t meta_event = 0xff, sysex_start = 0xf0, sysex_end = 0xf7, activ
 
 static zubclass* s_midiseq_class;
 
-static double now(midiseq* x) {
+double midiseq_now(midiseq* x) {
     double time = 0;
     scheduler_gettime(scheduler_fromobject(x), &time);
     return time;
@@ -38,8 +37,11 @@ void midiseq_int(midiseq* x, long n) {
         return;
     if (byte == sysex_start || byte == sysex_end)
         x->sysexopen = byte == sysex_start;
-    const _midifile_byte added = {now(x) - x->recordstart + x->appendoffset, byte};
-    jmidifile_addbyte(x->store, &added);
+    const _midifile_byte added = {midiseq_now(x) - x->recordstart + x->appendoffset, byte};
+    if (jmidifile_addbyte(x->store, &added)) {
+        x->recorded = 1;
+        midiseq_noteedit(x);
+    }
 }
 
 static bool end_keys(midiseq* x, const heldkeys& keys) {
@@ -82,13 +84,14 @@ static void start_recording(midiseq* x, double offset) {
     x->recording = 1;
     x->playing = x->sysexopen = 0;
     x->appendoffset = offset;
-    x->recordstart = now(x);
+    x->recordstart = midiseq_now(x);
 }
 
 static void midiseq_record(midiseq* x) {
     if (!let_go(x))
         return;
     const Lock hold(*x->lock);
+    midiseq_dropevents(x);
     jmidifile_clear(x->store);
     ++x->turns;
     start_recording(x, 0);
@@ -106,6 +109,7 @@ static void midiseq_append(midiseq* x) {
 static void midiseq_clear(midiseq* x) {
     {
         const Lock hold(*x->lock);
+        midiseq_dropevents(x);
         jmidifile_clear(x->store);
     }
     let_go(x); // what would have ended them has gone
@@ -113,9 +117,9 @@ static void midiseq_clear(midiseq* x) {
 
 // --- Playback
 
-static void play_after(midiseq* x, double delay) {
+void midiseq_playafter(midiseq* x, double delay) {
     needs_lock(*x->lock);
-    x->due = now(x) + delay;
+    x->due = midiseq_now(x) + delay;
     clock_fdelay(x->clock, delay);
 }
 
@@ -134,7 +138,7 @@ static void midiseq_start(midiseq* x, long speed) {
     x->position = first.time;
     x->ticks = 0;
     if (x->syncmode == 0)
-        play_after(x, first.time * x->timefactor);
+        midiseq_playafter(x, first.time * x->timefactor);
     else
         clock_unset(x->clock); // of an earlier playback: ticks come first
 }
@@ -155,7 +159,7 @@ static bool ends_playback(midiseq* x, double time) {
     if (x->syncmode == 0)
         x->position = following.time;
     if (following.time <= x->position) // else a later tick plays it
-        play_after(x, (following.time - time) * x->timefactor);
+        midiseq_playafter(x, (following.time - time) * x->timefactor);
     return false;
 }
 
@@ -203,7 +207,7 @@ static void midiseq_tick(midiseq* x) {
     constexpr double shortest = 2, longest = 60 * tick_length;
     {
         const Lock hold(*x->lock);
-        const double time = now(x), passed = time - (double)x->lasttick;
+        const double time = midiseq_now(x), passed = time - (double)x->lasttick;
         x->lasttick = float_to_long(time);
         if (!x->playing || x->syncmode == 0 || ++x->ticks == 1)
             return;
@@ -251,6 +255,8 @@ template <class Move> static void move_events(midiseq* x, const char* refusal, M
             warning = "empty";
         else if (move(x->store))
             warning = refusal;
+        else if (x->recorded)
+            midiseq_noteedit(x);
     }
     if (warning)
         object_warn(x, "%s", warning);
@@ -270,6 +276,8 @@ static void midiseq_addeventdelay(midiseq* x, double delay) {
 static void midiseq_hook(midiseq* x, double factor) {
     const Lock hold(*x->lock);
     jmidifile_scaleevents(x->store, factor);
+    if (x->recorded)
+        midiseq_noteedit(x);
     x->position *= factor;
     // Rounding must not leave it a hair before the next event, which would never play then.
     _midifile_event event;
@@ -342,69 +350,21 @@ static void midiseq_print(midiseq* x) {
         object_post(x, "%s", line.c_str());
 }
 
-// --- Going on
-
-void midiseq_appendprogress(midiseq* x, _dictionary* d) {
-    main_thread_only();
-    const Lock hold(*x->lock);
-    if (jmidifile* const events = jmidifile_copy(x->store))
-        dictionary_appendobject(d, "events"_sym, events);
-    dictionary_appendlong(d, "missesfile"_sym,
-                          x->filename && !x->place && !x->recording &&
-                              !jmidifile_getnumevents(x->store));
-    atom state[] = {
-        long_value(x->playing),       long_value(x->recording), long_value(x->next),
-        long_value(x->ticks),         long_value(x->lasttick),  float_value(x->syncmode),
-        float_value(x->timefactor),   float_value(x->position), float_value(x->recordstart),
-        float_value(x->appendoffset), float_value(x->due)};
-    dictionary_appendatoms(d, "state"_sym, (long)std::size(state), state);
-    append_held(d, x->held);
-}
-
-void midiseq_takeprogress(midiseq* x, _dictionary* d) {
-    main_thread_only();
-    constexpr long values = 11;
-    long count = 0;
-    atom* state = nullptr;
-    const Lock hold(*x->lock);
-    if (dictionary_getatoms(d, "state"_sym, &count, &state) || count != values)
-        return;
-    long missed = 0;
-    if (!dictionary_getlong(d, "missesfile"_sym, &missed) && missed && x->place)
-        return; // it has found it
-    x->playing = long_of(state[0]) != 0;
-    x->recording = long_of(state[1]) != 0;
-    x->next = long_of(state[2]);
-    x->ticks = long_of(state[3]);
-    x->lasttick = long_of(state[4]);
-    x->syncmode = float_of(state[5]);
-    x->timefactor = float_of(state[6]);
-    x->position = float_of(state[7]);
-    x->recordstart = float_of(state[8]);
-    x->appendoffset = float_of(state[9]);
-    const double due = float_of(state[10]);
-    x->held = take_held(d);
-    void* events = nullptr;
-    dictionary_getobject(d, "events"_sym, &events);
-    // Undo may need them again.
-    if (jmidifile* const copy = events ? jmidifile_copy((jmidifile*)events) : nullptr)
-        object_free(std::exchange(x->store, copy));
-    if (x->playing && x->syncmode == 0)
-        play_after(x, std::max(due - now(x), 0.0));
-}
-
 // --- Life
 
 bool midiseq_setup(midiseq* x) {
     x->lock = new std::recursive_mutex;
     x->clock = clock_new(x, (method)midiseq_clk);
     x->store = jmidifile_new();
-    return x->clock && x->store;
+    x->changed = qelem_new(x, (method)midiseq_tellchange);
+    return x->clock && x->store && x->changed;
 }
 
 void midiseq_teardown(midiseq* x) {
     if (x->clock)
         freeobject(x->clock);
+    if (x->changed)
+        qelem_free(x->changed);
     object_free(x->store);
     delete x->lock;
 }
@@ -420,12 +380,13 @@ void* midiseq_new(symbol*, long argc, atom* argv) {
         freeobject(x);
         return nullptr;
     }
+    bool read = false;
     if (argc > 0 && argv->type == ATYPE_SYM) {
         x->filename = argv->value.as_sym;
-        if (midiseq_locate(x, x->filename, "could not locate"))
-            return x;
+        read = midiseq_locate(x, x->filename, "could not locate");
     }
-    go_on_with_left(x, "seq"_sym, midiseq_takeprogress);
+    if (_dictionary* const progress = midiseq_begin(x, "seq"_sym, read))
+        midiseq_takeprogress(x, progress);
     return x;
 }
 
@@ -453,6 +414,7 @@ void midiseq_addcommon(zubclass* c) {
     class_addmethod(c, (method)midiseq_write, "write", ATYPE_GIMME, 0);
     class_addmethod(c, (method)midiseq_dump, "dump", 0);
     class_addmethod(c, (method)midiseq_fileusage, "fileusage", ATYPE_CANT, 0);
+    class_addmethod(c, (method)midiseq_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
 }
 
 void midiseq_initclass() {

@@ -39,20 +39,37 @@ struct midiseq {
     int64_t turns;              // how often playback was started or stopped
     heldkeys held;              // by what was played; with the lock, too
     int64_t releases;           // how often these were let go
+    int8_t recorded;            // here, at least in part: the patcher keeps the events
+    int8_t edited;              // what it keeps, since it was told
+    struct qelem* changed;      // tells it
     void (*sendbyte)(midiseq* x, long byte);
 };
 
 // For constructors and free functions. False when memory runs out.
 bool midiseq_setup(midiseq* x);
 void midiseq_teardown(midiseq* x);
-// An edit makes the object anew: it goes on there, with what it has recorded.
-void midiseq_appendprogress(midiseq* x, _dictionary* d);
-void midiseq_takeprogress(midiseq* x, _dictionary* d);
 // The messages that both classes answer alike. Each adds "int" and the two above itself.
 void midiseq_addcommon(zubclass* c);
 
 void midiseq_int(midiseq* x, long byte); // records it
 bool midiseq_stop(midiseq* x); // ends the notes that sound. False when a receiver freed it
+
+void midiseq_playafter(midiseq* x, double delay); // the next event. With the lock held
+double midiseq_now(midiseq* x);                   // its scheduler's time
+
+// What was recorded goes with the patcher's file. With the lock held: it has changed, or other
+// events are about to take its place.
+void midiseq_noteedit(midiseq* x);
+void midiseq_dropevents(midiseq* x);
+void midiseq_tellchange(midiseq* x);
+void midiseq_appendtodictionary(midiseq* x, _dictionary* d);
+// For constructors, behind the file that the text names, if it was read: brings back what was
+// saved. Returns how an object went on whose text was typed over, unless the new text names other
+// events.
+_dictionary* midiseq_begin(midiseq* x, symbol* classname, bool read);
+// An edit makes the object anew: it goes on there, with what it has recorded.
+void midiseq_appendprogress(midiseq* x, _dictionary* d);
+void midiseq_takeprogress(midiseq* x, _dictionary* d);
 
 // Finds a file along the search path and reads it. False when there is none, of which the console
 // says `complaint` and the name, or when it can't be read, which it says, too.

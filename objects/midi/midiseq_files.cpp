@@ -23,6 +23,7 @@ static void replace_store(midiseq* x, jmidifile* store) {
     jmidifile* old;
     {
         const Lock hold(*x->lock);
+        midiseq_dropevents(x);
         old = std::exchange(x->store, store);
     }
     object_free(old);

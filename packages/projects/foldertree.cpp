@@ -95,15 +95,30 @@ void linkedfiles::add(const listedfolder& folder, bool counts) {
             targets.insert(target);
         else if (!each.link && counts)
             ++names[each.name];
-        if (!each.folder && is_webpage(each.name))
-            for (const std::string& shown : files_ofpage(path))
-                targets.insert({path, disk_join(folder.path, shown)});
     }
 }
 
+// The pages, too. What one shows is known with the page that leads to it.
+static std::set<std::string> shown_inpages(const diskfolder& around) {
+    std::set<std::string> shown;
+    project_each_folder(around, [&](const listedfolder& folder) {
+        if (!disk_isinside(folder.path, around.path))
+            return false; // a link leads there
+        for (const folderentry& each : folder.entries)
+            if (const std::string page = folder.pathof(each);
+                !each.folder && is_webpage(each.name) && !shown.contains(page))
+                for (const std::string& below : files_ofpage(page))
+                    shown.insert({page, disk_join(folder.path, below)});
+        return true;
+    });
+    return shown;
+}
+
 void linkedfiles::look() {
-    if (!std::exchange(looked, true))
-        add(listedfolder(around), false); // what lies beside the folders has a rule of its own
+    if (std::exchange(looked, true))
+        return;
+    add(listedfolder(around), false); // what lies beside the folders has a rule of its own
+    targets.merge(shown_inpages(around));
 }
 
 bool linkedfiles::has(const diskfolder& folder, const char* name) {

@@ -7,7 +7,6 @@
 #include "parameters/mapping/undoableedits.h"
 #include "parameters/parameters.h"
 #include "patcher/views/eachview.h"
-#include "zub/eventcontext.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
@@ -144,15 +143,15 @@ static void hear_on_main(_parameter_map* x, const _parameter_map_sourceevent& ev
 }
 
 static symbol* make_parameter(_parameter_map* x, void* box) {
-    constexpr long follows_style = -1;                         // not concerned
-    constexpr uint64_t mapping = 16, becomes_parameter = 4096; // as parameters know them
+    constexpr long follows_style = -1; // not concerned
     atom object, on;
     atom_setobj(&object, jbox_get_object(box));
     atom_setlong(&on, 1);
-    eventcontext_begin(mapping, becomes_parameter, nullptr, box);
-    jpatchercontroller_setattr(jpatcher_get_controller(jbox_get_patcher(box)), 1, &object,
-                               "parameter_enable"_sym, follows_style, 1, &on);
-    eventcontext_end();
+    {
+        const BecomingMapped becoming(box);
+        jpatchercontroller_setattr(jpatcher_get_controller(x->patcher), 1, &object,
+                                   "parameter_enable"_sym, follows_style, 1, &on);
+    }
     return parameter_api_getparamname(x, box);
 }
 

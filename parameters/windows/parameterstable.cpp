@@ -10,6 +10,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "parameters/valueof.h"
+#include "patcher/editedmark.h"
 #include "patcher/editing/controller.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
@@ -328,7 +329,7 @@ static void use_tool(param_object* p, long item) {
     else // which takes the present value, too
         object_attr_setlong(p, param_sym(parameter_initial_enable), 1);
     if (void* const box = object_parameter_getbox(p->owner))
-        jbox_contentschanged((_jbox*)box);
+        jbox_editedbyhand((_jbox*)box);
     tell_patcher(p);
 }
 

@@ -6,6 +6,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/box_attributes.h"
 #include "patcher/boxes/jboxview.h"
+#include "patcher/editedmark.h"
 #include "patcher/functions.h"
 #include "system/mainthread.h"
 #include "zub/atom.h"
@@ -27,6 +28,7 @@ static const messagerow s_messages[] = {
     {"understands", (method)jbox_understands, {ATYPE_GIMMEBACK}},
     {"bpupdate", (method)jbox_bpupdate},
     {"contentschanged", (method)jbox_contentschanged},
+    {"editedbyhand", (method)jbox_editedbyhand},
     {"appendtodictionary", (method)jbox_appendtodictionary},
     {"orderafter", (method)jbox_orderafter},
     {"orderbefore", (method)jbox_orderbefore},

@@ -134,6 +134,19 @@ static void keep_words(const zubclass* c, const char* typed, _dictionary* record
         dictionary_appendstring(record, "text"_sym, std::string(typed, end).c_str());
 }
 
+// The setting of a class that takes the file whose name is typed behind its own; null: it has none.
+static symbol* file_setting(const zubclass* c) {
+    return c->name == "fpic"_sym ? "pic"_sym : c->name == "rudi"_sym ? "url"_sym : nullptr;
+}
+
+static void keep_file(const zubclass* c, const atombuf* text, _dictionary* record) {
+    symbol* const setting = file_setting(c);
+    const atom* const typed = text && text->count > 1 ? text->atoms + 1 : nullptr;
+    if (setting && typed && typed->type == ATYPE_SYM && *typed->value.as_sym->name != '@' &&
+        !dictionary_hasentry(record, setting))
+        dictionary_appendsym(record, setting, typed->value.as_sym);
+}
+
 static _dictionary* describe_ui_box(_jnewobj* x, _dictionary* d, zubclass* c) {
     _dictionary* const record = new_record();
     if (!record)
@@ -142,6 +155,7 @@ static _dictionary* describe_ui_box(_jnewobj* x, _dictionary* d, zubclass* c) {
     const atombuf* const text = x->box.text;
     if (text && text->count > 1 && text->count <= INT16_MAX)
         attr_args_dictionary(record, (short)(text->count - 1), (atom*)text->atoms + 1);
+    keep_file(c, text, record);
     copy_position(d, record, "patching_position"_sym, "patching_rect"_sym);
     _rect shown{};
     if (dictionary_hasentry(d, "presentation_position"_sym) ||
@@ -732,6 +746,7 @@ void jnewobj_initclass() {
         {"mousedoubleclick", (method)jnewobj_mousedoubleclick},
         {"enter", (method)jnewobj_enter},
         {"pupdate", (method)jnewobj_pupdate},
+        {"filerenamed", (method)jnewobj_filerenamed},
         {"postname", (method)jnewobj_postname},
         {"updatetextmargins", (method)jnewobj_settextmargins},
         {"notify", (method)jbox_notify},

@@ -38,6 +38,7 @@ extern char g_zub_newobj_return_enters; // Return ends the editing of a text
 void jnewobj_initclass();
 void jnewobj_pupdate(_jnewobj* x, void* unused);
 void jnewobj_enter(_jnewobj* x); // makes the object anew from the typed text; may free the box
+void jnewobj_filerenamed(_jnewobj* x, symbol* filename); // the patcher in it has that file now
 long jnewobj_containspatcher(_jnewobj* x);
 symbol* jnewobj_classnamespace(_jnewobj* x);
 // Whoever types `name` gets this text instead.

@@ -435,6 +435,15 @@ void jbpatcher_pupdate(_jbpatcher* x, void*, _jpatcher*) {
     jbpatcher_setpatcher(x, loaded);
 }
 
+// The patcher that it shows has another one now.
+void jbpatcher_filerenamed(_jbpatcher* x, symbol* filename) {
+    if (!x->fromfile)
+        return;
+    x->name = filename;
+    x->path = (short)x->patcher->path;
+    x->filetype = jpatcher_filetype(x->patcher);
+}
+
 void jbpatcher_updatepath(_jbpatcher* x) {
     if (!x->fromfile)
         return;
@@ -949,6 +958,7 @@ extern "C" void jbpatcher_initclass() {
         {"notify", (method)jbpatcher_notify},
         {"jsave", (method)jbpatcher_jsave},
         {"pupdate", (method)jbpatcher_pupdate},
+        {"filerenamed", (method)jbpatcher_filerenamed},
         {"setpatcher", (method)jbpatcher_setpatcher},
         {"pname", (method)jbpatcher_name},
         {"contextmenu", (method)jbpatcher_contextmenu},

@@ -17,12 +17,15 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/evaluate.h"
+#include "zub/fileformat.h"
 #include "zub/format.h"
 #include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/objectcollection.h"
+#include "zub/path.h"
 #include "zub/post.h"
+#include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
@@ -68,13 +71,41 @@ static bool can_retype(_jnewobj* x, symbol* name, const std::string& text) {
            (names_subpatcher(name) && jnewobj_containspatcher(x) && jpatcher_is_patcher(held));
 }
 
-static void retype(_jnewobj* x, const std::string& text) {
+static void take_text(_jnewobj* x, const std::string& text) {
     jbox_freefrozentext(&x->box);
     char* from = (char*)text.c_str();
     atombuf_text_flags(&x->box.text, &from, (long)text.size(),
                        ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI);
+}
+
+static void retype(_jnewobj* x, const std::string& text) {
+    take_text(x, text);
     jbox_retypesettings(x->box.firstin,
                         [x] { atombuf_eval(x->box.text, 0, nullptr, x->box.firstin); });
+}
+
+// Without the suffix, unless that would make an object of this name.
+static symbol* word_forfile(_jnewobj* x, symbol* filename) {
+    uint32_t types[TYPELIST_MOST];
+    short count = 0;
+    char word[FILE_NAME_SIZE];
+    typelist_make(types, TYPELIST_PATCHERS, &count);
+    strncpy_zero(word, filename->name, sizeof word);
+    fileformat_stripsuffix(word, types, count);
+    symbol* const name = gensym(word);
+    return names_subpatcher(name) || class_findbyname(jnewobj_classnamespace(x), name) ? filename
+                                                                                       : name;
+}
+
+void jnewobj_filerenamed(_jnewobj* x, symbol* filename) {
+    const atombuf* const before = x->box.text;
+    if (!before || !before->count || jnewobj_containspatcher(x))
+        return;
+    std::vector<atom> words(before->atoms, before->atoms + before->count);
+    atom_setsym(words.data(), word_forfile(x, filename));
+    const std::string text = message_text((long)words.size(), words.data());
+    jbox_settext(&x->box, text.c_str());
+    take_text(x, text);
 }
 
 static void copy_looks(_jnewobj* x, _dictionary* d) {
@@ -220,6 +251,8 @@ static void enter(_jnewobj* x, bool anew) {
         keep_messages(x, text, record);
     }
     _dictionary* const old = describe_old_object(x);
+    if (old && same) // the box's record brings it all
+        dictionary_appendlong(old, "newobj_old_object_sametext"_sym, 1);
     if (old)
         "__newobj_old_object__"_sym->thing = old;
     _dictionary* const patcher = wrap_box(record);

@@ -1,6 +1,6 @@
-// The boxes of a patcher that lie in an area, as a new one must not cover them. Found in a row of
-// all places: the boxes themselves lie all over the memory, and among 10,000 of them the processor
-// would wait longer for each than all else takes. Main thread.
+// The boxes of a patcher that lie in an area: those under the mouse, and those that a new one must
+// not cover. Found in a row of all places: the boxes themselves lie all over the memory, and among
+// 10,000 of them the processor would wait longer for each than all else takes. Main thread.
 #pragma once
 
 #include "zub/jgraphics.h"

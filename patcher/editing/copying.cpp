@@ -19,6 +19,7 @@
 #include "zub/class.h"
 #include "zub/desktop.h"
 #include "zub/dictionary.h"
+#include "zub/eventcontext.h"
 #include "zub/fileformat.h"
 #include "zub/keys.h"
 #include "zub/legacy.h"
@@ -149,7 +150,8 @@ void jpatchercontroller_processnewgroups(void* controller) {
 }
 
 // Copied controls play what they show, as when their patcher is opened: else a switch would be on
-// while its clock stands still. By their names, as that may free any of them.
+// while its clock stands still. Nor does it switch off what is everybody's, as the sound. By their
+// names, as that may free any of them.
 static void play_controls(_jpatcher* patcher, const std::vector<atom>& boxes) {
     std::vector<symbol*> ids;
     for (const atom& each : boxes)
@@ -160,11 +162,13 @@ static void play_controls(_jpatcher* patcher, const std::vector<atom>& boxes) {
     if (Passage::road() == Road::moved) // what they started goes on
         return;
     const WalkedPatcher walked(patcher);
+    eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_LOADBANG, nullptr, patcher);
     for (symbol* const id : begins ? std::vector<symbol*>() : ids)
         if (_jbox* const box = walked.there() ? jpatcher_getboxfromid(patcher, id) : nullptr)
             if (const method play =
                     object_classname(box) == "preset"_sym ? nullptr : zgetfn(box, "loadbang"_sym))
                 play(box);
+    eventcontext_end();
 }
 
 long jpatchercontroller_pastefromdictionary(void* controller, _dictionary* d, long bits) {

@@ -236,9 +236,18 @@ _dictionary* editorlog_whole(const char* name) {
     return saved ? nullptr : first.release();
 }
 
+// None when that was saved since, with all edits.
 FileStamp editorlog_file(const char* name) {
-    const LogRecord first = LogReader(place_of_log(name)).next();
-    return first ? stamp_in(first.get(), "of"_sym) : FileStamp();
+    LogReader reader(place_of_log(name));
+    LogRecord first = reader.next(), last;
+    while (LogRecord next = first ? reader.next() : nullptr)
+        last = std::move(next);
+    const symbol* const pathname = first ? origin_in(first.get(), "file"_sym) : ps_;
+    t_pathid folder = 0;
+    char file[PATH_NAME_SIZE] = "";
+    const bool saved = *pathname->name && !path_frompathname(pathname->name, &folder, file) &&
+                       was_saved(last.get(), filestamp(file, folder));
+    return first && !saved ? stamp_in(first.get(), "of"_sym) : FileStamp();
 }
 
 _dictionary* editorlog_record(const char* name) {

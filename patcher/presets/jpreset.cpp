@@ -7,6 +7,7 @@
 #include "kernel/object/watch.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxclass.h"
+#include "patcher/editedmark.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/presets/collecting.h"
@@ -246,17 +247,6 @@ static long slot_at(jpreset* x, void* view, _pt point) {
     return jbox_get_rect_for_view(x, view, &rect) ? 0 : jpreset_slotat(x, rect, point);
 }
 
-// What a hand has stored belongs to the file around the box. When that shows inside another
-// document, it counts as edited there, so that whoever closes the document is asked about it.
-static void tell_edit(jpreset* x) {
-    auto* holder = (_jpatcher*)x->box.patcher;
-    while (holder && !holder->path)
-        holder = jpatcher_getparentpatcher(holder);
-    if (holder && holder->box)
-        holder->editedabstraction = 1;
-    jbox_contentschanged(&x->box);
-}
-
 static void jpreset_mousedown(jpreset* x, void* view, _pt point, long modifiers) {
     presetdata& d = *x->data;
     const long slot = slot_at(x, view, point);
@@ -270,7 +260,7 @@ static void jpreset_mousedown(jpreset* x, void* view, _pt point, long modifiers)
             const SlotEdit edit(x, slot);
             clear(x, slot);
         }
-        tell_edit(x);
+        jbox_editedbyhand(&x->box);
     } else if (modifiers & MODIFIER_SHIFT) {
         d.pressed = slot;
         d.storing = true;
@@ -298,7 +288,7 @@ static void jpreset_mouseup(jpreset* x, void*, _pt, long) {
         if (there.x && is_stored(x, slot))
             d.current = slot; // all is as it says
         if (there.x)
-            tell_edit(x);
+            jbox_editedbyhand(&x->box);
         if (there.x)
             outlet_int(x->stored, slot);
     }

@@ -1,6 +1,5 @@
 #include "patcher/presets/presetedits.h"
 
-#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/boxrecords.h"
 #include "patcher/editing/controller.h"
@@ -10,19 +9,9 @@
 #include "zub/dictionary.h"
 #include "zub/object.h"
 
-#include <algorithm>
-#include <vector>
-
 static jpatchercontroller* controller_of(const jpreset* x) {
     auto* const patcher = (_jpatcher*)x->box.patcher;
     return patcher ? (jpatchercontroller*)patcher->controller : nullptr;
-}
-
-static bool is_same(_dictionary* a, _dictionary* b) {
-    const std::vector<symbol*> keys = keys_of(a);
-    return a && b && (long)keys.size() == dictionary_getentrycount(b) &&
-           std::all_of(keys.begin(), keys.end(),
-                       [=](symbol* key) { return is_sameentry(a, b, key); });
 }
 
 SlotEdit::SlotEdit(jpreset* preset, long changedSlot)
@@ -32,8 +21,8 @@ SlotEdit::SlotEdit(jpreset* preset, long changedSlot)
 SlotEdit::~SlotEdit() {
     jpatchercontroller* const controller = there.x ? controller_of(x) : nullptr;
     Owned<_dictionary> now(controller ? jpreset_describeslot(x, slot) : nullptr);
-    if (!controller || (!now && !before) || // a storage that keeps the slots has its own ways
-        is_same(now.get(), before.get()))
+    // A storage that keeps the slots has its own ways: there is neither.
+    if (!controller || is_sameentry(now.get(), before.get(), "preset_data"_sym))
         return;
     const Transaction step(controller, jpatchercontroller_begintransaction_localized,
                            "setpresetslot"_sym);

@@ -1,6 +1,12 @@
 // Patchers and their files: one watcher for each file, whoever shows it. Main thread.
 #pragma once
 
+struct _jpatcher;
+
+// Whether the file of the document in which the patcher is was last written here: by another window
+// or copy of it.
+bool jpatcher_fileiswrittenhere(_jpatcher* x);
+
 extern "C" {
 void filewatchermanager_initclass();
 void filewatcherclient_initclass();

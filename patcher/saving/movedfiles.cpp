@@ -31,7 +31,9 @@
 #include <map>
 #include <set>
 #include <string>
+#include <string_view>
 #include <utility>
+#include <vector>
 
 void warn_unlessfound(_jbox* box, const char* filename) {
     if (!is_ondisk(filename, TYPELIST_PATCHERS))
@@ -92,9 +94,8 @@ long ask_boxes(_jpatcher* x, binbuf* reports) {
 
 } // namespace
 
-// The files that the objects of a document use, each with its folder where that is known.
-static std::map<symbol*, t_pathid> used_files(_jpatcher* x) {
-    std::map<symbol*, t_pathid> files;
+UsedFiles used_files(_jpatcher* x) {
+    UsedFiles files;
     binbuf* const reports = binbuf_new();
     auto* const collector = (usedfiles*)object_alloc(usedfiles_class());
     if (collector && reports) {
@@ -122,10 +123,54 @@ static std::string written_text(const _jpatcher* x, t_pathid folder) {
     return text;
 }
 
-void patcher_warnofmissing(_jpatcher* x, t_pathid folder, t_pathid before) {
-    const Making making(x);
+// How the text of a patcher names the file, if it leaves out the beginning of its complete name.
+static std::string name_in(const std::string& text, const std::string& path) {
+    for (size_t at = path.find('/'); at < path.size(); at = path.find('/', at + 1)) {
+        const std::string name = path.substr(at + 1);
+        for (size_t found = text.find(name); found < text.size();
+             found = text.find(name, found + 1)) {
+            const std::string_view before(text.data(), found);
+            if (before.ends_with("file://") || before.ends_with('"') || before.ends_with(' '))
+                return name;
+            if (before.ends_with('/')) // a longer name that holds everywhere
+                return {};
+        }
+    }
+    return {};
+}
+
+// Returns what the patcher won't find from the new folder though it did from the old one.
+static std::set<std::string> keep_files(const UsedFiles& files, const std::string& text,
+                                        t_pathid folder, t_pathid before) {
     std::set<std::string> missing;
-    const std::map<symbol*, t_pathid> files = used_files(x);
+    std::vector<Part> left;
+    for (const auto& [file, where] : files) {
+        char path[PATH_NAME_SIZE], filename[PATH_NAME_SIZE];
+        t_pathid around = 0;
+        if (where ? path_topathname(where, file->name, path)
+                  : path_nameconform(file->name, path, PATH_STYLE_SLASH, PATH_TYPE_BOOT))
+            continue;
+        const std::string name = name_in(text, path);
+        path_setdefault(before, 0);
+        const bool was = !name.empty() && is_ondisk(name.c_str());
+        path_setdefault(folder, 0);
+        if (!was || path_frompathname(path, &around, filename))
+            continue;
+        if (name == filename)
+            left.push_back({around, gensym(filename), nullptr});
+        else if (!is_ondisk(name.c_str()))
+            missing.insert(name);
+    }
+    parts_stayfindable(left, folder, 0);
+    return missing;
+}
+
+void patcher_keepfindable(_jpatcher* x, const UsedFiles& files, t_pathid folder, t_pathid before) {
+    const t_pathid searched = before ? before : path_getdefault(); // by an untitled patcher
+    const Making making(x);
+    const std::string written = written_text(x, folder);
+    const std::set<std::string> left = keep_files(files, written, folder, searched);
+    std::set<std::string> missing;
     path_setdefault(folder, 0); // which is searched, too
     for (const auto& [name, where] : files)
         if (!is_ondisk(name->name))
@@ -137,12 +182,10 @@ void patcher_warnofmissing(_jpatcher* x, t_pathid folder, t_pathid before) {
         return where <= 0 && !(before < 0 && is_ondisk(name.c_str()));
     });
     path_setdefault(folder, 0);
-    if (!missing.empty()) { // what the file names with its folder is found there
-        const std::string text = written_text(x, folder);
-        std::erase_if(missing, [&](const std::string& name) {
-            return text.find('/' + name) != std::string::npos;
-        });
-    }
+    std::erase_if(missing, [&](const std::string& name) {
+        return written.find('/' + name) != std::string::npos; // with its folder: it is found there
+    });
+    missing.insert(left.begin(), left.end());
     struct Walk {
         const _jpatcher* document;
         std::set<symbol*> names;

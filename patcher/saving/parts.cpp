@@ -83,7 +83,7 @@ static std::string content_of(const char* systempath) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-void parts_stayfindable(const std::vector<Part>& parts, t_pathid folder) {
+void parts_stayfindable(const std::vector<Part>& parts, t_pathid folder, long kinds) {
     const t_pathid before = path_getdefault();
     path_setdefault(folder ? folder : path_getapppath(), 0); // which is searched, too
     std::set<symbol*> names;
@@ -92,7 +92,7 @@ void parts_stayfindable(const std::vector<Part>& parts, t_pathid folder) {
             continue;
         char own[PATH_NAME_SIZE], other[PATH_NAME_SIZE];
         t_pathid found = 0;
-        if (!is_ondisk(part.name->name, TYPELIST_PATCHERS, &found)) {
+        if (!is_ondisk(part.name->name, kinds, &found)) {
             if (!path_topathname(part.folder, part.name->name, own))
                 path_addfile(own);
         } else if (found != part.folder &&
@@ -152,7 +152,7 @@ public:
             uint32_t type = 0;
             copy_pathname(found, name->name);
             if (*name->name &&
-                (box->bogus ? !is_ondisk(name->name, TYPELIST_PATCHERS)
+                (box->bogus ? !is_ondisk(name->name, TYPELIST_PATCHERS | TYPELIST_EXTERNALS)
                             : locatefile_forobject(box, found, &path, &type, nullptr, 0) != 0))
                 ++count;
         }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "zub/binbuf.h"
+#include "zub/fileformat.h"
 #include "zub/path.h"
 
 #include <functional>
@@ -20,15 +21,16 @@ bool names_place(const _jbox* box);
 struct Part {
     t_pathid folder;
     symbol* name;
-    _jbox* box; // while the patcher around it stays
+    _jbox* box; // while the patcher around it stays; or null
 };
 std::vector<Part> parts_of(_jpatcher* x);
 std::vector<Part> parts_of(long count, const atom* boxes);
 
 // They are needed from files in this folder, too, or from new patchers, for 0. Those that wouldn't
 // be found there join the single files of the search path. Warns when another file of that name
-// would take the part's place.
-void parts_stayfindable(const std::vector<Part>& parts, t_pathid folder);
+// would take the part's place. `kinds` as above.
+void parts_stayfindable(const std::vector<Part>& parts, t_pathid folder,
+                        long kinds = TYPELIST_PATCHERS);
 
 // The patcher has another folder than before: boxes that missed their object, patcher, text, sound
 // or picture take what is found from there. (A dict goes on with what it has.)

@@ -2,6 +2,7 @@
 
 #include "files/loading/openers.h"
 #include "files/paths/diskname.h"
+#include "files/paths/filestamp.h"
 #include "files/paths/folderplace.h"
 #include "files/paths/pathobject.h"
 #include "kernel/checks.h"
@@ -23,6 +24,7 @@
 #include "patcher/saving/workspace.h"
 #include "patcher/views/activewindow.h"
 #include "patcher/views/helpandlessons.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "patcher/views/openwindows.h"
 #include "patcher/walkedpatcher.h"
 #include "patcher/windowcalls.h"
@@ -30,6 +32,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/dictionary_files.h"
 #include "zub/eventcontext.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
@@ -40,9 +43,11 @@
 #include "zub/patcherview.h"
 #include "zub/path.h"
 #include "zub/post.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 #include "zub/window.h"
 
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -390,13 +395,31 @@ static _jpatcher* new_document(_dictionary* d) {
     return newpatcher_fromdictionary(empty);
 }
 
+// Somebody has worked on in the file: what is newer there stays, and the edits go to a copy.
+static bool needs_copy(_dictionary* d) {
+    const File file(text_at(d, "filepath"_sym));
+    if (!file.there() || dictionary_hasentry(d, "rondoowner"_sym) ||
+        given(text_at(d, "collectiveentry"_sym)))
+        return false;
+    const FileStamp before = editorlog_file(text_at(d, "logfilename"_sym)->name);
+    return before && before != filestamp(file.name, file.folder);
+}
+
 // As its log holds it, which is more than its file does: for that file, or as a new document.
 static _jpatcher* open_whole(_dictionary* d, void* project) {
-    _dictionary* const whole = editorlog_whole(text_at(d, "logfilename"_sym)->name);
+    _dictionary* whole = editorlog_whole(text_at(d, "logfilename"_sym)->name);
+    File file(text_at(d, "filepath"_sym));
+    const bool copies = needs_copy(d);
+    if (!whole && copies)
+        dictionary_read(file.name, file.folder, &whole);
     if (!whole)
         return nullptr;
-    const File file(text_at(d, "filepath"_sym));
-    const t_pathid folder = editorlog_folder(whole), searched = path_getdefault();
+    t_pathid folder = editorlog_folder(whole);
+    if (copies) {
+        folder = folder ? folder : file.folder;
+        file = File(nullptr);
+    }
+    const t_pathid searched = path_getdefault();
     path_restoredefault(folder);
     if (project) // its objects find the project's files
         eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, project);
@@ -473,12 +496,44 @@ static void resume_lesson(const _jpatcher* x, _dictionary* d) {
     object_method_typed(application, "resumelesson"_sym, 3, arguments, nullptr);
 }
 
+static void delete_log(_dictionary* d) {
+    symbol* const log = text_at(d, "logfilename"_sym);
+    const short folder = jpatchercontroller_geteditorlogspath();
+    // A name, not a path: nothing outside the folder of logs may go.
+    if (folder && given(log) && !strchr(log->name, '/') && !strchr(log->name, ':'))
+        path_deletefile(log->name, folder);
+}
+
+// It lies behind its copy, which has a log of its own from now on.
+static void tell_copy(_jpatcher* x, const File& file) {
+    editorlog_contentschanged((jpatchercontroller*)x->controller, nullptr);
+    char text[1024];
+    snprintf(text, sizeof text,
+             format_tr("\"%s\" has changed since. Its older unsaved edits are in this copy."),
+             file.name);
+    jpatcher_notice(x, x, text);
+}
+
 static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
+    const File file(text_at(d, "filepath"_sym));
+    bool copies = needs_copy(d);
+    if (copies && dictionary_hasentry(d, "clean"_sym)) { // nobody's edits
+        delete_log(d);
+        dictionary_deleteentry(d, "logfilename"_sym);
+        copies = false;
+    }
+    if (copies) {
+        _dictionary* const restored = std::exchange(s_restored, nullptr);
+        dropload(file.name, file.folder);
+        s_restored = restored;
+    }
     _jpatcher* const x = open_patcher(d);
     if (!x || !jpatcher_is_patcher(x)) // the file may be another document by now
         return;
     const WalkedPatcher walked(x);
     jpatcher_restorefromzubworkspace_initpatcher(x, d);
+    if (copies && walked.there() && !given(x->filename))
+        tell_copy(x, file);
     if (walked.there())
         jpatchercontroller_notifyloadfinished(x->controller);
     if (walked.there())
@@ -487,14 +542,6 @@ static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
         openeditors_restore(x, d);
     if (walked.there())
         resume_lesson(x, d);
-}
-
-static void delete_log(_dictionary* d) {
-    symbol* const log = text_at(d, "logfilename"_sym);
-    const short folder = jpatchercontroller_geteditorlogspath();
-    // A name, not a path: nothing outside the folder of logs may go.
-    if (folder && given(log) && !strchr(log->name, '/') && !strchr(log->name, ':'))
-        path_deletefile(log->name, folder);
 }
 
 static void jpatcher_cleanupoldworkspace(_dictionary* d) {

@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/collective.h"
 #include "packages/project.h"
+#include "patcher/editedmark.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
@@ -51,6 +52,7 @@
 
 #include <cstdio>
 #include <cstring>
+#include <map>
 #include <string>
 #include <utility>
 
@@ -242,6 +244,20 @@ bool jpatcher_filediffers(_jpatcher* x) {
     return before && now && now != before;
 }
 
+static std::map<symbol*, FileStamp> s_written; // by their whole names
+
+static void note_written(const char* filename, short path) {
+    if (symbol* const name = path_name(path, filename))
+        s_written[name] = filestamp(filename, path);
+}
+
+bool jpatcher_fileiswrittenhere(_jpatcher* x) {
+    x = owner_of_file(x);
+    const auto found = s_written.find(path_name(x->path, x->filename->name));
+    return found != s_written.end() &&
+           found->second == filestamp(x->filename->name, (short)x->path);
+}
+
 // A subpatcher that gets a file of its own plays there as loud as it was heard.
 class HeardLevel {
 public:
@@ -294,11 +310,26 @@ static void tell_project(_jpatcher* x) {
     jpatcher_error_obtrusive(x, x, text, nullptr, nullptr, nullptr);
 }
 
+// A copy that was edited in place goes on with another file: the box around it names that one from
+// now on.
+static void tell_box(_jpatcher* x) {
+    const method rename =
+        jbox_get_object(x->box) == x ? zgetfn(x->box, "filerenamed"_sym) : nullptr;
+    if (!rename)
+        return;
+    rename(x->box, x->filename);
+    parts_stayfindable({{(t_pathid)x->path, x->filename, x->box}},
+                       (t_pathid)owner_of_file((_jpatcher*)x->box->patcher)->path);
+    jbox_editedbyhand(x->box);
+}
+
 static long save(_jpatcher* x, const char* filename, short path, sysmem_handle content) {
     const uint32_t type = jpatcher_filetype(x);
     const bool same =
         x->filename != ps_ && x->path && !strcmp(x->filename->name, filename) && x->path == path;
     const long before = owner_of_file(x)->path;
+    const bool moves = !same && path != before && type != TYPE_DEVICE; // that comes with a project
+    const UsedFiles files = moves ? used_files(x) : UsedFiles();
     const t_pathid around = std::exchange(s_savefolder, path);
     eventcontext_begin(EVENTCONTEXT_SAVING, EVENTVARIANT_NONE, nullptr, x);
     long result = build_content(x, path, type, content);
@@ -323,9 +354,13 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
     if (type != TYPE_SNIPPET && !event_getproject(nullptr) &&
         preferences_getlong("savesingletons") && !path_topathname(path, filename, pathname))
         path_addfile(pathname);
+    note_written(filename, path);
     x->importingname = 0;
-    if (x->editedabstraction || same || !jpatcher_getparentpatcher(x)) {
+    const bool edited = x->editedabstraction && x->path; // else it lies in the file around it
+    if (edited || same || !jpatcher_getparentpatcher(x)) {
         jpatcher_filename(x, filename, path);
+        if (edited && !same && x->box)
+            tell_box(x);
         jpatcher_marksaved(x);
         editorlog_saved(x);
     }
@@ -336,12 +371,12 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
         snapshotlist_rewriteorigin(jpatcher_get_snapshotlist(x),
                                    x->name != ps_ ? x->name : x->title);
         tell_project(x);
-        if (path != before && type != TYPE_DEVICE) { // which comes with a project
+        if (moves) {
             {
                 const Making making(x);
                 parts_stayfindable(parts_of(x), path);
             }
-            patcher_warnofmissing(x, path, (t_pathid)before);
+            patcher_keepfindable(x, files, path, (t_pathid)before);
             boxes_lookagain(x, (t_pathid)before);
         }
     }

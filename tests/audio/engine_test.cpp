@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/newpatcher.h"
 #include "tests/audio/engine.h"
+#include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
 #include "tests/support/goingon.h"
 #include "tests/support/receiver.h"
@@ -10,6 +11,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/eventcontext.h"
 #include "zub/inlet.h"
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
@@ -229,6 +231,31 @@ TEST_F(Engine, MixesAndMetersEachPatcher) {
     EXPECT_EQ(level(), -200);
     object_free(gain);
     object_free(meter);
+}
+
+// All other patchers would sound, too.
+TEST_F(Engine, ComesOnWithAPatcherOnlyIfALoadbangSaysSo) {
+    for (const char* const name : {"toggle", "loadmess"})
+        load_external(name);
+    const auto open = [&] {
+        object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
+        eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_LOADBANG, nullptr, p);
+        object_method(p, "loadbang"_sym);
+        eventcontext_end();
+        render(1);
+        return object_attr_getlong(dsp(), "attr_dspstate"_sym);
+    };
+    make("out: dac~ 1");
+    add_record("switch", R"({"zubclass": "toggle", "value": 1})");
+    connect("switch", 0, "out", 0);
+    EXPECT_EQ(open(), 0);
+    send("switch", "1");
+    render(1);
+    EXPECT_EQ(object_attr_getlong(dsp(), "attr_dspstate"_sym), 1);
+    make("start: loadmess 1\n"
+         "out: dac~ 1\n"
+         "start 0 -> out 0");
+    EXPECT_EQ(open(), 1);
 }
 
 TEST_F(Engine, SwitchesIsolatedPatchersAlone) {

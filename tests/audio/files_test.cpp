@@ -3,6 +3,8 @@
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/dependencies.h"
+#include "patcher/boxes/objectbox.h"
+#include "patcher/fields.h"
 #include "system/clock.h"
 #include "tests/audio/audiothreadrules.h"
 #include "tests/audio/engine.h"
@@ -207,6 +209,39 @@ TEST_F(PlayedFiles, GoOnWhereAnEditMakesThemAnew) {
     EXPECT_EQ(peak(render(4410, 2)), 0);
     send("last", "1");
     EXPECT_GT(peak(render(4410, 2)), 0); // it has its file
+}
+
+// As when somebody adds a file to the list while one plays.
+TEST_F(PlayedFiles, GoOnWhereTheNewTextStillNamesThem) {
+    const std::string a = save("a.wav", 441000), b = save("b.wav", 441000);
+    const std::string play = "sfplay~ 1 0 0 @audiofile ";
+    const struct {
+        std::string typed, message, again;
+        bool plays;
+    } cases[] = {
+        {"playlist~ " + a, "1", "playlist~ " + b + " " + a, true},
+        {"playlist~ " + a, "1", "playlist~ " + b, false},
+        {play + a, "1", "sfplay~ 1 @audiofile " + a, true},
+        {play + a, "1", play + b, false},
+        {"sfplay~ 1", "open " + a + "; 1", "sfplay~ 1 0", true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.typed + " -> " + c.again);
+        make("play: " + c.typed + "\nout: dac~ 1\nplay 0 -> out 0");
+        send("out", "1");
+        for (size_t at = 0, end; at < c.message.size(); at = end + 2) {
+            end = std::min(c.message.find("; ", at), c.message.size());
+            send("play", c.message.substr(at, end - at));
+        }
+        render(22050);
+        void* box = nullptr;
+        object_obex_lookup((*this)["play"], "#B"_sym, &box);
+        object_method(((_jbox*)box)->textfield, "settext"_sym, c.again.c_str());
+        jnewobj_enter((_jnewobj*)box);
+        sched_dequeue();
+        render(4410);
+        EXPECT_EQ(peak(render(4410)) > 0, c.plays);
+    }
 }
 
 // The position counts from the frame in which the file began. An edit may make the box anew before.
@@ -857,6 +892,36 @@ TEST_F(PlayedFiles, ComeAlongWhenAPatcherFromElsewherePlaysThem) {
     }
     object_free(needed);
     object_free(song);
+}
+
+// What a text names alone joins the single files of the search path. Of the rest somebody hears.
+TEST_F(PlayedFiles, AreFoundWhenTheirPatcherIsSavedElsewhere) {
+    const Searched searched(id("searched"));
+    id("sounds");
+    save("kick.wav", 100);
+    std::filesystem::rename(save("hat.wav", 100), folder / "sounds/hat.wav");
+    write("tune.txt", "0 144 60 100;\n");
+    write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "text": "playlist~ kick.wav sounds/hat.wav"}},
+        {"box": {"zubclass": "newobj", "text": "seq tune.txt"}}]}})");
+    void* const song = jpatcher_load("song.zubpat", id(), 0, nullptr);
+    render(100);
+    EXPECT_EQ(posted(), "reading tune.txt");
+    ASSERT_EQ(jpatcher_saveto(song, nullptr, "song.zubpat", (short)id("other"), 0), 0);
+    EXPECT_EQ(posted(), "Not found from the new place the next time: sounds/hat.wav");
+    object_free(song);
+    const t_pathid before = path_getdefault();
+    path_restoredefault(id("other")); // as for the patcher there
+    for (const char* const file : {"kick.wav", "tune.txt"}) {
+        char name[PATH_NAME_SIZE];
+        snprintf(name, sizeof name, "%s", file);
+        t_pathid found = 0;
+        uint32_t type = 0;
+        EXPECT_EQ(locatefile_extended(name, &found, &type, nullptr, 0), 0) << file;
+        EXPECT_EQ(found, id()) << file;
+        path_removefile((folder / file).c_str());
+    }
+    path_restoredefault(before);
 }
 
 TEST_F(PlayedFiles, ChosenForABoxAreSavedWithItAndMoveWithThePatcher) {

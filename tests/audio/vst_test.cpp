@@ -1,5 +1,6 @@
 // Audio plug-ins from files, in patchers and by themselves.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/objectbox.h"
 #include "platform/desktop.h"
 #include "tests/app/support/program.h"
 #include "tests/audio/audiothreadrules.h"
@@ -255,6 +256,35 @@ TEST_F(PluginFiles, AreScannedByAProcessThatMayCrash) {
     EXPECT_EQ(posted(), "");
     send("fx", "0 0.5");
     EXPECT_EQ(posted(), "");
+}
+
+// As one that was installed while the program ran.
+TEST_F(PluginFiles, ThatNobodyLookedIntoMayCrashAnotherProcess) {
+    install("crash");
+    posted();
+    make("bad: vst~ crash");
+    EXPECT_NE(posted().find("crash.vst3: isn't loaded"), std::string::npos);
+    make("fx: vst~ gain");
+    EXPECT_EQ(posted(), "");
+}
+
+TEST_F(PluginFiles, StayAsTheyWereSetWhenTheirBoxGetsAnotherText) {
+    make("fx: vst~ gain");
+    send("fx", "0 0.25");
+    const auto state = [](void* box) {
+        void* const text = object_attr_getobj(jbox_get_object(box), "state"_sym);
+        return std::string(string_getptr((_string*)text));
+    };
+    auto* box = (_jbox*)jpatcher_get_firstobject(p);
+    const std::string before = state(box);
+    for (const char* const text : {"vst~ gain.vst3", "vst~ gain @nonsense 1"}) {
+        SCOPED_TRACE(text);
+        object_method(box->textfield, "settext"_sym, text);
+        jnewobj_enter((_jnewobj*)box);
+        box = (_jbox*)jpatcher_get_firstobject(p);
+        EXPECT_EQ(state(box), before);
+    }
+    posted();
 }
 
 TEST_F(PluginFiles, OfOneNameAreBothKnownAndNotScannedAgain) {

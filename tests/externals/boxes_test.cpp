@@ -468,6 +468,12 @@ TEST_F(Boxes, KeepWhatIsTypedBehindTheirNames) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(text_of(newobject_fromboxtext(patcher, c.typed)), c.text) << c.typed;
+    load_external("fpic");
+    for (const char* const typed : {"fpic sky.png", "fpic other.png @pic sky.png"}) {
+        void* const picture = newobject_fromboxtext(patcher, typed);
+        EXPECT_EQ(object_attr_getsym(picture, "pic"_sym), "sky.png"_sym) << typed;
+        EXPECT_EQ(posted(), "can't find the picture sky.png");
+    }
 }
 
 // Scripts and drops name a text, but no size.

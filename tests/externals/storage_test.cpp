@@ -38,6 +38,7 @@
 #include <functional>
 #include <limits>
 #include <random>
+#include <regex>
 #include <set>
 #include <sstream>
 #include <thread>
@@ -453,6 +454,82 @@ TEST_F(Storage, ReadsTheFileThatATextNames) {
     box = listen((_jbox*)jpatcher_getboxfromid(patcher, id));
     send(box, "bang");
     EXPECT_EQ(sent(), "0: five");
+}
+
+// "coll FILE" keeps its rows in the patcher, too, but what nobody has changed is as the file has
+// it.
+TEST_F(Storage, TakesUneditedRowsFromTheirFileAgain) {
+    path_setdefault(id(), 0);
+    write("song.txt", "1, one;\n");
+    _jbox* box = object_box("coll song.txt");
+    const auto row = [&](const char* key) {
+        send(box, key);
+        return sent();
+    };
+    write("song.txt", "1, two;\n");
+    box = reload(box);
+    EXPECT_EQ(row("1"), "1: int 1, 0: two");
+    std::filesystem::remove(folder / "song.txt"); // until tomorrow
+    box = reload(box);
+    EXPECT_EQ(row("1"), "1: int 1, 0: two");
+    write("song.txt", "1, three;\n");
+    box = reload(box);
+    EXPECT_EQ(row("1"), "1: int 1, 0: three");
+    send(box, "store 2 mine");
+    write("song.txt", "1, four;\n");
+    box = reload(box);
+    EXPECT_EQ(row("1"), "1: int 1, 0: three");
+    EXPECT_EQ(row("2"), "1: int 2, 0: mine");
+    // As undo brings back a box that was deleted before.
+    _jbox* const before = new_box(
+        patcher, "newobj", R"({"text": "coll song.txt", "rows": [1, 1, "one"], "unedited": 1})");
+    _dictionary* const d = dictionary_new();
+    jbox_appendtodictionary(before, d);
+    EXPECT_FALSE(dictionary_hasentry(d, "unedited"_sym));
+    object_free(d);
+    object_free(before);
+    object_free(box);
+    path_restoredefault(0);
+}
+
+// A recording may be nowhere else.
+TEST_F(Storage, KeepsWhatSequencesRecord) {
+    const std::regex time(R"(\(\d+\) )");
+    _jbox* box = nullptr;
+    const auto events = [&] {
+        posted();
+        send(box, "print");
+        return std::regex_replace(posted(), time, "");
+    };
+    const auto changed = [&] {
+        sched_dequeue();
+        sched_dequeue();
+        const long dirty = jpatcher_getdirty(patcher);
+        jpatcher_marksaved(patcher);
+        return dirty != 0;
+    };
+    "#P"_sym->thing = patcher;
+    const struct {
+        const char *text, *played;
+    } cases[] = {{"seq", "144; 60; 100; 240; 1; 2; 247"}, {"follow", "60"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        box = object_box(c.text);
+        send(box, std::string("record; ") + c.played + "; stop");
+        EXPECT_TRUE(changed());
+        const std::string recorded = events();
+        EXPECT_NE(recorded.find("144 60"), std::string::npos) << recorded;
+        box = reload(box);
+        EXPECT_FALSE(changed());
+        EXPECT_EQ(events(), recorded);
+        send(box, "record; stop"); // in its place
+        EXPECT_TRUE(changed());
+        box = reload(box);
+        EXPECT_EQ(events(), "no sequence");
+        object_free(box);
+    }
+    "#P"_sym->thing = nullptr;
+    sent();
 }
 
 // What lies beside a patcher and isn't kept in it has to come along when it goes elsewhere.

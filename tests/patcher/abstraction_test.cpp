@@ -242,6 +242,55 @@ TEST_F(Abstraction, AsksBeforeItReplacesANewerFile) {
     EXPECT_TRUE(jpatcher_filediffers(adder()));
 }
 
+// An edited copy that gets another file goes on with that, also when the document is opened again.
+TEST_F(Abstraction, IsNamedAnewAroundItsNextFile) {
+    const struct {
+        const char *before, *saved, *after;
+    } cases[] = {
+        {R"("zubclass": "newobj", "text": "adder 3 0.25")", "left adder.zubpat",
+         R"("text" : "\"left adder\" 3 0.25")"},
+        {R"("zubclass": "newobj", "text": "adder 3")", "int.zubpat", // an object has that name
+         R"("text" : "int.zubpat 3")"},
+        {R"("zubclass": "bpatcher", "name": "adder.zubpat", "args": [3])", "left adder.zubpat",
+         R"("name" : "left adder.zubpat")"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.after);
+        write("hall.zubpat",
+              R"({"patcher": {"fileversion": 1, "boxes": [{"box": {"id": "obj-1", )" +
+                  std::string(c.before) + "}}]}}");
+        _jpatcher* p = open("hall.zubpat");
+        ASSERT_NE(p, nullptr);
+        const auto adder = [&] { return inside(box(p, "obj-1")); };
+        object_method(adder(), "allowmod"_sym);
+        atom title;
+        atom_setsym(&title, "Adds"_sym);
+        jpatchercontroller_setpatcherattr(adder()->controller, "title"_sym, 1, &title);
+        ASSERT_FALSE(jpatcher_getdirty(p));
+        ASSERT_EQ(jpatcher_saveto(adder(), nullptr, c.saved, id(), 0), 0);
+        EXPECT_FALSE(jpatcher_getdirty(adder()));
+        EXPECT_TRUE(jpatcher_getdirty(p));
+        ASSERT_EQ(jpatcher_saveto(p, nullptr, "hall.zubpat", id(), 0), 0);
+        EXPECT_NE(read("hall.zubpat").find(c.after), std::string::npos) << read("hall.zubpat");
+        p = open("hall.zubpat");
+        ASSERT_TRUE(adder());
+        EXPECT_EQ(adder()->title, "Adds"_sym);
+        EXPECT_EQ(adder()->filename, gensym(c.saved));
+    }
+}
+
+// What lies in the file around it stays there, whatever else it is saved to.
+TEST_F(Abstraction, KeepsSubpatchersThatAreSavedElsewhere) {
+    write("outer.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [{"box": {"id": "obj-1",
+        "zubclass": "newobj", "text": "p verse", "patcher": {"boxes": []}}}]}})");
+    _jpatcher* const p = open_chain({"outer"});
+    _jpatcher* const outer = inside(box(p, "obj-1"));
+    object_method(outer, "allowmod"_sym);
+    _jpatcher* const verse = inside(box(outer, "obj-1"));
+    ASSERT_EQ(jpatcher_saveto(verse, nullptr, "copy.zubpat", id(), 0), 0);
+    EXPECT_EQ(verse->path, 0);
+}
+
 // The file around it says by numbers where its cords end.
 TEST_F(Abstraction, LeavesTheFileAroundItUnsavedWhenItsInletsMove) {
     _jpatcher* const p = open_chain({"int", "adder 1"});

@@ -67,6 +67,22 @@ TEST_F(PatcherMessages, OpenAnAbstractionForEditing) {
     file->path = other->path = 0;
 }
 
+// Whoever closes the document around it is asked about that file. Nobody is about what messages
+// store in there.
+TEST_F(PatcherMessages, TellTheFileAroundABoxWhatAHandHasChanged) {
+    _jpatcher* p = new_patcher();
+    _jpatcher* file = new_subpatcher(p);
+    _jbox* box = new_box(new_subpatcher(file));
+    file->path = -2;
+    object_method(box, "contentschanged"_sym);
+    EXPECT_TRUE(jpatcher_getdirty(file));
+    EXPECT_FALSE(file->editedabstraction);
+    object_method(box, "editedbyhand"_sym);
+    EXPECT_TRUE(file->editedabstraction);
+    EXPECT_FALSE(p->editedabstraction || jpatcher_getdirty(p));
+    file->path = 0;
+}
+
 TEST_F(PatcherMessages, MoveAndSizeBoxesByAnyName) {
     _jpatcher* p = new_patcher();
     _jbox* box = new_box(p, R"({"id": "x", "patching_rect": [10, 20, 100, 50]})");

@@ -10,6 +10,7 @@
 #include <cmath>
 #include <random>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -241,27 +242,37 @@ TEST_F(Clocks, CountFromTheGlobalTimeWithoutAScheduler) {
     EXPECT_EQ(log, "x");
 }
 
-TEST_F(Clocks, AreDroppedByAStoppedSchedulerAndStillUsable) {
+// Whoever set one believes that it will fire: a button waits for it to go dark.
+TEST_F(Clocks, WaitWhileTheSchedulerIsStopped) {
     static std::vector<std::string> alerts;
     alerts.clear();
     const auto before = g_upcalls.ouchstring;
     g_upcalls.ouchstring = [](const char* text) { alerts.push_back(text); };
     {
-        note a(&log, "a"), b(&log, "b"), c(&log, "c"), d(&log, "d");
-        for (note* each : {&a, &b, &c})
+        note soon(&log, "s"), late(&log, "l"), unset(&log, "u"), freed(&log, "f"), set(&log, "m");
+        for (note* each : {&soon, &unset, &freed})
             clock_delay(each->timer, 5);
+        clock_delay(late.timer, 300);
         sched_stop();
         sched_stop();
         EXPECT_EQ(alerts, std::vector<std::string>{"Choose Resume to restart the scheduler."});
-        clock_delay(d.timer, 5);
+        clock_delay(set.timer, 5); // meanwhile
+        clock_unset(unset.timer);
+        freeobject(std::exchange(freed.timer, nullptr));
         pass_time(10);
         EXPECT_EQ(log, "");
+        systimer_settime(systimer_gettime() + 1000);
         sched_restart();
-        EXPECT_TRUE(clock_isset_nolock(a.timer));
-        clock_unset(a.timer);
-        clock_delay(b.timer, 5);
+        pass_time(500);
+        EXPECT_EQ(log, "m");
+        pass_time(600);
+        EXPECT_EQ(log, "ms");
+        pass_time(300);
+        EXPECT_EQ(log, "msl");
+        sched_restart(); // without a stop
+        clock_delay(soon.timer, 5);
         pass_time(10);
-        EXPECT_EQ(log, "b");
+        EXPECT_EQ(log, "msls");
     }
     g_upcalls.ouchstring = before;
 }

@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
+#include "patcher/editedmark.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/functions.h"
 #include "ui/editors/CodeBoxComponent.h"
@@ -55,7 +56,7 @@ static void keep_code(_codebox* x, const char* text) {
 
 void codebox_typed(_codebox* x, CodeBoxComponent* where) {
     x->views->typed = where;
-    jbox_contentschanged(&x->box);
+    jbox_editedbyhand(&x->box);
 }
 
 // Of several editors the one that was typed into last counts.

@@ -53,11 +53,9 @@ static long first_tab(const inspectorcontroller* x, _dictionary* state) {
     return tab >= 0 ? tab : inspector_of(x)->parts->inner != nullptr;
 }
 
-// Once, in a field that is empty.
 static void show_searchtext(inspectorcontroller* x) {
-    const jinspector* const shown = inspector_of(x);
-    if (!--x->searchwaits && x->window.view && shown && !shown->parts->search.empty())
-        patcherview_setsearchbartext(x->window.view, std::string(shown->parts->search).c_str());
+    if (!--x->searchwaits)
+        inspector_showsearch(x->window);
 }
 
 // --- Showing other objects
@@ -113,9 +111,7 @@ void inspectorcontroller_showtab(inspectorcontroller* x, long tab) {
 static void leave_emptytab(inspectorcontroller* x, jinspector* shown) {
     const ObjectWatch there(shown);
     const auto is_empty = [&] {
-        return there && shown->parts->search.empty() &&
-               std::ranges::none_of(shown->parts->rows,
-                                    [](const auto& row) { return row.second->shown != 0; });
+        return there && shown->parts->search.empty() && !inspector_showsrows(shown);
     };
     for (const long tab : {VIEW_BASIC, VIEW_ALL})
         if (is_empty())
@@ -161,14 +157,12 @@ void inspector_show(inspectorcontroller* x, const inspectedobjects& shown) {
         return;
     keep_state(x);
     const bool offered = inspector_offerspatcher(x);
-    const bool searched = inspector_of(x) && !inspector_of(x)->parts->search.empty();
     inspector_freeboxes(x->window, x);
     if (shown.empty())
         show_nothing(x);
     else
         make_contents(x, shown);
-    const bool refreshes =
-        offered != inspector_offerspatcher(x) || searched; // and empties the search field
+    const bool refreshes = offered != inspector_offerspatcher(x);
     if (!refreshes && x->window.view)
         object_method(x->window.view, "invalidatetoolbar"_sym);
     ++x->searchwaits;

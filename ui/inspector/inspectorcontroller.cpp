@@ -130,21 +130,8 @@ static void show_page(inspectorcontroller* x) {
                       x->window.view);
 }
 
-// An earlier search would hide the name.
-static void end_search(inspectorcontroller* x) {
-    if (inspector_of(x)->parts->search.empty())
-        return;
-    if (x->window.view)
-        object_method(x->window.view, "refreshtoolbars"_sym); // with an empty search field
-    if (!inspector_of(x))
-        return;
-    jinspector_setsearch(inspector_of(x), "");
-    jinspector_selectview(inspector_of(x), x->viewindex);
-}
-
 static void edit_name(inspectorcontroller* x, symbol*, long, const atom*) {
-    if (inspector_of(x))
-        end_search(x);
+    inspector_endsearch(x->window, x); // it would hide the name
     if (!inspector_of(x))
         return;
     inspectorcontroller_showtab(x, VIEW_ALL);
@@ -401,6 +388,8 @@ static void performsearch(inspectorcontroller* x, const char* text) {
     jinspector_updatedisclosurestates(shown);
     jinspector_setsearch(shown, text);
     jinspector_selectview(shown, x->viewindex);
+    if (there && *text && !inspector_showsrows(shown))
+        inspectorcontroller_showtab(x, VIEW_ALL); // what the open tab hasn't got
     if (there)
         jinspector_restoredisclosurestates(shown);
 }

@@ -199,6 +199,20 @@ bool inspector_forget(inspectorpatcher& x, const void* part) {
 
 // --- How it was left
 
+bool inspector_showsrows(const jinspector* x) {
+    return std::ranges::any_of(x->parts->rows,
+                               [](const auto& row) { return row.second->shown != 0; });
+}
+
+void inspector_showsearch(const inspectorpatcher& x) {
+    if (!x.view)
+        return;
+    const std::string text = x.inspector ? x.inspector->parts->search : "";
+    patcherview_setsearchbartext(x.view, "");
+    if (!text.empty())
+        patcherview_setsearchbartext(x.view, text.c_str());
+}
+
 void inspector_endsearch(const inspectorpatcher& x, void* controller) {
     if (!x.inspector || x.inspector->parts->search.empty())
         return;

@@ -33,6 +33,11 @@ symbol* inspector_tabname(const inspectorpatcher& x, long index); // null past t
 void inspector_choosetab(const inspectorpatcher& x, symbol* name);
 void inspector_choosetab(const inspectorpatcher& x, long index);
 
+bool inspector_showsrows(const jinspector* x); // in the open tab, with its search
+
+// The search field, which stays, says what is searched for in the present settings.
+void inspector_showsearch(const inspectorpatcher& x);
+
 // Before something is added: it would be hidden when the text that is searched for doesn't fit.
 void inspector_endsearch(const inspectorpatcher& x, void* controller);
 

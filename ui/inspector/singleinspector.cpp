@@ -86,8 +86,14 @@ static void performsearch(singleinspector* x, const char* text) {
     jinspector* const shown = x->window.inspector;
     if (!shown || shown->parts->search == text)
         return;
+    const ObjectWatch there(shown);
     jinspector_setsearch(shown, text);
     choose_category(x, x->category);
+    if (!there || !*text || inspector_showsrows(shown))
+        return;
+    inspector_choosetab(x->window, jinspector_allname()); // what the open tab hasn't got
+    if (there && x->category != jinspector_allname())
+        choose_category(x, jinspector_allname());
 }
 
 static void* getcommontabname(singleinspector* x) {
@@ -162,9 +168,7 @@ static void keep_state(singleinspector* x) {
 }
 
 static void show_searchtext(singleinspector* x) {
-    if (x->window.view && x->window.inspector)
-        patcherview_setsearchbartext(x->window.view,
-                                     std::string(x->window.inspector->parts->search).c_str());
+    inspector_showsearch(x->window);
 }
 
 static void restore_state(singleinspector* x) {
@@ -191,13 +195,9 @@ static void restore_state(singleinspector* x) {
 
 // An earlier search would hide what one comes for.
 static void showcategory(singleinspector* x, symbol* name) {
+    inspector_endsearch(x->window, x);
     if (!x->window.inspector)
         return;
-    if (x->window.view && !x->window.inspector->parts->search.empty())
-        object_method(x->window.view, "refreshtoolbars"_sym); // with an empty search field
-    if (!x->window.inspector)
-        return;
-    jinspector_setsearch(x->window.inspector, "");
     const ObjectWatch there(x->window.inspector);
     jinspector* const shown = x->window.inspector;
     inspector_choosetab(x->window, jinspector_allname());

@@ -189,7 +189,7 @@ void jinspector_tool_freeze(jinspector* x, attreditor* row, long on) {
         void* const one = row->list->objects[i];
         _jbox* const box = jpatcher_getjboxfromobj(nullptr, one);
         if (!object_attr_freeze(one, row->name, on) && box)
-            object_method(box, "contentschanged"_sym); // it goes with the patcher's file
+            object_method(box, "editedbyhand"_sym); // it goes with the patcher's file
     }
     jdataview_redrawrow(x->table, row);
 }

@@ -4,10 +4,10 @@
 // One menubar is shown at a time: the next one takes the place of the last, and the program's own
 // bar comes back when the shown one lets go.
 #include "kernel/containers/dictionaryparts.h"
-#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "objects/object_class.h"
+#include "patcher/editedmark.h"
 #include "patcher/startupclasses.h"
 #include "system/mainthread.h"
 #include "ui/dialogs/jdialog.h"
@@ -18,7 +18,6 @@
 #include "zub/atomtext.h"
 #include "zub/dictionary.h"
 #include "zub/evaluate.h"
-#include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
@@ -591,7 +590,6 @@ void read_script(menubar* x, const std::string& text) {
 }
 
 void menubar_dblclick(menubar* x) {
-    void* const patcher = patcher_around(x);
     void* box = nullptr;
     object_obex_lookup(x, "#B"_sym, &box);
     const std::string before = script_text(x);
@@ -604,8 +602,7 @@ void menubar_dblclick(menubar* x) {
     sysmem_freeptr(typed);
     if (!lives || after == before)
         return;
-    if (patcher)
-        jpatcher_set_dirty(patcher, 1);
+    jbox_editedbyhand((_jbox*)box);
     read_script(x, after);
 }
 

@@ -68,8 +68,13 @@ private:
                                      view->getSectionCellTextColour(cell).withMultipliedAlpha(
                                          isEnabled() ? 1.0f : 0.5f),
                                      text, x, getWidth() - x, getHeight(), 0, false);
-            drawArrows(g, indent + 6);
+            if (view && hasChoice(*view))
+                drawArrows(g, indent + 6);
         }
+    }
+
+    bool hasChoice(DataViewComponent& view) const {
+        return options & (JCELL_MENU_FONTS | JCELL_MENU_STYLES) || ClientMenu(view, cell).count > 1;
     }
 
     juce::String getText(DataViewComponent& view) const {
@@ -120,7 +125,7 @@ private:
     void popupItems() {
         const SafePointer<MenuCustomComponent> there(this);
         const ClientMenu client(*owner, cell);
-        if (!there || !owner || client.count < 2)
+        if (!there || !owner || client.count < 2) // see hasChoice
             return;
         const juce::Colour header = interface_color("inspector_menuheader"_sym);
         DarkStylePopupMenu menu(0, &header);

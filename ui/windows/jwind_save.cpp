@@ -6,6 +6,7 @@
 #include "files/userfolders/originals.h"
 #include "packages/project.h"
 #include "patcher/fields.h"
+#include "patcher/saving/filewatching.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/helpandlessons.h"
 #include "system/diskfile.h"
@@ -183,7 +184,8 @@ static bool may_replace(_jwind* x, const char* name) {
     if (patcher ? !jpatcher_filediffers(patcher)
                 : object_classname(owner) != "jed"_sym || !jed_filediffers((jed*)owner))
         return true;
-    if (is_openelsewhere(owner, jwind_textof(owner, "filepath"_sym)))
+    if ((patcher && jpatcher_fileiswrittenhere(patcher)) ||
+        is_openelsewhere(owner, jwind_textof(owner, "filepath"_sym)))
         return wants_replacing(
             x, format_tr("%s was saved by another window. Replace it?"), name,
             str_tr("What was saved there is lost then. \"Save As\" keeps both."));

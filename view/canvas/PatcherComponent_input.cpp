@@ -8,6 +8,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "view/boxes/BoxComponent.h"
+#include "view/boxes/BoxScalingComponent.h"
 #include "view/boxes/InspectorButtonComponent.h"
 #include "view/bubbles/CordProbe.h"
 #include "view/bubbles/PointerHints.h"
@@ -400,6 +401,10 @@ void PatcherComponent::pressUnlocked(const juce::MouseEvent& event, const Target
             showContextMenu(event, target);
         return;
     }
+    // It is for the boxes that were selected with it.
+    if (target.kind != HIT_SCALER && scaling &&
+        scaling->getScaleMode() == BoxScalingComponent::OPEN_SPACE)
+        scaling.reset();
     // Each selects after the gesture has begun: whoever hears of it may end the canvas.
     const bool more = event.mods.isShiftDown();
     switch (target.kind) {

@@ -106,7 +106,7 @@ void ToolbarMenuComponent::paint(juce::Graphics& g) {
 }
 
 void ToolbarMenuComponent::mouseDown(const juce::MouseEvent& event) {
-    mouseExit(event);
+    item->mouseDown(event); // takes its caption away, which would cover the menu
     item->actForItsView([&] { mouseDownMenu(event); });
 }
 

@@ -94,6 +94,14 @@ public:
     }
     void textEditorFocusLost(juce::TextEditor&) override { dropUnusedField(); }
 
+    // Into the text at the caret. An empty one takes all away.
+    void setSearchText(const juce::String& text) {
+        if (text.isNotEmpty())
+            getField().getEditor().insertTextAtCaret(text);
+        else if (field)
+            field->getEditor().setText({}, true);
+    }
+
     // The window goes on showing what that one has found.
     void takeOver(ToolbarSearchBarComponent& former) {
         if (!former.field || former.field->getEditor().isEmpty())
@@ -178,12 +186,9 @@ void* toolbarsearchbar_canact(_toolbarsearchbar* x) {
     return (void*)(long)(function || class_getifloaded("nobox"_sym, "sidebarsearch"_sym));
 }
 
-// Into the text at the caret. An empty one takes all away.
 void toolbarsearchbar_setsearchtext(_toolbarsearchbar* x, const char* text) {
-    if (x->component && !*text)
-        x->component->getField().getEditor().setText({}, true);
-    else if (x->component)
-        x->component->getField().getEditor().insertTextAtCaret(juce::String::fromUTF8(text));
+    if (x->component)
+        x->component->setSearchText(juce::String::fromUTF8(text));
 }
 
 void toolbarsearchbar_beginsearch(_toolbarsearchbar* x) {

@@ -673,7 +673,10 @@ TEST_F(Projects, HandOutWhatTheyNeedAndNothingElse) {
 }
 
 TEST_F(Projects, KeepPagesTogetherWithWhatTheyShow) {
-    write("song/own.html", R"(<link href=css/night.css><img src='my%20sky.png?1'>"gone.png")");
+    write("song/own.html", R"(<link href=css/night.css><img src='my%20sky.png?1'>"gone.png"
+                              <a href=more/next.html>)");
+    write("song/more/next.html", "<a href=../own.html><img src=near.png>");
+    write("song/more/near.png", "near");
     write("song/css/night.css", "body { background: url(../moon.png) }");
     write("song/moon.png", "moon");
     write("song/my sky.png", "sky");
@@ -685,7 +688,8 @@ TEST_F(Projects, KeepPagesTogetherWithWhatTheyShow) {
     _project* x = open();
     ASSERT_TRUE(x);
     const std::string own =
-        "css css/night.css media media/unused.png moon.png my sky.png own.html ";
+        "css css/night.css media media/unused.png moon.png more more/near.png more/next.html "
+        "my sky.png own.html ";
     EXPECT_EQ(listing("song"), own + "song.zubproj");
     for (const char* const each : {"show/other.html", "show/sun/large.png", "show/kept.png"}) {
         const fs::path file = each;
@@ -698,8 +702,9 @@ TEST_F(Projects, KeepPagesTogetherWithWhatTheyShow) {
     const std::string archive = (folder / "archives/song.zubzip").string();
     ASSERT_EQ(archive_unzip(archive.c_str(), (folder / "out").string().c_str()), 0);
     const std::string all = "css css/night.css media media/kept.png media/unused.png moon.png "
-                            "my sky.png other other/other.html other/sun other/sun/large.png "
-                            "other/sun/small.png own.html packed.zubproj";
+                            "more more/near.png more/next.html my sky.png other other/other.html "
+                            "other/sun other/sun/large.png other/sun/small.png own.html "
+                            "packed.zubproj";
     EXPECT_EQ(listing("out/packed"), all);
     x = project_load("packed.zubproj", id("out/packed"));
     ASSERT_TRUE(x);

@@ -217,6 +217,33 @@ TEST_F(ProjectFolders, BelongToTheirPatchersHoweverTheseWereOpened) {
     }
 }
 
+TEST_F(ProjectFolders, GiveTheirExternalsToPatchersThatAreOpen) {
+    if (!runs_on_display())
+        return;
+    project_init();
+    if (!path_getcache())
+        path_buildcache();
+    write("song/patchers/main.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "c", "text": "countdown 3"}}]}})");
+    write("song/song.zubproj", R"({"name": "song", "readonly": 0, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1}},
+        "externals": {"countdown.zbo": {"kind": "object", "local": 1}}}})");
+    auto* const x = (_jpatcher*)fileload("main.zubpat", id("song/patchers"));
+    object_method(x, "vis"_sym);
+    EXPECT_TRUE(jbox_get_bogus(jpatcher_getboxfromid(x, "c"_sym)));
+    std::filesystem::create_directories(folder / "song/externals");
+    std::filesystem::copy(EXTERNALS_FOLDER "/countdown.zbo",
+                          folder / "song/externals/countdown.zbo",
+                          std::filesystem::copy_options::recursive);
+    ASSERT_TRUE(project_load("song.zubproj", id("song")));
+    handle_messages(30);
+    for (int i = 0; i < 20; ++i)
+        sched_dequeue();
+    EXPECT_FALSE(jbox_get_bogus(jpatcher_getboxfromid(x, "c"_sym)));
+    object_free(x);
+    project_free_open();
+}
+
 TEST_F(ProjectFolders, LeaveWhatIsOpenInItsPlaceAndAskAboutItsEdits) {
     if (!runs_on_display())
         return;

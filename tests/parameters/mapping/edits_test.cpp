@@ -3,7 +3,12 @@
 #include "parameters/mapping/sources.h"
 #include "tests/parameters/mapping/support/maps.h"
 #include "tests/patcher/support/records.h"
+#include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/folder.h"
+#include "tests/support/searched.h"
+#include "zub/boxlists.h"
+#include "zub/loader.h"
+#include "zub/object.h"
 #include "zub/systhread.h"
 #include "zub/timerthread.h"
 
@@ -95,6 +100,57 @@ TEST_F(MapEdits, AreLearnedWhileTheSchedulerRunsOnAnotherThread) {
     });
     EXPECT_EQ(a->value, 4); // the messages keep their order
     parameter_map_mappingenabled(p, "midi"_sym, 0);
+}
+
+// It becomes a parameter for the document around it alone, whose file says so: the part's own file
+// stays as it is.
+TEST_F(MapEdits, StayWithAControlInAPart) {
+    load_shippedboxes();
+    const TestFolder folder;
+    const auto write_part = [&](const char* more) {
+        folder.write("part.zubpat", std::string(R"({"patcher": {"fileversion": 1, "boxes": [)") +
+                                        more + R"({"box": {"zubclass": "slider", "id": "k"}}]}})");
+    };
+    write_part("");
+    const Searched searched(folder.id());
+    new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+    const auto inner = [](_jpatcher* in) {
+        return jpatcher_subpatcherfrombox_withindex(jpatcher_getboxfromid(in, "part"_sym), 0);
+    };
+    const auto turned = [&](_jpatcher* in, int to) { // where that leads the control
+        send_controller(7, to);
+        run_queue();
+        long count = 0;
+        atom* atoms = nullptr;
+        object_getvalueof(jpatcher_getboxfromid(inner(in), "k"_sym), &count, &atoms);
+        const long now = count ? atom_getlong(atoms) : -1;
+        sysmem_freeptr(atoms);
+        return now;
+    };
+    run_queue();
+    s_focus = jpatcher_getboxfromid(inner(p), "k"_sym);
+    parameter_map_mappingenabled(p, "midi"_sym, 1);
+    expect_one_step([] { send_controller(7, 10); });
+    parameter_map_mappingenabled(p, "midi"_sym, 0);
+    s_focus = nullptr;
+    EXPECT_EQ(turned(p, 127), 127);
+    EXPECT_FALSE(jpatcher_getdirty(inner(p)));
+    EXPECT_TRUE(jpatcher_getdirty(p));
+
+    ASSERT_EQ(jpatcher_saveto(p, nullptr, "hall.zubpat", folder.id(), 0), 0);
+    object_free(p);
+    p = (_jpatcher*)fileload("hall.zubpat", folder.id());
+    ASSERT_TRUE(p);
+    run_queue();
+    EXPECT_EQ(turned(p, 0), 0);
+    EXPECT_EQ(turned(p, 127), 127);
+    write_part(R"({"box": {"zubclass": "dial", "id": "new"}}, )");
+    object_method(inner(p), "filechanged"_sym);
+    run_queue();
+    ASSERT_TRUE(jpatcher_getboxfromid(inner(p), "new"_sym));
+    EXPECT_EQ(turned(p, 0), 0);
+    EXPECT_EQ(turned(p, 127), 127);
+    object_free(p);
 }
 
 TEST_F(MapEdits, ChangeOneMappingInOneStep) {

@@ -590,4 +590,21 @@ TEST_F(Copying, PlaysWhatCopiedControlsShow) {
     }
 }
 
+// Somebody who copies a switch that is off doesn't mean to stop what all others play.
+TEST_F(Copying, LeavesTheTransportRunning) {
+    start_objects();
+    itm_initclass();
+    load_shippedboxes();
+    new_box(p, R"({"id": "t", "value": 0, "patching_rect": [10, 10, 24, 24]})", "toggle");
+    new_box(p, R"({"id": "n", "text": "transport", "patching_rect": [10, 60, 80, 22]})", "newobj");
+    jpatchercontroller_connectobjects(x, box("t"), 0, box("n"), 0, nullptr);
+    itm_resume((itm*)itm_getglobal());
+    const std::vector<atom> all{object_atom(box("t")), object_atom(box("n"))};
+    jpatchercontroller_duplicateboxes(x, 2, all.data());
+    EXPECT_EQ(linklist_getsize(p->lines), 2);
+    EXPECT_TRUE(itm_getstate((itm*)itm_getglobal()));
+    object_method(box("t"), "int"_sym, 0L);
+    EXPECT_FALSE(itm_getstate((itm*)itm_getglobal()));
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

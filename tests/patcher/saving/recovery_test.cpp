@@ -79,6 +79,14 @@ protected:
                 return x;
         return nullptr;
     }
+    // The same, of those with a file or without one.
+    static _jpatcher* opened_beside(const std::vector<_jpatcher*>& others, bool file) {
+        for (_jpatcher* x : documents())
+            if (std::find(others.begin(), others.end(), x) == others.end() &&
+                (x->filename != ps_) == file)
+                return x;
+        return nullptr;
+    }
     // Its box "p" shows another file.
     _jpatcher* open_tune() {
         write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
@@ -208,10 +216,12 @@ TEST_F(PatcherWorkspace, BringsEditsBackWhoseFileWasGone) {
         show(crashed);
         move(crashed, "a", 100);
         editorlog_writeall();
+        const auto written = std::filesystem::last_write_time(folder / "disk/song.zubpat");
         std::filesystem::remove_all(folder / "disk");
         if (connected) {
             object_method(crashed, "getzubworkspacedata"_sym, data);
             write("disk/song.zubpat", song);
+            std::filesystem::last_write_time(folder / "disk/song.zubpat", written);
         } else {
             editorlog_writeall();
             dictionary_clear(data);
@@ -436,20 +446,37 @@ TEST_F(PatcherWorkspace, BringsBackWhatNoStepTellsInsidePatchersWithFiles) {
     posted();
 }
 
-TEST_F(PatcherWorkspace, WarnsOfFilesThatSomebodyElseChangedSince) {
+// As after "Later": what is newer in the file stays, and the old edits come in a copy of it.
+TEST_F(PatcherWorkspace, LeavesFilesAloneThatChangedSince) {
     auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
     show(crashed);
     move(crashed, "a", 100);
     editorlog_writeall();
     object_method(crashed, "getzubworkspacedata"_sym, data);
-    write("song.zubpat", read("song.zubpat") + "\n");
+    std::string text = read("song.zubpat");
+    text.replace(text.find("[10, 10"), 7, "[30, 10");
+    write("song.zubpat", text + "\n");
     const auto before = documents();
     posted();
     jpatcher_restorefromzubworkspace(data, 1);
-    _jpatcher* const x = opened_beside(before);
-    ASSERT_TRUE(x);
-    EXPECT_EQ(left(x, "a"), 100);
-    EXPECT_TRUE(jpatcher_filediffers(x)); // so that saving asks
+    _jpatcher *const file = opened_beside(before, true), *const copy = opened_beside(before, false);
+    ASSERT_TRUE(file && copy);
+    EXPECT_EQ(left(file, "a"), 30);
+    EXPECT_FALSE(jpatcher_getdirty(file));
+    EXPECT_EQ(left(copy, "a"), 100);
+    EXPECT_TRUE(jpatcher_getdirty(copy));
+    EXPECT_EQ(copy->name, "song"_sym);
+
+    // The copy comes back after another crash, too.
+    editorlog_writeall();
+    dictionary_clear(data);
+    object_method(copy, "getzubworkspacedata"_sym, data);
+    const auto since = documents();
+    jpatcher_restorefromzubworkspace(data, 1);
+    _jpatcher* const again = opened_beside(since);
+    ASSERT_TRUE(again);
+    EXPECT_EQ(left(again, "a"), 100);
+    EXPECT_EQ(linklist_getsize(again->boxes), 2);
     posted();
 }
 
@@ -727,7 +754,7 @@ TEST_F(PatcherWorkspace, KeepsEditsThatCouldNotBeSaved) {
         write("song.zubpat", song + "\n"); // by another program, before the next crash
         const auto before = documents();
         jpatcher_restorefromzubworkspace(data, 1);
-        _jpatcher* const x = opened_beside(before);
+        _jpatcher* const x = opened_beside(before, false); // a copy
         ASSERT_TRUE(x);
         EXPECT_EQ(left(x, "a"), 100);
         EXPECT_TRUE(jpatcher_getdirty(x));

@@ -226,6 +226,11 @@ TEST_F(Inspection, FindsAnObjectAsItWasLeft) {
     EXPECT_EQ(jcolumn_getwidth(jdataview_getnamedcolumn(again->table, "name"_sym)), 210);
     object_method(page()->owner, "performsearch"_sym, "");
     EXPECT_FALSE(jdataview_section_isopen(again->table, colors()));
+
+    object_attr_setlong(tab_in(page()), "activetab"_sym, 1); // "Layout" has none
+    object_method(page()->owner, "performsearch"_sym, "color");
+    EXPECT_EQ(object_attr_getlong(tab_in(page()), "activetab"_sym), VIEW_ALL);
+    EXPECT_EQ(jdataview_numsections(again->table), 2);
 }
 
 TEST_F(Inspection, MovesFromPatcherToPatcherInItsWindow) {

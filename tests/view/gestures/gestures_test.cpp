@@ -927,6 +927,8 @@ TEST_F(Gestures, OpenSpaceByMovingWhatLiesBeyondAPoint) {
     EXPECT_EQ(place_of("a"), "100 100 50 20");
     EXPECT_EQ(place_of("b"), "240 220 50 20");
     EXPECT_EQ(place_of("c"), "371 113 50 20");
+    click(10, 10);
+    EXPECT_EQ(view->canvas->getScaling(), nullptr);
 }
 
 TEST_F(Gestures, SelectTheGroupFirstAndThenTheBox) {

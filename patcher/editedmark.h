@@ -1,0 +1,14 @@
+// What a hand has changed belongs to the file around it. When that shows inside another document,
+// it counts as edited there, so that whoever closes the document is asked about it. What messages
+// change belongs to the copy, which nobody is asked about. Main thread.
+#pragma once
+
+struct _jbox;
+struct _jpatcher;
+
+extern "C" {
+void patcher_editedbyhand(_jpatcher* x);
+void jbox_editedbyhand(_jbox* x); // its contents have changed, too
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
