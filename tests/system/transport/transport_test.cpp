@@ -266,20 +266,21 @@ TEST_F(Transport, RunsClocksAtTheirPositions) {
 // missed.
 TEST_F(Transport, KeepsTheBeatAfterAPauseOfTheScheduler) {
     Called a(x, "a"), later(x, "l"), cue(x, "c", true);
+    object_attr_setfloat(x, "tempo"_sym, 6); // a poll that comes late passes over no position
     a.then = [&] { itmclock_delay(a.clock, x, nullptr, 0, 480); };
     itm_resume(x);
     itmclock_delay(a.clock, x, nullptr, 0, 240 - itm_getticks(x));
     itmclock_delay(later.clock, x, nullptr, 0, 21300 - itm_getticks(x));
     itmclock_set(cue.clock, x, nullptr, 20900);
-    pass_time(300);
+    pass_time(6000);
     EXPECT_EQ(calls(), "a240 ");
     sched_stop();
-    const double pause = 21000;
+    const double pause = 420000;
     systimer_settime(systimer_gettime() + pause);
     scheduler_settime(nullptr, now() + pause);
     expect_ticks(20448);
     sched_restart();
-    play(1500);
+    play(30000);
     // 720 is the second beat of a bar, and so is 21840.
     EXPECT_EQ(calls(), "c20900 l21300 a21840 ");
 }
