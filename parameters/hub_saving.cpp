@@ -107,6 +107,11 @@ static void param_hub_appendtodictionary(param_hub* hub, _dictionary* d) {
     else if (!data.banks && data.cached &&
              dictionary_hasentry(data.cached, param_sym(parameterbanks)))
         append_copy(entries, data.cached, param_sym(parameterbanks));
+    _dictionary* const left = dictionary_in(data.cached, param_sym(parameter_overrides));
+    if (!overrides && left)
+        overrides = dictionary_clone(left);
+    else if (left)
+        dictionary_copyunique(overrides, left);
     if (overrides) {
         sort_keys(overrides);
         add_record(entries, param_sym(parameter_overrides), overrides);
@@ -121,8 +126,13 @@ static void param_hub_appendtodictionary(param_hub* hub, _dictionary* d) {
 static void param_hub_restorefromdictionary(param_hub* hub, _dictionary* d) {
     _dictionary*& cached = hub->data->cached;
     _dictionary* const copy = d ? dictionary_clone(d) : nullptr;
-    if (copy && cached)
+    if (copy && cached) {
+        _dictionary* const settings = dictionary_in(copy, param_sym(parameter_overrides));
+        _dictionary* const left = dictionary_in(cached, param_sym(parameter_overrides));
+        if (settings && left)
+            dictionary_copyunique(settings, left);
         dictionary_copyunique(copy, cached);
+    }
     object_free(cached);
     cached = copy;
 }

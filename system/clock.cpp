@@ -98,7 +98,6 @@ void link_clock(scheduler* s, struct clock* c, double key, double time) {
     // all others.
     c->key = std::isnan(key) ? s->time + 1 : key;
     c->time = std::isnan(time) ? s->time + 1 : time;
-    c->generation = s->generation;
     c->place = s->index->add(&s->clocks, c);
     c->next = *c->place;
     if (c->next != nullptr)
@@ -158,6 +157,7 @@ void insert_clock(struct clock* c, double t, double offset) {
     const bool alone = s->clocks == nullptr;
     const double first = alone ? 0 : s->clocks->key;
     link_clock(s, c, t + offset, t);
+    c->generation = s->generation;
     if (s == g_scheduler && (alone || s->clocks->key != first))
         systimer_signal();
 }
@@ -543,6 +543,7 @@ void scheduler_shift(scheduler* s, double delta) {
 void scheduler_shiftserved(scheduler* s, double delta) {
     hold_clocks hold(s);
     s->settime(s->time + delta);
+    s->paused += delta;
     shift_clocks(s, delta, [](auto*) { return true; });
 }
 

@@ -4,6 +4,7 @@
 #include "system/qelem.h"
 #include "system/systhread.h"
 #include "system/timerthread.h"
+#include "system/transport/transport.h"
 #include "zub/attr.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -271,6 +272,7 @@ void sched_stop(void) {
 void sched_restart(void) {
     if (s_stopped != 0) {
         scheduler_resume(g_scheduler);
+        itm_goon();
         // The timer thread sleeps until it hears of this.
         systhread_mutex_lock(g_scheduler->mutex);
         s_stopped = 0;

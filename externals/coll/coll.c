@@ -355,8 +355,8 @@ static sysmem_handle coll_gettext(void* owner) {
 }
 
 // In place of the rows that there are. A line without a comma is a list whose key is its first
-// word.
-static void rows_settext(rows* x, const char* text, long length) {
+// word. `file`: where the text was read, or null.
+static void rows_settext(rows* x, const char* text, long length, symbol* file) {
     atombuf* lines = atombuf_new(0, NULL);
     char* from = (char*)text;
     if (!lines)
@@ -377,14 +377,14 @@ static void rows_settext(rows* x, const char* text, long length) {
             rows_store(x, key, i > values ? i - values : 0, lines->atoms + values);
         start = i + 1;
     }
+    x->file = file;
     systhread_mutex_unlock(x->data.lock);
     atombuf_free(lines);
 }
 
 static void coll_settext(void* owner, const char* text, long length, symbol* file) {
     coll* x = owner;
-    rows_settext(x->rows, text, length);
-    x->rows->file = file;
+    rows_settext(x->rows, text, length, file);
     contents_notechange(&x->contents, &x->rows->changed);
     rows_wasmodified(x->rows);
 }
@@ -400,8 +400,8 @@ static void coll_merge(void* owner, const char* old, const char* text, long leng
     coll* x = owner;
     rows *before = rows_new(), *after = rows_new();
     if (before && after) {
-        rows_settext(before, old, (long)strlen(old));
-        rows_settext(after, text, length);
+        rows_settext(before, old, (long)strlen(old), NULL);
+        rows_settext(after, text, length, NULL);
         systhread_mutex_lock(x->rows->data.lock);
         atom key;
         for (linklistelem* e = before->data.rows->head; e; e = e->next) {
@@ -516,7 +516,7 @@ static bool coll_restore(coll* x, _dictionary* d) {
         return false;
     // Some older files say the same once more, with all digits.
     if (!dictionary_getstring(d, gensym("text of rows"), &text) && text) {
-        rows_settext(x->rows, text, (long)strlen(text));
+        rows_settext(x->rows, text, (long)strlen(text), NULL);
         return true;
     }
     systhread_mutex_lock(x->rows->data.lock);

@@ -9,6 +9,7 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/editorlog_format.h"
 #include "patcher/editing/newobjects.h"
+#include "patcher/editing/portorder.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
@@ -104,9 +105,13 @@ static void change_box(_jpatcher* x, _dictionary* boxes) {
     ++controller->undo->insideundo; // it is no step
     const Restoring restoring;      // the fonts are those of this machine
     RegroupBoxes groups(controller, 1, atoms + 1);
+    KeptPorts ports(controller); // its cords are made anew, too
+    KeptPorts* const outer = std::exchange(controller->ports, &ports);
     jpatcher_replace(x, "replace"_sym, 2, atoms);
-    groups.regroup();
     take_place(jpatcher_getboxfromid(x, id), (_dictionary*)box);
+    controller->ports = outer;
+    ports.putBack(controller);
+    groups.regroup();
     --controller->undo->insideundo;
 }
 

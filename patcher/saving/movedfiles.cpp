@@ -22,8 +22,6 @@
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/stringutil.h"
-#include "zub/sysfile.h"
-#include "zub/sysmem.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
@@ -110,19 +108,6 @@ UsedFiles used_files(_jpatcher* x) {
     return files;
 }
 
-static std::string written_text(const _jpatcher* x, t_pathid folder) {
-    sysfile* file = nullptr;
-    sysmem_handle content = nullptr;
-    if (path_opensysfile(x->filename->name, folder, &file, SYSFILE_READ))
-        return {};
-    std::string text;
-    if (!sysfile_readtohandle(file, &content) && content)
-        text.assign(*content, (size_t)sysmem_handlesize(content));
-    sysmem_freehandle(content);
-    sysfile_close(file);
-    return text;
-}
-
 // How the text of a patcher names the file, if it leaves out the beginning of its complete name.
 static std::string name_in(const std::string& text, const std::string& path) {
     for (size_t at = path.find('/'); at < path.size(); at = path.find('/', at + 1)) {
@@ -165,10 +150,10 @@ static std::set<std::string> keep_files(const UsedFiles& files, const std::strin
     return missing;
 }
 
-void patcher_keepfindable(_jpatcher* x, const UsedFiles& files, t_pathid folder, t_pathid before) {
+void patcher_keepfindable(_jpatcher* x, const UsedFiles& files, const std::string& written,
+                          t_pathid folder, t_pathid before) {
     const t_pathid searched = before ? before : path_getdefault(); // by an untitled patcher
     const Making making(x);
-    const std::string written = written_text(x, folder);
     const std::set<std::string> left = keep_files(files, written, folder, searched);
     std::set<std::string> missing;
     path_setdefault(folder, 0); // which is searched, too

@@ -376,7 +376,8 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
                 const Making making(x);
                 parts_stayfindable(parts_of(x), path);
             }
-            patcher_keepfindable(x, files, path, (t_pathid)before);
+            const std::string written(*content, (size_t)sysmem_handlesize(content));
+            patcher_keepfindable(x, files, written, path, (t_pathid)before);
             boxes_lookagain(x, (t_pathid)before);
         }
     }

@@ -443,15 +443,13 @@ void time_updatetimesignature(void* timevalue_) {
 }
 
 static void time_notify(timevalue* t, symbol*, symbol* message, void* sender, void* data) {
-    if (sender != time_getitm(t) && sender != itm_getglobal())
+    if (sender != time_getitm(t))
         return;
-    if (message == common_sym(attr_modified) && data && sender == time_getitm(t)) {
+    if (message == common_sym(attr_modified) && data) {
         if (((_attr*)data)->name == common_sym(tempo))
             time_telllistener(t);
-    } else if (message == common_sym(timesigchanged) && sender == time_getitm(t)) {
+    } else if (message == common_sym(timesigchanged)) {
         time_updatetimesignature(t);
-    } else if (message == "schedresumed"_sym) {
-        t->pending = false;
     }
 }
 

@@ -480,6 +480,15 @@ itm* itm_getnamed(symbol* name, scheduler* s, symbol* defaultname, long create) 
     return create ? itm_new(name, s, defaultname) : nullptr;
 }
 
+void itm_goon() {
+    const HoldNames hold;
+    for (const auto& group : groups())
+        for (itm* x : group.second)
+            if (scheduler_get_timer_critical(x->state->sched) ==
+                scheduler_get_timer_critical(nullptr))
+                itm_skippast(x);
+}
+
 // In a patcher that runs inside a plug-in host, the host's time counts.
 itm* itm_getfromarg(void* x, symbol* name) {
     scheduler* s = x ? scheduler_fromobject(x) : nullptr;

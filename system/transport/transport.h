@@ -129,6 +129,10 @@ itmclock* itm_nextpermanent(itm* x, double ticks); // the first one there or beh
 void itm_moveclocks(itm* x, double oldticks, double newticks);
 void itm_forgetclocks(itm* x); // it goes
 
+// The scheduler goes on after a pause, in which positions moved on.
+void itm_goon();
+void itm_skippast(itm* x);
+
 void itm_tick(itm* x);
 void itm_permtick(itm* x);
 

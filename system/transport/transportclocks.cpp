@@ -239,6 +239,23 @@ void itm_moveclocks(itm* x, double oldticks, double newticks) {
     }
 }
 
+// Clocks that are past keep their place in the bar, but in a later one: what repeats would make up
+// for the whole pause at once.
+void itm_skippast(itm* x) {
+    const Hold hold(x);
+    if (!itm_getstate(x))
+        return;
+    clocklist& list = x->state->regular;
+    const double now = itm_getticks(x);
+    double bar = 0;
+    itm_barbeatunitstoticks(x, 1, 0, 0, &bar, 0);
+    for (itmclock* c; (c = first_of(list)) && c->ticks < now; put_in(c, list)) {
+        take_out(c);
+        c->ticks = std::max(now, c->ticks + bar * std::ceil((now - c->ticks) / bar));
+    }
+    itm_repoke(x);
+}
+
 static void forget(clocklist& list) {
     while (itmclock* const c = first_of(list)) {
         take_out(c);

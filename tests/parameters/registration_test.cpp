@@ -247,7 +247,8 @@ TEST_F(Registration, KeepsWhatNobodyClaimedWhenBoxesArePasted) {
     ASSERT_EQ(dictionary_getdictionary(copied, "patcher"_sym, &boxes), 0);
 
     _dictionary* const file = parse_record(R"({"fileversion": 1, "boxes": [], "parameters":
-        {"obj-50": ["cutoff", "Cut", 2], "inherited_shortname": 1}})");
+        {"obj-50": ["cutoff", "Cut", 2], "inherited_shortname": 1,
+         "parameter_overrides": {"obj-50": {"parameter_enable": 1}}}})");
     _jpatcher* const patcher = load(file);
     ASSERT_TRUE(patcher);
     for (int i = 0; i < 2; ++i)
@@ -257,7 +258,8 @@ TEST_F(Registration, KeepsWhatNobodyClaimedWhenBoxesArePasted) {
     _dictionary* const saved = dictionary_new();
     jpatcher_appendtodictionary(patcher, saved);
     const std::string text = json(saved);
-    for (const char* kept : {R"("obj-50":["cutoff","Cut",2])", R"(["pan",)", R"(["pan[1]",)"})
+    for (const char* kept : {R"("obj-50":["cutoff","Cut",2])", R"("obj-50":{"parameter_enable":1})",
+                             R"(["pan",)", R"(["pan[1]",)"})
         EXPECT_NE(text.find(kept), text.npos) << text;
     for (_dictionary* d : {copied, file, saved})
         object_free(d);

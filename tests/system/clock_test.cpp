@@ -1,5 +1,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "system/clock.h"
 #include "tests/support/scheduler.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -156,7 +157,8 @@ TEST_F(Clocks, LeaveWhatIsOverTheThrottleForTheNextPoll) {
 // As after a division by zero.
 TEST_F(Clocks, LeaveOthersTheirTurnWhenTheirTimeIsNoNumber) {
     static struct clock* restless;
-    restless = clock_new(nullptr, (method) + [](void*) { clock_fdelay(restless, NAN); });
+    restless = clock_new(
+        nullptr, (method) + [](void*) { clock_fdelay(restless, NAN); });
     note other(&log, "other");
     clock_fdelay(restless, NAN);
     clock_fdelay(other.timer, 10);
@@ -261,6 +263,8 @@ TEST_F(Clocks, WaitWhileTheSchedulerIsStopped) {
         freeobject(std::exchange(freed.timer, nullptr));
         pass_time(10);
         EXPECT_EQ(log, "");
+        scheduler_shiftserved(g_scheduler, 5000); // somebody sets the time
+        systimer_settime(systimer_gettime() + 5000);
         systimer_settime(systimer_gettime() + 1000);
         sched_restart();
         pass_time(500);

@@ -2,6 +2,7 @@
 #include "files/paths/writingthread.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/box.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
@@ -268,6 +269,30 @@ TEST_F(EditorLog, BringsBackTheCordsOutsideOfAnInletThatWasReplaced) {
     object_free(other);
     restore(log());
     EXPECT_TRUE(jpatcher_getpatchline(p, box("a"), 0, box("v"), 0));
+}
+
+// Boxes at one place hear an outlet in the order in which they were connected.
+TEST_F(EditorLog, KeepsTheOrderOfSendingToABoxWhoseContentsChange) {
+    for (const char* id : {"b", "c"}) {
+        const std::string record = std::string(R"({"zubclass": "testbox", "id": ")") + id +
+                                   R"(", "patching_rect": [10, 90, 50, 20]})";
+        _dictionary* const d = parse(record.c_str());
+        jpatchercontroller_createobject(x, d, 0);
+        object_free(d);
+        jpatchercontroller_connectobjects(x, box("a"), 0, box(id), 0, nullptr);
+    }
+    const auto order = [this] {
+        return jbox_getsendorder(box("a"), (outlet*)jbox_getoutlet(box("a"), 0));
+    };
+    const sendorder before = order();
+    ASSERT_EQ(before.size(), 2u);
+    for (const char* id : {"b", "c"}) {
+        jbox_set_annotation(box(id), "later");
+        jbox_contentschanged(box(id));
+        restore(log());
+        ASSERT_STREQ(jbox_get_annotation(box(id)), "later");
+        EXPECT_EQ(order(), before) << id;
+    }
 }
 
 // Scripts make and delete boxes, messages change them.

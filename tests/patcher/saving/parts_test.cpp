@@ -94,6 +94,23 @@ TEST_F(Parts, AreFoundInNewPatchers) {
     });
 }
 
+// As does what a subpatcher plays, when that alone is saved to another folder.
+TEST_F(Parts, TakeTheFilesOfASubpatcherAlong) {
+    const Searched anywhere(id("elsewhere"));
+    const std::string tune = folder / "first/tune.txt";
+    write("first/tune.txt", "0 144 60 100;\n");
+    write("first/set.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "text": "p verse", "patcher": {"boxes": [
+            {"box": {"zubclass": "newobj", "text": "seq tune.txt"}}]}}}]}})");
+    _jpatcher* const set = open("set.zubpat", "first");
+    void* const verse = jbox_get_object(jpatcher_get_firstobject(set));
+    EXPECT_EQ(jpatcher_saveto(verse, nullptr, "verse.zubpat", id("second"), 0), 0);
+    EXPECT_TRUE(singlefiles_exists(tune.c_str()));
+    EXPECT_EQ(posted(), "reading tune.txt");
+    path_removefile(tune.c_str());
+    object_free(set);
+}
+
 TEST_F(Parts, SayWhenAnotherOfTheirNameTakesTheirPlace) {
     write("second/voice.zubpat", with("outlet"));
     _jpatcher *const song = open("song.zubpat", "first"), *const other =

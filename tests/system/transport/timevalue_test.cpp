@@ -14,6 +14,7 @@
 #include "zub/qelem.h"
 #include "zub/setclock.h"
 #include "zub/sysmem.h"
+#include "zub/timerthread.h"
 #include "zub/timevalue.h"
 #include "zub/typedmess.h"
 
@@ -276,6 +277,27 @@ TEST_F(Times, CallAtMostOncePerPeriod) {
         object_free(t);
         object_free(o);
     }
+}
+
+TEST_F(Times, CallOnceWhenTheSchedulerPausesMeanwhile) {
+    owner* const o = make_owner();
+    timevalue* const t = time_new(o, nullptr, (method)call, TIME_CLOCKS | TIME_LIMITED);
+    const std::vector<atom> value = read("100");
+    time_setvalue(t, nullptr, 1, value.data());
+    for (int i = 0; i < 2; ++i)
+        time_schedule_limit(t, nullptr);
+    sched_stop();
+    systimer_settime(systimer_gettime() + 1000);
+    scheduler_settime(nullptr, now() + 1000);
+    sched_restart();
+    time_schedule_limit(t, nullptr);
+    EXPECT_EQ(o->calls, 1);
+    pass_time(200);
+    EXPECT_EQ(o->calls, 2);
+    pass_time(1000);
+    EXPECT_EQ(o->calls, 2);
+    object_free(t);
+    object_free(o);
 }
 
 // What waits for a transport that stands, or for a time far ahead in the other unit, comes at once.

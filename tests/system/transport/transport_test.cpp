@@ -8,6 +8,7 @@
 #include "zub/object.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
+#include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
 #include <atomic>
@@ -163,7 +164,8 @@ TEST_F(Transport, CountsBarsAndBeats) {
     itm_tickstobarbeatunits_timesig(0, 1 << 20, 1000, &bar, &beat, &units, 1);
 
     // Counts near the largest integers lie far away on their own side.
-    constexpr long last = std::numeric_limits<long>::max(), first = std::numeric_limits<long>::min();
+    constexpr long last = std::numeric_limits<long>::max(),
+                   first = std::numeric_limits<long>::min();
     for (const bool position : {false, true}) {
         itm_barbeatunitstoticks(x, last, last, 0, &ticks, position);
         EXPECT_GT(ticks, 1e15);
@@ -258,6 +260,29 @@ TEST_F(Transport, RunsClocksAtTheirPositions) {
     itmclock_unset(a.clock);
     pass_time(1000);
     EXPECT_EQ(calls(), "");
+}
+
+// Positions move on meanwhile. A beat comes when its turn is next, not once for each that was
+// missed.
+TEST_F(Transport, KeepsTheBeatAfterAPauseOfTheScheduler) {
+    Called a(x, "a"), later(x, "l"), cue(x, "c", true);
+    object_attr_setfloat(x, "tempo"_sym, 6); // a poll that comes late passes over no position
+    a.then = [&] { itmclock_delay(a.clock, x, nullptr, 0, 480); };
+    itm_resume(x);
+    itmclock_delay(a.clock, x, nullptr, 0, 240 - itm_getticks(x));
+    itmclock_delay(later.clock, x, nullptr, 0, 21300 - itm_getticks(x));
+    itmclock_set(cue.clock, x, nullptr, 20900);
+    pass_time(6000);
+    EXPECT_EQ(calls(), "a240 ");
+    sched_stop();
+    const double pause = 420000;
+    systimer_settime(systimer_gettime() + pause);
+    scheduler_settime(nullptr, now() + pause);
+    expect_ticks(20448);
+    sched_restart();
+    play(30000);
+    // 720 is the second beat of a bar, and so is 21840.
+    EXPECT_EQ(calls(), "c20900 l21300 a21840 ");
 }
 
 TEST_F(Transport, MovesClocksWhenItSeeks) {
