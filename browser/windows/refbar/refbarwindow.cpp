@@ -479,7 +479,7 @@ void refbarwindow_showdoc(refbarwindow* x, symbol*, long count, atom* atoms) {
         object_method_typed(program, "showdoc"_sym, 1, &document, nullptr);
 }
 
-void refbarwindow_linkaction(refbarwindow* x, symbol*, long count, atom* atoms) {
+void refbarwindow_linkaction(refbarwindow* x, long count, atom* atoms) {
     symbol* const kind = count > 0 ? atom_getsym(atoms) : ps_;
     if (kind == "object"_sym && count > 1)
         show(x, atom_getsym(atoms + 1), nullptr);
@@ -684,7 +684,7 @@ void refbarwindow_initclass() {
                {"updatecommand", (method)refbarwindow_updatecommand},
                {"makepatcherview", (method)refbarwindow_makepatcherview},
                {"performsearch", (method)refbarwindow_performsearch},
-               {"linkaction", (method)refbarwindow_linkaction, {ATYPE_GIMME}},
+               {"linkaction", (method)refbarwindow_linkaction},
                {"linkshowdescription", (method)refbarwindow_linkshowdescription, {ATYPE_GIMME}},
                {"linkshowoperators", (method)refbarwindow_linkshowoperators, {ATYPE_GIMME}},
                {"showdoc", (method)refbarwindow_showdoc, {ATYPE_GIMME}},

@@ -6,6 +6,8 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/browser/support/fileindex.h"
 #include "tests/externals/support/externals.h"
+#include "tests/support/folder.h"
+#include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
@@ -21,6 +23,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/refpage.h"
 #include "zub/sysmem.h"
@@ -59,25 +62,25 @@ protected:
             sched_dequeue();
     }
     static std::string text_of(void* window, const char* boxclass) {
-        void* const patcher = patcher_of(window);
-        for (void* box = jpatcher_get_firstobject(patcher); box; box = jbox_get_nextobject(box))
-            if (object_classname(box) == gensym(boxclass)) {
-                long size = 0;
-                char* text = nullptr;
-                object_method(box, "getattrtext"_sym, "text"_sym, nullptr, &size, &text);
-                return text ? text : "";
-            }
-        return "(no box)";
+        long size = 0;
+        char* text = nullptr;
+        if (void* const box = box_of(window, boxclass))
+            object_method(box, "getattrtext"_sym, "text"_sym, nullptr, &size, &text);
+        return text ? text : "(no text)";
     }
     static void* patcher_of(void* window) {
         return patcherview_get_patcher(object_attr_getobj(window, "view"_sym));
     }
-    static void* refbar_of(void* window) {
+    static void* box_of(void* window, const char* boxclass) {
         void* const patcher = patcher_of(window);
         for (void* box = jpatcher_get_firstobject(patcher); box; box = jbox_get_nextobject(box))
-            if (object_classname(box) == "refbar"_sym)
+            if (object_classname(box) == gensym(boxclass))
                 return box;
         return nullptr;
+    }
+    static void* refbar_of(void* window) { return box_of(window, "refbar"); }
+    static void follow(void* window, const char* link) { // as a click on it
+        object_method(box_of(window, "markup"), "action"_sym, link);
     }
 };
 
@@ -179,10 +182,7 @@ TEST_F(Reference, ShowsTheSelectedObjectAndGoesBack) {
     EXPECT_NE(text_of(page, "markup").find("One after the other."), std::string::npos);
     EXPECT_FALSE(can("refbar_back"));
 
-    atom link[2];
-    atom_setsym(link, "object"_sym);
-    atom_setsym(link + 1, "delay"_sym);
-    object_method_typed(page, "linkaction"_sym, 2, link, nullptr);
+    follow(page, "object delay");
     EXPECT_EQ(title(), "delay reference");
     EXPECT_TRUE(can("refbar_back"));
     run("refbar_back");
@@ -204,7 +204,7 @@ TEST_F(Reference, ShowsTheSelectedObjectAndGoesBack) {
     atom_setsym(entry + 1, "delay"_sym);
     object_attr_setvalueof(refbar_of(page), "selecteditem"_sym, 2, entry);
     EXPECT_NE(text_of(page, "markup").find("A bang that comes later"), std::string::npos);
-    object_method_typed(page, "linkaction"_sym, 2, link, nullptr); // a new page: no way forward
+    follow(page, "object delay"); // a new page: no way forward
     EXPECT_FALSE(can("refbar_fwd"));
     object_free(page);
 }
@@ -243,6 +243,15 @@ TEST_F(Reference, ListsTheOperatorsOfACodeGenerator) {
     EXPECT_EQ(listed(refbar_of(page)), "Math Empty");
     object_method(page, "performsearch"_sym, "Adds");
     let_run();
+
+    FileIndex index;
+    index.describe("dsp.fexo", "+", R"({"digest": "Adds"})");
+    follow(page, "object +");
+    EXPECT_NE(listed(refbar_of(page)), "Math Empty");
+    atom operators_word;
+    atom_setsym(&operators_word, "operators"_sym);
+    object_method_typed(page, "linkshowoperators"_sym, 1, &operators_word, nullptr);
+    EXPECT_EQ(listed(refbar_of(page)), "Math Empty");
     object_free(page);
     object_free(operators);
 }
@@ -271,6 +280,57 @@ TEST_F(Reference, LeavesOutMessagesThatNobodyDocuments) {
     object_addattr_parse(method, "obsolete", "long"_sym, 0, "1");
     EXPECT_EQ(object_refpage_method_is_undocumented(nullptr, method, REFPAGE_WITH_WRAPPERS), 1);
     method_object_free(method);
+}
+
+TEST_F(Reference, FollowsItsLinks) {
+    if (!runs_on_display())
+        return;
+    FileIndex index;
+    index.describe("box", "metro", metro);
+    index.describe("box", "delay", R"({"digest": "A bang that comes later"})");
+    _patcherview* const owner = show(new_patcher());
+    void* const page = object_new("nobox"_sym, "refbarwindow"_sym, "metro"_sym, nullptr, 0L, owner);
+    ASSERT_NE(page, nullptr);
+    const struct {
+        const char *link, *title;
+    } cases[] = {
+        {"object delay", "delay reference"},
+        {"object metro", "metro reference"},
+        {"link type refpage name delay display later", "later reference"},
+        {"link name metro type refpage", "metro reference"},
+        {"link type refpage", "metro reference"}, // to nowhere
+    };
+    for (const auto& c : cases) {
+        follow(page, c.link);
+        EXPECT_STREQ(object_attr_getsym(patcher_of(page), "title"_sym)->name, c.title) << c.link;
+    }
+
+    // Other documents are files, which the program opens.
+    const TestFolder files;
+    files.write("first.zubtut.xml", "<tutorial/>");
+    const t_pathid before = path_getdefault();
+    path_setdefault(files.id(), 0);
+    receiver* const program = receiver_new("program");
+    void* const own = std::exchange("zub"_sym->thing, &program->ob);
+    ::heard();
+    follow(page, "link type tutorial name first");
+    const std::string told = ::heard();
+    EXPECT_TRUE(told.starts_with("program: showdoc ") && told.ends_with("/first.zubtut.xml"))
+        << told;
+    "zub"_sym->thing = own;
+    object_free(program);
+    path_setdefault(before, 0);
+
+    // From an entry back to the object.
+    atom entry[2];
+    atom_setsym(entry, "attributes"_sym);
+    atom_setsym(entry + 1, "interval"_sym);
+    object_attr_setvalueof(refbar_of(page), "selecteditem"_sym, 2, entry);
+    EXPECT_NE(text_of(page, "markup").find("In ms."), std::string::npos);
+    atom_setsym(entry, "object"_sym);
+    object_method_typed(page, "linkshowdescription"_sym, 1, entry, nullptr);
+    EXPECT_EQ(text_of(page, "markup"), "One after the other.");
+    object_free(page);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
