@@ -1,6 +1,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "view/frame/PatcherFrameComponent.h"
 #include "zub/attr.h"
 #include "zub/geometry.h"
 #include "zub/object.h"
@@ -96,6 +97,29 @@ TEST_F(NativeViewBox, KeepsTheWindowOverItsBox) {
     EXPECT_FALSE(is_on_screen(window));
     object_method(x, "freepatcherview"_sym, view);
     object_free(x);
+}
+
+TEST_F(NativeViewBox, MayGoBeforeTheViewThatShowsIt) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 300, 200]})");
+    _jbox* const owner =
+        new_box(p, "viewbox", R"({"id": "obj-1", "patching_rect": [10, 10, 100, 80]})");
+    object_method(p, "vis"_sym);
+    handle_messages(30);
+    auto* const view = (_patcherview*)jpatcher_get_firstview(p);
+    void* const x = object_new("nobox"_sym, "jglbox"_sym, owner);
+    object_method(x, "newpatcherview"_sym, view);
+    object_method(x, "setvisible"_sym, 1L);
+    heard();
+    view->frame->setVisible(false);
+    EXPECT_EQ(heard(), "obj-1 patcherview_invis");
+    view->frame->setVisible(true);
+    EXPECT_EQ(heard(), "obj-1 patcherview_vis");
+    object_free(x);
+    view->frame->setVisible(false);
+    EXPECT_EQ(heard(), ""); // its owner may be gone, too
+    object_free(p);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
