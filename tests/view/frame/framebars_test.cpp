@@ -1,5 +1,7 @@
 // The search and the errors in a patcher's window.
 #include "kernel/object/symbol_literal.h"
+#include "packages/collectives/record.h"
+#include "patcher/patcher.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
@@ -219,6 +221,47 @@ TEST_F(FrameBars, GreyOutADisabledPatcherThatOneCanRepair) {
     jpatcher_error_obtrusive(p, nullptr, "once more", nullptr, nullptr, nullptr);
     EXPECT_NE(screen(), nullptr);
     object_free(p); // with the screen
+}
+
+TEST_F(FrameBars, SayWhyAPatcherStaysLocked) {
+    if (!runs_on_display())
+        return;
+    const struct {
+        bool collective; // or an object from a file
+        const char *text, *link;
+    } cases[] = {
+        {true, "A collective is there to be played. It stays locked.", ""},
+        {false, "This is an object in another patcher. It is edited in its original.",
+         "patcher:openoriginal"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        _jpatcher* const top = new_patcher(R"({"rect": [100, 100, 700, 450], "boxes": [
+            {"box": {"zubclass": "newobj", "id": "inner", "text": "p inner",
+                     "patching_rect": [20, 20, 90, 22],
+                     "patcher": {"rect": [200, 200, 700, 450], "boxes": []}}}]})");
+        auto* const inner = (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(top, "inner"_sym));
+        ASSERT_NE(inner, nullptr);
+        if (c.collective) {
+            jpatcher_frontcoll(top, xpcoll_new("song.zbf"_sym, 0, nullptr, 0), 0);
+        } else {
+            inner->path = -2;
+            inner->abstraction = 1;
+        }
+        object_method(inner, "vis"_sym);
+        auto* const view = (_patcherview*)jpatcher_get_firstview(inner);
+        EXPECT_TRUE(object_commandenabled(view, "lock"_sym));
+        EXPECT_TRUE(view->locked);
+        run(view, "lock");
+        EXPECT_TRUE(view->locked);
+        const char *text = "", *link = nullptr;
+        jpatcher_get_obtrusiveerror(inner, 0, nullptr, &text, nullptr, nullptr, nullptr, &link,
+                                    nullptr);
+        EXPECT_STREQ(text, c.text);
+        EXPECT_STREQ(link ? link : "", c.link);
+        inner->path = 0;
+        object_free(top);
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
