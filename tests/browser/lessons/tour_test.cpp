@@ -1,4 +1,5 @@
 #include "browser/lessons/tour.h"
+#include "graphics/windowrect.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "tests/app/support/program.h"
@@ -12,6 +13,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
@@ -248,6 +250,40 @@ TEST_F(Tour, ComesWithTheFirstStartAlone) {
         if (each.path().filename() == "zubpreferences.zubpref")
             preferences = read(std::filesystem::relative(each, folder));
     EXPECT_NE(preferences.find("\"zubatstartup\" : 0"), std::string::npos) << preferences;
+}
+
+TEST_F(Tour, KeepsAStopInTheMiddleOfItsWindow) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    path_setdefault(id(), 0);
+    write("one.zubtour",
+          R"({"size": [700, 500, 1], "stops": [{"id": "one", "patcher": "one.zubpat"}]})");
+    write("one.zubpat",
+          R"({"patcher": {"fileversion": 1, "rect": [0, 0, 300, 200], "boxes": []}})");
+    zub_showtour(nullptr, "one.zubtour"_sym);
+    settle();
+    ASSERT_NE(stop(), nullptr);
+    auto* const root = (_patcherview*)stop()->topview;
+    PatcherFrameComponent& frame = *root->frame;
+    const juce::Component& shade = *stop()->canvas->getParentComponent();
+    const auto middle = [&](const juce::Component* c) {
+        return frame.getLocalArea(c, c->getLocalBounds()).getCentre();
+    };
+    const auto in_the_middle = [&] {
+        return shade.getBounds() == frame.getLocalBounds() &&
+               middle(stop()->canvas) == middle(root->canvas);
+    };
+    EXPECT_TRUE(wait_until(in_the_middle));
+    const juce::Point<int> before = middle(stop()->canvas);
+    drawercontroller_clicked(root->drawer, sidebar_tabname(LESSONS_TAB));
+    EXPECT_TRUE(wait_until([&] { return middle(stop()->canvas) != before && in_the_middle(); }));
+    const juce::Component* const page = root->frame->getSidebarPage()->canvas;
+    EXPECT_FALSE(frame.getComponentAt(middle(page)) == &shade); // which can be used
+    _rect told{};
+    object_attr_get_rect(stop(), "rect"_sym, &told);
+    EXPECT_EQ(bounds_of(told), stop()->canvas->getScreenBounds());
+    follow("end");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
