@@ -1,17 +1,22 @@
 #include "browser/lessons/calendar.h"
 #include "browser/lessons/calendarevents.h"
+#include "browser/windows/calendar/CalendarStreamComponent.h"
 #include "browser/windows/calendar/calendargrid.h"
 #include "browser/windows/calendar/calendarwindow.h"
 #include "browser/windows/saveastemplate/saveastemplatewindow.h"
 #include "files/paths/writingthread.h"
 #include "files/userfolders/preferencefolder.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/templates.h"
+#include "patcher/dragging/jdrag.h"
 #include "patcher/startupclasses.h"
 #include "tests/support/folder.h"
+#include "tests/ui/support/OffscreenPeer.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -339,6 +344,90 @@ TEST_F(Calendar, SavesATemplateByTheButtonOfItsPanel) {
         EXPECT_EQ(!templates_find(&name, file, &folder), clicked == &button);
     }
     fs::remove_all(documents);
+}
+
+// Answers for one day with two events, and writes down what it is told.
+std::string s_told;
+
+template <const char* message> void hear_row(object*, symbol* category, long index) {
+    s_told += std::string(message) + " " + (category ? category->name : "none") + " " +
+              std::to_string(index) + "\n";
+}
+constexpr char clicked[] = "clicked", opened[] = "opened", selected[] = "selected";
+
+object* new_rowsmodel() {
+    static zubclass* const made = [] {
+        zubclass* const c =
+            class_new("rowsmodel", nullptr, nullptr, sizeof(object), nullptr, ATYPE_CANT, 0);
+        const messagerow messages[] = {
+            {"getnumcategories", (method) + [](object*) -> long { return 1; }},
+            {"getcategoryreference", (method) + [](object*, long) { return "today"_sym; }},
+            {"getnumitemsforcategory", (method) + [](object*, symbol*) -> long { return 2; }},
+            {"getitempathname", (method) +
+                                    [](object*, symbol*, long index, const char** text) {
+                                        *text = index == 1 ? "/lessons/second" : "/lessons/first";
+                                    }},
+            {"getdragdescription",
+             (method) + [](object*, symbol*, long index, symbol** name, symbol** role) -> long {
+                 *name = "second"_sym;
+                 *role = "lessonfile"_sym;
+                 return index == 1; // the first stays where it is
+             }},
+            {"categoryitemclicked", (method)hear_row<clicked>},
+            {"categoryitemdoubleclicked", (method)hear_row<opened>},
+            {"categoryitemselected", (method)hear_row<selected>},
+        };
+        class_addmessages(c, messages);
+        return c;
+    }();
+    return (object*)object_alloc(made);
+}
+
+TEST_F(Calendar, TellsWhichRowOfItsListTheMouseMeets) {
+    "##calhack##"_sym->thing = (object*)calendar_get();
+    _jpatcher* const patcher = new_patcher();
+    _jbox* const box = new_box(patcher, "calendarstream", "{}");
+    ASSERT_NE(box, nullptr);
+    object* const model = new_rowsmodel();
+    {
+        CalendarStreamComponent list(box, show(patcher), model);
+        Offscreen<juce::Component> window;
+        window.setSize(200, 200);
+        list.setSize(200, 200);
+        window.addAndMakeVisible(list);
+        window.addToDesktop(0);
+        window.setVisible(true);
+        handle_messages();
+        auto* const tree = dynamic_cast<juce::TreeView*>(list.getChildComponent(1));
+        ASSERT_NE(tree, nullptr);
+        juce::TreeViewItem* const rows[] = {tree->getRootItem()->getSubItem(0)->getSubItem(0),
+                                            tree->getRootItem()->getSubItem(0)->getSubItem(1)};
+        juce::int64 now = juce::Time::currentTimeMillis();
+        const auto click = [&](int row, int times) {
+            const juce::Point<float> place =
+                window.getLocalArea(tree, rows[row]->getItemPosition(true)).getCentre().toFloat();
+            now += 5000;
+            for (int i = 0; i < times; ++i)
+                for (const int buttons : {(int)juce::ModifierKeys::leftButtonModifier, 0})
+                    window.peer().handleMouseEvent(juce::MouseInputSource::InputSourceType::mouse,
+                                                   place, juce::ModifierKeys(buttons), 0, 0,
+                                                   now += 20);
+            return std::exchange(s_told, {});
+        };
+        click(0, 0);
+        EXPECT_EQ(click(1, 1), "selected today 1\nclicked today 1\n");
+        EXPECT_EQ(click(0, 1), "selected none 0\nselected today 0\nclicked today 0\n");
+        EXPECT_EQ(click(0, 2), "clicked today 0\nclicked today 0\nopened today 0\n");
+
+        EXPECT_EQ(rows[1]->getTooltip(), "/lessons/second");
+        EXPECT_TRUE(rows[0]->getDragSourceDescription().isVoid());
+        _jdrag* const drag =
+            jdrag_fromstring(rows[1]->getDragSourceDescription().toString().toRawUTF8());
+        ASSERT_NE(drag, nullptr);
+        EXPECT_STREQ(jdrag_getitemstring(drag, 0, 0, 0), "second");
+        EXPECT_TRUE(jdrag_matchdragrole(drag, "lessonfile"_sym, 0));
+    }
+    object_free(model);
 }
 
 } // namespace
