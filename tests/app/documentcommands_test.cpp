@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "tests/support/folder.h"
+#include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
@@ -191,6 +192,36 @@ TEST_F(Documents, AreListedOnceTheyWereUsed) {
     recent_enumerate(nullptr, nullptr);
     EXPECT_EQ(shown.at(1), "far.zubpat");
     g_upcalls.jmenu_addenum2 = before;
+}
+
+// The newest first, and only what is still there.
+TEST_F(Documents, AreNamedToWhoeverListsThem) {
+    receiver* const menu = receiver_new("menu");
+    "recentmenu"_sym->thing = &menu->ob;
+    const struct {
+        const char *command, *suffix;
+        uint32_t type;
+    } lists[] = {{"sendrecentlist", ".zubpat", filetype("JSON")},
+                 {"sendrecentprojectlist", ".zubproj", filetype("mPrj")}};
+    for (const auto& list : lists)
+        for (const char* const each : {"old", "gone", "new"}) {
+            write((each + std::string(list.suffix)).c_str(), "{}");
+            recent_add((each + std::string(list.suffix)).c_str(), id(), list.type, 0);
+        }
+    ::heard();
+    for (const auto& list : lists) {
+        std::filesystem::remove(folder / (std::string("gone") + list.suffix));
+        send(std::string(list.command) + " recentmenu");
+        std::string expected;
+        for (const char* const each : {"new", "old"}) {
+            char pathname[PATH_NAME_SIZE] = "";
+            path_topathname(id(), (each + std::string(list.suffix)).c_str(), pathname);
+            expected += (expected.empty() ? "menu: " : "\nmenu: ") + std::string(pathname);
+        }
+        EXPECT_EQ(::heard(), expected) << list.command;
+    }
+    "recentmenu"_sym->thing = nullptr;
+    object_free(menu);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

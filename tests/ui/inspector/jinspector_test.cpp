@@ -6,6 +6,7 @@
 #include "patcher/functions.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
+#include "tests/support/listener.h"
 #include "tests/ui/inspector/support/inspected.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "ui/inspector/jinspector.h"
@@ -562,6 +563,24 @@ TEST_F(Inspector, MakesAControlOfADroppedSettingInOneStep) {
     jpatchercontroller_undo(controller());
     EXPECT_EQ(jpatcher_get_lastobject(document), slider);
     EXPECT_FALSE(jpatchercontroller_canundo(controller()));
+}
+
+TEST_F(Inspector, TellsWhetherARowIsSelected) {
+    Inspected shown(view, {box("slider")});
+    std::string told;
+    Listener listener([&](symbol* message, void*, void*) {
+        if (message == "selectedrow"_sym || message == "unselected"_sym)
+            told += std::string(message->name) + " ";
+    });
+    listener.attach(shown.x);
+    jdataview_selectcell(shown.x->table, "value"_sym, shown.row("thickness"));
+    EXPECT_EQ(told, "selectedrow ");
+    char* openness = nullptr;
+    jdataview_getsectionopenness(shown.x->table, &openness);
+    std::fill_n(openness, jdataview_numsections(shown.x->table), (char)0);
+    jdataview_setsectionopenness(shown.x->table, openness); // the row is hidden
+    sysmem_freeptr(openness);
+    EXPECT_EQ(told, "selectedrow unselected ");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
