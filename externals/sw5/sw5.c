@@ -234,10 +234,18 @@ static void sw5_fit(sw5* x, symbol* selector, long argc, atom* argv) {
     sw5_setcount(x, x->rows * x->columns);
 }
 
+enum { most_lines = 100 }; // rows, and columns
+
 static long sw5_setsize(sw5* x, void* attribute, long count, atom* atoms) {
     symbol* name = object_method(attribute, gensym("getname"));
-    if (count > 0)
-        *(name == gensym("rows") ? &x->rows : &x->columns) = atom_getlong(atoms);
+    if (count > 0) {
+        long wanted = atom_getlong(atoms);
+        if (wanted < 1)
+            wanted = 1;
+        if (wanted > most_lines)
+            wanted = most_lines;
+        *(name == gensym("rows") ? &x->rows : &x->columns) = wanted;
+    }
     defer(x, (method)sw5_fit, NULL, 0, NULL);
     return KERR_NONE;
 }
@@ -266,10 +274,10 @@ void ext_main(void* bundle) {
     zubclass* c =
         class_new("sw5", (method)sw5_new, (method)sw5_free, sizeof(sw5), NULL, ATYPE_GIMME, 0);
     colorcontrol_initclass(c, "0. 0. 200. 60.");
-    box_addnumber(c, "Appearance", "rows", "long", "Rows", "3", 1, 100, (method)sw5_setsize,
+    box_addnumber(c, "Appearance", "rows", "long", "Rows", "3", 1, most_lines, (method)sw5_setsize,
                   offsetof(sw5, rows));
-    box_addnumber(c, "Appearance", "columns", "long", "Columns", "10", 1, 100, (method)sw5_setsize,
-                  offsetof(sw5, columns));
+    box_addnumber(c, "Appearance", "columns", "long", "Columns", "10", 1, most_lines,
+                  (method)sw5_setsize, offsetof(sw5, columns));
     class_addmethod(c, (method)sw5_palette, "palette", ATYPE_CANT, 0);
     class_addmethod(c, (method)sw5_getcolorinfo, "getcolorinfo", ATYPE_CANT, 0);
     class_addmethod(c, (method)sw5_list, "list", ATYPE_GIMME, 0);

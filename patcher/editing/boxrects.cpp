@@ -371,6 +371,22 @@ KeptPlaces::~KeptPlaces() {
     }
 }
 
+// Null when the step moves the box more than once: the places in between tell nothing.
+static const invocation* only_place(const _linklist* step, const symbol* name, const _jbox* box) {
+    const invocation* found = nullptr;
+    for (const linklistelem* e = step->head; e; e = e->next) {
+        const auto* const each = (const invocation*)e->thing;
+        const bool several = each->message == "setboxrects"_sym;
+        if (!several && (!is_rect(each) || each->atoms[RECT_NAME].value.as_sym != name ||
+                         id_of(each->atoms[RECT_BOX]) != box->id))
+            continue;
+        if (several || found)
+            return nullptr;
+        found = each;
+    }
+    return found;
+}
+
 void follow_place(const jpatchercontroller* x, const _jbox* box) {
     const undoable_command* const step = undomanager_currentcommand(x->undo);
     const bool undo = undomanager_insideundo(x->undo) != 0;
@@ -378,20 +394,19 @@ void follow_place(const jpatchercontroller* x, const _jbox* box) {
     const _linklist* const there = undo ? step->do_list : step->undo_list;
     if (invocation_running() != here->head->thing)
         return; // the step does more, and has moved it already
-    for (const linklistelem* e = here->head; e; e = e->next)
-        for (const linklistelem* o = there->head; o; o = o->next) {
-            const auto* const each = (const invocation*)e->thing;
-            const auto* const left = (const invocation*)o->thing;
-            if (!match_rect(each, left) || id_of(each->atoms[RECT_BOX]) != box->id)
-                continue;
-            _rect now{};
-            jbox_getrect((_jbox*)box, each->atoms[RECT_NAME].value.as_sym, &now);
-            const double values[] = {now.x, now.y, now.width, now.height};
-            for (int i = 0; i < 4; ++i)
-                if (values[i] != atom_getfloat(left->atoms + RECT_X + i))
-                    for (const invocation* const place : {each, left})
-                        atom_setfloat(place->atoms + RECT_X + i, values[i]);
-        }
+    for (symbol* const name : {"patching_rect"_sym, "presentation_rect"_sym}) {
+        const invocation *const next = only_place(here, name, box),
+                         *const left = only_place(there, name, box);
+        if (!next || !left)
+            continue;
+        _rect now{};
+        jbox_getrect((_jbox*)box, name, &now);
+        const double values[] = {now.x, now.y, now.width, now.height};
+        for (int i = 0; i < 4; ++i)
+            if (values[i] != atom_getfloat(left->atoms + RECT_X + i))
+                for (const invocation* const place : {next, left})
+                    atom_setfloat(place->atoms + RECT_X + i, values[i]);
+    }
 }
 
 // Several boxes by the same distance, or to one point.

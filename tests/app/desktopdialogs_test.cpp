@@ -81,12 +81,16 @@ TEST_F(Dialogs, SaveWhereTheUserSeesIt) {
     EXPECT_STREQ(name, "untouched");
 }
 
-// It goes to the button with the focus.
-static void press_return(const char* question) {
-    juce::Component* const alert = juce::Component::getCurrentlyModalComponent();
-    ASSERT_NE(alert, nullptr);
-    EXPECT_EQ(alert->getName(), question);
-    alert->getPeer()->handleKeyPress(juce::KeyPress::returnKey, '\r');
+// It goes to the button with the focus, until the question is answered.
+static void press_return(const char* question, bool pressed = false) {
+    juce::Timer::callAfterDelay(100, [=] {
+        juce::Component* const alert = juce::Component::getCurrentlyModalComponent();
+        const bool asked = alert && alert->getName() == question;
+        if (asked)
+            alert->getPeer()->handleKeyPress(juce::KeyPress::returnKey, '\r');
+        if (asked || !pressed)
+            press_return(question, pressed || asked);
+    });
 }
 
 // As a patcher's title has it, while the disk has ":". Return ends the name, and replaces nothing.
@@ -101,7 +105,7 @@ TEST_F(Dialogs, AskBeforeTheyReplaceAFileWithAColonInItsName) {
     t_pathid path = 0;
     uint32_t type = 0;
     answer(1);
-    juce::Timer::callAfterDelay(1000, [] { press_return("Replace the file?"); });
+    press_return("Replace the file?");
     EXPECT_EQ(g_desktop.savefile(name, &path, &type, &json, 1, songs, "verse\uF03A2", "", "", 1),
               -1);
 }

@@ -492,14 +492,18 @@ TEST_F(Storage, TakesUneditedRowsFromTheirFileAgain) {
     path_restoredefault(0);
 }
 
+// What a sequence prints: how long a note was waited for is the machine's own.
+static std::string without_times(const std::string& events) {
+    return std::regex_replace(events, std::regex(R"(\(\d+\) )"), "");
+}
+
 // A recording may be nowhere else.
 TEST_F(Storage, KeepsWhatSequencesRecord) {
-    const std::regex time(R"(\(\d+\) )");
     _jbox* box = nullptr;
     const auto events = [&] {
         posted();
         send(box, "print");
-        return std::regex_replace(posted(), time, "");
+        return without_times(posted());
     };
     const auto changed = [&] {
         sched_dequeue();
@@ -878,12 +882,12 @@ TEST_F(Storage, KeepsItsContentsWhenItsBoxIsTypedAnew) {
         {"dict @embed 1", "set a 5", "dict other", "get a", "1: a 5"},
         {"dict", "set a 5", "dict takendict", "get a", "1: a 6"},
         {"dict @embed 1", "set a 5", "dict takendict", "get a", "1: a 6"},
-        {"seq", note, "seq", "print", "midiseq:\n(0) 144 60 100"},
-        {"seq", note, "seq missing.mid", "print", "midiseq:\n(0) 144 60 100"},
-        {"seq", note, "seq " + song, "print", "midiseq:\n(0) 144 72 90"},
+        {"seq", note, "seq", "print", "midiseq:\n144 60 100"},
+        {"seq", note, "seq missing.mid", "print", "midiseq:\n144 60 100"},
+        {"seq", note, "seq " + song, "print", "midiseq:\n144 72 90"},
         {"seq", note, "follow", "print", "no sequence"},
-        {"follow", "record; 60; stop", "follow -o", "print", "midiseq:\n(0) 144 60 60"},
-        {"follow", "record; 60; stop", "follow " + song + " 3", "print", "midiseq:\n(0) 144 72 90"},
+        {"follow", "record; 60; stop", "follow -o", "print", "midiseq:\n144 60 60"},
+        {"follow", "record; 60; stop", "follow " + song + " 3", "print", "midiseq:\n144 72 90"},
     };
     _jbox *const rows = object_box("coll taken"), *const values = object_box("dict takendict"),
                  *const empty = object_box("coll empty");
@@ -900,7 +904,7 @@ TEST_F(Storage, KeepsItsContentsWhenItsBoxIsTypedAnew) {
         sent();
         posted();
         send(again, c.ask);
-        EXPECT_EQ(sent() + posted(), c.answers);
+        EXPECT_EQ(sent() + without_times(posted()), c.answers);
         object_free(again);
     }
     object_free(rows);

@@ -1011,11 +1011,12 @@ TEST_F(CrashedEdits, ComeBackFromTheirLog) {
             last += ", not saved";
         }
         static const bool each = getenv("EDITS_EACH"); // to find the edit
-        if (chance(70) && !each)
+        const bool writes = !chance(70), looks = writes && !chance(70);
+        if (!writes && !each)
             continue;
         editorlog_writeall();
         const bool logged = !log().empty(); // else undo may have made the same boxes anew
-        if ((chance(70) && !each) || !(logged || jpatcher_folder(document)))
+        if ((!looks && !each) || !(logged || jpatcher_folder(document)))
             continue;
         _jpatcher* const back = restored();
         ASSERT_TRUE(back) << posted() << last;

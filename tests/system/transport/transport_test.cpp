@@ -331,11 +331,11 @@ TEST_F(Transport, KeepsClocksOnTheirGridWhereverItSeeks) {
     }
 }
 
-// Each millisecond adds what the tempo says then.
+// Each millisecond adds what the tempo says then. A machine that rests between two polls adds more.
 TEST_F(Transport, CallsInTimeWhateverTheTempoDoes) {
     std::mt19937 random(1);
     Called a(x, "a");
-    double sum = 0, due = 300, late = 0;
+    double due = 300, sum = 0;
     long called = 0;
     a.then = [&] { ++called; };
     itmclock_set(a.clock, x, nullptr, due);
@@ -344,18 +344,20 @@ TEST_F(Transport, CallsInTimeWhateverTheTempoDoes) {
         if (random() % 200 == 0)
             object_attr_setfloat(x, "tempo"_sym, 20 + random() % 600);
         const double step = itm_gettempo(x) / 60000 * itm_getresolution();
+        const double before = itm_getticks(x);
         play(1);
+        const double after = itm_getticks(x);
         sum += step;
-        if (called) {
-            late = std::max(late, std::abs(sum - due) / step); // milliseconds
-            called = 0;
-            due += 1 + random() % 960;
-            itmclock_set(a.clock, x, nullptr, due);
+        if (!called) {
+            ASSERT_LT(before, due + 2 * step) << i; // it was due before this poll
+            continue;
         }
-        ASSERT_LT(sum - due, 10 * step) << i;
-        sum += (itm_getticks(x) - sum) * 0.01; // the time between polls is the machine's own
+        ASSERT_GT(after, due - 2 * step) << i;
+        called = 0;
+        due = std::max(due, after) + 1 + random() % 960;
+        itmclock_set(a.clock, x, nullptr, due);
     }
-    EXPECT_LT(late, 10);
+    EXPECT_GT(itm_getticks(x), 0.99 * sum);
     itm_pause(x);
     calls();
 }
