@@ -143,8 +143,10 @@ TEST_F(Dialogs, AnswerAlertsByTheButton) {
             auto* const alert =
                 dynamic_cast<juce::AlertWindow*>(juce::Component::getCurrentlyModalComponent());
             ASSERT_NE(alert, nullptr);
-            if (c.pressed == -2)
-                return press_return("Save?");
+            if (c.pressed == -2) {
+                alert->getPeer()->handleKeyPress(juce::KeyPress::returnKey, '\r');
+                return;
+            }
             if (c.pressed == -3) {
                 alert->getPeer()->handleKeyPress(juce::KeyPress::tabKey, '\t');
                 alert->getPeer()->handleKeyPress(juce::KeyPress::spaceKey, ' ');
