@@ -92,6 +92,7 @@ add_juce_module(juce_events)
 add_juce_module(juce_data_structures)
 add_juce_module(juce_cryptography)
 add_juce_module(juce_graphics PkgConfig::juce_graphics_needs fontconfig)
+target_compile_options(juce_graphics PRIVATE -fwrapv) # pictures placed far away count past the last number
 add_juce_module(juce_gui_basics PkgConfig::juce_graphics_needs PkgConfig::juce_gui_needs)
 target_compile_definitions(juce_gui_basics PRIVATE
     JUCE_USE_XRENDER=1 # menus with round corners

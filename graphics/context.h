@@ -88,6 +88,10 @@ void clip_to(t_jgraphics* g, const _rect& r); // there has to be a target
 // anywhere. Its curves and dashes would never end.
 bool is_within_reach(const juce::Path& path);
 
+// Unless it would lie, in part, further away than that.
+void draw_image(juce::Graphics& target, const juce::Image& image,
+                const juce::AffineTransform& transform);
+
 // What a line along the path covers, with its dashes. Both are in the target's coordinates.
 juce::Path outline_of_line(const t_jgraphics::state& line, const juce::Path& path);
 

@@ -11,11 +11,20 @@ static juce::Point<float> place(t_jgraphics* g, double x, double y) {
     return juce::Point<float>((float)x, (float)y).transformedBy(g->now.transform);
 }
 
-bool is_within_reach(const juce::Path& path) {
+static bool is_within_reach(const juce::Rectangle<float>& area) {
     constexpr float reach = 1e6f;
-    const juce::Rectangle<float> area = path.getBounds();
     return area.getX() > -reach && area.getY() > -reach && area.getRight() < reach &&
            area.getBottom() < reach;
+}
+
+bool is_within_reach(const juce::Path& path) {
+    return is_within_reach(path.getBounds());
+}
+
+void draw_image(juce::Graphics& target, const juce::Image& image,
+                const juce::AffineTransform& transform) {
+    if (is_within_reach(image.getBounds().toFloat().transformedBy(transform)))
+        target.drawImageTransformed(image, transform);
 }
 
 static bool can_follow(jgraphics_path* path) {
@@ -405,13 +414,15 @@ const juce::Path& jgraphics_juce_path_from_path(jgraphics_path* path) {
 // --- Drawing
 
 static void paint_path(t_jgraphics* g, const juce::Path& path, double alpha) {
+    if (!is_within_reach(path))
+        return;
     const juce::FillType& source = g->now.source;
     const float opacity = source.getOpacity() * (float)std::clamp(alpha, 0.0, 1.0);
     if (source.isTiledImage() && !g->now.repeats) {
         juce::Graphics::ScopedSaveState state(*g->target);
         g->target->reduceClipRegion(path);
         g->target->setOpacity(opacity);
-        g->target->drawImageTransformed(source.image, source.transform);
+        draw_image(*g->target, source.image, source.transform);
         return;
     }
     g->target->setFillType(source);
@@ -421,7 +432,7 @@ static void paint_path(t_jgraphics* g, const juce::Path& path, double alpha) {
 }
 
 static void fill(t_jgraphics* g, double alpha) {
-    if (!g || !g->target || g->path.isEmpty() || !is_within_reach(g->path))
+    if (!g || !g->target || g->path.isEmpty())
         return;
     g->path.setUsingNonZeroWinding(!g->now.evenodd);
     paint_path(g, g->path, alpha);

@@ -320,11 +320,11 @@ static void draw(t_jgraphics* g, t_jsurface* s, const _rect& from, const _rect& 
     g->target->setOpacity(1);
     g->target->setImageResamplingQuality(quality);
     const float scalex = (float)(to.width / from.width), scaley = (float)(to.height / from.height);
-    g->target->drawImageTransformed(
-        s->image, juce::AffineTransform::translation((float)-from.x, (float)-from.y)
-                      .scaled(scalex, scaley)
-                      .translated((float)to.x, (float)to.y)
-                      .followedBy(g->now.transform));
+    draw_image(*g->target, s->image,
+               juce::AffineTransform::translation((float)-from.x, (float)-from.y)
+                   .scaled(scalex, scaley)
+                   .translated((float)to.x, (float)to.y)
+                   .followedBy(g->now.transform));
 }
 
 void jgraphics_image_surface_draw(t_jgraphics* g, t_jsurface* s, _rect source, _rect destination) {
