@@ -35,6 +35,6 @@ TEST_F(CanvasGrid, IsSeenWhereItHelps) {
     object_free(view);
 }
 
-}
+} // namespace
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
