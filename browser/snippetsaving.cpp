@@ -17,6 +17,7 @@
 #include "zub/jpatchercontroller.h"
 #include "zub/menu.h"
 #include "zub/object.h"
+#include "zub/post.h"
 #include "zub/registry.h"
 #include "zub/systime.h"
 #include "zub/translation.h"
