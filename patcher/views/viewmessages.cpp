@@ -209,7 +209,7 @@ void jpatcher_contextmenu(_jpatcher* x, long* count, symbol** items) {
         items[(*count)++] = gensym(text);
     };
     if (original) {
-        add("Open Original \"%s\"");
+        add(format_tr("Open Original \"%s\""));
     } else if (jboxview_display_containingview(x->box)) {
         add(format_tr("New Patcher With Contents of %s"));
         add(format_tr("New View of %s"));
