@@ -3,6 +3,7 @@
 #include "tests/externals/support/externals.h"
 #include "tests/ui/inspector/support/inspected.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/inspector/inspectorcontroller.h"
@@ -634,6 +635,31 @@ TEST_F(Inspection, ShowsNamesAndHeadingsWhenAsked) {
     run(page(), "showattrs");
     run(page(), "showheader");
     EXPECT_EQ(looks(), std::pair(names, headings));
+}
+
+TEST_F(Inspection, LeadsToTheCategoryThatIsChosenInItsTab) {
+    if (!runs_on_display())
+        return;
+    open();
+    inspect({slider});
+    object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_ALL);
+    wait();
+    const auto open_sections = [&] {
+        _jdataview* const table = in(page())->table;
+        std::string names;
+        for (long i = 1; i < jdataview_numsections(table); ++i)
+            if (_jdvsection* const section = jdataview_getnthsection(table, i);
+                jdataview_section_isopen(table, section))
+                names += std::string(jdataview_section_getname(table, section)->name) + " ";
+        return names;
+    };
+    ASSERT_NE(open_sections(), "Color ");
+    const _rect& tabs = tab_in(page())->patching_rect;
+    choose("Color");
+    click(page()->canvas->getContentComponent(),
+          {(int)(tabs.x + tabs.width) - 10, (int)(tabs.y + tabs.height / 2)});
+    wait();
+    EXPECT_EQ(open_sections(), "Color ");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
