@@ -75,6 +75,12 @@ protected:
         project_contextualmenuresult(x, category(x, name), gensym(name), before);
     }
 
+    void run(const char* command) const {
+        ASSERT_TRUE(object_commandenabled(x, gensym(command))) << command;
+        atom result;
+        object_method_typed(x, gensym(command), 0, nullptr, &result);
+    }
+
     _project* x = nullptr;
 
 private:
@@ -144,11 +150,11 @@ TEST_F(ProjectMenus, OpenItemsAndShowTheirFiles) {
     static std::string edited;
     const kernel_upcalls before = g_upcalls;
     g_upcalls.jed_openfile = [](const char* name, short folder) -> long {
-        edited = full_pathname(folder) + name;
+        edited = full_pathname(folder) + "/" + name;
         return 0;
     };
     choose("beat.js", "Open");
-    EXPECT_EQ(edited, full_pathname(id("song/code")) + "beat.js");
+    EXPECT_EQ(edited, full_pathname(id("song/code")) + "/beat.js");
 
     // The others with the desktop's programs.
     workspace_initclass();
@@ -179,7 +185,7 @@ TEST_F(ProjectMenus, OpenItemsAndShowTheirFiles) {
     EXPECT_EQ(taken(count, labels), "Add Existing File...|Add New File...");
     project_headercontextualmenuresult(x, code, 1);
     EXPECT_EQ(read("song/code/fill.js"), "");
-    EXPECT_EQ(edited, full_pathname(id("song/code")) + "fill.js");
+    EXPECT_EQ(edited, full_pathname(id("song/code")) + "/fill.js");
     ASSERT_TRUE(item(x, "fill.js"));
     EXPECT_TRUE(item(x, "fill.js")->isexplicit);
     g_upcalls = before;
@@ -221,11 +227,6 @@ TEST_F(ProjectMenus, PackTheWholeProject) {
         *path = chosen;
         return 0;
     };
-    const auto run = [this](const char* command) {
-        ASSERT_TRUE(object_commandenabled(x, gensym(command)));
-        atom result;
-        object_method_typed(x, gensym(command), 0, nullptr, &result);
-    };
     for (const char* each : {"gone.wav", "only.wav"})
         choose(each, each[0] == 'g' ? "Remove From Project" : "Copy To Project Folder");
     run("snapshot");
@@ -255,6 +256,48 @@ TEST_F(ProjectMenus, PackTheWholeProject) {
     object_free(collective);
     project_free_open();
     project_clean_defaultpath(0);
+}
+
+TEST_F(ProjectMenus, ShowTheProjectsFolderAndReadItAnew) {
+    workspace_initclass();
+    const FakeOpener opener(*this, "#!/bin/sh\necho \"$1\" > \"${0%/*}/part\"\n"
+                                   "mv \"${0%/*}/part\" \"${0%/*}/opened\"\n");
+    run("showprojectfolder");
+    for (int i = 0; i < 5000 && read("bin/opened") == "(none)"; ++i)
+        usleep(1000);
+    EXPECT_EQ(read("bin/opened"), folder.string() + "\n"); // which has it selected
+
+    static std::string edited;
+    const kernel_upcalls before = g_upcalls;
+    g_upcalls.jed_openfile = [](const char* name, short path) -> long {
+        edited = full_pathname(path) + "/" + name;
+        return 0;
+    };
+    run("showopenactions");
+    g_upcalls = before;
+    EXPECT_EQ(edited, full_pathname(id("song")) + "/openactions.txt");
+    EXPECT_EQ(read("song/openactions.txt"), "");
+
+    object_attr_setlong(x, "kdevtype"_sym, 2);
+    EXPECT_EQ(x->kdevtype, (long)filetype("mmmm"));
+    EXPECT_EQ(object_attr_getlong(x, "kdevtype"_sym), 2);
+    EXPECT_EQ(object_attr_getsym(x, "filepath"_sym),
+              gensym((full_pathname(id("song")) + "/song.zubproj").c_str()));
+
+    // An edit of its file by other means counts once it is read again.
+    project_save_now(x);
+    std::string file = read("song/song.zubproj");
+    const size_t place = file.find("beat.js");
+    ASSERT_NE(place, std::string::npos);
+    write("song/song.zubproj", file.replace(place, 7, "drum.js"));
+    write("song/code/drum.js", "post()");
+    run("reloadproject");
+    turn();
+    x = nullptr;
+    project_each_open([this](_project* each) { x = each; });
+    ASSERT_TRUE(x);
+    EXPECT_TRUE(item(x, "drum.js") && !item(x, "beat.js"));
+    EXPECT_EQ(object_attr_getlong(x, "kdevtype"_sym), 2);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
