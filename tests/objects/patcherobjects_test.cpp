@@ -495,7 +495,8 @@ TEST_F(PatcherObjects, ReportWhatMadeAMessageGoOut) {
     _jpatcher* const patcher = new_patcher();
     void* const reporter = make_in(patcher, "eventreporter");
     ASSERT_TRUE(reporter);
-    outlet_add(outlet_nth(reporter, 0), receiver_new("out"));
+    receiver* const out = receiver_new("out");
+    outlet_add(outlet_nth(reporter, 0), out);
     const auto report = [=] {
         heard();
         send_text(reporter, 0, "bang");
@@ -529,6 +530,7 @@ TEST_F(PatcherObjects, ReportWhatMadeAMessageGoOut) {
         eventcontext_end();
     }
     object_free(reporter);
+    object_free(out);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -352,6 +352,7 @@ TEST_F(Values, CarryTheirSettings) {
         object_attr_setlong(value, "parameter_initial_editable"_sym, on[1] - '0');
         EXPECT_EQ(shown("parameter_initial_editable"), on);
     }
+    object_free(inner); // which the holder doesn't
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
