@@ -193,7 +193,7 @@ void patcher_keepfindable(_jpatcher* x, const UsedFiles& files, const std::strin
     snprintf(text, sizeof text, format_tr("Not found from the new place the next time: %s"),
              names.c_str());
     if (!missing.empty())
-        jpatcher_error_obtrusive(x, x, text, nullptr, nullptr, nullptr);
+        jpatcher_warning(x, x, text);
 }
 
 // 1 when it lies elsewhere now, and will be loaded from there.
