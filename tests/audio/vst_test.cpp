@@ -13,8 +13,10 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/audioplugin.h"
+#include "zub/format.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
@@ -267,7 +269,11 @@ TEST_F(PluginFiles, ThatNobodyKnowsComeOnceTheyAreSafe) {
     install("bare", false);
     posted();
     make("bad: vst~ crash\n"
-         "fx: vst~ bare");
+         "osc: cycle~ 441\n"
+         "fx: vst~ bare\n"
+         "out: dac~\n"
+         "osc 0 -> fx 0\n"
+         "fx 0 -> out 0");
     send("fx", "0 0.25");
     EXPECT_EQ(object_attr_getsym((*this)["fx"], "plugin"_sym), "bare"_sym);
     EXPECT_EQ(posted(), "");
@@ -277,15 +283,11 @@ TEST_F(PluginFiles, ThatNobodyKnowsComeOnceTheyAreSafe) {
         return lines.find("crash.vst3: isn't loaded") != std::string::npos &&
                object_method((*this)["fx"], "cansnapshot"_sym);
     })) << lines;
+    sysqelem_dequeue();
     sched_dequeue();
-    const auto state = [&] {
-        return std::string(string_getptr((_string*)object_attr_getobj((*this)["fx"], "state"_sym)));
-    };
-    const std::string told = state();
-    send("fx", "0 0.5");
-    EXPECT_NE(state(), told);
-    send("fx", "0 0.25");
-    EXPECT_EQ(state(), told);
+    send("out", "1");
+    render(22050);
+    EXPECT_NEAR(peak(render(4410)), 0.25, 0.01); // as it was told before
 }
 
 TEST_F(PluginFiles, StayAsTheyWereSetWhenTheirBoxGetsAnotherText) {
@@ -492,15 +494,15 @@ TEST_F(PluginFiles, EditedByHandWantToBeSaved) {
             editor = dynamic_cast<juce::AudioProcessorEditor*>(window->getContentComponent());
     ASSERT_TRUE(editor);
     juce::AudioProcessorParameter* const level = editor->getAudioProcessor()->getParameters()[0];
-    level->beginChangeGesture();
-    level->setValueNotifyingHost(0.7f);
-    level->endChangeGesture();
-    EXPECT_TRUE(jpatcher_getdirty(p));
-    jpatcher_set_dirty(p, 0);
     send("fx", "close");
     level->beginChangeGesture(); // by itself
     level->endChangeGesture();
     EXPECT_FALSE(jpatcher_getdirty(p));
+    send("fx", "open");
+    level->beginChangeGesture();
+    level->setValueNotifyingHost(0.7f);
+    level->endChangeGesture();
+    EXPECT_TRUE(jpatcher_getdirty(p));
     ::heard();
     level->setValueNotifyingHost(0.75f);
     pass_time(1);

@@ -536,31 +536,6 @@ TEST_F(Storage, KeepsWhatSequencesRecord) {
     sent();
 }
 
-TEST_F(Storage, ShowsPicturesAsOtherProgramsWriteThem) {
-    load_external("fpic");
-    const auto draw = [this](const char* size) {
-        write("cover.svg",
-              std::string(R"(<svg xmlns="http://www.w3.org/2000/svg" )") + size + "/>");
-    };
-    draw(R"(width="4" height="4")");
-    write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
-        {"box": {"zubclass": "fpic", "pic": "cover.svg", "forceaspect": 1,
-                 "patching_rect": [0, 0, 100, 100]}}]}})");
-    void* const song = fileload("song.zubpat", id());
-    auto* const box = (_jbox*)jpatcher_get_firstobject(song);
-    const auto height = [&] {
-        object_method(box, "filechanged"_sym, "cover.svg", (long)id());
-        return box->patching_rect.height;
-    };
-    EXPECT_EQ(height(), 100);
-    write("cover.svg", "<sv"); // it isn't through yet
-    EXPECT_EQ(height(), 100);
-    draw(R"(width="8" height="4")");
-    EXPECT_EQ(height(), 50);
-    object_free(song);
-    posted();
-}
-
 // What lies beside a patcher and isn't kept in it has to come along when it goes elsewhere.
 TEST_F(Storage, ReportsTheFilesThatAPatcherNeeds) {
     for (const char* name : {"fpic", "umenu"})

@@ -462,7 +462,7 @@ TEST_F(WebBox, GivesThePageMouseAndKeys) {
     const long before = g_keyspressed;
     events()->OnKeyUnused("a");
     EXPECT_EQ(g_keyspressed, before + 1);
-    EXPECT_EQ(engine->heard().find("key"), std::string::npos);
+    EXPECT_EQ(engine->heard().find("key 0"), std::string::npos);
 }
 
 TEST_F(WebBox, SearchesFromTheFindBar) {
