@@ -165,16 +165,25 @@ void project_do_organize(Organising& run, const listedfolder& folder, const char
 
 } // namespace
 
+// Also the parts that open patchers show: one saves these, too.
 void project_follow_files(_project* x) {
-    std::vector<_jpatcher*> moved;
-    patcher_inwindow([&](_jpatcher* each, void*) {
+    struct Moved {
+        _project* x;
+        std::vector<_jpatcher*> all;
+    } moved{x, {}};
+    const auto look = +[](_jpatcher* each, Moved* m) -> long {
         const auto folder = (t_pathid)each->path;
-        if (!each->box && folder < 0 && path_inpath(folder, x->path) &&
+        if (folder < 0 && path_inpath(folder, m->x->path) &&
             !path_exists(folder, each->filename->name))
-            moved.push_back(each);
+            m->all.push_back(each);
+        return 0;
+    };
+    patcher_inwindow([&](_jpatcher* each, void*) {
+        if (!each->box)
+            jpatcher_traverse(each, (method)look, &moved, nullptr);
         return false;
     });
-    for (_jpatcher* const each : moved)
+    for (_jpatcher* const each : moved.all)
         if (t_pathid now = 0; !project_doresolvefile(x, each->filename->name, &now, 0))
             jpatcher_filename(each, each->filename->name, now);
 }

@@ -64,7 +64,7 @@ struct _snapshotlist {
 enum { EVENTVARIANT_SNAPSHOT = 772 };
 // While a file is written: lists that save by themselves take a snapshot first.
 enum { EVENTCONTEXT_SAVING = 13 };
-// But not while a log of unsaved edits is.
+// But not while something else is that holds the patcher: a log of unsaved edits, a template.
 enum { EVENTVARIANT_LOG = 773 };
 const struct eventcontext* snapshotlist_saving(); // null: neither is
 

@@ -545,7 +545,7 @@ TEST_F(EverydayBoxes, ShowPictures) {
     // Another program writes the file anew.
     _jbox* const drawn = make_picture("blue.svg", R"(, "autofit": 1)");
     for (const char* const content :
-         {"<svg", R"(<svg xmlns="http://www.w3.org/2000/svg" width="4" height="4">
+         {"", R"(<svg xmlns="http://www.w3.org/2000/svg" width="4" height="4">
                   <rect width="4" height="4" fill="#ff0000"/></svg>)"}) {
         EXPECT_TRUE(is(colour_at(view, 95, 95), 0, 255));
         write("blue.svg", content);
