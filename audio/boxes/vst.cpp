@@ -641,6 +641,15 @@ void close_editor(vst*, Plugin& p, long, atom*) {
     object_method(p.wrapper, gensym("closeeditor"));
 }
 
+// By a message, which nobody is asked about: it comes back after a crash all the same.
+void tell_change(vst* x) {
+    leave_snapshot(x);
+    void* box = nullptr;
+    object_obex_lookup(x, gensym("#B"), &box);
+    if (box)
+        object_method(box, gensym("valuechanged"));
+}
+
 void set_parameter(vst* x, Plugin& p, long count, atom* atoms) {
     const long index = count ? atom_getlong(atoms) : -1;
     if (count < 2 || index < 0 || index >= p.owner->count) {
@@ -654,12 +663,12 @@ void set_parameter(vst* x, Plugin& p, long count, atom* atoms) {
         std::clamp<double>(atom_getfloat(atoms + 1), 0, 1));
     p.owner->known = none_known;
     p.owner->changes[index] = false; // some tell it on a thread of their own
-    leave_snapshot(x);
+    tell_change(x);
 }
 
 void set_program(vst* x, Plugin& p, long, atom* atoms) {
     object_method(p.wrapper, gensym("setprogram"), (long)atom_getlong(atoms));
-    leave_snapshot(x);
+    tell_change(x);
 }
 
 // Of files: a program's, and a bank's where there are any.
@@ -691,7 +700,7 @@ void read_preset(vst* x, Plugin& p, long count, atom* atoms) {
     object_method(p.wrapper, gensym("loadpresetfile"), name, (long)path, 0L);
     p.owner->known = none_known;
     forget_changes(p);
-    leave_snapshot(x);
+    tell_change(x);
 }
 
 void write_preset(vst* x, Plugin& p, long count, atom* atoms) {
@@ -865,6 +874,7 @@ void vst_applysnapshotpayload(vst* x, _dictionary* payload) {
         x->awaited->state = state;
     else if (same || x->name == name) // else it has told why
         take_state(x, state);
+    tell_change(x);
 }
 
 // --- In the next box
