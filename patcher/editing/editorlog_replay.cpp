@@ -332,10 +332,8 @@ static bool replay(const ReadingLog& log, _jpatcher* document, const std::string
     const FileStamp before = stamp_in(first.get(), "of"_sym);
     if (before && now && now != before) {
         now = before; // saving asks
-        jpatcher_error_obtrusive(
-            document, document,
-            str_tr("This file has changed since. Look through it before saving."), nullptr, nullptr,
-            nullptr);
+        jpatcher_warning(document, document,
+                         str_tr("This file has changed since. Look through it before saving."));
     }
     if (dictionary_hasentry(first.get(), "patcher"_sym)) {
         const bool clean = dictionary_hasentry(dictionary_in(first.get(), "of"_sym), "clean"_sym);

@@ -232,7 +232,7 @@ void patcher_keepfindable(_jpatcher* x, const UsedFiles& files, const std::strin
     };
     jpatcher_traverse_flags(x, (method)look, &walk, nullptr, PT_PRUNE);
     if (!missing.empty())
-        jpatcher_error_obtrusive(x, x, notice_text(missing).c_str(), nullptr, nullptr, nullptr);
+        jpatcher_warning(x, x, notice_text(missing).c_str());
 }
 
 static FilesBeside beside(_jpatcher* x, std::vector<Part> parts, const UsedFiles& used,
