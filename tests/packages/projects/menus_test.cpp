@@ -2,6 +2,7 @@
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "packages/collectives/record.h"
 #include "packages/projects/messages.h"
 #include "platform/launch.h"
 #include "tests/packages/projects/projecttest.h"
@@ -10,6 +11,7 @@
 #include "tests/support/objects.h"
 #include "tests/support/searched.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/jpatcher.h"
 #include "zub/object_attr.h"
 #include "zub/sysmem.h"
@@ -205,6 +207,54 @@ TEST_F(ProjectMenus, SavePatchersAnewWithTodaysSuffix) {
     EXPECT_NE(posted().find("voice.zubpat is another file"), std::string::npos);
     EXPECT_TRUE(item(x, "voice.pat"));
     EXPECT_EQ(read("song/patchers/voice.zubpat"), R"({"patcher": {}})");
+}
+
+// Into one file: to go on elsewhere, or to be played.
+TEST_F(ProjectMenus, PackTheWholeProject) {
+    static t_pathid chosen;
+    static std::string saved;
+    chosen = id("packed");
+    const KeptDesktop desktop;
+    g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                            const char*, const char*, const char*, long) -> long {
+        saved = name;
+        *path = chosen;
+        return 0;
+    };
+    const auto run = [this](const char* command) {
+        ASSERT_TRUE(object_commandenabled(x, gensym(command)));
+        atom result;
+        object_method_typed(x, gensym(command), 0, nullptr, &result);
+    };
+    for (const char* each : {"gone.wav", "only.wav"})
+        choose(each, each[0] == 'g' ? "Remove From Project" : "Copy To Project Folder");
+    run("snapshot");
+    EXPECT_TRUE(saved.starts_with("song_20") && saved.ends_with(".zubzip")) << saved;
+    EXPECT_EQ(listing("packed"), saved);
+    project_setdefaultpath(id("home"), 0);
+    _project* const other = project_unpack(saved.c_str(), chosen);
+    ASSERT_TRUE(other);
+    EXPECT_EQ(saved, std::string(other->name->name) + ".zubzip");
+    const std::string place = "home/Projects/" + std::string(other->name->name);
+    EXPECT_EQ(read(place + "/media/kick.wav"), "inside");
+    EXPECT_EQ(read(place + "/media/snare.wav"), "outside"); // which lay elsewhere
+    EXPECT_EQ(located(other, "voice"), "-");
+    EXPECT_EQ(located(other, "voice.zubpat"), place + "/patchers/voice.zubpat");
+    EXPECT_TRUE(item(other, "main.zubpat")->toplevel);
+
+    posted();
+    run("savecoll");
+    EXPECT_EQ(saved, "song.zbf");
+    EXPECT_NE(posted().find("Successfully built project song to collective."), std::string::npos);
+    xpcoll* const collective = xpcoll_open("song.zbf", chosen, 0x7a624063, 0, 0, nullptr);
+    ASSERT_TRUE(collective);
+    std::string names;
+    for (const linklistelem* e = xpcoll_getentries(collective)->head; e; e = e->next)
+        names += std::string(((xpcentry*)e->thing)->name->name) + " ";
+    EXPECT_EQ(names, "main.zubpat voice.zubpat kick.wav only.wav snare.wav beat.js ");
+    object_free(collective);
+    project_free_open();
+    project_clean_defaultpath(0);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
