@@ -260,15 +260,15 @@ TEST_F(Typing, TakesARowThatIsClicked) {
         type("p");
         AutoCompletionComponent* const all = list();
         ASSERT_NE(all, nullptr);
-        ASSERT_GT(all->getNumRows(), 12);
+        ASSERT_GT(all->getNumRows(), 16);
         const auto name = [&](int row) { return juce::String(all->getRowName(row)->name); };
         const float row = (float)all->getHeight() / 10; // somewhere in the second one
         if (turned)
-            for (const float way : {-1.f, -1.f, 1.f})
+            for (const float way : {-1.f, -1.f, -1.f, 1.f})
                 all->getPeer()->handleMouseWheel(juce::MouseInputSource::mouse, {20, row},
                                                  juce::Time::currentTimeMillis(),
                                                  {0, way, false, false, false});
-        const juce::String wanted = name(turned ? 4 : 1);
+        const juce::String wanted = name(turned ? 7 : 1);
         click_on(*all, {20, 1.5f * row});
         ASSERT_NE(editor(), nullptr);
         EXPECT_EQ(editor()->getText(), wanted);
