@@ -13,6 +13,7 @@
 #include "view/bubbles/CordProbe.h"
 #include "view/bubbles/PointerHints.h"
 #include "view/canvas/PatcherComponent.h"
+#include "view/canvas/grid.h"
 #include "view/canvas/modifiers.h"
 #include "view/canvas/objectclue.h"
 #include "view/cords/PatchlineBadgeComponent.h"
@@ -58,8 +59,7 @@ public:
 
     void paint(juce::Graphics& g) override {
         g.fillAll(canvas.getCurrentBackgroundColour());
-        if (canvas.view->gridvisible && !canvas.getLocked() && canvas.getZoomFactor() >= 0.5)
-            paintGrid(g);
+        paint_grid(g, canvas, *this);
     }
 
     void mouseDown(const juce::MouseEvent& e) override {
@@ -125,37 +125,8 @@ public:
     }
 
 private:
-    void paintGrid(juce::Graphics& g);
-
     PatcherComponent& canvas;
 };
-
-// A dot at each crossing, never smaller than a pixel of the screen.
-void PatcherComponent::Content::paintGrid(juce::Graphics& g) {
-    const double* const step = canvas.view->patcher->gridsize;
-    const ZoomController& zoom = canvas.zoomController;
-    const juce::Rectangle<int> clip = g.getClipBounds().expanded(2);
-    const juce::Point<double> first =
-        zoom.componentPositionToCanvas(*this, clip.getTopLeft().toFloat());
-    const juce::Point<double> last =
-        zoom.componentPositionToCanvas(*this, clip.getBottomRight().toFloat());
-    const float pixel = 1 / g.getInternalContext().getPhysicalPixelScaleFactor();
-    const float size = std::max(pixel, 1.3f * (float)canvas.getZoomFactor());
-    // From one beyond the edge on: the framework blends a single dot in another way than several.
-    std::vector<float> columns;
-    for (double x = std::ceil(first.x / step[0] - 1) * step[0]; x <= last.x; x += step[0])
-        columns.push_back((float)zoom.canvasToComponentPosition(*this, x, 0).x);
-    juce::RectangleList<float> dots;
-    dots.ensureStorageAllocated((int)columns.size());
-    g.setColour(juce_color_from_jrgba(theme_color("inspector_headerline"_sym)));
-    for (double y = std::ceil(first.y / step[1]) * step[1]; y <= last.y; y += step[1]) {
-        const auto row = (float)zoom.canvasToComponentPosition(*this, 0, y).y;
-        dots.clear();
-        for (const float column : columns)
-            dots.addWithoutMerging({column - size / 2 + 0.5f, row - size / 2 + 0.5f, size, size});
-        g.fillRectList(dots);
-    }
-}
 
 std::unique_ptr<juce::Component> PatcherComponent::makeContent() {
     return std::make_unique<Content>(*this);
