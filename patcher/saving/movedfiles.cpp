@@ -289,6 +289,19 @@ static bool update(void* receiver, symbol* message) {
     return function;
 }
 
+void jpatcher_filesmoved(_jpatcher* x) {
+    const auto tell = +[](void*, _jbox* box) -> long {
+        if (void* const held = jbox_get_object(box); held && held != box)
+            update(held, "updatepath"_sym);
+        return 0;
+    };
+    const auto tell_all = +[](_jpatcher* inner, method each) -> long {
+        jpatcher_iterate(inner, each, nullptr, PI_WANTBOX, nullptr);
+        return 0;
+    };
+    jpatcher_traverse(x, (method)tell_all, (void*)tell, nullptr);
+}
+
 static long jpatcher_objbox_updatepath_iterfun(void*, _jbox* box) {
     void* const held = jbox_get_object(box);
     const bool handled =
