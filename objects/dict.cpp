@@ -451,6 +451,7 @@ extern "C" void dictobj_initclass() {
     class_addmethod(c, (method)dictobj_wclose, "wclose", 0);
     const messagerow calls[] = {
         {"filechanged", (method)dictobj_filechanged},
+        {"updatepath", (method)dictobj_updatepath},
         {"appendtodictionary", (method)dictobj_appendtodictionary},
         {"appendprogress", (method)dictobj_appendprogress},
         {"takeprogress", (method)dictobj_takeprogress},

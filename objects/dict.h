@@ -79,6 +79,7 @@ void dictobj_export(dictobj* x, symbol* name);
 void dictobj_readagain(dictobj* x);
 void dictobj_writeagain(dictobj* x);
 void dictobj_filechanged(dictobj* x, const char* name, short folder);
+void dictobj_updatepath(dictobj* x); // the file was moved
 void dictobj_remember(dictobj* x, const char* name, t_pathid folder, bool watch);
 // Whether that text names a file here that another one hasn't read, of which it is the last.
 bool dictobj_findsother(dictobj* x, const symbol* given, const dictobj* other);

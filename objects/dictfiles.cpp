@@ -129,7 +129,18 @@ static void read_changed(dictobj* x, symbol*, long, atom*) {
         read_file(x, x->filename->name, x->folder, 0, false);
 }
 
+void dictobj_updatepath(dictobj* x) {
+    char name[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    uint32_t type = 0;
+    if (x->filename && !path_exists(x->folder, x->filename->name) &&
+        locate(x, x->filename, true, name, &folder, &type))
+        dictobj_remember(x, name, folder, true);
+}
+
 void dictobj_filechanged(dictobj* x, const char* name, short folder) {
+    if (x->filename && folder != x->folder)
+        return; // where it was before
     if (!x->filename)
         dictobj_remember(x, name, folder, false);
     defer(x, (method)read_changed, nullptr, 0, nullptr);

@@ -41,6 +41,10 @@ FilesBeside files_beside(_jpatcher* x, _dictionary* copies); // all that are in 
 // their own.
 std::string files_stayfindable(const FilesBeside& files, t_pathid folder);
 
+// Files of the document lie in other folders now. Objects that remember where theirs was look for it
+// there, and read nothing.
+void jpatcher_filesmoved(_jpatcher* x);
+
 // The collective that a device came in is gone, and what it held lies in folders now.
 void jpatcher_leavevolume(_jpatcher* x, t_pathid volume);
 
