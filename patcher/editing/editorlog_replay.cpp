@@ -44,6 +44,13 @@ bool editorlog_tellsboxes() {
     return s_telling;
 }
 
+// Whether a box gets what its object held at last.
+static bool s_changing;
+
+bool editorlog_tellscontents() {
+    return s_changing;
+}
+
 static void put(undomanager* x, _linklist* stack, undoable_command* command) {
     command->serialnumber = ++x->serialnumber;
     linklist_insertindex(stack, command, 0);
@@ -107,7 +114,9 @@ static void change_box(_jpatcher* x, _dictionary* boxes) {
     RegroupBoxes groups(controller, 1, atoms + 1);
     {
         const SamePorts ports(controller); // its cords are made anew, too
+        s_changing = true;
         jpatcher_replace(x, "replace"_sym, 2, atoms);
+        s_changing = false;
         take_place(jpatcher_getboxfromid(x, id), (_dictionary*)box);
     }
     groups.regroup();
@@ -323,10 +332,8 @@ static bool replay(const ReadingLog& log, _jpatcher* document, const std::string
     const FileStamp before = stamp_in(first.get(), "of"_sym);
     if (before && now && now != before) {
         now = before; // saving asks
-        jpatcher_error_obtrusive(
-            document, document,
-            str_tr("This file has changed since. Look through it before saving."), nullptr, nullptr,
-            nullptr);
+        jpatcher_warning(document, document,
+                         str_tr("This file has changed since. Look through it before saving."));
     }
     if (dictionary_hasentry(first.get(), "patcher"_sym)) {
         const bool clean = dictionary_hasentry(dictionary_in(first.get(), "of"_sym), "clean"_sym);

@@ -522,7 +522,7 @@ static void tell_copy(_jpatcher* x, const File& file) {
     snprintf(text, sizeof text,
              format_tr("\"%s\" has changed since. Its older unsaved edits are in this copy."),
              file.name);
-    jpatcher_notice(x, x, text);
+    jpatcher_warning(x, x, text);
 }
 
 static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {

@@ -46,6 +46,7 @@ static fakehost* new_host() {
                 {"automationoutput", (method)itself},
                 {"write", (method)host_write},
                 {"begingesture", (method) + [](fakehost*) { tell("touched"); }},
+                {"blob_changed", (method) + [](fakehost*) { tell("state"); }},
                 {"notify", (method) +
                                [](fakehost*, symbol*, symbol* message, void*, void* data) {
                                    if (message == "param_add"_sym)
@@ -268,6 +269,37 @@ TEST_F(Hub, RestoresSnapshotsOfAllValues) {
     }
 }
 
+TEST_F(Hub, ModulatesInEachMode) {
+    _jpatcher* const patcher = new_patcher();
+    dial* const x = new_dial(patcher, {.name = "a", .min = 20, .max = 120});
+    param_hub* const h = hub(patcher);
+    param_hub_gatherandswap(h);
+    const struct {
+        long mode;
+        double value, modulation, expected;
+    } cases[] = {
+        {MODULATION_NONE, 40, 0.5, 40},       {MODULATION_UNIPOLAR, 40, 1, 40},
+        {MODULATION_UNIPOLAR, 40, 0.5, 35},   {MODULATION_UNIPOLAR, 40, -1, 20},
+        {MODULATION_BIPOLAR, 40, 0.5, 50},    {MODULATION_BIPOLAR, 100, 0.5, 110},
+        {MODULATION_BIPOLAR, 100, -1, 80},    {MODULATION_ADDITIVE, 40, 0.5, 65},
+        {MODULATION_ADDITIVE, 100, 0.5, 120}, {MODULATION_ABSOLUTE, 40, 7, 47},
+        {MODULATION_ABSOLUTE, 40, -30, 20},
+    };
+    using call = long (*)(void*, long, double, double, double, uint64_t);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.mode << " " << c.value << " " << c.modulation);
+        object_attr_setlong(parameter(x), "parameter_modmode"_sym, c.mode);
+        set(x, c.value);
+        ((call)zgetfn(h, "setmodulationvalue"_sym))(h, 0, c.modulation, now(), 0, 0);
+        for (int i = 0; i < 3; ++i) {
+            pass_time(5);
+            object_method(h, "tick"_sym);
+        }
+        EXPECT_NEAR(x->value, c.expected, 1e-9);
+        EXPECT_EQ(parameter(x)->automation.value, c.value); // stays as it was set
+    }
+}
+
 // By number, as hosts ask, and in their types.
 TEST_F(Hub, TellsAHostOfEachParameter) {
     _jpatcher* const patcher = new_patcher();
@@ -349,7 +381,7 @@ TEST_F(Hub, TellsAHostOfEachParameter) {
 
 // In each of the forms in which hosts and files ask for it.
 TEST_F(Hub, HandsOutItsStateAndTakesItBack) {
-    _jpatcher* const patcher = new_patcher();
+    _jpatcher* const patcher = hosted_patcher();
     dial* const a = new_dial(patcher, {.name = "a", .max = 100});
     dial* const stored = new_dial(patcher, {.name = "b", .more = ", \"parameter_invisible\": 1"});
     new_dial(
@@ -378,6 +410,14 @@ TEST_F(Hub, HandsOutItsStateAndTakesItBack) {
     change(81, 9);
     object_method(h, "setblob"_sym, blob.data(), length);
     EXPECT_EQ(values(), "81 3"); // only what no host automates
+    const auto tells_state = [&] {
+        s_told.clear();
+        double normalised = 0, real = 9;
+        object_parameter_value_set(stored, PARAMETER_SET_REAL, &normalised, &real, 1);
+        run_queue();
+        return std::count(s_told.begin(), s_told.end(), "state") == 1;
+    };
+    EXPECT_TRUE(tells_state()); // when a hand has changed it
     change(81, 9);
     EXPECT_EQ(object_method(h, "restoreparamsfromjson"_sym, all.c_str()), nullptr);
     EXPECT_EQ(values(), "25 3");

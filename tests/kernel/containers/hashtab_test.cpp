@@ -212,6 +212,11 @@ TEST_F(HashTable, HandsOutItsKeys) {
     std::sort(keys, keys + 5, [](symbol* x, symbol* y) { return *x->name < *y->name; });
     EXPECT_EQ(keys[4], gensym("e"));
     sysmem_freeptr(keys);
+    _linklist* const values = hashtab_tolinklist(table, nullptr);
+    linklist_flags(values, KFLAG_DATA);
+    EXPECT_EQ(linklist_getsize(values), 5);
+    EXPECT_EQ(linklist_getindex(values, 4), a);
+    object_free(values);
     keys = room;
     count = 2;
     hashtab_getkeys(table, &count, &keys);
@@ -242,13 +247,13 @@ TEST_F(HashTable, CallbacksMayRemoveKeys) {
     EXPECT_EQ(get("a"), 7);
 }
 
-// Also when it is emptied under a walk, and when it has one index for all.
+// Also when it is emptied under a walk, and when it has one index for all, of few or many.
 TEST_F(HashTable, AFreedValueMayUseTheTable) {
     static _hashtab* used;
-    for (const long readonly : {0, 1}) {
+    for (const auto [readonly, count] : {std::pair(0L, 20L), {1L, 20L}, {1L, 2000L}}) {
         used = table;
         hashtab_readonly(table, readonly);
-        for (long i = 1; i <= 20; ++i)
+        for (long i = 1; i <= count; ++i)
             hashtab_store(table, (symbol*)(i * 59), counted::make()); // all in one slot
         counted::on_free = [](counted*) {
             long value;

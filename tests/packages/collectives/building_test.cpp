@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/collectives/record.h"
 #include "packages/dependencies.h"
+#include "packages/packagelist.h"
 #include "packages/packages.h"
 #include "packages/projects/messages.h"
 #include "patcher/patcher.h"
@@ -15,6 +16,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/eventcontext.h"
+#include "zub/fileformat.h"
 #include "zub/fileusage.h"
 #include "zub/legacy.h"
 #include "zub/linklist.h"
@@ -139,6 +141,39 @@ TEST_F(Building, OpensWithoutTheOriginals) {
     fs::rename(folder / "away", folder / "source");
 }
 
+// An object may need a whole package, or some of its folders.
+TEST_F(Building, TakesPackagesAlong) {
+    package_path_vx9 = package_path_app = package_path_user = id("packages");
+    package_paths = {package_path_user};
+    for (const char* each : {"Song/media/kick.txt", "Song/docs/song.txt", "Song/data/notes.txt",
+                             "Verse/media/snare.txt", "Verse/docs/verse.txt"})
+        write(std::string("packages/") + each, each);
+    packages_path_build();
+    let_report(song, [](void* collector) {
+        atom names[2];
+        atom_setsym(names, "media"_sym);
+        atom_setsym(names + 1, "data"_sym);
+        _atomarray* const some = atomarray_new(2, names);
+        fileusage_addpackage(collector, "Song", some);
+        object_free(some);
+        fileusage_addpackage(collector, "Verse", nullptr);
+    });
+    EXPECT_EQ(build("song.zbf"), 0) << posted();
+    fs::remove_all(folder / "packages");
+    packages_path_build();
+    EXPECT_FALSE(finds("kick.txt"));
+
+    xpcoll* const x = xpcoll_open("song.zbf", id(), 0x7a624063, 0, 0, nullptr);
+    ASSERT_TRUE(x);
+    for (const auto& [file, there] : {std::pair("kick.txt", true),
+                                      {"notes.txt", true},
+                                      {"song.txt", false},
+                                      {"snare.txt", true},
+                                      {"verse.txt", true}})
+        EXPECT_EQ(finds(file), there) << file;
+    object_free(x);
+}
+
 static void close_at_once(void*, xpcoll* x, void* document) {
     jpatcher_setcoll(document, x);
     object_free(document);
@@ -161,6 +196,7 @@ TEST_F(Building, TakesWholeProjects) {
         "data": {"words.txt": {"kind": "textfile", "local": 1}},
         "other": {"page.html": {"kind": "webpage", "local": 1},
                   "sky.png": {"kind": "imagefile", "local": 1}}}})");
+    fileformat_add(".png"_sym, "PNG"_sym, 0, ps_, "imagefile"_sym); // as in the program
     write("piece/other/page.html", "<img src='img/sky.png'>");
     write("piece/other/img/sky.png", "sky");
     _project* const project = project_new("piece"_sym, id("piece"), 3);
@@ -181,7 +217,7 @@ TEST_F(Building, TakesWholeProjects) {
     std::string names;
     for (const linklistelem* e = xpcoll_getentries(x)->head; e; e = e->next)
         names += std::string(((xpcentry*)e->thing)->name->name) + " ";
-    EXPECT_EQ(names, "one.zubpat voice.zubpat two.zubpat aside.zubpat words.txt page.html sky.png "
+    EXPECT_EQ(names, "one.zubpat voice.zubpat two.zubpat aside.zubpat sky.png words.txt page.html "
                      "tune.mid extra.txt ");
     s_loaded.clear();
     xpcoll_setclientcallback(x, this, (method)take);

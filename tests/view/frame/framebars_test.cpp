@@ -232,6 +232,15 @@ TEST_F(FrameBars, ErrorsAreShownOnceAndLeadToTheirBox) {
     jpatcher_clear_obtrusiveerror(p, 0);
     EXPECT_EQ(bar(), nullptr);
     jpatcher_error_obtrusive(p, nullptr, "the last", nullptr, nullptr, nullptr);
+    // What may cost work doesn't wait until others are dismissed.
+    jpatcher_warning(p, nullptr, "an old file");
+    jpatcher_warning(inner, nullptr, "a lost one");
+    for (const char* const next : {"an old file", "a lost one", "the last"}) {
+        jpatcher_get_obtrusiveerror(p, 0, nullptr, &text, nullptr, nullptr, nullptr, nullptr,
+                                    nullptr);
+        EXPECT_STREQ(text, next);
+        jpatcher_clear_obtrusiveerror(p, 0);
+    }
     object_free(p);
 }
 
