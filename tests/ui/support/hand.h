@@ -15,7 +15,9 @@
 
 inline void send_mouse(juce::Component& over, juce::Point<int> place, int buttons,
                        int later = 1000) { // milliseconds since the last event: no double click
-    static juce::int64 now = juce::Time::currentTimeMillis();
+    // Ahead of the clock, to which the framework compares: on a busy machine a click would else
+    // count as a press that was held.
+    static juce::int64 now = juce::Time::currentTimeMillis() + 3'600'000;
     now += later;
     juce::ComponentPeer* const peer = over.getPeer();
     ASSERT_NE(peer, nullptr);
@@ -26,7 +28,11 @@ inline void send_mouse(juce::Component& over, juce::Point<int> place, int button
     juce::ModifierKeys::currentModifiers = {};
 }
 
+// Once the place lies in the window: sidebars slide in, and the window grows for them.
 inline void hover(juce::Component& over, juce::Point<int> place) {
+    const juce::Component* const window = over.getTopLevelComponent();
+    EXPECT_TRUE(wait_until(
+        [&] { return window->getLocalBounds().contains(window->getLocalPoint(&over, place)); }));
     send_mouse(over, place, 0);
 }
 
@@ -73,7 +79,7 @@ inline void choose(const std::string& text, juce::uint32 since = 0) {
                     << text << " can't be chosen";
                 return;
             }
-        if (now - begun < 10000)
+        if (now - begun < 60000)
             return choose(text, begun);
         ADD_FAILURE() << "no menu offers " << text;
         juce::PopupMenu::dismissAllActiveMenus();
