@@ -68,10 +68,13 @@ inline juce::AccessibilityHandler* find_entry(juce::Component& in, const std::st
     return nullptr;
 }
 
-// Once a menu with that entry is open. The test fails when none opens. It is looked for without a
-// pause: menus go when another program comes to the front, and without a window manager nobody is.
+// Once a menu with that entry is open. The test fails when none opens. Without a window manager
+// nobody is in front, and a menu goes as soon as it hears of the mouse: so the display's own
+// pointer is out of the way, and the entry is looked for without a pause.
 inline void choose(const std::string& text, juce::uint32 since = 0) {
     const juce::uint32 now = juce::Time::getMillisecondCounter();
+    if (!since)
+        juce::Desktop::setMousePosition({5000, 5000}); // the last corner
     juce::Timer::callAfterDelay(1, [=, begun = since ? since : now] {
         for (int i = 0; auto* const open = juce::Component::getCurrentlyModalComponent(i); ++i)
             if (juce::AccessibilityHandler* const entry = find_entry(*open, text)) {

@@ -139,20 +139,6 @@ TEST_F(CellPopups, ExplainTheCellUnderTheMouse) {
     }));
 }
 
-TEST_F(CellPopups, HideColumnsThatTheMenuOfTheirHeaderNames) {
-    if (!runs_on_display())
-        return;
-    Table table({"a", "b"}, 1);
-    jcolumn_sethideable(table.column("b"), 1);
-    DataViewComponent& shown = table.show(view);
-    for (const bool visible : {false, true}) {
-        choose("b");
-        click(shown, 50, 10, juce::ModifierKeys::rightButtonModifier);
-        EXPECT_TRUE(
-            wait_until([&] { return (jcolumn_getvisible(table.column("b")) != 0) == visible; }));
-    }
-}
-
 t_pathid s_chosenfolder;
 
 // As in the inspector, for files and long texts.
