@@ -387,7 +387,7 @@ TEST_F(Watchpoint, IsSwitchedInItsWindow) {
     settle();
     window = window_named("Watchpoints");
     ASSERT_NE(window, nullptr);
-    EXPECT_EQ(window->getBounds(), place);
+    EXPECT_TRUE(wait_until([&] { return window->getBounds() == place; }));
     window->userTriedToCloseWindow();
     settle();
 }

@@ -61,7 +61,7 @@ TEST_F(ClueWindow, ShowsTheLastTextWhereItWasLeft) {
     jclue_show();
     settle();
     ASSERT_NE(window_named("Clue"), nullptr);
-    EXPECT_EQ(window_named("Clue")->getBounds(), place);
+    EXPECT_TRUE(wait_until([&] { return window_named("Clue")->getBounds() == place; }));
     jclue_shutdown();
     settle();
 }
