@@ -11,6 +11,7 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cmath>
 #include <memory>
 #include <random>
@@ -502,6 +503,12 @@ TEST_F(Drawing, MeasuresWithItsFont) {
     EXPECT_TRUE(jfont_isequalto(same, font));
     jfont_destroy(same);
     jfont_destroy(font);
+
+    long count = 0;
+    symbol** names = nullptr;
+    ASSERT_EQ(jfont_getfontlist(&count, &names), 0);
+    EXPECT_EQ(std::count(names, names + count, "Lato"_sym), 1); // it comes with the program
+    sysmem_freeptr(names);
 }
 
 // As from a damaged file: no crash, and an end.
@@ -644,6 +651,10 @@ TEST_F(Drawing, PutsTextWhereItWasLaidOut) {
             }
     EXPECT_TRUE(left >= 20 && left <= 23) << left;
     EXPECT_TRUE(right > 40 && right < 50) << right; // cut, with an ellipsis
+    jtextlayout_createpath(layout, g.get());        // the same outlines
+    const _rect outline = extents(g);
+    EXPECT_NEAR(outline.x, (double)left, 1.5);
+    EXPECT_NEAR(outline.x + outline.width, (double)right + 1, 1.5);
     jtextlayout_destroy(layout);
     jfont_destroy(font);
 }
