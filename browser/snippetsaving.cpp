@@ -6,7 +6,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
-#include "patcher/saving/parts.h"
+#include "patcher/saving/movedfiles.h"
 #include "view/canvas/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/patcherview.h"
@@ -17,6 +17,7 @@
 #include "zub/jpatchercontroller.h"
 #include "zub/menu.h"
 #include "zub/object.h"
+#include "zub/post.h"
 #include "zub/registry.h"
 #include "zub/systime.h"
 #include "zub/translation.h"
@@ -70,12 +71,15 @@ long patcherview_savesnippetwithname(void* x, const char* name, long, long* id) 
     dictionary_appenddictionary(contents, "snippetinfo"_sym, info);
     _dictionary* const whole = dictionary_new();
     dictionary_appenddictionary(whole, "patcher"_sym, contents);
+    const FilesBeside files =
+        files_beside(view->patcher, (long)boxes.size(), boxes.data(), contents);
     const long code =
         dictionary_write(whole, free_filename(folder, file + ".zubsnip").c_str(), folder);
     object_free(whole);
     if (code)
         return -1;
-    parts_stayfindable(parts_of((long)boxes.size(), boxes.data()), folder);
+    if (const std::string notice = files_stayfindable(files, folder); !notice.empty())
+        warn("%s: %s", name, notice.c_str());
     if (void* const zub = "zub"_sym->thing) // the first one makes the folder, which no menu watches
         object_method_typed(zub, "updateclippings"_sym, 0, nullptr, nullptr);
     return 0;

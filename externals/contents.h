@@ -222,6 +222,12 @@ static inline bool contents_appendown(contents* c, _dictionary* d) {
     return shareddata_append(c->owner, c->name, d);
 }
 
+// Whether the object is made because its box got another text.
+static inline bool contents_arenamedanew(void) {
+    _dictionary* old = gensym("__newobj_old_object__")->thing;
+    return old && !dictionary_hasentry(old, gensym("newobj_old_object_sametext"));
+}
+
 // What an object of this class wrote with "appendtodictionary" and what the new one shall begin
 // with: from the file, or from the object whose box was typed over. Null: nothing.
 static inline _dictionary* contents_saved(const char* classname) {

@@ -33,6 +33,7 @@ struct dictobj {
     qelem* changed;     // tells those who are attached to the box
     int32_t edited;     // what it tells is no part of opening a document
     int32_t editedhere; // and came through this object
+    int32_t ahead;      // of the file: edited since that was read or written
     int32_t users;      // messages that use the dictionary right now
     _linklist* former;  // dictionaries that had to wait for them
 };
@@ -81,6 +82,8 @@ void dictobj_filechanged(dictobj* x, const char* name, short folder);
 void dictobj_remember(dictobj* x, const char* name, t_pathid folder, bool watch);
 // Whether that text names a file here that another one hasn't read, of which it is the last.
 bool dictobj_findsother(dictobj* x, const symbol* given, const dictobj* other);
+void dictobj_isasfile(symbol* name); // for all that have the name: a file was read or written
+void dictobj_goonwith(dictobj* x, const symbol* file); // which isn't read
 void dictobj_pullcoll(dictobj* x, symbol* name);
 void dictobj_pushcoll(dictobj* x, symbol* name);
 void dictobj_takeprogress(dictobj* x, _dictionary* d);

@@ -175,8 +175,14 @@ static void tell_instances(dictobj* x) {
     if (const auto place = s_instances.by_name.find(x->name); place != s_instances.by_name.end())
         for (dictobj* each : place->second) {
             note_edit(each->edited);
+            note_edit(each->ahead);
             qelem_set(each->changed);
         }
+}
+
+void dictobj_isasfile(symbol* name) {
+    for (dictobj* const each : instances_of(name))
+        __atomic_store_n(&each->ahead, 0, __ATOMIC_RELAXED);
 }
 
 long dictobj_modify(dictobj* x, _dictionary* changed) {
@@ -680,15 +686,24 @@ static _dictionary* kept_contents() {
     return d && !dictionary_getdictionary(d, "data"_sym, &data) ? (_dictionary*)data : nullptr;
 }
 
-void dictobj_appendcontents(void* x, _dictionary* d) {
-    DictInUse dict((dictobj*)x);
+// Contents that were edited since the file was read stand in place of that.
+static bool keeps_edits() {
+    auto* const d = is_typed_anew() ? nullptr : (_dictionary*)common_sym(hash_D)->thing;
+    return d && dictionary_hasentry(d, "aheadoffile"_sym);
+}
+
+void dictobj_appendcontents(void* owner, _dictionary* d) {
+    auto* const x = (dictobj*)owner;
+    DictInUse dict(x);
     if (_dictionary* const copy = dictionary_clone(dict.root))
         dictionary_appenddictionary(d, "data"_sym, copy);
+    if (x->typed && x->ahead)
+        dictionary_appendlong(d, "aheadoffile"_sym, 1);
 }
 
 // Whether the box takes them: others may have a dictionary of its name open.
 static bool takes_contents(dictobj* x) {
-    static const char* const keys[] = {"data", nullptr};
+    static const char* const keys[] = {"data", "aheadoffile", nullptr};
     long state = SHAREDDATA_FILLED;
     if (DictInUse dict(x); !dictionary_getentrycount(dict.root))
         state = dictobj_isalone(x) ? SHAREDDATA_NEW : SHAREDDATA_EMPTY;
@@ -756,7 +771,12 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
     if (box && !given)
         go_on_with_left(x, "dict"_sym, dictobj_takeprogress);
     x->typed = file && file != common_sym(empty) ? file : nullptr;
-    if (x->typed && !has_read_typed(x)) {
+    if (!x->typed || has_read_typed(x))
+        return x;
+    if (kept && keeps_edits()) {
+        dictobj_goonwith(x, file);
+        x->ahead = 1;
+    } else {
         atom value = symbol_value(file);
         dictobj_import(x, "read"_sym, 1, &value);
     }

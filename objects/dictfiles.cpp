@@ -62,7 +62,9 @@ static void read_file(dictobj* x, const char* name, t_pathid folder, uint32_t ty
     if (!read)
         return object_error(x, "cannot read dictionary: \"%s\" holds something else", name);
     dictobj_remember(x, name, folder, watch); // before those who are told may free the box
+    symbol* const shared = x->name;
     dictobj_replace(x, read);
+    dictobj_isasfile(shared);
     object_free(read);
 }
 
@@ -80,6 +82,14 @@ bool dictobj_findsother(dictobj* x, const symbol* given, const dictobj* other) {
     uint32_t type = 0;
     return locate(x, given, false, name, &folder, &type) &&
            (folder != other->folder || strcmp(name, other->filename->name) != 0);
+}
+
+void dictobj_goonwith(dictobj* x, const symbol* file) {
+    char name[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    uint32_t type = 0;
+    if (locate(x, file, false, name, &folder, &type))
+        dictobj_remember(x, name, folder, true);
 }
 
 static void import(dictobj* x, symbol* selector, long argc, atom* argv) {
@@ -140,6 +150,8 @@ static void write_file(dictobj* x, const char* name, t_pathid folder, uint32_t t
     if (code && type == type_yaml)
         object_error(x, "cannot write dictionary: %ld", code);
     dictobj_remember(x, code ? nullptr : name, folder, true);
+    if (!code)
+        dictobj_isasfile(x->name);
 }
 
 static void export_to(dictobj* x, symbol* given, long, atom*) {

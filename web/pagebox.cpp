@@ -4,10 +4,12 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "view/patcherview.h"
+#include "web/addresses.h"
 #include "web/pagecomponents.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
+#include "zub/filewatcher.h"
 #include "zub/jgraphics.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -131,6 +133,23 @@ void pagebox_readfile(void* x, symbol* name) {
     defer(x, (method)do_readfile, name, 0, nullptr);
 }
 
+void watch_pagefile(pagebox* x) {
+    char name[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    leave_pagefile(x);
+    if (x->url != ps_ && find_page(x, x->url->name, name, &folder) &&
+        (x->watcher = filewatcher_new(x, folder, name)))
+        filewatcher_start(x->watcher);
+}
+
+void leave_pagefile(pagebox* x) {
+    object_free(std::exchange(x->watcher, nullptr));
+}
+
+static void pagebox_filechanged(pagebox* x) {
+    object_method(x, "reload"_sym);
+}
+
 // --- What the page tells
 
 void send_text(const pagebox* x, symbol* selector, const char* text) {
@@ -195,6 +214,7 @@ void pagebox_register(zubclass* c) {
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 320. 240.");
     class_addmessages(c, {{"patcherview_invis", (method)pagebox_patcherview_invis},
                           {"readfile", (method)pagebox_readfile, {ATYPE_DEFSYM}},
+                          {"filechanged", (method)pagebox_filechanged},
                           {"find_enableselectall", method_false}});
     class_register("box"_sym, c);
     class_alias(c, "jweb"_sym);

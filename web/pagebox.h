@@ -14,6 +14,7 @@ struct pagebox {
     struct outlet* outlet;
     symbol* url; // as the patcher holds it
     symbol* title;
+    struct filewatcher* watcher; // of the page's file, or null
     object* findview; // whose find bar searches the page
     symbol* patcher_title_prefix;
     int8_t patcher_title;
@@ -50,6 +51,10 @@ void paint_placeholder(pagebox* x, void* view);
 long pagebox_seturl(void* x, void* attribute, long count, atom* atoms);
 
 void pagebox_readfile(void* x, symbol* name); // which the user chooses when there is none
+
+// Loads the page anew when another program has changed its file: call it for each new address.
+void watch_pagefile(pagebox* x);
+void leave_pagefile(pagebox* x);
 
 // --- What the page tells. It may free the box
 

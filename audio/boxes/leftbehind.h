@@ -20,4 +20,18 @@ inline _dictionary* progress_left(const char* classname) {
     return (_dictionary*)progress;
 }
 
+// What an object of this class wrote with "appendtodictionary", for the new one: it stands in the
+// file, or comes from the object whose box was typed over. Null: nothing.
+inline _dictionary* saved_before(const char* classname) {
+    auto* const old = (_dictionary*)gensym("__newobj_old_object__")->thing;
+    symbol* name = nullptr;
+    void* d = nullptr;
+    if (!old)
+        return (_dictionary*)gensym("#D")->thing;
+    if (!dictionary_getsym(old, gensym("newobj_old_object_classname"), &name) &&
+        name == gensym(classname))
+        dictionary_getdictionary(old, gensym("newobj_old_object_dictionary"), &d);
+    return (_dictionary*)d;
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

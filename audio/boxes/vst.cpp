@@ -4,6 +4,7 @@
 #include "../engine/engine.h"
 #include "../engine/hosttime.h"
 #include "../engine/patcherbus.h"
+#include "../engine/pluginscan.h"
 #include "../engine/pulse.h"
 #include "classes.h"
 #include "leftbehind.h"
@@ -28,6 +29,7 @@
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
+#include "zub/snapshot.h"
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
 #include "zub/typedmess.h"
@@ -40,6 +42,8 @@
 #include <mutex>
 #include <set>
 #include <string>
+#include <utility>
+#include <vector>
 
 namespace {
 
@@ -183,6 +187,16 @@ struct Plugin {
     }
 };
 
+struct vst;
+
+// A plug-in that is being looked into first, as it may crash or hang.
+struct Awaited {
+    symbol* name;
+    std::string file;
+    std::vector<std::pair<method, std::vector<atom>>> told; // to the box meanwhile, for the plug-in
+    std::string state;                                      // from a snapshot
+};
+
 struct vst {
     object ob;
     signalnode* signal;
@@ -194,6 +208,9 @@ struct vst {
     symbol* name;
     _string* state;    // waits for the plug-in
     _string* answered; // the last one that was asked for
+    Awaited* awaited;  // null: no plug-in is on its way
+    _snapshotlist* snapshots;
+    qelem* differs; // tells them that it isn't as the last one any more
 };
 
 Plugin* plugin_of(const vst* x) {
@@ -224,16 +241,32 @@ void owner_parameterchanged(pluginowner* x, int32_t index, float value) {
 void owner_processorchanged(pluginowner*) {
 }
 
-// Whoever closes the patcher now is asked whether to save it.
+// What snapshots say is another state now. Main thread, which `differs` waits for.
+void leave_snapshot(vst* x) {
+    snapshotlist_devalidate_snapshot(x->snapshots);
+}
+
+void* owner_getbox(pluginowner* x) {
+    void* box = nullptr;
+    if (x->box)
+        object_obex_lookup(x->box, gensym("#B"), &box);
+    return box;
+}
+
+// Whoever closes the patcher now is asked whether to save it. Plug-ins tell that, too, of what they
+// do by themselves: without their window it is nobody's work.
 void owner_edited(pluginowner* x) {
     defer(
         x,
         (method) +
             [](pluginowner* self, symbol*, long, atom*) {
-                void* box = nullptr;
+                void* editor = nullptr;
                 if (self->box)
-                    object_obex_lookup(self->box, gensym("#B"), &box);
-                if (box)
+                    leave_snapshot((vst*)self->box);
+                if (self->box)
+                    object_method(plugin_of((vst*)self->box)->wrapper, gensym("getcomponent"),
+                                  &editor);
+                if (void* const box = editor ? owner_getbox(self) : nullptr)
                     object_method(box, gensym("editedbyhand"));
             },
         nullptr, 0, nullptr);
@@ -373,8 +406,8 @@ Found find_plugin(const symbol* name) {
     return {system};
 }
 
-std::shared_ptr<Plugin> load_plugin(vst* x, symbol* name) {
-    const auto [file, uniqueid] = find_plugin(name);
+std::shared_ptr<Plugin> load_plugin(vst* x, symbol* name, const Found& found) {
+    const auto& [file, uniqueid] = found;
     if (file.empty()) {
         object_error(x, "can't find the plug-in \"%s\"", name->name);
         return nullptr;
@@ -420,6 +453,17 @@ void set_state(vst* x) {
     forget_changes(*p);
     object_free(x->state);
     x->state = nullptr;
+}
+
+void set_waiting(vst* x, const char* text) {
+    _string* const state = string_new(text);
+    object_free(x->state);
+    x->state = state;
+}
+
+void take_state(vst* x, const char* text) {
+    set_waiting(x, text);
+    set_state(x);
 }
 
 std::mutex s_replacing; // guards the shared pointers of vst~, which the main thread changes
@@ -470,22 +514,68 @@ void set_plugin(vst* x, std::shared_ptr<Plugin> next) {
     });
 }
 
-void vst_doplug(vst* x, symbol*, long count, atom* atoms) {
-    symbol* const name = count ? atom_getsym(atoms) : gensym("");
-    if (!*name->name) {
-        object_error(x, "plug: which one?");
+void plug(vst* x, symbol* name, const Found& found) {
+    std::shared_ptr<Plugin> next = load_plugin(x, name, found);
+    if (!next && plugin_of(x)) {
+        object_free(std::exchange(x->state, nullptr)); // which was for the new one
         return;
     }
-    std::shared_ptr<Plugin> next = load_plugin(x, name);
     if (!next) {
-        if (!plugin_of(x))
-            x->name = name; // the file keeps what this machine lacks
+        x->name = name; // the file keeps what this machine lacks
         return;
     }
     x->name = name;
     set_plugin(x, std::move(next));
     set_state(x);
     plugin_of(x)->owner->box = &x->ob; // from now on the user's edits count
+    leave_snapshot(x);
+}
+
+std::vector<vst*> s_awaiting; // main thread's
+
+void await_no_more(vst* x) {
+    std::erase(s_awaiting, x);
+    delete std::exchange(x->awaited, nullptr);
+}
+
+// Any of them may free others.
+void plug_awaited() {
+    for (;;) {
+        const auto ready = std::find_if(s_awaiting.begin(), s_awaiting.end(), [](const vst* each) {
+            return !pluginscan_isat(each->awaited->file);
+        });
+        if (ready == s_awaiting.end())
+            return;
+        vst* const x = *ready;
+        s_awaiting.erase(ready);
+        const std::unique_ptr<Awaited> now(std::exchange(x->awaited, nullptr));
+        if (!now->state.empty())
+            set_waiting(x, now->state.c_str());
+        for (const auto& [function, atoms] : now->told)
+            defer_low(x, function, nullptr, (long)atoms.size(), atoms.data());
+        plug(x, now->name, find_plugin(now->name));
+    }
+}
+
+void vst_doplug(vst* x, symbol*, long count, atom* atoms) {
+    symbol* const name = count ? atom_getsym(atoms) : gensym("");
+    if (!*name->name) {
+        object_error(x, "plug: which one?");
+        return;
+    }
+    await_no_more(x);
+    const Found found = find_plugin(name);
+    if (!found.file.empty() && !pluginscan_isat(found.file) &&
+        !audioplugin_isknown(found.file.c_str(), found.uniqueid))
+        pluginscan_begin(found.file);
+    if (found.file.empty() || !pluginscan_isat(found.file)) {
+        plug(x, name, found);
+        return;
+    }
+    x->awaited = new Awaited{name, found.file, {}};
+    s_awaiting.push_back(x);
+    if (!plugin_of(x))
+        x->name = name;
 }
 
 // --- Messages
@@ -510,7 +600,8 @@ void vst_tick(vst* x) {
             atom_setlong(bytes + i, event[i]);
         outlet_anything(sends.from, gensym("midievent"), (short)length, bytes);
     }
-    if (sends.from && p->owner->changed.exchange(false))
+    if (sends.from && p->owner->changed.exchange(false)) {
+        qelem_set(x->differs);
         for (long i = 0; i < p->owner->count && sends.from; ++i)
             if (p->owner->changes[i].exchange(false)) {
                 atom pair[2];
@@ -518,6 +609,7 @@ void vst_tick(vst* x) {
                 atom_setfloat(pair + 1, p->owner->values[i]);
                 outlet_list(x->parameters, nullptr, 2, pair);
             }
+    }
     outlet_sends_end(&sends);
 }
 
@@ -528,6 +620,9 @@ template <void (*act)(vst*, Plugin&, long, atom*)> void on_main(vst* x, symbol*,
             [](vst* self, symbol*, long count, atom* atoms) {
                 if (const std::shared_ptr<Plugin> p = *self->plugin)
                     act(self, *p, count, atoms);
+                else if (self->awaited)
+                    self->awaited->told.emplace_back((method)on_main<act>,
+                                                     std::vector<atom>(atoms, atoms + count));
                 else
                     object_error(self, "there is no plug-in yet");
             },
@@ -546,6 +641,15 @@ void close_editor(vst*, Plugin& p, long, atom*) {
     object_method(p.wrapper, gensym("closeeditor"));
 }
 
+// By a message, which nobody is asked about: it comes back after a crash all the same.
+void tell_change(vst* x) {
+    leave_snapshot(x);
+    void* box = nullptr;
+    object_obex_lookup(x, gensym("#B"), &box);
+    if (box)
+        object_method(box, gensym("valuechanged"));
+}
+
 void set_parameter(vst* x, Plugin& p, long count, atom* atoms) {
     const long index = count ? atom_getlong(atoms) : -1;
     if (count < 2 || index < 0 || index >= p.owner->count) {
@@ -559,10 +663,12 @@ void set_parameter(vst* x, Plugin& p, long count, atom* atoms) {
         std::clamp<double>(atom_getfloat(atoms + 1), 0, 1));
     p.owner->known = none_known;
     p.owner->changes[index] = false; // some tell it on a thread of their own
+    tell_change(x);
 }
 
-void set_program(vst*, Plugin& p, long, atom* atoms) {
+void set_program(vst* x, Plugin& p, long, atom* atoms) {
     object_method(p.wrapper, gensym("setprogram"), (long)atom_getlong(atoms));
+    tell_change(x);
 }
 
 // Of files: a program's, and a bank's where there are any.
@@ -594,6 +700,7 @@ void read_preset(vst* x, Plugin& p, long count, atom* atoms) {
     object_method(p.wrapper, gensym("loadpresetfile"), name, (long)path, 0L);
     p.owner->known = none_known;
     forget_changes(p);
+    tell_change(x);
 }
 
 void write_preset(vst* x, Plugin& p, long count, atom* atoms) {
@@ -717,11 +824,57 @@ long save_state(vst* x, void*, long count, atom* atoms) {
         text = string_getptr((_string*)atom_getobj(atoms));
     if (!text || !*text)
         return KERR_NONE;
-    _string* const state = string_new(text);
-    object_free(x->state);
-    x->state = state;
-    set_state(x);
+    take_state(x, text);
     return KERR_NONE;
+}
+
+// --- Snapshots: which plug-in it is, and its state
+
+symbol* vst_snapshotname(vst* x) {
+    return x->name ? gensym(std::filesystem::path(x->name->name).stem().c_str())
+                   : object_classname(x);
+}
+
+long vst_cansnapshot(vst* x) {
+    return plugin_of(x) != nullptr;
+}
+
+void vst_getsearchdata(vst* x, symbol**, symbol** origin, symbol** type, symbol**) {
+    *origin = vst_snapshotname(x);
+    *type = gensym("plugin");
+}
+
+long vst_createsnapshotpayload(vst* x, symbol** type, symbol** subtype, symbol** origin,
+                               _dictionary** payload) {
+    const Plugin* const p = plugin_of(x);
+    *payload = p ? dictionary_new() : nullptr;
+    if (!*payload)
+        return KERR_GENERIC;
+    vst_getsearchdata(x, nullptr, origin, type, nullptr);
+    *subtype = gensym("VST3");
+    dictionary_appendsym(*payload, gensym("plugin"), x->name);
+    dictionary_appendstring(*payload, gensym("state"), state_of(*p).c_str());
+    return KERR_NONE;
+}
+
+void vst_applysnapshotpayload(vst* x, _dictionary* payload) {
+    symbol* name = nullptr;
+    const char* state = nullptr;
+    if (dictionary_getsym(payload, gensym("plugin"), &name) ||
+        dictionary_getstring(payload, gensym("state"), &state))
+        return;
+    const Plugin* const p = plugin_of(x);
+    const bool same = p && (name == x->name || find_plugin(name).file == p->file->name);
+    if (!same) {
+        atom a{};
+        atom_setsym(&a, name);
+        vst_doplug(x, nullptr, 1, &a);
+    }
+    if (!same && x->awaited)
+        x->awaited->state = state;
+    else if (same || x->name == name) // else it has told why
+        take_state(x, state);
+    tell_change(x);
 }
 
 // --- In the next box
@@ -764,9 +917,7 @@ void go_on(vst* x) {
         (uniqueid && p->uniqueid && uniqueid != p->uniqueid) ||
         dictionary_getstring(before, gensym("settings"), &settings))
         return;
-    object_free(x->state);
-    x->state = string_new(settings);
-    set_state(x);
+    take_state(x, settings);
     vst_takeprogress(x, before);
 }
 
@@ -780,7 +931,12 @@ void vst_assist(vst*, void*, long kind, long index, char* text) {
                     kind == ASSIST_INLET ? inlets[index != 0] : outlets[std::clamp(index, 0L, 3L)]);
 }
 
+void vst_appendtodictionary(vst* x, _dictionary* d) {
+    snapshotlist_appendtodictionary(x->snapshots, d);
+}
+
 void vst_fileusage(vst* x, void* collector) {
+    snapshotlist_fileusage(x->snapshots, collector);
     const Found plugin = x->name ? find_plugin(x->name) : Found();
     char pathname[PATH_NAME_SIZE], name[FILE_NAME_SIZE] = "";
     t_pathid path = 0, folder = 0;
@@ -807,12 +963,18 @@ void* vst_new(symbol*, long argc, atom* argv) {
     if (attr_args_offset((short)argc, argv))
         vst_doplug(x, nullptr, 1, argv);
     go_on(x);
+    x->differs = qelem_new(x, (method)leave_snapshot);
+    symbol* types[] = {gensym("plugin"), gensym("list")};
+    x->snapshots = snapshotlist_setup(x, nullptr, nullptr, 2, types, saved_before("vst~"), 0);
+    object_attr_addattr_parse(x, "snapshotvalid", "save", gensym("long"), 0, "1");
     attr_args_process(x, (short)argc, argv);
     return x;
 }
 
 void vst_free(vst* x) {
     let_go(x);
+    await_no_more(x);
+    qelem_free(x->differs);
     freeobject(x->clock);
     signal_free(x->signal);
     delete x->plugin;
@@ -824,12 +986,14 @@ void vst_free(vst* x) {
 } // namespace
 
 void vst_initclass() {
+    pluginscan_settold(plug_awaited);
     zubclass* c = class_new("audiopluginowner", nullptr, (method)owner_free, sizeof(pluginowner),
                             nullptr, ATYPE_CANT, 0);
     class_addmethod(c, (method)owner_parameterchanged, "parameterchanged", ATYPE_CANT, 0);
     class_addmethod(c, (method)owner_processorchanged, "processorchanged", ATYPE_CANT, 0);
     class_addmethod(c, (method)owner_timeupdate, "timeupdate", ATYPE_CANT, 0);
     class_addmethod(c, (method)owner_edited, "edited", ATYPE_CANT, 0);
+    class_addmethod(c, (method)owner_getbox, "getbox", ATYPE_CANT, 0);
     class_register(gensym("nobox"), s_owner_class = c);
 
     c = class_new("vst~", (method)vst_new, (method)vst_free, sizeof(vst), nullptr, ATYPE_GIMME, 0);
@@ -847,6 +1011,12 @@ void vst_initclass() {
     class_addmethod(c, (method)vst_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)vst_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)vst_fileusage, "fileusage", ATYPE_CANT, 0);
+    class_addmethod(c, (method)vst_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
+    class_addmethod(c, (method)vst_snapshotname, "snapshotname", ATYPE_CANT, 0);
+    class_addmethod(c, (method)vst_cansnapshot, "cansnapshot", ATYPE_CANT, 0);
+    class_addmethod(c, (method)vst_getsearchdata, "getsearchdata", ATYPE_CANT, 0);
+    class_addmethod(c, (method)vst_createsnapshotpayload, "createsnapshotpayload", ATYPE_CANT, 0);
+    class_addmethod(c, (method)vst_applysnapshotpayload, "applysnapshotpayload", ATYPE_CANT, 0);
     class_addmethod(c, (method)vst_appendprogress, "appendprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)vst_takeprogress, "takeprogress", ATYPE_CANT, 0);
     const struct {

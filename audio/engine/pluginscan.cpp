@@ -19,6 +19,7 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <filesystem>
+#include <list>
 #include <mutex>
 #include <poll.h>
 #include <spawn.h>
@@ -33,11 +34,19 @@ namespace {
 
 constexpr int patience = 30000; // ms for each plug-in
 
+// Into one plug-in that somebody wants.
+struct Look {
+    std::string file;
+    std::atomic<bool> finished{false};
+    std::thread worker;
+};
+
 // Stays until the program ends.
 struct Scan {
     void* teller = nullptr; // tells the object "zub"
     qelem* news = nullptr;
-    std::thread worker;                // main thread's
+    std::thread worker; // main thread's, as the next one
+    std::list<Look> looks;
     std::atomic<bool> running{false};  // until the main thread has heard of the end
     std::atomic<bool> finished{false}; // the worker is through
     std::atomic<bool> cancelled{false};
@@ -50,6 +59,7 @@ struct Scan {
 };
 
 Scan* s_scan;
+void (*s_told)();
 
 // Beside the program's other helpers: this bundle lies in the program's.
 std::string scanner() {
@@ -176,7 +186,7 @@ void tell(void*) {
     }
     for (const std::string& each : failures)
         error("%s", each.c_str());
-    if (!scan.finished) {
+    if (scan.running && !scan.finished) {
         _dictionary* const status = dictionary_new();
         dictionary_appendlong(status, gensym("progress"), scan.percent);
         if (scan.teller)
@@ -190,6 +200,13 @@ void tell(void*) {
         if (scan.full)
             start_scan(0); // asked for meanwhile
     }
+    scan.looks.remove_if([](Look& each) {
+        if (each.finished)
+            each.worker.join();
+        return each.finished.load();
+    });
+    if (s_told)
+        s_told();
 }
 
 // `delay` in ms, unless all plug-ins are wanted.
@@ -233,6 +250,11 @@ void look_into(const char* file) {
         run({scanner(), "scan", home, file}, nullptr);
 }
 
+bool is_scanning(const std::string& file) {
+    const std::lock_guard hold(s_scan->lock);
+    return s_scan->running && s_scan->file == file;
+}
+
 void* pluginscan_new() {
     return object_alloc(class_getifloaded(gensym("nobox"), gensym("pluginscan")));
 }
@@ -255,8 +277,33 @@ void pluginscan_init() {
     }
 }
 
+void pluginscan_settold(void (*told)()) {
+    s_told = told;
+}
+
+bool pluginscan_isat(const std::string& file) {
+    return is_scanning(file) || std::any_of(s_scan->looks.begin(), s_scan->looks.end(),
+                                            [&](const Look& each) { return each.file == file; });
+}
+
+void pluginscan_begin(const std::string& file) {
+    char home[PATH_NAME_SIZE];
+    if (pluginscan_isat(file) || audioplugin_folder(home))
+        return;
+    Look& look = s_scan->looks.emplace_back();
+    look.file = file;
+    look.worker = std::thread([&look, folder = std::string(home)] {
+        run({scanner(), "scan", folder, look.file}, nullptr);
+        look.finished = true;
+        qelem_set(s_scan->news);
+    });
+}
+
 void pluginscan_stop() {
     s_scan->cancelled = true;
+    for (Look& each : s_scan->looks)
+        each.worker.join();
+    s_scan->looks.clear();
     if (s_scan->worker.joinable())
         s_scan->worker.join();
     s_scan->running = false;

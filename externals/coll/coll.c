@@ -23,6 +23,7 @@ typedef struct rows {
     contents* open;        // of the coll whose editor is open
     _Atomic(symbol*) file; // that holds the same rows, or null
     symbol* own;           // the file of their name, once it was read
+    bool emptied;          // there were some: that file doesn't bring them back
 } rows;
 
 typedef struct coll {
@@ -121,6 +122,7 @@ static bool rows_remove(rows* x, const atom* key) {
     if (!c->row)
         return false;
     x->file = NULL;
+    x->emptied = true;
     sysmem_freeptr(c->row);
     linklist_chuckptr(x->data.rows, c->place);
     // What stands behind and would be found through this cell moves up.
@@ -138,6 +140,7 @@ static bool rows_remove(rows* x, const atom* key) {
 
 static void rows_clear(rows* x) {
     x->file = NULL;
+    x->emptied |= x->data.rows->count > 0;
     linklist_clear(x->data.rows);
     memset(x->cells, 0, (x->mask + 1) * sizeof(cell));
 }
@@ -474,11 +477,6 @@ static void coll_appendrows(void* owner, _dictionary* d) {
     atombuf_free(all);
 }
 
-static void coll_appendtodictionary(coll* x, _dictionary* d) {
-    if (x->embed && !contents_appendown(&x->contents, d))
-        coll_appendrows(x, d);
-}
-
 // Whoever wants the rows saved here means those that there are.
 static long coll_setembed(coll* x, void* attribute, long count, atom* atoms) {
     bool embed = count > 0 && atom_getlong(atoms);
@@ -493,6 +491,15 @@ static void append_rows(coll* x, _dictionary* d) {
     dictionary_appendatoms(d, gensym("rows"), all ? all->count : 0, all ? all->atoms : NULL);
     if (all)
         atombuf_free(all);
+}
+
+static void coll_appendtodictionary(coll* x, _dictionary* d) {
+    if (!x->embed || contents_appendown(&x->contents, d))
+        return;
+    coll_appendrows(x, d);
+    if (x->rows->data.name && x->rows->emptied && !x->rows->data.rows->count &&
+        !rows_areinfile(x->rows))
+        append_rows(x, d); // none
 }
 
 // An edit makes the box anew: what the patcher doesn't keep goes along, also that nothing is left.
@@ -530,6 +537,7 @@ static bool coll_restore(coll* x, _dictionary* d) {
             rows_store(x->rows, atoms + i, values, atoms + i + 2);
         i += 2 + values;
     }
+    x->rows->emptied = true;
     systhread_mutex_unlock(x->rows->data.lock);
     return true;
 }
@@ -594,7 +602,7 @@ static void coll_begin(coll* x, _dictionary* d, bool reads) {
             : NULL;
     if (saved && unedited && reads && coll_readown(x))
         return;
-    if (coll_restore(x, saved) || x->rows->data.rows->count) {
+    if ((coll_restore(x, saved) && !contents_arenamedanew()) || x->rows->data.rows->count) {
         if (saved && unedited) // the file may be back tomorrow
             x->rows->own = x->rows->file = x->rows->data.name;
         return;

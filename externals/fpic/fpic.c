@@ -17,6 +17,7 @@ typedef struct fpic {
     t_jsurface* surface;
     t_jsvg* svg;
     double width, height; // of the picture
+    filewatcher* watcher; // of its file, or null
 } fpic;
 
 static zubclass* fpic_class;
@@ -64,6 +65,9 @@ static void fpic_load(fpic* x) {
     sysfile* file = NULL;
     sysmem_handle data = NULL;
     fpic_forget(x);
+    if (x->watcher)
+        object_free(x->watcher);
+    x->watcher = NULL;
     x->place = x->pic;
     if (*x->pic->name) {
         if (!places_findfile(x, x->pic, name, &path))
@@ -76,12 +80,40 @@ static void fpic_load(fpic* x) {
             if (!fpic_take(x, data))
                 object_error(x, "%s is no picture", x->pic->name);
         }
-        if (file)
+        if (file) {
             sysfile_close(file);
+            x->watcher = filewatcher_new(x, path, name);
+            if (x->watcher)
+                filewatcher_start(x->watcher);
+        }
     }
     if (x->box.state & jboxstate_ready)
         jbox_validaterects(&x->box);
     jbox_redraw(&x->box);
+}
+
+// Another program has written it. What is no picture, perhaps not yet, leaves the old one.
+static void fpic_filechanged(fpic* x, const char* name, short path) {
+    sysfile* file = NULL;
+    sysmem_handle data = NULL;
+    if (x->embed || path_opensysfile(name, path, &file, SYSFILE_READ))
+        return;
+    fpic before = *x;
+    x->data = NULL;
+    x->surface = NULL;
+    x->svg = NULL;
+    if (!sysfile_readtohandle(file, &data) && fpic_take(x, data)) {
+        fpic_forget(&before);
+        jbox_validaterects(&x->box);
+        jbox_redraw(&x->box);
+    } else {
+        x->data = before.data;
+        x->surface = before.surface;
+        x->svg = before.svg;
+        x->width = before.width;
+        x->height = before.height;
+    }
+    sysfile_close(file);
 }
 
 static void fpic_dosetpic(fpic* x, symbol* name, long argc, atom* argv) {
@@ -233,6 +265,8 @@ static long fpic_stdargs(_dictionary* d, symbol* name, long argc, atom* argv) {
 }
 
 static void fpic_free(fpic* x) {
+    if (x->watcher)
+        object_free(x->watcher);
     jbox_free(&x->box);
     fpic_forget(x);
 }
@@ -283,6 +317,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)fpic_oksize, "oksize", ATYPE_CANT, 0);
     class_addmethod(c, (method)fpic_jsave, "jsave", ATYPE_CANT, 0);
     class_addmethod(c, (method)fpic_fileusage, "fileusage", ATYPE_CANT, 0);
+    class_addmethod(c, (method)fpic_filechanged, "filechanged", ATYPE_CANT, 0);
     class_addmethod(c, (method)fpic_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)fpic_stdargs, "stdargs", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

@@ -229,7 +229,7 @@ static void* text_new(symbol* selector, long argc, atom* argv) {
             saved = gensym(name);
     }
     // Whoever types a file's name behind "text" wants that file.
-    bool typed = gensym("__newobj_old_object__")->thing;
+    bool typed = contents_arenamedanew();
     if (lines && (*lines || !typed || !file)) {
         text_put(x, lines, (long)strlen(lines), NULL);
     } else {

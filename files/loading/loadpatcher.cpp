@@ -437,6 +437,15 @@ static void* load_messages(loading& load) {
     return nullptr;
 }
 
+// Its messages make box after box before the patcher knows its file. They find what lies beside it.
+static void* load_messages_there(loading& load) {
+    const t_pathid before = path_getdefault();
+    path_setdefault(load.path, 0);
+    void* const x = load_messages(load);
+    path_restoredefault(before);
+    return x;
+}
+
 static void* finish(void* x, const loading& load) {
     if (!x)
         return nullptr;
@@ -471,7 +480,8 @@ void* lowload_type(const char* name, short path, uint32_t type, long argc, atom*
     }
     const long nested = begin_load();
     g_zub_no_unlock = path > 0;
-    void* x = how == reader::json ? load_json(name, path, argc, argv, "box") : load_messages(load);
+    void* x =
+        how == reader::json ? load_json(name, path, argc, argv, "box") : load_messages_there(load);
     x = finish(x, load);
     loader_collapserecurse();
     lowload_postload(x, nested);

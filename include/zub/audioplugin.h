@@ -32,6 +32,10 @@ extern "C" {
 // bytes. The folder is made when it is missing. 0 or an error code. Main thread.
 long audioplugin_folder(char* systempath);
 
+// Whether another process has looked into a plug-in, and said what is in it or that it can't be
+// loaded. With others, making the object waits for that. Main thread.
+long audioplugin_isknown(const char* systempath, int64_t uniqueid);
+
 // Both work in place. The queues hold items of 4 bytes: a MIDI message of up to three, and 0.
 typedef void (*audioplugin_perform)(void* x, float** channels, long count, long frames,
                                     lockfreequeue* midiin, lockfreequeue* midiout);
@@ -39,6 +43,9 @@ typedef void (*audioplugin_perform64)(void* x, double** channels, long count, lo
                                       lockfreequeue* midiin, lockfreequeue* midiout);
 typedef void (*audioplugin_setparameter)(void* x, long index, double value); // 0 to 1
 
+// The owner may answer "getbox" with the box that it plays for: the editor's window stays above that
+// of its patcher.
+//
 // What the owner is told. "parameterchanged", "processorchanged" (no arguments) and "edited" (none:
 // the user changed something by hand, which wants to be saved) come on any thread, "timeupdate" on
 // the audio thread.

@@ -207,6 +207,15 @@ std::unique_ptr<juce::AudioPluginInstance> load(_jpluginwrapper* x, const char* 
     return plugin;
 }
 
+extern "C" long audioplugin_isknown(const char* systempath, int64_t uniqueid) {
+    main_thread_only();
+    const juce::File file(juce::String::fromUTF8(systempath));
+    juce::AudioPluginFormat* const format = jpluginwrapper_getnamedformat("VST3"_sym);
+    return !format || plugincache_isbad(*format, file) ||
+           jpluginwrapper_getdescriptionfromxmlfile(
+               format, systempath, file.getFileName().toRawUTF8(), uniqueid) != nullptr;
+}
+
 void* jpluginwrapper_new(symbol* formatname, const char* name, long path, void* owner,
                          const char* identifier, int64_t uniqueid) {
     main_thread_only();

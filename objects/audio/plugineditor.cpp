@@ -4,10 +4,13 @@
 #include "kernel/object/symbol_literal.h"
 #include "objects/audio/jpluginwrapper.h"
 #include "patcher/views/activewindow.h"
+#include "ui/windows/childwindows.h"
 #include "view/pluginkeys.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/attr.h"
+#include "zub/jbox.h"
+#include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/typedmess.h"
@@ -15,6 +18,18 @@
 
 #include <cstddef>
 #include <optional>
+
+// Its window would cover the editor with each click.
+static juce::Component* patcher_of(const _jpluginwrapper* x) {
+    const method getbox = x->owner ? zgetfn(x->owner, "getbox"_sym) : nullptr;
+    auto* const box = getbox ? (_jbox*)getbox(x->owner) : nullptr;
+    constexpr long wanted = GETVIEW_VISIBLE | GETVIEW_FRAMED | GETVIEW_PARENT;
+    void* const view = box ? jpatcher_getview(jbox_get_patcher(box), wanted) : nullptr;
+    juce::Component* shown = nullptr;
+    if (view)
+        object_method(view, "getcomponent"_sym, &shown);
+    return shown;
+}
 
 // Belongs to the plug-in's object, which it tells when the user closes it.
 class PluginWindow : public juce::DocumentWindow {
@@ -28,6 +43,7 @@ public:
         setSize(400, 300);
         setContentOwned(editor, true);
         keys.emplace(*this, *editor); // "Close" is for this window
+        stayAbovePatcher();
         setTopLeftPosition(place);
         setVisible(true);
         setBroughtToFrontOnMouseClick(true);
@@ -38,7 +54,13 @@ public:
         clearContentComponent();
     }
 
+    void stayAbovePatcher() {
+        if (juce::Component* const patcher = patcher_of(owner))
+            AssociateWithParent(this, patcher);
+    }
+
     void bringEditorWindowToFront(int x, int y) {
+        stayAbovePatcher(); // which may have another window now
         toFront(true);
         if (x || y)
             setTopLeftPosition(x, y);

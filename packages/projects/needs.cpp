@@ -325,7 +325,9 @@ void project_find_dependencies(_project* x, symbol* name) {
             unread.push_back(each);
     };
     if (name) {
-        add(name);
+        dataspec* item = nullptr;
+        if (!project_itemname_is_unique(x, name->name, &item) && project_spec_ispatcher(item))
+            add(name);
     } else {
         unread.clear();
         for (const auto& [lower, item] : x->parts->byname)

@@ -11,6 +11,7 @@
 #include "patcher/functions.h"
 #include "patcher/newpatcher.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherproject.h"
 #include "patcher/views/openwindows.h"
 #include "platform/desktop.h"
 #include "zub/attr.h"
@@ -165,18 +166,36 @@ void project_do_organize(Organising& run, const listedfolder& folder, const char
 
 } // namespace
 
+// Also the parts that open patchers show: one saves these, too. What lay beside a patcher is
+// elsewhere now, where only the project finds it, so patchers that are none of its items join it.
 void project_follow_files(_project* x) {
-    std::vector<_jpatcher*> moved;
-    patcher_inwindow([&](_jpatcher* each, void*) {
+    struct Moved {
+        _project* x;
+        std::vector<_jpatcher*> all;
+    } moved{x, {}};
+    const auto look = +[](_jpatcher* each, Moved* m) -> long {
         const auto folder = (t_pathid)each->path;
-        if (!each->box && folder < 0 && path_inpath(folder, x->path) &&
+        if (folder < 0 && path_inpath(folder, m->x->path) &&
             !path_exists(folder, each->filename->name))
-            moved.push_back(each);
+            m->all.push_back(each);
+        return 0;
+    };
+    std::vector<_jpatcher*> strangers;
+    patcher_inwindow([&](_jpatcher* each, void*) {
+        if (each->box)
+            return false;
+        jpatcher_traverse(each, (method)look, &moved, nullptr);
+        dataspec* item = nullptr;
+        if (each->path < 0 && path_inpath((t_pathid)each->path, x->path) &&
+            !patcher_project(each) && project_itemname_is_unique(x, each->filename->name, &item))
+            strangers.push_back(each);
         return false;
     });
-    for (_jpatcher* const each : moved)
+    for (_jpatcher* const each : moved.all)
         if (t_pathid now = 0; !project_doresolvefile(x, each->filename->name, &now, 0))
             jpatcher_filename(each, each->filename->name, now);
+    for (_jpatcher* const each : strangers)
+        jpatcher_setproject(each, x);
 }
 
 long project_organize(_project* x, long force) {

@@ -66,22 +66,27 @@ static long mapping_update(jpatchercontroller* x, symbol*, long count, atom* ato
     return before && now ? update_mapping(x, before, now) : (long)KERR_GENERIC;
 }
 
+static Arguments present_mappings(const jpatchercontroller* x) {
+    _dictionary* const present = dictionary_new();
+    parameter_map_appendtodictionary(x->patcher, present);
+    if (!dictionary_hasentry(present, "parameter_map"_sym)) // or they would remove none
+        dictionary_appenddictionary(present, "parameter_map"_sym, dictionary_new());
+    return Arguments().add_owned(present);
+}
+
 static long mapping_state(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     _dictionary* const d = dictionary_in(count, atoms, 0);
     if (!d)
         return KERR_GENERIC;
     const Transaction step(x, jpatchercontroller_begintransaction_localized, message);
     if (step) {
-        _dictionary* const present = dictionary_new();
-        parameter_map_appendtodictionary(x->patcher, present);
-        if (!dictionary_hasentry(present, "parameter_map"_sym)) // or undo would remove none
-            dictionary_appenddictionary(present, "parameter_map"_sym, dictionary_new());
         set_category(x, "parameter_map"_sym);
-        append_undo(x, message, Arguments().add_owned(present));
+        append_undo(x, message, present_mappings(x));
     }
-    parameter_map_fromdictionary_direct(x->patcher, d, 1);
+    // Mappings that were there wait for their parameters, others need them.
+    parameter_map_fromdictionary_direct(x->patcher, d, !is_replaying(x));
     if (step)
-        append_do(x, message, copy_of(d));
+        append_do(x, message, present_mappings(x));
     return KERR_NONE;
 }
 

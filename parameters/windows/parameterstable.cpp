@@ -294,7 +294,8 @@ static void sortdata(tablebox*, symbol*, const jdataview_sortdata* sort) {
     s_sort = sort ? *sort : jdataview_sortdata{};
 }
 
-static long order_sort(tablebox*, const param_object* a, const param_object* b) {
+// The table calls it as a plain comparison.
+static long order_sort(const param_object* a, const param_object* b) {
     return s_sort.direction ? param_hub_param_sort_byorder(a, b)
                             : param_hub_param_sort_byorder(b, a);
 }

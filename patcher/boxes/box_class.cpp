@@ -7,6 +7,7 @@
 #include "patcher/boxes/box_attributes.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/editedmark.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "system/mainthread.h"
 #include "zub/atom.h"
@@ -29,6 +30,7 @@ static const messagerow s_messages[] = {
     {"bpupdate", (method)jbox_bpupdate},
     {"contentschanged", (method)jbox_contentschanged},
     {"editedbyhand", (method)jbox_editedbyhand},
+    {"valuechanged", (method)editorlog_lookat},
     {"appendtodictionary", (method)jbox_appendtodictionary},
     {"orderafter", (method)jbox_orderafter},
     {"orderbefore", (method)jbox_orderbefore},

@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/boxpath.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/keptsteps.h"
 #include "patcher/editing/newobjects.h"
@@ -14,6 +15,7 @@
 #include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/recoveryrecords.h"
+#include "patcher/snapshots/snapshotlist.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
@@ -404,6 +406,26 @@ static void parts_goon(const Traveller& x, _dictionary* d) {
     parts_give(x, d, true);
 }
 
+// --- Where the patcher's snapshots look for its state
+
+static symbol* document_of(const Traveller& x) {
+    return jpatcher_patcherid((_jpatcher*)jpatcher_get_toppatcher(x.box->patcher));
+}
+
+static void place_take(const Traveller& x, _dictionary* d) {
+    if (!x.own && !(x.held && snapshotlist_of(x.held)))
+        return;
+    dictionary_appendsym(d, "##document##"_sym, document_of(x));
+    dictionary_appendsym(d, "##boxpath##"_sym, jbox_get_boxpath(x.box));
+}
+
+static void place_give(const Traveller& x, _dictionary* d) {
+    symbol *document = nullptr, *before = nullptr, *const now = jbox_get_boxpath(x.box);
+    if (!dictionary_getsym(d, "##document##"_sym, &document) && document == document_of(x) &&
+        !dictionary_getsym(d, "##boxpath##"_sym, &before) && before != now)
+        jpatcher_snapshots_boxmoved(jpatcher_get_toppatcher(x.box->patcher), before, now);
+}
+
 // --- All of it
 
 using Part = void (*)(const Traveller&, _dictionary*);
@@ -426,6 +448,7 @@ static constexpr struct Kind {
     {Road::reread, windows_take, nullptr, windows_give},
     {Road::reread, editor_take, nullptr, editor_give},
     {Road::moved, outside_take, outside_give, nullptr},
+    {Road::moved, place_take, nullptr, place_give},
 };
 
 static void take(const Traveller& x, _dictionary* d) {

@@ -11,7 +11,7 @@
 #include "patcher/defaults/replacing.h"
 #include "patcher/fields.h"
 #include "patcher/outputlevel.h"
-#include "patcher/saving/parts.h"
+#include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/savedsettings.h"
 #include "patcher/styles/namedstyles.h"
@@ -249,8 +249,12 @@ void templates_savepatcher(void* patcher, symbol* name, long setdefault) {
             post_writeerror(file, failed);
         else if (setdefault)
             templates_setdefaultname(name, jpatcher_classnamespace((_jpatcher*)patcher));
-        if (!failed)
-            parts_stayfindable(parts_of((_jpatcher*)patcher), folder);
+        if (!failed) {
+            auto* const x = (_jpatcher*)patcher;
+            parts_stayfindable(parts_of(x), folder);
+            patcher_keepfindable(x, used_files(x), {*text, (size_t)sysmem_handlesize(text)}, folder,
+                                 (t_pathid)jpatcher_folder(x));
+        }
     }
     sysmem_freehandle(text);
     s_folders.clear();

@@ -11,7 +11,7 @@
 #include "patcher/functions.h"
 #include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
-#include "patcher/saving/parts.h"
+#include "patcher/saving/movedfiles.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/binbuf.h"
@@ -335,41 +335,44 @@ long clipboard_clear(void*) {
 static t_pathid s_folder;  // of the patcher that the boxes came from
 static long s_copied = -1; // the clipboard's number then
 
-static auto& s_parts = *new std::vector<Part>; // patchers of other files among them
+static auto& s_files = *new FilesBeside; // that they use
 
 namespace {
 struct Moved {
     Owned<_dictionary> boxes;
-    symbol *patcher, *first; // where they were, and the id of one of them
+    symbol* patcher; // where they were
+    std::vector<symbol*> ids;
 };
 } // namespace
 
 static auto& s_moved = *new Moved; // until they are pasted
 
-void clipboard_moves(const _jpatcher* from, symbol* first, _dictionary* boxes) {
-    s_moved = {Owned<_dictionary>(boxes), jpatcher_patcherid(from), first};
+void clipboard_moves(const _jpatcher* from, std::vector<symbol*> ids, Owned<_dictionary> boxes) {
+    s_moved = {std::move(boxes), jpatcher_patcherid(from), std::move(ids)};
 }
 
 Owned<_dictionary> clipboard_takemoved() {
     Moved moved = std::exchange(s_moved, {});
     void* const from = moved.boxes ? jpatcher_frompatcherid(moved.patcher) : nullptr;
-    const bool back = from && jpatcher_getboxfromid(from, moved.first); // by undo
+    const bool back = from && std::ranges::any_of(moved.ids, [from](symbol* id) { // by undo
+                          return jpatcher_getboxfromid(from, id) != nullptr;
+                      });
     return back || s_copied != systemclip_changenumber() ? nullptr : std::move(moved.boxes);
 }
 
-void clipboard_copiedfrom(_jpatcher* x, long count, const atom* boxes) {
+void clipboard_copiedfrom(_jpatcher* x, long count, const atom* boxes, _dictionary* copies) {
     s_moved = {};
     s_folder = (t_pathid)jpatcher_get_toppatcher(x)->path;
-    s_parts = parts_of(count, boxes);
-    for (Part& part : s_parts)
+    s_files = files_beside(x, count, boxes, copies);
+    for (Part& part : s_files.parts)
         part.box = nullptr; // it may go
     s_copied = systemclip_changenumber();
 }
 
-void clipboard_bringparts(_jpatcher* x) {
+void clipboard_bringfiles(_jpatcher* x) {
     const auto folder = (t_pathid)jpatcher_get_toppatcher(x)->path;
     if (folder != s_folder && s_copied == systemclip_changenumber())
-        parts_stayfindable(s_parts, folder);
+        files_stayfindable(s_files, folder);
 }
 
 // False when nothing came out of it.

@@ -50,15 +50,15 @@ long clipboard_getimage(void* x, t_jsurface** surface);
 long clipboard_clear(void* x); // has no effect
 
 void clipboard_newfrom(void* x); // opens what it holds in a new window
-// In whose folder those boxes find their files, too.
-void clipboard_copiedfrom(_jpatcher* x, long count, const atom* boxes);
-void clipboard_bringparts(_jpatcher* x); // the boxes are about to be pasted there
+// In whose folder those boxes find their files, too. `copies` is what was put there.
+void clipboard_copiedfrom(_jpatcher* x, long count, const atom* boxes, _dictionary* copies);
+void clipboard_bringfiles(_jpatcher* x); // the boxes are about to be pasted there
 }
 
 // Boxes that were cut, just after they were copied, with what no text can tell: they go on where
 // they are pasted first. The second is null once that is done, or they are back, or something else
 // lies on the clipboard.
-void clipboard_moves(const _jpatcher* from, symbol* first, _dictionary* boxes); // takes these over
+void clipboard_moves(const _jpatcher* from, std::vector<symbol*> ids, Owned<_dictionary> boxes);
 Owned<_dictionary> clipboard_takemoved();
 
 // For pasting it once: many boxes come out of the text one after the other. The dictionary goes

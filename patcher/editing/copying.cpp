@@ -95,7 +95,7 @@ long jpatchercontroller_copyboxes(void* controller, long count, const atom* boxe
         return failed;
     const long result = clipboard_fromdictionary_compress(nullptr, d, compressed);
     if (!result)
-        clipboard_copiedfrom(self(controller)->patcher, count, boxes);
+        clipboard_copiedfrom(self(controller)->patcher, count, boxes, d);
     object_free(d);
     return result;
 }
@@ -112,11 +112,15 @@ static long cut(jpatchercontroller* x, symbol* message, long count, atom* boxes)
         if (const long failed = jpatchercontroller_copyboxes(x, count, boxes, 0))
             return failed;
     }
-    if (const _jbox* const first = jpatcher_boxfromatom(x->patcher, boxes)) {
+    {
         const Passage passage(Road::moved);
         _dictionary* d = nullptr;
         jpatchercontroller_copytodictionary(x, count, boxes, &d);
-        clipboard_moves(x->patcher, first->id, d);
+        std::vector<symbol*> ids;
+        for (long i = 0; i < count; ++i)
+            if (const _jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i))
+                ids.push_back(box->id);
+        clipboard_moves(x->patcher, std::move(ids), Owned<_dictionary>(d));
     }
     x->pasteoffset = {0, 0};
     return jpatchercontroller_removeobjects(x, count, boxes);
@@ -208,7 +212,7 @@ long jpatchercontroller_pastefrombinbuf(void* controller, binbuf* messages, long
 }
 
 static long paste_clipboard(jpatchercontroller* x, long bits) {
-    clipboard_bringparts(x->patcher);
+    clipboard_bringfiles(x->patcher);
     const long types = jclipboard_datatypes();
     long result = KERR_GENERIC;
     if (const Owned<_dictionary> moved = clipboard_takemoved()) {
@@ -257,7 +261,7 @@ static long pastereplace(jpatchercontroller* x, symbol* message, long count, ato
     _dictionary* d = nullptr;
     if (const long failed = clipboard_todictionary(nullptr, &d))
         return failed;
-    clipboard_bringparts(x->patcher);
+    clipboard_bringfiles(x->patcher);
     const long result =
         jpatchercontroller_replaceboxes(x, d, count, boxes, NEWOBJECTS_SCROLL | NEWOBJECTS_SELECT);
     object_free(d);

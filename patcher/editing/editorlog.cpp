@@ -605,7 +605,7 @@ static void tell_failure(EditorLog& log, long code) {
     if (!code || !log.told.empty())
         return;
     log.told = editorlog_warning(code);
-    jpatcher_notice(x, x, log.told.c_str());
+    jpatcher_warning(x, x, log.told.c_str());
 }
 
 void jpatchercontroller_deletelogfile(void* controller, long notify) {

@@ -77,6 +77,8 @@ void editorlog_snapshotschanged(_jpatcher* x);
 
 // Looks for such boxes in the open documents: for some milliseconds, or at all of them.
 void editorlog_survey(bool all);
+// Also at this one: its contents are large, so nobody does while it doesn't tell of a change.
+void editorlog_lookat(const _jbox* box);
 void editorlog_stepchangedmany(const _jpatcher* document); // which the step tells
 void editorlog_surveyanew(const _jpatcher* document);      // it was saved
 bool editorlog_valuesdiffer(const _jpatcher* document);    // ... since, as far as anybody looked

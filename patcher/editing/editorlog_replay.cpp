@@ -105,12 +105,11 @@ static void change_box(_jpatcher* x, _dictionary* boxes) {
     ++controller->undo->insideundo; // it is no step
     const Restoring restoring;      // the fonts are those of this machine
     RegroupBoxes groups(controller, 1, atoms + 1);
-    KeptPorts ports(controller); // its cords are made anew, too
-    KeptPorts* const outer = std::exchange(controller->ports, &ports);
-    jpatcher_replace(x, "replace"_sym, 2, atoms);
-    take_place(jpatcher_getboxfromid(x, id), (_dictionary*)box);
-    controller->ports = outer;
-    ports.putBack(controller);
+    {
+        const SamePorts ports(controller); // its cords are made anew, too
+        jpatcher_replace(x, "replace"_sym, 2, atoms);
+        take_place(jpatcher_getboxfromid(x, id), (_dictionary*)box);
+    }
     groups.regroup();
     --controller->undo->insideundo;
 }
@@ -324,10 +323,8 @@ static bool replay(const ReadingLog& log, _jpatcher* document, const std::string
     const FileStamp before = stamp_in(first.get(), "of"_sym);
     if (before && now && now != before) {
         now = before; // saving asks
-        jpatcher_error_obtrusive(
-            document, document,
-            str_tr("This file has changed since. Look through it before saving."), nullptr, nullptr,
-            nullptr);
+        jpatcher_warning(document, document,
+                         str_tr("This file has changed since. Look through it before saving."));
     }
     if (dictionary_hasentry(first.get(), "patcher"_sym)) {
         const bool clean = dictionary_hasentry(dictionary_in(first.get(), "of"_sym), "clean"_sym);

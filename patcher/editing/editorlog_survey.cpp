@@ -56,7 +56,8 @@ struct Survey { // of a document
     bool told = false;          // a step tells what differs now
 };
 
-auto& s_surveys = *new std::unordered_map<symbol*, Survey>; // by the patcher's id
+auto& s_surveys = *new std::unordered_map<symbol*, Survey>;  // by the patcher's id
+auto& s_told = *new std::unordered_set<BoxName, HashOfName>; // with large contents, and changed
 
 constexpr double longest = 2, first = 20; // ms each time; until all are known, which is soon
 constexpr double rest = 300;              // a long look is followed by so many times its length
@@ -109,7 +110,8 @@ static std::vector<BoxName> boxes_in(_jpatcher* document) {
     const auto add = +[](_jpatcher* x, std::vector<BoxName>* all) -> long {
         all->push_back({x->patcherid, ps_});
         for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next)
-            if (auto* const box = (_jbox*)e->thing; box && has_value(box))
+            if (auto* const box = (_jbox*)e->thing;
+                box && (has_value(box) || s_told.contains({x->patcherid, box->id})))
                 all->push_back({x->patcherid, box->id});
         return 0;
     };
@@ -126,6 +128,7 @@ static void look_at(Survey& survey, const BoxName& name, double now, bool all) {
     const bool known = before != survey.known.end();
     if (known && !all && now < before->second.next)
         return;
+    s_told.erase(name);
     const size_t sum = sum_of(x, box);
     const double cost = systimer_gettime() - now;
     const bool changed = !survey.told && (known ? before->second.now != sum : survey.begun);
@@ -175,6 +178,7 @@ void editorlog_survey(bool all) {
         return;
     s_next = now + unseen;
     std::erase_if(s_surveys, [](const auto& each) { return !jpatcher_frompatcherid(each.first); });
+    std::erase_if(s_told, [](const auto& each) { return !jpatcher_frompatcherid(each.patcher); });
     eventcontext_begin(EVENTCONTEXT_SAVING, EVENTVARIANT_LOG, nullptr, nullptr);
     jpatcher_each([=](_jpatcher* x) {
         if (!is_open_document(x))
@@ -185,6 +189,14 @@ void editorlog_survey(bool all) {
             g_boxes_redrawn = true;
     });
     eventcontext_end();
+}
+
+void editorlog_lookat(const _jbox* box) {
+    main_thread_only();
+    if (const auto* const x = (const _jpatcher*)box->patcher; x && editorlog_covers(x)) {
+        s_told.insert({x->patcherid, box->id});
+        g_boxes_redrawn = true;
+    }
 }
 
 void editorlog_stepchangedmany(const _jpatcher* document) {

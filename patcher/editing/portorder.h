@@ -8,6 +8,8 @@
 #include "patcher/editing/controller.h"
 
 #include <map>
+#include <utility>
+#include <vector>
 
 class KeptPorts {
 public:
@@ -23,6 +25,23 @@ private:
     std::vector<symbol*> before[2]; // of inlets, of outlets
     bool shared[2]; // whether some of their boxes lie at one x: moving these may exchange them
     std::map<sender, sendorder> sending;
+};
+
+// Where no step does: both are as before when this goes.
+class SamePorts {
+public:
+    explicit SamePorts(jpatchercontroller* x)
+        : controller(x), ports(x), outer(std::exchange(x->ports, &ports)) {}
+    ~SamePorts() {
+        controller->ports = outer;
+        ports.putBack(controller);
+    }
+    SamePorts(const SamePorts&) = delete;
+
+private:
+    jpatchercontroller* const controller;
+    KeptPorts ports;
+    KeptPorts* const outer;
 };
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -106,7 +106,7 @@ void jpatcher_filechanged(void* patcher) {
         return; // what was loaded goes on without its file
     _jpatcher* top = jpatcher_get_toppatcher(x);
     if (jpatcher_getdirty(x)) {
-        jpatcher_notice(
+        jpatcher_warning(
             top, x, "The file has changed on disk. This patcher has unsaved edits and keeps them.");
         return;
     }

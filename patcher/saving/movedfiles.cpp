@@ -2,6 +2,7 @@
 
 #include "patcher/saving/movedfiles.h"
 
+#include "kernel/containers/dictionary_files.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
@@ -22,6 +23,7 @@
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/stringutil.h"
+#include "zub/sysmem.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
@@ -90,15 +92,13 @@ long ask_boxes(_jpatcher* x, binbuf* reports) {
     return 0;
 }
 
-} // namespace
-
-UsedFiles used_files(_jpatcher* x) {
+template <class Ask> UsedFiles collect(Ask ask) {
     UsedFiles files;
     binbuf* const reports = binbuf_new();
     auto* const collector = (usedfiles*)object_alloc(usedfiles_class());
     if (collector && reports) {
         collector->files = &files;
-        jpatcher_traverse_flags(x, (method)ask_boxes, reports, nullptr, PT_SKIPFILES);
+        ask(reports);
         void* const before = std::exchange("#CX"_sym->thing, collector);
         binbuf_eval(reports, 0, nullptr, nullptr);
         "#CX"_sym->thing = before;
@@ -106,6 +106,26 @@ UsedFiles used_files(_jpatcher* x) {
     object_free(collector);
     object_free(reports);
     return files;
+}
+
+} // namespace
+
+UsedFiles used_files(_jpatcher* x) {
+    return collect([x](binbuf* reports) {
+        jpatcher_traverse_flags(x, (method)ask_boxes, reports, nullptr, PT_SKIPFILES);
+    });
+}
+
+static UsedFiles used_files(const std::vector<atom>& boxes) {
+    return collect([&](binbuf* reports) {
+        for (const atom& each : boxes) {
+            auto* const box = (_jbox*)atom_getobj(&each);
+            void* const held = jbox_get_object(box);
+            ask_box(reports, box);
+            if (jpatcher_is_patcher(held) && !((_jpatcher*)held)->path)
+                jpatcher_traverse_flags(held, (method)ask_boxes, reports, nullptr, PT_SKIPFILES);
+        }
+    });
 }
 
 // How the text of a patcher names the file, if it leaves out the beginning of its complete name.
@@ -124,37 +144,62 @@ static std::string name_in(const std::string& text, const std::string& path) {
     return {};
 }
 
-// Returns what the patcher won't find from the new folder though it did from the old one.
-static std::set<std::string> keep_files(const UsedFiles& files, const std::string& text,
-                                        t_pathid folder, t_pathid before) {
-    std::set<std::string> missing;
-    std::vector<Part> left;
+// Those that the text names without their folders, and that are found so from this one.
+static std::map<std::string, std::string> named_files(const UsedFiles& files,
+                                                      const std::string& text, t_pathid folder) {
+    std::map<std::string, std::string> named;
+    const t_pathid around = path_getdefault();
+    path_setdefault(folder, 0);
     for (const auto& [file, where] : files) {
-        char path[PATH_NAME_SIZE], filename[PATH_NAME_SIZE];
-        t_pathid around = 0;
+        char path[PATH_NAME_SIZE];
         if (where ? path_topathname(where, file->name, path)
                   : path_nameconform(file->name, path, PATH_STYLE_SLASH, PATH_TYPE_BOOT))
             continue;
         const std::string name = name_in(text, path);
-        path_setdefault(before, 0);
-        const bool was = !name.empty() && is_ondisk(name.c_str());
-        path_setdefault(folder, 0);
-        if (!was || path_frompathname(path, &around, filename))
+        if (!name.empty() && is_ondisk(name.c_str()))
+            named[name] = path;
+    }
+    path_restoredefault(around);
+    return named;
+}
+
+// Returns what won't be found from the new folder.
+static std::set<std::string> keep_files(const std::map<std::string, std::string>& files,
+                                        t_pathid folder) {
+    std::set<std::string> missing;
+    std::vector<Part> left;
+    const t_pathid before = path_getdefault();
+    path_setdefault(folder, 0);
+    for (const auto& [name, path] : files) {
+        char filename[PATH_NAME_SIZE];
+        t_pathid around = 0;
+        if (path_frompathname(path.c_str(), &around, filename))
             continue;
         if (name == filename)
             left.push_back({around, gensym(filename), nullptr});
         else if (!is_ondisk(name.c_str()))
             missing.insert(name);
     }
+    path_restoredefault(before);
     parts_stayfindable(left, folder, 0);
     return missing;
+}
+
+static std::string notice_text(const std::set<std::string>& missing) {
+    std::string names;
+    for (const std::string& each : missing)
+        names += (names.empty() ? "" : ", ") + each;
+    char text[2048];
+    snprintf(text, sizeof text, format_tr("Not found from the new place the next time: %s"),
+             names.c_str());
+    return text;
 }
 
 void patcher_keepfindable(_jpatcher* x, const UsedFiles& files, const std::string& written,
                           t_pathid folder, t_pathid before) {
     const t_pathid searched = before ? before : path_getdefault(); // by an untitled patcher
     const Making making(x);
-    const std::set<std::string> left = keep_files(files, written, folder, searched);
+    const std::set<std::string> left = keep_files(named_files(files, written, searched), folder);
     std::set<std::string> missing;
     path_setdefault(folder, 0); // which is searched, too
     for (const auto& [name, where] : files)
@@ -186,14 +231,39 @@ void patcher_keepfindable(_jpatcher* x, const UsedFiles& files, const std::strin
         return 1; // it finds its own files
     };
     jpatcher_traverse_flags(x, (method)look, &walk, nullptr, PT_PRUNE);
-    std::string names;
-    for (const std::string& each : missing)
-        names += (names.empty() ? "" : ", ") + each;
-    char text[2048];
-    snprintf(text, sizeof text, format_tr("Not found from the new place the next time: %s"),
-             names.c_str());
     if (!missing.empty())
-        jpatcher_error_obtrusive(x, x, text, nullptr, nullptr, nullptr);
+        jpatcher_warning(x, x, notice_text(missing).c_str());
+}
+
+static FilesBeside beside(_jpatcher* x, std::vector<Part> parts, const UsedFiles& used,
+                          _dictionary* copies) {
+    FilesBeside files{std::move(parts), {}};
+    sysmem_handle text = nullptr;
+    if (used.empty() || dictionary_serializeblob(copies, &text) || !text)
+        return files;
+    const Making making(x); // where it looks for them
+    files.others = named_files(used, *text, (t_pathid)jpatcher_get_toppatcher(x)->path);
+    sysmem_freehandle(text);
+    return files;
+}
+
+FilesBeside files_beside(_jpatcher* x, long count, const atom* boxes, _dictionary* copies) {
+    std::vector<atom> found; // some are given by their ids
+    for (long i = 0; i < count; ++i)
+        if (_jbox* const box = jpatcher_boxfromatom(x, boxes + i))
+            atom_setobj(&found.emplace_back(), box);
+    return beside(x, parts_of((long)found.size(), found.data()), used_files(found), copies);
+}
+
+FilesBeside files_beside(_jpatcher* x, _dictionary* copies) {
+    return beside(x, parts_of(x), used_files(x), copies);
+}
+
+std::string files_stayfindable(const FilesBeside& files, t_pathid folder) {
+    parts_stayfindable(files.parts, folder);
+    const std::set<std::string> missing =
+        keep_files(files.others, folder ? folder : path_getapppath());
+    return missing.empty() ? "" : notice_text(missing);
 }
 
 // 1 when it lies elsewhere now, and will be loaded from there.

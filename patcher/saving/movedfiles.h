@@ -1,11 +1,14 @@
 // When files come to lie elsewhere.
 #pragma once
 
+#include "patcher/saving/parts.h"
 #include "zub/path.h"
 
 #include <map>
 #include <string>
+#include <vector>
 
+struct _dictionary;
 struct _jbox;
 struct _jpatcher;
 struct symbol;
@@ -23,6 +26,20 @@ UsedFiles used_files(_jpatcher* x);
 // is left.
 void patcher_keepfindable(_jpatcher* x, const UsedFiles& files, const std::string& written,
                           t_pathid folder, t_pathid before);
+
+// What boxes find without its folder, as it lies beside their file or in the search path.
+struct FilesBeside {
+    std::vector<Part> parts;
+    std::map<std::string, std::string>
+        others; // by the names that the boxes use, with their folders
+};
+// `copies`: the boxes as they are written.
+FilesBeside files_beside(_jpatcher* x, long count, const atom* boxes, _dictionary* copies);
+FilesBeside files_beside(_jpatcher* x, _dictionary* copies); // all that are in it
+// Copies of the boxes need them from files in this folder, too, or from new patchers, for 0.
+// Returns a warning about those that they won't find there, or "". Boxes that are made at once give
+// their own.
+std::string files_stayfindable(const FilesBeside& files, t_pathid folder);
 
 // The collective that a device came in is gone, and what it held lies in folders now.
 void jpatcher_leavevolume(_jpatcher* x, t_pathid volume);

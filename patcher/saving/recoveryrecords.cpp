@@ -10,6 +10,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/boxes/boxpath.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/defaults/templates.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
@@ -257,9 +258,18 @@ static bool jpatcher_restoreviewsfromzubworkspace(_jpatcher* x, _dictionary* d) 
     return true;
 }
 
+static bool is_worked_in(const _jpatcher* x) {
+    void* const window = interface_gettopnonfloatingwindow();
+    const method get = window ? zgetfn(window, "getassoc"_sym) : nullptr;
+    void* const view = get ? get(window) : nullptr;
+    return view && x->views && linklist_objptr2index(x->views, view) >= 0;
+}
+
 void windows_keep(_jpatcher* x, _dictionary* d) {
     main_thread_only();
     append_views(x, d);
+    if (Passage::road() == Road::reread && is_worked_in(x))
+        dictionary_appendlong(d, "front"_sym, 1);
 }
 
 void windows_bringback(_jpatcher* x, _dictionary* d) {
@@ -268,7 +278,8 @@ void windows_bringback(_jpatcher* x, _dictionary* d) {
         jpatcher_get_dontshowsubpatcher())
         return;
     const AppearBehind behind;
-    jpatcher_restoreviewsfromzubworkspace(x, d);
+    if (jpatcher_restoreviewsfromzubworkspace(x, d) && dictionary_hasentry(d, "front"_sym))
+        object_method(x, "front"_sym); // a little later: one goes on there
 }
 
 // The box around it has just made it from its file, which is older than what its log holds. No cord
@@ -511,7 +522,7 @@ static void tell_copy(_jpatcher* x, const File& file) {
     snprintf(text, sizeof text,
              format_tr("\"%s\" has changed since. Its older unsaved edits are in this copy."),
              file.name);
-    jpatcher_notice(x, x, text);
+    jpatcher_warning(x, x, text);
 }
 
 static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {

@@ -440,11 +440,16 @@ void jpatcher_write(_jpatcher* x) {
         jpatcher_writeas(owner);
 }
 
+// For a collective, a template or a host: what opens there sounds as this does now, and this keeps
+// its snapshots.
 long jpatcher_savetohandle(_jpatcher* x, sysmem_handle text) {
     const WalkedPatcher walked(x);
     openeditors_take(x);
-    if (text && walked.there())
-        append_text(x, text);
+    if (!text || !walked.there())
+        return 0;
+    eventcontext_begin(EVENTCONTEXT_SAVING, EVENTVARIANT_LOG, nullptr, x);
+    append_text(x, text);
+    eventcontext_end();
     return 0;
 }
 

@@ -7,7 +7,9 @@
 #include "kernel/text/atomtext.h"
 #include "patcher/boxes/box.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/editing/portorder.h"
 #include "patcher/editing/undosteps.h"
+#include "patcher/keptpatcher.h"
 #include "patcher/names/freenames.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -346,8 +348,11 @@ void replace(_jpatcher* x, _dictionary* replacement, const std::vector<atom>& bo
     std::vector<atom> atoms(1);
     atom_setobj(atoms.data(), replacement);
     atoms.insert(atoms.end(), boxes.begin(), boxes.end());
-    if (!boxes.empty())
-        jpatcher_replace(x, "replace"_sym, (long)atoms.size(), atoms.data());
+    if (boxes.empty() || !x->controller)
+        return;
+    const KeptPatcher stays(x);
+    const SamePorts ports((jpatchercontroller*)x->controller);
+    jpatcher_replace(x, "replace"_sym, (long)atoms.size(), atoms.data());
 }
 
 std::vector<atom> named_boxes(const Arguments& a, long first) {

@@ -1,5 +1,5 @@
-// What a patcher adds to its snapshot list: its state is that of all its parameters. Only patchers
-// that lie in no other have a list.
+// What a patcher adds to its snapshot list: its state is that of all its parameters, and of the
+// objects in it that have snapshots of their own. Only patchers that lie in no other have a list.
 
 #include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
@@ -10,16 +10,19 @@
 #include "patcher/patcher.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/walkedpatcher.h"
+#include "zub/boxpath.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/parameter.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cstring>
 #include <string>
 #include <utility>
 #include <vector>
@@ -31,28 +34,76 @@ static void* hub_of(_jpatcher* x) {
     return parameter_get_hub_for_patcher(x, 0);
 }
 
+// Objects with snapshots of their own, such as audio plug-ins. Ends with the first non-zero answer.
+template <class Visit> static long each_client(_jpatcher* x, Visit visit) {
+    return jpatcher_traverse(
+        x,
+        (method) + [](_jpatcher* patcher, Visit* visitor) -> long {
+            for (_jbox* box = jpatcher_get_firstobject(patcher); box;
+                 box = jbox_get_nextobject(box))
+                if (object* const held = (object*)jbox_get_object(box);
+                    held && !jpatcher_is_patcher(held) && !object_parameter_is_parameter(held))
+                    if (_snapshotlist* const list = snapshotlist_of(held))
+                        if (const long result = (*visitor)(box, list))
+                            return result;
+            return 0;
+        },
+        &visit, nullptr);
+}
+
+static bool can_snapshot(_snapshotlist* child) {
+    return object_method(child->client, "cansnapshot"_sym) != nullptr;
+}
+
 static long jpatcher_cansnapshot(_jpatcher* x) {
     void* const hub = hub_of(x);
-    return hub ? (long)object_method(hub, "hasparameters"_sym) : 0;
+    const long has = hub ? (long)object_method(hub, "hasparameters"_sym) : 0;
+    return has ? has : each_client(x, [](_jbox*, _snapshotlist* child) -> long {
+        return can_snapshot(child);
+    });
 }
 
 static symbol* jpatcher_snapshotname(_jpatcher* x) {
     return x->name;
 }
 
+// Each under the path of its box.
+static _dictionary* new_childsnapshots(_jpatcher* x) {
+    _dictionary* const all = dictionary_new();
+    each_client(x, [all](_jbox* box, _snapshotlist* child) -> long {
+        _dictionary* state = nullptr;
+        child->momentaryvalid = 0; // plug-ins don't tell all that changes in them
+        if (snapshotlist_momentary_snapshot(child, &state))
+            return 0;
+        symbol* const path = jbox_get_boxpath(box);
+        dictionary_appendsym(state, "boxpath"_sym, path);
+        dictionary_appenddictionary(all, path, state);
+        return 0;
+    });
+    return all;
+}
+
 static long jpatcher_createsnapshotpayload(_jpatcher* x, symbol** type, symbol** kind,
                                            symbol** name, _dictionary** payload) {
     *payload = nullptr;
     void* const hub = hub_of(x);
-    if (!hub)
-        return KERR_NONE;
-    *type = "patcher"_sym;
-    *kind = "Undefined"_sym;
-    *name = x->name;
-    _dictionary *const d = dictionary_new(), *const values = dictionary_new();
-    object_method(hub, "getvaluedictionary"_sym, values);
-    dictionary_appenddictionary(d, "valuedictionary"_sym, values);
-    *payload = d;
+    _dictionary* const children = new_childsnapshots(x);
+    const bool alone = !dictionary_getentrycount(children);
+    if (hub || !alone) {
+        *type = "patcher"_sym;
+        *kind = "Undefined"_sym;
+        *name = x->name;
+        *payload = dictionary_new();
+    }
+    if (hub) {
+        _dictionary* const values = dictionary_new();
+        object_method(hub, "getvaluedictionary"_sym, values);
+        dictionary_appenddictionary(*payload, "valuedictionary"_sym, values);
+    }
+    if (alone)
+        object_free(children);
+    else
+        dictionary_appenddictionary(*payload, "childsnapshots"_sym, children);
     return KERR_NONE;
 }
 
@@ -107,7 +158,10 @@ static void jpatcher_applysnapshotpayload(_jpatcher* x, _dictionary* payload) {
         object_method(hub, "setvaluedictionary"_sym, values);
     if (!walked.there())
         return;
-    apply_childsnapshots(x, dictionary_in(payload, "childsnapshots"_sym));
+    // When the patcher opens, they are as they were saved, which may be later than the snapshot.
+    const _snapshotlist* const list = jpatcher_get_snapshotlist(x);
+    if (!list || !list->data->opening)
+        apply_childsnapshots(x, dictionary_in(payload, "childsnapshots"_sym));
     if (!walked.there())
         return;
     // Values that objects report a little later are still those of the snapshot.
@@ -132,18 +186,45 @@ static void exchange_names(_dictionary* values, symbol* from, symbol* to) {
         dictionary_appendatom(values, name == from ? to : from, &value);
 }
 
+// The states in the patcher's snapshots, to change names in them: their files keep the old ones.
+static std::vector<_dictionary*> payloads_of(void* patcher) {
+    std::vector<_dictionary*> all;
+    _snapshotlist* const list = jpatcher_get_snapshotlist(patcher);
+    if (list)
+        list->momentaryvalid = 0;
+    for (long i = 0; list && i < snapshotlist_count(list); ++i) {
+        _dictionary* const d = snapshotlist_at(list, i);
+        if (d && !dictionary_hasentry(d, "snapshot"_sym))
+            snapshot_holdpayload(d);
+        if (_dictionary* const payload = dictionary_in(d, "snapshot"_sym))
+            all.push_back(payload);
+    }
+    return all;
+}
+
+void jpatcher_snapshots_boxmoved(void* patcher, symbol* from, symbol* to) {
+    main_thread_only();
+    const std::string before = std::string(from->name) + "::";
+    for (_dictionary* const payload : payloads_of(patcher)) {
+        _dictionary* const children = dictionary_in(payload, "childsnapshots"_sym);
+        for (symbol* const key : keys_of(children)) {
+            _dictionary* const child = dictionary_in(children, key);
+            symbol* path = nullptr;
+            if (child && !dictionary_getsym(child, "boxpath"_sym, &path) &&
+                (std::string(path->name) + "::").starts_with(before))
+                dictionary_appendsym(
+                    child, "boxpath"_sym,
+                    gensym(
+                        (to->name + std::string(path->name).substr(strlen(from->name))).c_str()));
+        }
+    }
+}
+
 void jpatcher_snapshots_parameterrenamed(void* patcher, symbol* from, symbol* to) {
     main_thread_only();
-    _snapshotlist* const list = jpatcher_get_snapshotlist(patcher);
-    if (!list)
-        return;
-    list->momentaryvalid = 0;
     symbol *const blobs = "blob"_sym, *const files = "fileref"_sym;
-    for (long i = 0; i < snapshotlist_count(list); ++i) {
-        _dictionary* d = snapshotlist_at(list, i);
-        if (d && !dictionary_hasentry(d, "snapshot"_sym))
-            snapshot_holdpayload(d); // its file keeps the old name
-        for (symbol* const key : {"snapshot"_sym, "valuedictionary"_sym, "parameter_values"_sym})
+    for (_dictionary* d : payloads_of(patcher)) {
+        for (symbol* const key : {"valuedictionary"_sym, "parameter_values"_sym})
             d = dictionary_in(d, key);
         if (!d)
             continue;

@@ -18,7 +18,6 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
-#include "zub/parameter.h"
 #include "zub/registry.h"
 #include "zub/typedmess.h"
 #include "zub/window.h"
@@ -313,10 +312,10 @@ void snapshotlist_setvalid(_snapshotlist* x, long valid) {
     object_attr_setlong(x->client, "snapshotvalid"_sym, valid);
 }
 
-// A snapshot of the patcher around may hold this client's state as the value of a parameter.
+// A snapshot of the patcher around holds this client's state, too.
 void snapshotlist_devalidateparent(_snapshotlist* x) {
     main_thread_only();
-    if (!x->nested || x->data->restoring || !object_parameter_is_parameter(x->client))
+    if (!x->nested || x->data->restoring)
         return;
     void* const patcher = patcher_around(x->client);
     if (patcher && patcher != x->client)

@@ -42,7 +42,8 @@ struct snapshotlistdata {
     bool busy = false;     // while they are looked for: nobody is told
     bool saved = false;    // the snapshots came with the client, and weren't looked for since
     bool restoring = false;
-    bool opened = false; // the client had its first state
+    bool opening = false; // the client is getting its first state
+    bool opened = false;  // it had that
     // Parameters that get their value with that state.
     std::unique_ptr<std::unordered_set<symbol*>> awaited;
 };
@@ -63,7 +64,7 @@ struct _snapshotlist {
 enum { EVENTVARIANT_SNAPSHOT = 772 };
 // While a file is written: lists that save by themselves take a snapshot first.
 enum { EVENTCONTEXT_SAVING = 13 };
-// But not while a log of unsaved edits is.
+// But not while something else is that holds the patcher: a log of unsaved edits, a template.
 enum { EVENTVARIANT_LOG = 773 };
 const struct eventcontext* snapshotlist_saving(); // null: neither is
 
@@ -81,6 +82,8 @@ void jpatcher_free_snapshotlist(void* patcher);
 _snapshotlist* jpatcher_get_snapshotlist(void* patcher); // or null
 void jpatcher_snapshot_appendtodictionary(void* patcher, _dictionary* d);
 void jpatcher_snapshots_parameterrenamed(void* patcher, symbol* from, symbol* to);
+// What had snapshots of its own at or below one path is at or below another now.
+void jpatcher_snapshots_boxmoved(void* patcher, symbol* from, symbol* to);
 void jpatcher_aftersnapshotrestore(_jpatcher* x); // tells the patcher's clients and boxes
 
 void snapshotlist_deleteallsnapshots(_snapshotlist* x); // with the files that it wrote

@@ -350,6 +350,20 @@ static void mark_changed(void* client) {
     object_attr_setlong(client, "snapshotvalid"_sym, 0);
 }
 
+class Opening {
+public:
+    explicit Opening(_snapshotlist* opened) : x(opened), lives(opened) { x->data->opening = true; }
+    ~Opening() {
+        if (lives)
+            x->data->opening = false;
+    }
+    Opening(const Opening&) = delete;
+
+private:
+    _snapshotlist* const x;
+    const ObjectWatch lives;
+};
+
 long snapshotlist_initial_restore(_snapshotlist* x) {
     main_thread_only();
     const bool restores = snapshotlist_will_restore(x);
@@ -360,6 +374,7 @@ long snapshotlist_initial_restore(_snapshotlist* x) {
     }
     if (!restores)
         return false;
+    const Opening opening(x);
     _dictionary* const last = std::exchange(x->data->lastsaved, nullptr);
     _dictionary* const payload = snapshotlist_payload(x, last);
     object_free(last);

@@ -84,12 +84,15 @@ long jpatcher_match_obstrusive_cb(_dictionary* entry, const char* text) {
 
 // False when the patcher has it already.
 static bool add_entry(_jpatcher* x, void* object, const char* text, void* owner, void* param,
-                      const char* linktext, const char* hyperlink, symbol* dontshowid) {
+                      const char* linktext, const char* hyperlink, symbol* dontshowid, bool warns) {
     if (!x->obtrusiveerrors && !(x->obtrusiveerrors = linklist_new()))
         return false;
-    for (long i = 0; _dictionary* const entry = entry_at(x, i); ++i)
+    long place = 0, warnings = 0;
+    for (; _dictionary* const entry = entry_at(x, place); ++place) {
         if (jpatcher_match_obstrusive_cb(entry, text))
             return false;
+        warnings += dictionary_hasentry(entry, "warning"_sym);
+    }
     _dictionary* const entry = dictionary_new();
     if (!entry)
         return false;
@@ -105,7 +108,9 @@ static bool add_entry(_jpatcher* x, void* object, const char* text, void* owner,
         dictionary_appendstring(entry, "hyperlink"_sym, hyperlink);
     if (dontshowid)
         dictionary_appendsym(entry, "dontshowid"_sym, dontshowid);
-    linklist_append(x->obtrusiveerrors, entry);
+    if (warns)
+        dictionary_appendlong(entry, "warning"_sym, 1);
+    linklist_insertindex(x->obtrusiveerrors, entry, warns ? warnings : place);
     for (void* const watched : {object, owner})
         watch(watched);
     return true;
@@ -113,7 +118,8 @@ static bool add_entry(_jpatcher* x, void* object, const char* text, void* owner,
 
 // The view that shows it, unless it was there before.
 static void* show_text(void* patcher, void* object, const char* text, void* owner, void* param,
-                       const char* linktext, const char* hyperlink, symbol* dontshowid) {
+                       const char* linktext, const char* hyperlink, symbol* dontshowid,
+                       bool warns) {
     main_thread_only();
     if (!text)
         return nullptr;
@@ -126,7 +132,7 @@ static void* show_text(void* patcher, void* object, const char* text, void* owne
         return nullptr;
     }
     auto* const x = (_jpatcher*)patcherview_get_patcher(view);
-    if (!add_entry(x, object, text, owner, param, linktext, hyperlink, dontshowid))
+    if (!add_entry(x, object, text, owner, param, linktext, hyperlink, dontshowid, warns))
         return nullptr;
     const WalkedPatcher walked(x);
     jpatcher_patchernotify(x, "obtrusiveerror"_sym);
@@ -138,12 +144,16 @@ void jpatcher_error_obtrusive_owner(void* patcher, void* object, const char* tex
                                     void* param, const char* linktext, const char* hyperlink,
                                     symbol* dontshowid) {
     if (void* const view =
-            show_text(patcher, object, text, owner, param, linktext, hyperlink, dontshowid))
+            show_text(patcher, object, text, owner, param, linktext, hyperlink, dontshowid, false))
         object_method(view, "vis"_sym);
 }
 
 void jpatcher_notice(void* patcher, void* object, const char* text) {
-    show_text(patcher, object, text, nullptr, nullptr, nullptr, nullptr, nullptr);
+    show_text(patcher, object, text, nullptr, nullptr, nullptr, nullptr, nullptr, false);
+}
+
+void jpatcher_warning(void* patcher, void* object, const char* text) {
+    show_text(patcher, object, text, nullptr, nullptr, nullptr, nullptr, nullptr, true);
 }
 
 void jpatcher_withdraw(void* patcher, const char* text) {

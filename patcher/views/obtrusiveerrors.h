@@ -14,6 +14,8 @@ void jpatcher_error_obtrusive(void* patcher, void* object, const char* text, con
                               const char* hyperlink, symbol* dontshowid);
 // Leaves the window where it is: somebody works in another one.
 void jpatcher_notice(void* patcher, void* object, const char* text);
+// The same, before all others: somebody may lose work who doesn't know it.
+void jpatcher_warning(void* patcher, void* object, const char* text);
 // It holds no longer: takes the text away again, unless somebody has dismissed it.
 void jpatcher_withdraw(void* patcher, const char* text);
 

@@ -6,7 +6,7 @@
 #include "patcher/boxes/jboxview.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
-#include "patcher/saving/parts.h"
+#include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/obtrusiveerrors.h"
@@ -49,7 +49,7 @@ static void copy_to_new(_jpatcher* x) {
     if (!contents)
         return;
     object_method(x, "appendtodictionary"_sym, contents);
-    parts_stayfindable(parts_of(x), 0);
+    files_stayfindable(files_beside(x, contents), 0);
     if (_jpatcher* const made = jpatcher_newdefault())
         jpatchercontroller_pastefromdictionary(made->controller, contents, 0);
     object_free(contents);

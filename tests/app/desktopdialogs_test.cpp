@@ -4,7 +4,11 @@
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
+#include "ui/dialogs/jdialog.h"
 #include "zub/fileformat.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
 
 #include <cstring>
 
@@ -179,6 +183,94 @@ TEST_F(Dialogs, ExplainEachAnswer) {
     });
     g_desktop.advise(nullptr, "Save?", "", "Save", "Cancel", "Don't Save", 1, 1, 1);
     EXPECT_EQ(clues, "Save: dialog_default\nCancel: dialog_cancel\nDon't Save: dialog_dontsave\n");
+}
+
+static juce::FileBrowserComponent* browser() {
+    const juce::Component* const open = juce::Component::getCurrentlyModalComponent();
+    return open ? find_within<juce::FileBrowserComponent>(*open) : nullptr;
+}
+
+static std::function<bool()> type_name(const char* text, bool infiles) {
+    return [=] {
+        juce::Component* const open = juce::Component::getCurrentlyModalComponent();
+        auto* const editor = open && !browser() == !infiles
+                                 ? find_within<juce::TextEditor>(infiles ? *browser() : *open)
+                                 : nullptr;
+        if (editor)
+            editor->setText(text);
+        return editor != nullptr;
+    };
+}
+
+static std::function<bool()> press(const char* text) {
+    return [=] { return press_button(text); };
+}
+
+TEST_F(Dialogs, MakeTheFoldersThatSomebodyWants) {
+    if (!runs_on_display())
+        return;
+    constexpr uint32_t json = filetype("JSON");
+    fileformat_init();
+    const t_pathid songs = id("songs");
+    char name[FILE_NAME_SIZE] = "";
+    t_pathid path = 0;
+    uint32_t type = 0;
+    do_in_turn({
+        press("New Folder"),
+        type_name("bridge", false),
+        press("OK"),
+        [] {
+            return browser() && browser()->getRoot().getFileName() == "bridge" &&
+                   press_button("Save");
+        },
+    });
+    EXPECT_EQ(g_desktop.savefile(name, &path, &type, &json, 1, songs, "verse", "", "", 1), 0);
+    EXPECT_STREQ(name, "verse.zubpat");
+    EXPECT_EQ(path, id("songs/bridge"));
+
+    // One that is typed before the name. Who says no is asked again.
+    do_in_turn({
+        type_name("later/chorus", true),
+        press("Save"),
+        press("Cancel"),
+        [] { return browser() && browser()->getSelectedFile(0).getFileName() == "chorus"; },
+        type_name("coda/chorus", true),
+        press("Save"),
+        press("Make"),
+    });
+    EXPECT_EQ(g_desktop.savefile(name, &path, &type, &json, 1, songs, "verse", "", "", 1), 0);
+    EXPECT_STREQ(name, "chorus.zubpat");
+    EXPECT_EQ(path, id("songs/coda"));
+    EXPECT_FALSE(std::filesystem::exists(folder / "songs/later"));
+}
+
+TEST_F(Dialogs, ChooseSeveralFilesAndFolders) {
+    if (!runs_on_display())
+        return;
+    fileformat_init();
+    const t_pathid songs = id("songs"), bridge = id("songs/bridge");
+    write("songs/a.zubpat", "{}");
+    write("songs/b.txt", "");
+    const auto all = [] {
+        juce::FileBrowserComponent* const open = browser();
+        auto* const list = open ? find_within<juce::ListBox>(*open) : nullptr;
+        if (!list || list->getModel()->getNumRows() < 3) // they are read by a thread
+            return false;
+        list->selectRangeOfRows(0, 2);
+        return press_button("Open");
+    };
+    do_in_turn({all});
+    _linklist* chosen = nullptr;
+    ASSERT_EQ(jdialog_choosefilesandfolders(&chosen, songs), 0);
+    std::string listed;
+    for (long i = 0; i < linklist_getsize(chosen); ++i) {
+        const auto* const file = (const chosenfile*)linklist_getindex(chosen, i);
+        listed += std::string(file->name) + (file->path == songs    ? " in songs, "
+                                             : file->path == bridge ? " the bridge, "
+                                                                    : " elsewhere, ");
+    }
+    EXPECT_EQ(listed, " the bridge, a.zubpat in songs, b.txt in songs, ");
+    object_free(chosen);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

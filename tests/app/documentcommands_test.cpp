@@ -353,6 +353,39 @@ TEST_F(Documents, AreListedOnceTheyWereUsed) {
     shown.clear();
     recent_enumerate(nullptr, nullptr);
     EXPECT_EQ(shown.at(1), "far.zubpat");
+
+    // What is chosen there opens, and is the newest from then on.
+    static std::string opened;
+    const auto load = std::exchange(g_upcalls.project_load, [](const char* name, short) -> void* {
+        opened += name;
+        return nullptr;
+    });
+    for (const char* const each : {"tune.zubproj", "film.zubproj", "play.zubproj"}) {
+        write(each, "{}");
+        recent_add(each, id(), filetype("mPrj"), 0);
+    }
+    const auto projects = [] {
+        shown.clear();
+        recent_project_enumerate(nullptr, nullptr);
+        shown.resize(3);
+        return shown;
+    };
+    projects();
+    recent_project_fromcmd(2);
+    EXPECT_EQ(opened, "film.zubproj");
+    EXPECT_EQ(projects(),
+              (std::vector<std::string>{"film.zubproj", "play.zubproj", "tune.zubproj"}));
+    char pathname[PATH_NAME_SIZE] = "";
+    path_topathname(id(), "tune.zubproj", pathname);
+    recent_project_fromname(gensym(pathname));
+    EXPECT_EQ(opened, "film.zubprojtune.zubproj");
+    EXPECT_EQ(projects().front(), "tune.zubproj");
+    recent_project_fromcmd(99);
+    std::filesystem::remove(folder / "tune.zubproj");
+    recent_project_fromname(gensym(pathname)); // gone since the menu was made
+    EXPECT_EQ(opened, "film.zubprojtune.zubproj");
+    EXPECT_NE(posted().find("tune.zubproj can't be found"), std::string::npos);
+    g_upcalls.project_load = load;
     g_upcalls.jmenu_addenum2 = before;
 }
 

@@ -1,5 +1,6 @@
 // The whole program on a virtual display: starting, playing, editing by hand, and quitting.
 #include "tests/app/support/program.h"
+#include "tests/support/ports.h"
 
 #include <gtest/gtest.h>
 #include <juce_core/juce_core.h>
@@ -718,13 +719,15 @@ TEST(Program, IsOpenedAgainOnlyWhenItHasEnded) {
 TEST_F(ProgramTest, AnswersOtherPrograms) {
     const fs::path patcher =
         fs::temp_directory_path() / ("zub_serving" + std::to_string(getpid()) + ".zubpat");
+    const OwnPorts ports;
     std::ofstream(patcher) << R"({"patcher": {"boxes": [
         {"box": {"id": "a", "zubclass": "newobj", "text": "loadbang"}},
-        {"box": {"id": "b", "zubclass": "message", "text": "; zub startzubserver 28741"}}],
+        {"box": {"id": "b", "zubclass": "message", "text": "; zub startzubserver )"
+                           << ports.first << R"("}}],
         "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}}]}})";
     Program zub({patcher});
     juce::StreamingSocket caller;
-    for (int i = 0; i < 30000 && !caller.connect("127.0.0.1", 28741, 100); ++i)
+    for (int i = 0; i < 30000 && !caller.connect("127.0.0.1", int(ports.first), 100); ++i)
         usleep(1000);
     const std::string request = "remote message object_get \"zub\"\r\n";
     ASSERT_EQ(caller.write(request.data(), int(request.size())), int(request.size()));

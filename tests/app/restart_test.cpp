@@ -45,14 +45,22 @@ protected:
         return {std::istreambuf_iterator<char>(file), {}};
     }
 
-    // Waits until the edits are kept for after a crash.
+    // Waits until the edits are kept for after a crash: they stand in a log, and that in the list
+    // of what was open.
     bool keeps(const std::string& text) const {
-        std::error_code missing;
+        const fs::path kept = folder / "home/.config/Velloc/Zub 8/Settings/Recovered Edits";
+        const auto holds = [&](const std::string& wanted, const std::string& suffix) {
+            std::error_code missing;
+            for (const auto& each : fs::directory_iterator(kept, missing))
+                if (each.path().extension() == suffix &&
+                    read(each.path()).find(wanted) != std::string::npos)
+                    return each.path().filename().string();
+            return std::string();
+        };
         for (int i = 0; i < 200; ++i, usleep(100'000))
-            for (const auto& each : fs::directory_iterator(
-                     folder / "home/.config/Velloc/Zub 8/Settings/Recovered Edits", missing))
-                if (read(each.path()).find(text) != std::string::npos)
-                    return true;
+            if (const std::string log = holds(text, ".log");
+                !log.empty() && !holds(log, ".list").empty())
+                return true;
         return false;
     }
 

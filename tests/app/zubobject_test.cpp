@@ -6,6 +6,7 @@
 #include "kernel/upcalls.h"
 #include "tests/app/support/application.h"
 #include "tests/support/atoms.h"
+#include "tests/support/ports.h"
 #include "tests/support/receiver.h"
 #include "tests/support/scheduler.h"
 #include "ui/windows/jclue.h"
@@ -549,13 +550,16 @@ TEST_F(Zub, ExplainsWords) {
 }
 
 TEST_F(Zub, StartsOneServerForOtherPrograms) {
-    send("startzubserver 28641");
+    const OwnPorts ports, others;
+    const auto start = [&](long port) { send("startzubserver " + std::to_string(port)); };
+    const std::string peer = "zubremote://127.0.0.1:" + std::to_string(ports.first + 1);
+    start(ports.first);
     void* const server = "s_zubserver_instance"_sym->thing;
     ASSERT_NE(server, nullptr);
-    EXPECT_STREQ(zubserver_getremoteurl()->name, "zubremote://127.0.0.1:28642");
-    send("startzubserver 28643");
+    EXPECT_EQ(zubserver_getremoteurl()->name, peer);
+    start(others.first);
     EXPECT_EQ("s_zubserver_instance"_sym->thing, server);
-    EXPECT_STREQ(zubserver_getremoteurl()->name, "zubremote://127.0.0.1:28642");
+    EXPECT_EQ(zubserver_getremoteurl()->name, peer);
     send("stopzubserver");
     EXPECT_EQ("s_zubserver_instance"_sym->thing, nullptr);
     EXPECT_EQ(zubserver_getremoteurl(), nullptr);

@@ -13,8 +13,10 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/audioplugin.h"
+#include "zub/format.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
@@ -51,8 +53,11 @@ protected:
             fs::remove(fs::path(known) / "VST3_Scanned_64.xml");
         }
     }
-    void install(const std::string& name) {
-        fs::create_symlink(fs::path(AUDIOPLUGINS) / (name + ".vst3"), folder / (name + ".vst3"));
+    void install(const std::string& name, bool known = true) {
+        const fs::path place = folder / (name + ".vst3");
+        fs::create_symlink(fs::path(AUDIOPLUGINS) / (name + ".vst3"), place);
+        if (known) // boxes have it at once
+            ((void (*)(const char*)) "##setplugpath_lookinto##"_sym->thing)(place.c_str());
     }
     template <class Ready> static bool wait(Ready ready) {
         for (int i = 0; i < 20000 && !ready(); ++i) {
@@ -258,14 +263,31 @@ TEST_F(PluginFiles, AreScannedByAProcessThatMayCrash) {
     EXPECT_EQ(posted(), "");
 }
 
-// As one that was installed while the program ran.
-TEST_F(PluginFiles, ThatNobodyLookedIntoMayCrashAnotherProcess) {
-    install("crash");
+// As one that was installed while the program ran. Nobody waits for the process that looks into it.
+TEST_F(PluginFiles, ThatNobodyKnowsComeOnceTheyAreSafe) {
+    install("crash", false);
+    install("bare", false);
     posted();
-    make("bad: vst~ crash");
-    EXPECT_NE(posted().find("crash.vst3: isn't loaded"), std::string::npos);
-    make("fx: vst~ gain");
+    make("bad: vst~ crash\n"
+         "osc: cycle~ 441\n"
+         "fx: vst~ bare\n"
+         "out: dac~\n"
+         "osc 0 -> fx 0\n"
+         "fx 0 -> out 0");
+    send("fx", "0 0.25");
+    EXPECT_EQ(object_attr_getsym((*this)["fx"], "plugin"_sym), "bare"_sym);
     EXPECT_EQ(posted(), "");
+    std::string lines;
+    EXPECT_TRUE(wait([&] {
+        lines += posted();
+        return lines.find("crash.vst3: isn't loaded") != std::string::npos &&
+               object_method((*this)["fx"], "cansnapshot"_sym);
+    })) << lines;
+    sysqelem_dequeue();
+    sched_dequeue();
+    send("out", "1");
+    render(22050);
+    EXPECT_NEAR(peak(render(4410)), 0.25, 0.01); // as it was told before
 }
 
 TEST_F(PluginFiles, StayAsTheyWereSetWhenTheirBoxGetsAnotherText) {
@@ -285,6 +307,79 @@ TEST_F(PluginFiles, StayAsTheyWereSetWhenTheirBoxGetsAnotherText) {
         EXPECT_EQ(state(box), before);
     }
     posted();
+}
+
+TEST_F(PluginFiles, AreInSnapshotsOfTheirOwnAndOfTheirPatcher) {
+    make("fx: vst~ gain");
+    void* const controller = jpatcher_get_controller(p);
+    const auto held = [&] {
+        void* found = nullptr;
+        jpatcher_traverse(
+            p,
+            (method) + [](void* patcher, void** plugin) -> long {
+                for (_jbox* box = jpatcher_get_firstobject(patcher); box;
+                     box = jbox_get_nextobject(box))
+                    if (object_classname_compare(jbox_get_object(box), "vst~"_sym))
+                        *plugin = jbox_get_object(box);
+                return 0;
+            },
+            &found, nullptr);
+        return found;
+    };
+    const auto tell = [](void* x, const char* message, const char* arguments) {
+        object_method_parse(x, gensym(message), arguments, nullptr);
+    };
+    const auto level = [&] {
+        const std::string state = string_getptr((_string*)object_attr_getobj(held(), "state"_sym));
+        for (const char* const value : {"0.25", "0.5", "0.75"}) {
+            tell(held(), "list", (std::string("0 ") + value).c_str());
+            if (state == string_getptr((_string*)object_attr_getobj(held(), "state"_sym)))
+                return std::string(value);
+        }
+        return std::string("another");
+    };
+    const auto restored = [&](void* from, const char* number) {
+        tell(held(), "list", "0 0.1");
+        tell(from, "restore", number);
+        return level();
+    };
+
+    tell(held(), "list", "0 0.25");
+    tell(held(), "addsnapshot", "0 soft");
+    tell(p, "addsnapshot", "0 verse");
+    tell(held(), "list", "0 0.75");
+    tell(held(), "addsnapshot", "1 loud");
+    EXPECT_EQ(object_attr_getlong(held(), "snapshotvalid"_sym), 1);
+    tell(held(), "list", "0 0.5");
+    EXPECT_EQ(object_attr_getlong(held(), "snapshotvalid"_sym), 0);
+    EXPECT_EQ(restored(held(), "0"), "0.25");
+    EXPECT_EQ(restored(held(), "1"), "0.75");
+    EXPECT_EQ(restored(p, "0"), "0.25");
+
+    // They go along when the box is typed anew and packed.
+    auto* const box = (_jbox*)jpatcher_get_firstobject(p);
+    object_method(box->textfield, "settext"_sym, "vst~ gain.vst3");
+    jnewobj_enter((_jnewobj*)box);
+    EXPECT_EQ(restored(held(), "1"), "0.75");
+    EXPECT_EQ(restored(p, "0"), "0.25");
+    atom packed;
+    atom_setobj(&packed, jpatcher_get_firstobject(p));
+    object_method(controller, "encapsulate"_sym, "encapsulate"_sym, 1L, &packed);
+    EXPECT_EQ(restored(held(), "1"), "0.75");
+    EXPECT_EQ(restored(p, "0"), "0.25");
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(restored(p, "0"), "0.25");
+
+    // What was set since comes with the file, not what the snapshot had.
+    tell(held(), "list", "0 0.5");
+    ASSERT_EQ(jpatcher_saveto(p, nullptr, "set.zubpat", files.id(), 0), 0);
+    object_free(p);
+    p = (_jpatcher*)jpatcher_load("set.zubpat", files.id(), 0, nullptr);
+    jpatcher_loadbang(p);
+    sched_dequeue();
+    EXPECT_EQ(level(), "0.5");
+    EXPECT_EQ(restored(held(), "1"), "0.75");
+    EXPECT_EQ(restored(p, "0"), "0.25");
 }
 
 TEST_F(PluginFiles, OfOneNameAreBothKnownAndNotScannedAgain) {
@@ -399,6 +494,11 @@ TEST_F(PluginFiles, EditedByHandWantToBeSaved) {
             editor = dynamic_cast<juce::AudioProcessorEditor*>(window->getContentComponent());
     ASSERT_TRUE(editor);
     juce::AudioProcessorParameter* const level = editor->getAudioProcessor()->getParameters()[0];
+    send("fx", "close");
+    level->beginChangeGesture(); // by itself
+    level->endChangeGesture();
+    EXPECT_FALSE(jpatcher_getdirty(p));
+    send("fx", "open");
     level->beginChangeGesture();
     level->setValueNotifyingHost(0.7f);
     level->endChangeGesture();

@@ -120,28 +120,37 @@ TEST_F(Snippets, AreDroppedWhereTheirBoxesWork) {
     EXPECT_EQ(std::pair(place.x, place.y), std::pair(100., 50.));
 }
 
-// Objects that lie beside the patcher are found from snippets and templates, too.
-TEST_F(Snippets, BringTheObjectsThatPeopleMadeForThem) {
+// What lies beside the patcher is found from snippets and templates, too.
+TEST_F(Snippets, BringWhatTheirBoxesFindBesideThem) {
     const Searched anywhere(id("elsewhere")); // so that there is a search path
-    for (const bool snippet : {true, false}) {
-        const std::string name = snippet ? "one" : "two";
-        write("set/" + name + ".zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    const struct {
+        bool snippet;
+        const char *file, *contents, *text;
+    } cases[] = {
+        {true, "one.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})", "one"},
+        {false, "two.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})", "two"},
+        {true, "three.txt", "0 144 60 100;\n", "seq three.txt"},
+        {false, "four.txt", "0 144 60 100;\n", "seq four.txt"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.file);
+        write(std::string("set/") + c.file, c.contents);
         write("set/song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
             {"box": {"zubclass": "newobj", "text": ")" +
-                                     name + "\"}}]}}");
+                                     std::string(c.text) + "\"}}]}}");
         auto* const song = (_jpatcher*)fileload("song.zubpat", id("set"));
         _patcherview* const view = show(song);
         atom box;
         atom_setobj(&box, jpatcher_get_firstobject(song));
         view->canvas->setSelectedBoxes(1, &box);
         long made = 0;
-        if (snippet)
+        if (c.snippet)
             EXPECT_EQ(patcherview_savesnippetwithname(view, "mine", 0, &made), 0);
         else
             templates_savepatcher(song, "mine"_sym, 0);
-        const std::string part = (folder / "set" / (name + ".zubpat")).string();
-        EXPECT_TRUE(singlefiles_exists(part.c_str()));
-        singlefiles_remove(part.c_str());
+        const std::string file = (folder / "set" / c.file).string();
+        EXPECT_TRUE(singlefiles_exists(file.c_str()));
+        singlefiles_remove(file.c_str());
         object_free(song);
     }
     posted();

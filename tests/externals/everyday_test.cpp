@@ -542,6 +542,18 @@ TEST_F(EverydayBoxes, ShowPictures) {
         write(file, content);
     }
 
+    // Another program writes the file anew.
+    _jbox* const drawn = make_picture("blue.svg", R"(, "autofit": 1)");
+    for (const char* const content :
+         {"", R"(<svg xmlns="http://www.w3.org/2000/svg" width="4" height="4">
+                  <rect width="4" height="4" fill="#ff0000"/></svg>)"}) {
+        EXPECT_TRUE(is(colour_at(view, 95, 95), 0, 255));
+        write("blue.svg", content);
+        object_method(drawn, "filechanged"_sym, "blue.svg", (long)id());
+    }
+    EXPECT_TRUE(is(colour_at(view, 95, 95), 255, 0));
+    object_free(drawn);
+
     write("text.png", "no picture");
     const struct {
         const char* file;

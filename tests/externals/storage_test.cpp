@@ -492,6 +492,46 @@ TEST_F(Storage, TakesUneditedRowsFromTheirFileAgain) {
     path_restoredefault(0);
 }
 
+// Whoever empties it doesn't want what the file that it names still holds.
+TEST_F(Storage, StaysEmptyWhateverItsFileHolds) {
+    path_setdefault(id(), 0);
+    const struct {
+        const char *text, *file, *ask, *answer, *empty, *fill;
+    } kinds[] = {
+        {"coll song.txt", "1, one;\n", "1", "1: int 1, 0: one", "clear", "store 1 one"},
+        {"coll song.txt", "1, one;\n", "1", "1: int 1, 0: one", "remove 1", "store 1 one"},
+        {"text song.txt", "one\n", "bang", "0: one", "clear", "append one"},
+        {"dict words song.json @embed 1", R"({"a": 1})", "get a", "1: a 1", "clear", "set a 1"},
+    };
+    for (const auto& c : kinds) {
+        SCOPED_TRACE(std::string(c.text) + ": " + c.empty);
+        const std::string answer = c.answer;
+        write(c.text[0] == 'd' ? "song.json" : "song.txt", c.file);
+        _jbox* box = object_box(c.text);
+        const auto holds = [&] {
+            send(box, c.ask);
+            posted(); // a dict says what it lacks
+            return sent();
+        };
+        EXPECT_EQ(holds(), answer);
+        send(box, c.empty);
+        for (int i = 0; i < 2; ++i) {
+            box = reload(box);
+            EXPECT_EQ(holds(), "");
+        }
+        object_method(box->textfield, "settext"_sym, c.text);
+        symbol* const id = box->id;
+        jnewobj_enter((_jnewobj*)box); // the same text once more
+        box = listen((_jbox*)jpatcher_getboxfromid(patcher, id));
+        EXPECT_EQ(holds(), "");
+        send(box, c.fill);
+        box = reload(box);
+        EXPECT_EQ(holds(), answer);
+        object_free(box);
+    }
+    path_restoredefault(0);
+}
+
 // What a sequence prints: how long a note was waited for is the machine's own.
 static std::string without_times(const std::string& events) {
     return std::regex_replace(events, std::regex(R"(\(\d+\) )"), "");

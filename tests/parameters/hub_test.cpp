@@ -46,6 +46,7 @@ static fakehost* new_host() {
                 {"automationoutput", (method)itself},
                 {"write", (method)host_write},
                 {"begingesture", (method) + [](fakehost*) { tell("touched"); }},
+                {"blob_changed", (method) + [](fakehost*) { tell("state"); }},
                 {"notify", (method) +
                                [](fakehost*, symbol*, symbol* message, void*, void* data) {
                                    if (message == "param_add"_sym)
@@ -268,6 +269,181 @@ TEST_F(Hub, RestoresSnapshotsOfAllValues) {
     }
 }
 
+TEST_F(Hub, ModulatesInEachMode) {
+    _jpatcher* const patcher = new_patcher();
+    dial* const x = new_dial(patcher, {.name = "a", .min = 20, .max = 120});
+    param_hub* const h = hub(patcher);
+    param_hub_gatherandswap(h);
+    const struct {
+        long mode;
+        double value, modulation, expected;
+    } cases[] = {
+        {MODULATION_NONE, 40, 0.5, 40},       {MODULATION_UNIPOLAR, 40, 1, 40},
+        {MODULATION_UNIPOLAR, 40, 0.5, 35},   {MODULATION_UNIPOLAR, 40, -1, 20},
+        {MODULATION_BIPOLAR, 40, 0.5, 50},    {MODULATION_BIPOLAR, 100, 0.5, 110},
+        {MODULATION_BIPOLAR, 100, -1, 80},    {MODULATION_ADDITIVE, 40, 0.5, 65},
+        {MODULATION_ADDITIVE, 100, 0.5, 120}, {MODULATION_ABSOLUTE, 40, 7, 47},
+        {MODULATION_ABSOLUTE, 40, -30, 20},
+    };
+    using call = long (*)(void*, long, double, double, double, uint64_t);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.mode << " " << c.value << " " << c.modulation);
+        object_attr_setlong(parameter(x), "parameter_modmode"_sym, c.mode);
+        set(x, c.value);
+        ((call)zgetfn(h, "setmodulationvalue"_sym))(h, 0, c.modulation, now(), 0, 0);
+        for (int i = 0; i < 3; ++i) {
+            pass_time(5);
+            object_method(h, "tick"_sym);
+        }
+        EXPECT_NEAR(x->value, c.expected, 1e-9);
+        EXPECT_EQ(parameter(x)->automation.value, c.value); // stays as it was set
+    }
+}
+
+// By number, as hosts ask, and in their types.
+TEST_F(Hub, TellsAHostOfEachParameter) {
+    _jpatcher* const patcher = new_patcher();
+    dial* const a = new_dial(
+        patcher,
+        {.name = "a cutoff", .min = 20, .max = 100, .more = R"(, "parameter_shortname": "cut",
+                                           "parameter_unitstyle": 5, "parameter_modmode": 2,
+                                           "parameter_modmin": 30, "parameter_modmax": 40)"});
+    new_dial(patcher, {.name = "b steps", .type = PARAMETER_TYPE_INT, .min = -3, .max = 9});
+    dial* const c = new_dial(patcher, {.name = "c mode",
+                                       .type = PARAMETER_TYPE_ENUM,
+                                       .more = R"(, "parameter_enum": ["off", "on", "auto"])"});
+    set(a, 60);
+    set(c, 2);
+    param_hub* const h = hub(patcher);
+    long count = 0;
+    object_method(h, "getparamcount"_sym, &count);
+    ASSERT_EQ(count, 3);
+    const auto ask = [=](const char* question, long index, void* answer, void* more = nullptr) {
+        return object_method(h, gensym(question), index, answer, more) == nullptr;
+    };
+    const auto text = [=](const char* question, long index, double value) {
+        const char* answer = nullptr;
+        using call = long (*)(void*, long, const char**, double);
+        ((call)zgetfn(h, gensym(question)))(h, index, &answer, value);
+        return std::string(answer ? answer : "(null)");
+    };
+    const auto number = [=](const char* typed, long index) {
+        float value = -1;
+        object_method(h, "getstringparamvalue"_sym, index, &value, typed);
+        return value;
+    };
+    const struct {
+        const char *name, *shortname;
+        int32_t type;
+        float min, max;
+        double value;
+        const char *shown, *typed;
+        float means;
+    } cases[] = {
+        {"a cutoff", "cut", PARAMETER_TYPE_FLOAT, 20, 100, 60, "60.0 %", "35", 35},
+        {"b steps", "b steps", PARAMETER_TYPE_INT, -3, 9, 0, "0", "4", 4},
+        {"c mode", "c mode", PARAMETER_TYPE_ENUM, 0, 2, 2, "auto", "on", 1},
+    };
+    for (long i = 0; i < count; ++i) {
+        const auto& e = cases[i];
+        SCOPED_TRACE(e.name);
+        const char *name = nullptr, *shortname = nullptr;
+        int32_t type = -1;
+        float min = -1, max = -1;
+        double value = -1;
+        EXPECT_TRUE(ask("getparamname", i, &name) && ask("getparamshortname", i, &shortname) &&
+                    ask("getparamtype", i, &type) && ask("getparamvaluerange", i, &min, &max) &&
+                    ask("getparamcurrentvalue", i, &value));
+        EXPECT_STREQ(name, e.name);
+        EXPECT_STREQ(shortname, e.shortname);
+        EXPECT_EQ(type, e.type);
+        EXPECT_EQ(min, e.min);
+        EXPECT_EQ(max, e.max);
+        EXPECT_EQ(value, e.value);
+        EXPECT_EQ(text("getparamvaluestring", i, value), e.shown);
+        EXPECT_EQ(number(e.typed, i), e.means);
+    }
+    float low = 0, high = 0;
+    int32_t mode = 0;
+    EXPECT_TRUE(ask("getparammodmode", 0, &mode) && ask("getparammodrange", 0, &low, &high));
+    EXPECT_EQ(mode, 2);
+    EXPECT_EQ(low, 30);
+    EXPECT_EQ(high, 40);
+    const char** names = nullptr;
+    EXPECT_TRUE(ask("getparamenumnames", 2, &names, &count));
+    ASSERT_EQ(count, 3);
+    EXPECT_STREQ(names[2], "auto");
+    EXPECT_FALSE(ask("getparamenumnames", 0, &names, &count));
+    const char* none = nullptr;
+    EXPECT_FALSE(ask("getparamname", 3, &none));
+    EXPECT_STREQ(none, "");
+}
+
+// In each of the forms in which hosts and files ask for it.
+TEST_F(Hub, HandsOutItsStateAndTakesItBack) {
+    _jpatcher* const patcher = hosted_patcher();
+    dial* const a = new_dial(patcher, {.name = "a", .max = 100});
+    dial* const stored = new_dial(patcher, {.name = "b", .more = ", \"parameter_invisible\": 1"});
+    new_dial(
+        patcher,
+        {.name = "sample", .type = PARAMETER_TYPE_FILE, .more = ", \"parameter_invisible\": 2"});
+    param_hub* const h = hub(patcher);
+    param_hub_gatherandswap(h);
+    const auto change = [&](double first, double second) {
+        set(a, first);
+        set(stored, second);
+        pass_time(5);
+    };
+    const auto values = [&] {
+        pass_time(5);
+        return std::to_string((int)a->value) + " " + std::to_string((int)stored->value);
+    };
+    change(25, 3);
+    char* block = nullptr;
+    long length = 0;
+    EXPECT_EQ(object_method(h, "getblob"_sym, &block, &length), nullptr);
+    const std::string blob(block, (size_t)length);
+    char** text = nullptr;
+    EXPECT_EQ(object_method(h, "saveparamstojson"_sym, &text), nullptr);
+    const std::string all = *text;
+    sysmem_freehandle(text);
+    change(81, 9);
+    object_method(h, "setblob"_sym, blob.data(), length);
+    EXPECT_EQ(values(), "81 3"); // only what no host automates
+    const auto tells_state = [&] {
+        s_told.clear();
+        double normalised = 0, real = 9;
+        object_parameter_value_set(stored, PARAMETER_SET_REAL, &normalised, &real, 1);
+        run_queue();
+        return std::count(s_told.begin(), s_told.end(), "state") == 1;
+    };
+    EXPECT_TRUE(tells_state()); // when a hand has changed it
+    change(81, 9);
+    EXPECT_EQ(object_method(h, "restoreparamsfromjson"_sym, all.c_str()), nullptr);
+    EXPECT_EQ(values(), "25 3");
+    EXPECT_NE(object_method(h, "restoreparamsfromjson"_sym, "{"), nullptr);
+    EXPECT_EQ(values(), "25 3");
+
+    // Files that parameters name.
+    long count = 0;
+    const char* name = nullptr;
+    object_method(h, "getfilerefcount"_sym, &count);
+    object_method(h, "getfilerefname"_sym, 0L, &name);
+    EXPECT_EQ(count, 1);
+    EXPECT_STREQ(name, "sample");
+    const auto files = [&] {
+        _dictionary* const d = dictionary_new();
+        object_method(h, "saveparamstodictionary"_sym, d);
+        const std::string now = json(d);
+        object_free(d);
+        return now.substr(std::min(now.find("\"fileref"), now.size()));
+    };
+    object_method(h, "openfileref"_sym, "sample", "Kick", "Sounds/Kick", "/s/kick.wav");
+    EXPECT_EQ(files(), R"("fileref":{"sample":"/s/kick.wav"}})");
+    object_method(h, "clearfileref"_sym, "sample");
+    EXPECT_EQ(files(), R"("fileref":{"sample":""}})");
+}
+
 // A host automates from its own thread while the main thread restores.
 TEST_F(Hub, TakesValuesFromAHostWhileItRestores) {
     _jpatcher* const patcher = new_patcher();
@@ -302,7 +478,6 @@ TEST_F(Hub, TakesValuesFromAHostWhileItRestores) {
         EXPECT_EQ(dials[i]->value, 101 + i);
 }
 
-// PARAMETERS_STEPS asks for more.
 // As that of a plug-in's voice, which is made where no patcher is around it.
 TEST_F(Hub, OutlivesThePatcherAndItsScheduler) {
     _jpatcher* const patcher = new_patcher();
@@ -319,6 +494,7 @@ TEST_F(Hub, OutlivesThePatcherAndItsScheduler) {
     object_free(patcher); // the parameter, too
 }
 
+// PARAMETERS_STEPS asks for more.
 TEST_F(Hub, SurvivesWhateverHappensInAnyOrder) {
     const char* const asked = getenv("PARAMETERS_STEPS");
     const long steps = asked ? atol(asked) : 2000;

@@ -5,6 +5,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "tests/parameters/support/dial.h"
 #include "tests/patcher/support/records.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/fromjson.h"
 #include "zub/jpatchercontroller.h"
@@ -66,6 +67,29 @@ TEST_F(Registration, TurnsABoxIntoAParameterAndBack) {
     EXPECT_EQ(x->value, 43);
     EXPECT_EQ(parameter(x)->liveval, 43);
     EXPECT_EQ(setting(x, "parameter_range"), "10 100");
+}
+
+TEST_F(Registration, TellsParametersWhatMessagesSet) {
+    _jpatcher* const patcher = new_patcher();
+    dial* const x = new_dial(patcher, {.max = 100});
+    dial* const plain = plain_dial(patcher);
+    const struct {
+        const char* message;
+        atom argument;
+        double value, withoutparameter;
+    } cases[] = {{"int", long_atom(42), 42, 42},
+                 {"float", float_atom(21), 10.5, 21}, // halved on its way
+                 {"list", float_atom(7), 7, 7},
+                 {"int", long_atom(200), 100, 200}}; // no parameter leaves its range
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.message);
+        atom argument = c.argument;
+        for (dial* const each : {x, plain})
+            object_method_typed(each, gensym(c.message), 1, &argument, nullptr);
+        EXPECT_EQ(x->value, c.value);
+        EXPECT_EQ(parameter(x)->liveval, c.value);
+        EXPECT_EQ(plain->value, c.withoutparameter);
+    }
 }
 
 TEST_F(Registration, FollowsTheScriptingName) {

@@ -1,5 +1,6 @@
 #include "kernel/object/messagerow.h"
 #include "tests/parameters/support/dial.h"
+#include "tests/support/atoms.h"
 #include "tests/support/listener.h"
 #include "zub/timerthread.h"
 
@@ -254,6 +255,67 @@ TEST_F(Values, AgreeAfterTwoThreadsHaveSetThem) {
                             << (double)parameter(x)->automation.value;
     round = i + 2;
     other.join();
+}
+
+// As plug-ins do that show and keep the value themselves.
+TEST_F(Values, AreAskedForAndSetByTheirObjects) {
+    _jpatcher* const patcher = new_patcher();
+    dial* const x =
+        new_dial(patcher, {.name = "a", .max = 100, .more = ", \"parameter_exponent\": 2."});
+    set(x, 25);
+    const auto info = [=](long code) {
+        long count = 0;
+        atom* atoms = nullptr;
+        object_parameter_getinfo(x, code, &count, &atoms);
+        const std::string text = describe(count, atoms);
+        sysmem_freeptr(atoms);
+        return text;
+    };
+    EXPECT_EQ(info(PARAMETER_INFO_REAL), "f25");
+    EXPECT_EQ(info(PARAMETER_INFO_LINEAR), "f50");
+    EXPECT_EQ(info(PARAMETER_INFO_NORMALISED), "f0.5");
+    EXPECT_EQ(info(PARAMETER_INFO_LONGNAME), "sa");
+    EXPECT_EQ(info(PARAMETER_INFO_RANGE), "f0 f100");
+    atom value = long_atom(UNITS_PERCENT);
+    EXPECT_EQ(object_parameter_setinfo(x, PARAMETER_INFO_UNITSTYLE, 1, &value), 0);
+    EXPECT_EQ(info(PARAMETER_INFO_UNITSTYLE), "l" + std::to_string(UNITS_PERCENT));
+    EXPECT_NE(object_parameter_setinfo(x, 99, 1, &value), 0);
+    double read = 0;
+    EXPECT_EQ(object_parameter_stringtovalue(x, &read, "36 %"), 0);
+    EXPECT_EQ(read, 36);
+
+    // With and without telling the object.
+    const long arrived = x->arrived;
+    value = float_atom(36);
+    object_parameter_value_setvalueof(x, 1, &value, 0);
+    EXPECT_EQ(x->value, 36);
+    EXPECT_EQ(x->arrived, arrived + 1);
+    value = float_atom(49);
+    object_parameter_value_setvalueof_nonotify(x, 1, &value, 0);
+    EXPECT_EQ(x->value, 36);
+    EXPECT_EQ(info(PARAMETER_INFO_REAL), "f49");
+    x->value = 81; // a hand has moved it
+    object_parameter_value_changed(x, 1);
+    EXPECT_EQ(info(PARAMETER_INFO_REAL), "f81");
+    x->value = 64;
+    object_parameter_value_changed_nonotify(x, 1);
+    EXPECT_EQ(info(PARAMETER_INFO_REAL), "f64");
+
+    // What an object learns from a notification of its parameter.
+    param_object* const p = parameter(x);
+    parameter_notification changed;
+    EXPECT_EQ(object_parameter_notify(x, nullptr, "attr_modified"_sym, p,
+                                      object_attr_get(p, "parameter_range"_sym), &changed),
+              1);
+    EXPECT_EQ(changed.code, PARAMETER_INFO_RANGE);
+    EXPECT_EQ(describe(changed.count, changed.atoms), "f0 f100");
+    sysmem_freeptr(changed.atoms);
+    EXPECT_EQ(object_parameter_notify(x, nullptr, "devicestatechanged"_sym, p, (void*)3, &changed),
+              1);
+    EXPECT_EQ(changed.code, PARAMETER_INFO_DEVICESTATE);
+    EXPECT_EQ(describe(changed.count, changed.atoms), "l3");
+    sysmem_freeptr(changed.atoms);
+    EXPECT_EQ(object_parameter_notify(x, nullptr, "attr_modified"_sym, x, p, &changed), 0);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

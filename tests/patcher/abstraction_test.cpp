@@ -587,6 +587,19 @@ TEST_F(Abstraction, LetsClocksGoOnWhileItsCopiesAreReadAnew) {
     EXPECT_EQ(s_missed, 0);
 }
 
+TEST_F(Abstraction, FindsWhatLiesBesideItsOldTextFile) {
+    write("far/sum.zubpat", read("adder.zubpat"));
+    write("far/old.zubpat", "zub v2;\r#N vpatcher 100 100 700 500;\r"
+                            "#P newex 10 20 50 196617 sum 4;\r#P pop;\r");
+    _jpatcher* const p = open_chain({folder.string() + "/far/old.zubpat"});
+    ASSERT_TRUE(p);
+    _jpatcher* const old = inside(box(p, "obj-1"));
+    ASSERT_TRUE(old);
+    EXPECT_TRUE(inside((_jbox*)jpatcher_get_firstobject(old)));
+    EXPECT_EQ(path_getdefault(), id());
+    posted();
+}
+
 // Another document may have been opened since, and have a part of that name.
 TEST_F(Abstraction, ComesFromItsOwnDocumentsFolderAgain) {
     for (const char* const each : {"one", "two"}) {

@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/atomtext.h"
 #include "kernel/upcalls.h"
+#include "tests/support/receiver.h"
 #include "zub/loader.h"
 #include "zub/path.h"
 #include "zub/symbol.h"
@@ -51,6 +52,7 @@ void KernelTest::SetUp() {
     g_upcalls.poststring = collect;
     g_zub_memislow = 0; // tests that run out of memory leave it set
     posted();
+    heard(); // what the test before didn't ask for
     s_switches = switches();
 }
 

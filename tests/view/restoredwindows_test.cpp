@@ -195,6 +195,17 @@ TEST_F(RestoredWindows, StayWhileTheirFileIsReadAnew) {
               0);
     EXPECT_TRUE(in_front());
     jpatcher_set_dirty(inside(), 0);
+
+    // But the one that somebody works in stays in front.
+    object_method(window_of(jpatcher_get_firstview(inside())), "selectwindow"_sym);
+    const auto is_itself_in_front = [&] {
+        const auto* const own = jpatcher_get_firstview(inside());
+        return own && interface_gettopwindow() == window_of((void*)own);
+    };
+    ASSERT_TRUE(wait_until(is_itself_in_front));
+    jpatcher_filechanged(inside());
+    settle();
+    EXPECT_TRUE(wait_until(is_itself_in_front));
     object_free(original);
     object_free(song);
     object_free(std::exchange("zub"_sym->thing, before_test));

@@ -260,6 +260,11 @@ void FontPanelComponent::resized() {
     sizeList.setBounds(size);
 }
 
+void FontPanelComponent::enablementChanged() {
+    for (juce::Component* const each : getChildren())
+        each->setAlpha(isEnabled() ? 1.0f : 0.5f);
+}
+
 void FontPanelComponent::fillFamilies() {
     families.setStrings(fixedWidthOnly ? names.fixedWidth : names.all,
                         StringArrayListBoxModel::NullTranslator);

@@ -97,6 +97,7 @@ public:
 
     void paint(juce::Graphics& g) override;
     void resized() override;
+    void enablementChanged() override;
 
 private:
     void setFixedWidthOnly(bool on);

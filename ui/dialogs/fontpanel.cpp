@@ -124,6 +124,7 @@ static void update_panel(fontpanel* x) {
     if (!jucefontpanel_isvisible())
         return;
     const auto shown = std::find_if(x->targets->begin(), x->targets->end(), font_of);
+    jucefontpanel_enable(shown != x->targets->end());
     if (shown == x->targets->end())
         return;
     void* const first = atom_getobj(&*shown);
@@ -296,6 +297,7 @@ static void fontpanel_notify(fontpanel* x, symbol*, symbol* message, void* sende
         x->view = nullptr;
         x->targets->clear();
         x->freshtargets = true;
+        update_panel(x);
     } else if (message == "startdrag"_sym) {
         x->dragging = true;
     } else if (message == "enddrag"_sym) {

@@ -169,6 +169,11 @@ long jucefontpanel_isvisible() {
     return s_instance && s_instance->component->isShowing();
 }
 
+void jucefontpanel_enable(long on) {
+    main_thread_only();
+    ((jucefontpanel*)jucefontpanel_getinstance())->component->setEnabled(on != 0);
+}
+
 void jucefontpanel_setselection(const char* fontname, const _jrgba*, long fixedwidthonly,
                                 long mixed, double size) {
     main_thread_only();

@@ -53,7 +53,8 @@ public:
     }
 
 private:
-    // The zoom keys, wherever a keyboard has them, and Ctrl+8, which X takes for a character.
+    // The zoom keys, wherever a keyboard has them, Ctrl+8, which X takes for a character, and the
+    // second key that people know for Redo.
     static juce::KeyPress usual(const juce::KeyPress& key) {
         const int code = key.getKeyCode();
         const juce::ModifierKeys held = key.getModifiers();
@@ -68,6 +69,8 @@ private:
             return {'0', held, 0};
         if (constexpr int erase = 0x7f; code == erase)
             return {'8', held, 0};
+        if ((code == 'y' || code == 'Y') && !held.isShiftDown() && !held.isAltDown())
+            return {'z', held.withFlags(juce::ModifierKeys::shiftModifier), 0};
         return key;
     }
 };

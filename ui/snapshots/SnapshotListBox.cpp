@@ -21,8 +21,9 @@
 #include <algorithm>
 #include <iterator>
 
-// Where the columns of a row end: the triangle that restores, the circle that embeds.
-constexpr int restore_end = 41, embed_end = 53;
+// Where the column of the triangle that restores ends. The circle behind it says where the snapshot
+// is kept, which is settled when it is taken.
+constexpr int restore_end = 41;
 constexpr int name_start = 54;
 
 static void rename_snapshot(object* client, symbol* name, long, atom* row) {
@@ -276,9 +277,6 @@ void SnapshotListBoxModel::sectionItemClicked(void* section, int row, const juce
         showMenu(row, e);
     else if (x <= restore_end)
         tell("doubleclicked");
-    else if (x <= embed_end)
-        object_method(box->refobject, "setembedsnapshot"_sym, (long)row,
-                      (long)!ask(box, "getembedsnapshot"_sym, row));
     else {
         object_attr_setlong(box, "rowtoedit"_sym, -1);
         selectedRowsChangedInSection(section, row);
@@ -301,7 +299,6 @@ void SnapshotListBoxModel::showMenu(int row, const juce::MouseEvent& e) {
         box->owner ? (_patcherview*)object_attr_getobj(box->owner, "patcherview"_sym) : nullptr;
     if (!view)
         return;
-    const bool embedded = ask(box, "getembedsnapshot"_sym, row);
     const struct {
         const char* label;
         const char* message;
@@ -309,7 +306,6 @@ void SnapshotListBoxModel::showMenu(int row, const juce::MouseEvent& e) {
         {"Restore Snapshot", "doubleclicked"},
         {"Snapshot", "snapshotselected"},
         {"Add Snapshot", "addsnapshot"},
-        {embedded ? "Unembed Snapshot" : "Embed Snapshot", "toggleembedsnapshot"},
         {"Rename Snapshot", "renameselectedsnapshot"},
         {"Delete Snapshot", "deleteselectedsnapshot"},
         {"Show in File Manager", nullptr},
@@ -413,12 +409,9 @@ juce::String SnapshotListBox::getTooltipForRow(int listRow) {
     bool header = false;
     rowToSectionAndRow(listRow, &section, row, header);
     const int x = getMouseXYRelative().x;
-    if (!box->refobject || !section || header || model->isNewRow(row) || x > embed_end)
+    if (!box->refobject || !section || header || model->isNewRow(row) || x > restore_end)
         return {};
-    return juce::String::fromUTF8(str_tr(x <= restore_end ? "Restore Snapshot"
-                                         : ask(box, "getembedsnapshot"_sym, row)
-                                             ? "Unembed Snapshot"
-                                             : "Embed Snapshot"));
+    return juce::String::fromUTF8(str_tr("Restore Snapshot"));
 }
 
 // The keys of the list stop at each row, also at the header and at "New...".

@@ -135,7 +135,6 @@ static constexpr const char* remove_selected = "deleteselectedsnapshot";
 static constexpr const char* take = "snapshotwindowsnapshot";
 static constexpr const char* add = "snapshotwindowaddsnapshot";
 static constexpr const char* rename_selected = "snapshotwindoweditsnapshot";
-static constexpr const char* toggle = "snapshotwindowtoggleembedsnapshot";
 
 template <char focused> static void set_focused(snapshotlistview* x) {
     x->focused = focused;
@@ -236,7 +235,6 @@ void snapshotlistview_initclass() {
         {"snapshotselected", (method)forward<take>},
         {"addsnapshot", (method)forward<add>},
         {"renameselectedsnapshot", (method)forward<rename_selected>},
-        {"toggleembedsnapshot", (method)forward<toggle>},
         {"focusgained", (method)set_focused<1>},
         {"focuslost", (method)set_focused<0>},
     };

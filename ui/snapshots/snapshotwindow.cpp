@@ -202,12 +202,6 @@ void rename_selected(snapshotwindow* x) {
         object_attr_setlong(x->list, "rowtoedit"_sym, row);
 }
 
-void toggle_embed(snapshotwindow* x) {
-    if (const long row = selected(x); row >= 0)
-        object_method(x->shown, "setembedsnapshot"_sym, row,
-                      (long)!ask(x, "getembedsnapshot"_sym, row));
-}
-
 void delete_selected(snapshotwindow* x) {
     const long row = selected(x);
     if (row < 0)
@@ -316,7 +310,6 @@ constexpr command s_commands[] = {
     {"snapshotwindowsnapshot", take, has_selection},
     {"snapshotwindowaddsnapshot", add, can_take},
     {"snapshotwindoweditsnapshot", rename_selected, has_selection},
-    {"snapshotwindowtoggleembedsnapshot", toggle_embed, has_selection},
     {"snapshotwindowdeletesnapshot", delete_selected, has_selection},
     {"exportallsnapshots", export_all, can_export_all},
     {"exportsnapshot", export_selected, has_selection},

@@ -405,14 +405,18 @@ void ZubTopLevelWindow::comeBack() {
     returning = true;
 }
 
-// A document may come from a larger display, or from one that isn't there now.
+// A document may come from a larger display, or from one that isn't there now. What filled its
+// display fills this one.
 void ZubTopLevelWindow::comeWithinDisplays() {
     const juce::Displays& displays = juce::Desktop::getInstance().getDisplays();
-    if (displays.getRectangleList(false).containsRectangle(getBounds()))
-        return;
-    setBounds(getBoundsForContentComponentBounds(
-        seen_whole(getContentComponentBoundsForBounds(getBounds()), getMenuBarHeight(),
-                   displays.getDisplayForRect(getBounds()))));
+    const juce::Displays::Display* const display = displays.getDisplayForRect(getBounds());
+    const bool fills = display && getWidth() >= display->userArea.getWidth() - title_height &&
+                       getHeight() >= display->userArea.getHeight() - title_height;
+    if (!displays.getRectangleList(false).containsRectangle(getBounds()))
+        setBounds(getBoundsForContentComponentBounds(seen_whole(
+            getContentComponentBoundsForBounds(getBounds()), getMenuBarHeight(), display)));
+    if (juce::ComponentPeer* const peer = fills && isResizable() ? getPeer() : nullptr)
+        peer->setMaximised(true);
 }
 
 // By its title, which the window manager adds above.

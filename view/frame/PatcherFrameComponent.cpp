@@ -104,7 +104,7 @@ int PatcherFrameComponent::getWantedDrawerWidth() const {
 // In a window that gets narrower, first the canvas gives way, then the sidebar, down to what its
 // pages need, then the canvas again.
 int PatcherFrameComponent::getDrawerWidthWithin(juce::Rectangle<int> bounds) const {
-    if (!sidebar)
+    if (!sidebar || sidebarRests)
         return 0;
     const int room = bounds.getWidth() - getBareBorder().getLeftAndRight();
     return room >= least_canvas_width + least_drawer_width
@@ -116,7 +116,7 @@ int PatcherFrameComponent::getDrawerWidthWithin(juce::Rectangle<int> bounds) con
 juce::Rectangle<int>
 PatcherFrameComponent::getBoundsForPatcherComponentBounds(juce::Rectangle<int> canvasBounds) const {
     const int width = canvasBounds.getWidth(), now = getDrawerWidth();
-    const int drawer = !sidebar                      ? 0
+    const int drawer = !sidebar || sidebarRests      ? 0
                        : width > least_canvas_width  ? getWantedDrawerWidth()
                        : width == least_canvas_width ? std::max(now, least_drawer_width)
                        : width > last_canvas_width   ? least_drawer_width
@@ -248,8 +248,10 @@ void PatcherFrameComponent::setPinned(int side, bool on) {
 }
 
 void PatcherFrameComponent::setFillsScreen(bool fills) {
-    if (kind == aroundWindow && std::exchange(fillsScreen, fills) != fills)
-        refreshToolbars();
+    if (kind != aroundWindow || std::exchange(fillsScreen, fills) == fills)
+        return;
+    restSidebar(fills);
+    refreshToolbars();
 }
 
 void PatcherFrameComponent::refreshToolbars() {
@@ -468,7 +470,15 @@ void PatcherFrameComponent::windowIsVisible(bool isVisible) {
 // --- The sidebar
 
 _patcherview* PatcherFrameComponent::getSidebarPage() const {
-    return sidebar ? sidebar->getPage() : nullptr;
+    return sidebar && !sidebarRests ? sidebar->getPage() : nullptr;
+}
+
+void PatcherFrameComponent::restSidebar(bool rests) {
+    if (!sidebar || sidebarRests == rests)
+        return;
+    sidebarRests = rests;
+    sidebar->setVisible(!rests);
+    layOut();
 }
 
 int PatcherFrameComponent::getDrawerWidth() const {
@@ -476,7 +486,11 @@ int PatcherFrameComponent::getDrawerWidth() const {
 }
 
 PatcherFrameComponent::Room PatcherFrameComponent::roomBesideWindow() const {
-    const juce::Rectangle<int> window = getTopLevelComponent()->getScreenBounds();
+    juce::Rectangle<int> window = getTopLevelComponent()->getScreenBounds();
+    const juce::ComponentPeer* const peer = getPeer(); // its manager keeps the frame on the screen
+    if (const auto frame =
+            peer ? peer->getFrameSizeIfPresent() : juce::ComponentPeer::OptionalBorderSize())
+        window = frame->addedTo(window);
     const auto* const display =
         juce::Desktop::getInstance().getDisplays().getDisplayForRect(window);
     if (!display)
@@ -520,6 +534,7 @@ void PatcherFrameComponent::openSidebar(_patcherview* page) {
                                                                         slide_time, false, 3, 0);
         }
     }
+    restSidebar(false);
     sidebar->setPage(page);
     if (shows_console(view))
         setConsoleNews(0);
@@ -530,7 +545,7 @@ void PatcherFrameComponent::closeSidebar() {
     if (!sidebar)
         return;
     // A picture of it slides out.
-    if (isShowing())
+    if (!std::exchange(sidebarRests, false) && isShowing())
         juce::Desktop::getInstance().getAnimator().animateComponent(
             sidebar.get(), sidebar->getBounds().translated(sidebar->getWidth(), 0), 1, slide_time,
             true, 3, 0);

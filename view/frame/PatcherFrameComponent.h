@@ -58,8 +58,9 @@ public:
     bool isPinned(int side) const { return !(unpinned & 1 << side); }
     bool isInPlace(int side) const { return isPinned(side) && !fillsScreen; } // else it slides
     void setPinned(int side, bool on);
-    void
-    setFillsScreen(bool fills); // all toolbars slide then, and the patcher has the whole screen
+    // All toolbars slide then, and the patcher has the whole screen. An open sidebar comes back
+    // afterwards, or when somebody asks for it.
+    void setFillsScreen(bool fills);
     int getUnpinnedToolbars() const { return unpinned; } // a bit for each side
     SlidingToolbars& getSlidingToolbars() { return *sliding; }
     // What the console has to say: 0 nothing new, 1 lines, -1 errors. Its button shows it.
@@ -102,7 +103,7 @@ public:
     // Shows the view in it, and opens it when it is closed. The page belongs to whoever made it.
     void openSidebar(_patcherview* page);
     void closeSidebar();
-    _patcherview* getSidebarPage() const; // or null
+    _patcherview* getSidebarPage() const; // null when closed, also as long as the screen is filled
     int getDrawerWidth() const;           // with the divider; 0 when closed
     void setSidebarWidth(int width);      // without it, as far as there is room
 
@@ -117,6 +118,7 @@ private:
     // Pinned toolbars and tabs: now, or in the window that is no full screen.
     juce::BorderSize<int> getBareBorder(bool ofWindow = false) const;
     juce::BorderSize<int> getBorder(int drawerWidth) const;
+    void restSidebar(bool rests);
     int getWantedDrawerWidth() const; // when there is room
     int getDrawerWidthWithin(juce::Rectangle<int> bounds) const;
     juce::Component& getInnermost() const; // tabs, or the canvas
@@ -152,8 +154,9 @@ private:
     std::unique_ptr<juce::Component> saveByName; // the last one, which may have faded
     int heightAbove = 0;                         // of the bars, as the canvas lies now
     std::unique_ptr<SidebarComponent> sidebar;
-    int grown = 0;   // by how much the window did for the sidebar...
-    int shifted = 0; // and how far to the left it had to go for that
+    bool sidebarRests = false; // the screen is the patcher's
+    int grown = 0;             // by how much the window did for the sidebar...
+    int shifted = 0;           // and how far to the left it had to go for that
     juce::Rectangle<int> grownTo;
     int shrunk = 0, shrunkTo = 0;  // by how much it did afterwards, and to which width
     bool isNew = true;             // until the window appears

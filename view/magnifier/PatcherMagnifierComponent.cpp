@@ -153,8 +153,9 @@ void PatcherMagnifierComponent::updateWithCurrentPosition() {
 }
 
 // In the order in which the other view has to take them.
-static std::array<symbol*, 4> shared_attributes() {
-    return {"presentation"_sym, "locked"_sym, "selectedboxes"_sym, "selectedlines"_sym};
+static std::array<symbol*, 5> shared_attributes() {
+    return {"presentation"_sym, "locked"_sym, "gridvisible"_sym, "selectedboxes"_sym,
+            "selectedlines"_sym};
 }
 
 void PatcherMagnifierComponent::magnify(PatcherComponent& canvas) {
@@ -237,8 +238,10 @@ void PatcherMagnifierComponent::viewNotified(void* sender, symbol* message, void
         const auto shared = shared_attributes();
         if (fromSource && name == "visible"_sym)
             stopMagnifying();
-        else if (std::find(shared.begin(), shared.end(), name) != shared.end())
+        else if (std::find(shared.begin(), shared.end(), name) != shared.end()) {
             copyAttribute(name, sender, fromSource ? floatingView : sourceView);
+            clipped.repaint();
+        }
     }
 }
 

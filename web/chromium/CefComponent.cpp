@@ -56,6 +56,12 @@ void CefJuceImageRenderer::OnCursorChange(const juce::MouseCursor& cursor) {
         listeners[i]->cursorChanged(*this, cursor);
 }
 
+void CefJuceImageRenderer::OnKeyUnused(const std::string& name) {
+    for (size_t i = listeners.size(); i-- > 0;)
+        if (listeners[i]->keyUnused(name))
+            return;
+}
+
 void CefJuceImageRenderer::OnQuestion(const PageQuestion* asked) {
     question = asked ? std::optional(*asked) : std::nullopt;
     for (size_t i = listeners.size(); i-- > 0;)
@@ -293,6 +299,8 @@ void CefComponentOffscreen::mouseWheelMove(const juce::MouseEvent& event,
 // --- The keyboard
 
 bool CefComponentOffscreen::keyPressed(const juce::KeyPress& key) {
+    if (handsOn)
+        return false;
     ++g_keyspressed;
     if (key.getModifiers().isCommandDown())
         return false; // for the menus
@@ -304,8 +312,29 @@ bool CefComponentOffscreen::keyPressed(const juce::KeyPress& key) {
     });
     if (held == heldKeys.end())
         heldKeys.push_back(key);
+    sentKeys.insert_or_assign(page_key(key).key, key);
     page->SendKeyEvent(KeyEvent::down, key);
     page->SendKeyEvent(KeyEvent::character, key);
+    return true;
+}
+
+// It takes the way that it would have taken without the page, to mapped controls and shortcuts.
+bool CefComponentOffscreen::keyUnused(const std::string& name) {
+    juce::ComponentPeer* const peer = hasKeyboardFocus(false) ? getPeer() : nullptr;
+    if (!peer)
+        return false;
+    const auto sent = sentKeys.find(name);
+    if (sent == sentKeys.end())
+        return true;
+    const juce::KeyPress key = sent->second;
+    const SafePointer<CefComponentOffscreen> self(this);
+    handsOn = true;
+    peer->handleKeyPress(key);
+    if (!self)
+        return true;
+    handsOn = false;
+    if (getPeer() == peer && !juce::KeyPress::isKeyCurrentlyDown(key.getKeyCode()))
+        peer->handleKeyUpOrDown(false); // it was let go before the page had answered
     return true;
 }
 

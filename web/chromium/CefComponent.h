@@ -9,6 +9,7 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include <map>
 #include <optional>
 
 namespace chromium {
@@ -22,6 +23,8 @@ public:
                          const std::vector<juce::Rectangle<int>>& pixels) = 0;
     virtual void cursorChanged(CefJuceImageRenderer& renderer, const juce::MouseCursor& cursor) = 0;
     virtual void questionChanged(CefJuceImageRenderer& renderer) = 0;
+    // True for the one that has the keys; it may be gone then, with the renderer.
+    virtual bool keyUnused(const std::string& name) = 0;
 };
 
 // Keeps the picture of a page for the components that show it. The first one says how large it is.
@@ -36,6 +39,7 @@ public:
     void OnPaint(const std::shared_ptr<PagePicture>& newPicture,
                  const std::vector<juce::Rectangle<int>>& changed) override;
     void OnCursorChange(const juce::MouseCursor& cursor) override;
+    void OnKeyUnused(const std::string& name) override;
     void OnQuestion(const PageQuestion* asked) override;
     void answer(bool success, const std::string& typed); // the question, if it is still open
 
@@ -113,6 +117,7 @@ public:
     void painted(CefJuceImageRenderer& shown,
                  const std::vector<juce::Rectangle<int>>& pixels) override;
     void cursorChanged(CefJuceImageRenderer& shown, const juce::MouseCursor& cursor) override;
+    bool keyUnused(const std::string& name) override;
     void questionChanged(CefJuceImageRenderer& shown) override;
 
 private:
@@ -126,8 +131,10 @@ private:
     bool isAwaited = false; // by the page, until its last picture was seen
     int pressed = 0;        // buttons that the page knows as held
     std::vector<juce::KeyPress> heldKeys;
-    juce::Point<float> wheelRest;                 // that makes no whole unit yet
-    std::unique_ptr<PageQuestionComponent> asked; // null: the page asks nothing
+    std::map<std::string, juce::KeyPress> sentKeys; // by the names that the page has for them
+    bool handsOn = false;                           // a key that the page has no use for
+    juce::Point<float> wheelRest;                   // that makes no whole unit yet
+    std::unique_ptr<PageQuestionComponent> asked;   // null: the page asks nothing
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(CefComponentOffscreen)
 };

@@ -672,6 +672,8 @@ void ChromiumPage::bindingCalled(const std::string& session, const Value& event)
         return tell([&](PageEvents& e) { e.OnTitleChange(message[1].string()); });
     if (name == message_cursor)
         return tell([&](PageEvents& e) { e.OnCursorChange(cursor_named(message[1].string())); });
+    if (name == message_key)
+        return tell([&](PageEvents& e) { e.OnKeyUnused(message[1].string()); });
     const int id = event["executionContextId"].integer();
     if (name == message_mark)
         return engine.call(session, "Runtime.evaluate",

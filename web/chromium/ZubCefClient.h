@@ -20,6 +20,7 @@ public:
     virtual void OnPaint(const std::shared_ptr<PagePicture>& picture,
                          const std::vector<juce::Rectangle<int>>& changed) = 0;
     virtual void OnCursorChange(const juce::MouseCursor& cursor) = 0;
+    virtual void OnKeyUnused(const std::string&) {}
     // What the page asks, until it is answered, here or elsewhere; null: nothing more.
     virtual void OnQuestion(const PageQuestion* question) = 0;
 };
@@ -98,6 +99,7 @@ public:
     void OnCursorChange(const juce::MouseCursor& cursor) override {
         renderHandler->OnCursorChange(cursor);
     }
+    void OnKeyUnused(const std::string& name) override { renderHandler->OnKeyUnused(name); }
     void OnGotFocus();
 
 private:

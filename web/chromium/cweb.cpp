@@ -142,6 +142,7 @@ void cweb_paint(_cweb* x, void* view) {
 void cweb_doseturl(_cweb* x, symbol* url) {
     x->page.url = url && url != ps_ ? cweb_fileurl_removepath_insearchpath(x, url) : ps_;
     x->shown->components.forEach([x](CefComponent& c) { cweb_doloadurl(x, c, x->page.url); });
+    watch_pagefile(&x->page);
     jbox_redraw(&x->page.box);
 }
 
@@ -342,6 +343,7 @@ void cweb_free(_cweb* x) {
         client->CloseBrowser();
     }
     leave_findbar(&x->page);
+    leave_pagefile(&x->page);
     jbox_free(&x->page.box); // the views let their components go
     delete x->shown;
 }

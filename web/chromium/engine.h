@@ -91,7 +91,8 @@ public:
     virtual void OnProcessMessageReceived(Context context, const std::string& name,
                                           const List& arguments) = 0;
     virtual void OnContextReleased(Context context) = 0;
-    virtual void OnCopy(const std::string& text) = 0; // something was copied or cut
+    virtual void OnCopy(const std::string& text) = 0;      // something was copied or cut
+    virtual void OnKeyUnused(const std::string& name) = 0; // as page_key calls it
 
     // The view that the page fills, in its own units, and how many pixels one of these has.
     virtual juce::Rectangle<int> GetViewRect() = 0;

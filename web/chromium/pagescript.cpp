@@ -370,6 +370,29 @@ const openInside = event => {
 window.addEventListener('pointerdown', openInside, { capture: true });
 window.addEventListener('keydown', openInside, { capture: true });
 
+// Keys that neither the page nor what has the focus in it uses are the patcher's.
+const { setTimeout } = window;
+const usesKey = (field, key) => {
+    if (field.isContentEditable || field instanceof HTMLTextAreaElement ||
+        field instanceof HTMLSelectElement ||
+        (field instanceof HTMLInputElement &&
+         !/^(button|checkbox|color|file|image|radio|range|reset|submit)$/.test(field.type)))
+        return true;
+    const { body, documentElement, scrollingElement: page } = document;
+    return key === 'Tab' ||
+        (/^( |Enter|Arrow.*|Page.*|Home|End)$/.test(key) &&
+         ((field !== body && field !== documentElement) ||
+          (page && (page.scrollHeight > page.clientHeight || page.scrollWidth > page.clientWidth))));
+};
+window.addEventListener('keydown', event => {
+    const { key } = event, field = event.composedPath()[0];
+    if (event.isTrusted)
+        setTimeout(() => { // when the page has had its way with the event
+            if (!event.defaultPrevented && !usesKey(field, key))
+                send('zub_key', key);
+        });
+}, { capture: true, passive: true });
+
 // Dates are typed: nobody would see the calendar, which would take what is typed from then on.
 const isDate = field => field instanceof HTMLInputElement &&
                         /^(date|datetime-local|month|week|time)$/.test(field.type);

@@ -13,6 +13,7 @@ constexpr char message_window[] = "zub_window"; // a link that was clicked to op
 constexpr char message_copy[] = "zub_copy";     // the text that was copied or cut
 constexpr char message_title[] = "zub_title";   // of the main document
 constexpr char message_cursor[] = "zub_cursor"; // the name of the cursor under the mouse
+constexpr char message_key[] = "zub_key";       // the name of a key that nothing there used
 constexpr char message_mark[] = "zub_mark";     // how much it has sent: answered by "zub_heard"
 
 // Runs in every frame before its own scripts.

@@ -86,6 +86,7 @@ void read_address(_rudi* x, symbol* url, bool record) {
     x->pendingurl = x->shown->components.empty() ? url : nullptr;
     if (url)
         x->shown->components.forEach([x](MyWebComponent& c) { navigate(x, c); });
+    watch_pagefile(&x->page);
     jbox_redraw(&x->page.box);
 }
 
@@ -307,6 +308,7 @@ long rudi_dropfiles(_rudi* x, void*, _pt, long count, atom* atoms) {
 void rudi_free(_rudi* x) {
     object_detach_byptr(x, x);
     leave_findbar(&x->page);
+    leave_pagefile(&x->page);
     jbox_free(&x->page.box); // the views let their components go
     delete x->shown;
 }

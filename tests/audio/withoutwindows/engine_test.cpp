@@ -32,6 +32,9 @@ long audioplugin_folder(char* path) {
     strcpy(path, "/tmp");
     return 0;
 }
+long audioplugin_isknown(const char*, int64_t) {
+    return 1;
+}
 
 namespace {
 

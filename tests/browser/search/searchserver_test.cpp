@@ -285,12 +285,10 @@ TEST_F(SidebarSearch, TakesAnotherPortWhenItsOwnIsTaken) {
     setsockopt(other, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
     bool taken = false;
     wait_for([&] { return taken = taken || !::bind(other, (sockaddr*)&address, sizeof address); });
-    if (taken)
-        listen(other, 1);
-    else // another program's search is there, which does as well
-        ASSERT_EQ(::connect(other, (sockaddr*)&address, sizeof address), 0);
+    // Else another program's search is there, which does as well, but may end at any time.
+    const bool ours = taken && !listen(other, 1);
     start();
-    EXPECT_NE(server->port, 8080);
+    EXPECT_TRUE(!ours || server->port != 8080);
     EXPECT_TRUE(wait_for([&] { return search("a") != "(no answer)"; })); // it knows the token
     close(other);
 }

@@ -231,6 +231,38 @@ TEST_F(SoundFiles, RepeatWhatIsShorterThanABlock) {
     EXPECT_EQ(left[100], 0);
 }
 
+// What samplers write into their files.
+TEST_F(SoundFiles, TellWhereTheirLoopsAre) {
+    put("note.aiff", "AIFF", SOUNDFORMAT_INTEGER, 2, std::string(200, '\1'));
+    const std::string plain = TestFolder::read("note.aiff");
+    const unsigned char chunks[] = {
+        'M', 'A',  'R', 'K', 0, 0,   0,    22,                       //
+        0,   2,    0,   1,   0, 0,   0,    16,   3,   'i', 'n', 't', // the first at 16
+        0,   2,    0,   0,   1, 32,  3,    'o',  'u', 't',           // the second at 288
+        'I', 'N',  'S', 'T', 0, 0,   0,    20,                       //
+        60,  0xfb, 1,   127, 2, 126, 0xff, 0xfa,                     // notes, velocities, gain
+        0,   1,    0,   1,   0, 2,   0,    2,    0,   3,   0,   4};  // both loops
+    const std::string added((const char*)chunks, sizeof chunks);
+    write("note.aiff", plain.substr(0, 12) + added + plain.substr(12));
+    ASSERT_EQ(open("note.aiff"), 0);
+    const std::pair<const char*, long> cases[] = {
+        {"getbasepitch", 60},     {"getdetune", -5},         {"getlowpitch", 1},
+        {"gethighpitch", 127},    {"getlowvelocity", 2},     {"gethighvelocity", 126},
+        {"getgain", -6},          {"getsustainloopmode", 1}, {"getsustainloopstart", 1},
+        {"getsustainloopend", 2}, {"getreleaseloopmode", 2}, {"getreleaseloopstart", 3},
+        {"getreleaseloopend", 4},
+    };
+    for (const auto& [question, answer] : cases)
+        EXPECT_EQ(get(question), answer) << question;
+    for (const auto& [id, place] : {std::pair(1L, 16L), {2L, 288L}, {3L, 0L}})
+        EXPECT_EQ((long)object_method(x, "searchmarkers"_sym, id), place);
+    EXPECT_EQ(get("getlength"), 100);
+    ASSERT_EQ(save("plain.wav", "WAVE", 16, 0, slope()), 0);
+    ASSERT_EQ(open("plain.wav"), 0);
+    EXPECT_EQ(get("getbasepitch"), 0);
+    EXPECT_EQ(object_method(x, "searchmarkers"_sym, 1L), nullptr);
+}
+
 TEST_F(SoundFiles, ReadSamplesBehindOurHeaders) {
     const struct {
         const char* name;
@@ -269,7 +301,7 @@ TEST_F(SoundFiles, ReadWaveFilesWithoutTheirLength) {
     const std::string whole = TestFolder::read("whole.wav");
     const size_t data = whole.find("data") + 4;
     for (const std::string& size : {std::string(4, '\xff'), std::string("\0\xf0\xff\x7f", 4),
-                                   std::string("\0\0\0\x80", 4), std::string(4, '\0')}) {
+                                    std::string("\0\0\0\x80", 4), std::string(4, '\0')}) {
         SCOPED_TRACE((int)(uint8_t)size[3]);
         write("open.wav", std::string(whole).replace(4, 4, size).replace(data, 4, size));
         ASSERT_EQ(open("open.wav"), 0);

@@ -1,4 +1,5 @@
 #include "files/paths/disktree.h"
+#include "files/paths/fileref.h"
 #include "files/paths/pathobject.h"
 #include "files/types/filetags.h"
 #include "files/types/filetype.h"
@@ -7,6 +8,7 @@
 #include "zub/atomarray.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
+#include "zub/sysmem.h"
 
 #include <cstring>
 #include <fcntl.h>
@@ -33,6 +35,66 @@ fileinfo info_of(const char* name, t_pathid id) {
 }
 
 } // namespace
+
+// Each form in which plug-ins hold a file leads to every other.
+TEST_F(PathFiles, AreKnownByManyNames) {
+    write("sub/Zoë's take.txt", "four");
+    const t_pathid sub = id("sub");
+    const std::string onDisk = (folder / "sub/Zoë's take.txt").string();
+    fsref ref;
+    ASSERT_EQ(path_tofsref(sub, "Zoë's take.txt", &ref), 0);
+    EXPECT_NE(path_tofsref(sub, "Zoë", &ref), 0);
+    char text[PATH_NAME_SIZE], name[PATH_NAME_SIZE];
+    EXPECT_EQ(FSRefMakePathFormC(&ref, text, sizeof text), 0);
+    EXPECT_EQ(text, onDisk);
+    EXPECT_NE(FSRefMakePathFormC(&ref, text, (long)onDisk.size()), 0);
+    t_pathid found = 0;
+    EXPECT_EQ(pathname_fromfsref(&found, name, &ref), 0);
+    EXPECT_EQ(found, sub);
+    EXPECT_STREQ(name, "Zoë's take.txt");
+
+    uint16_t* wide = nullptr;
+    long length = 0;
+    ASSERT_EQ(path_topotentialunicodename(sub, name, &wide, &length), 0);
+    found = 0;
+    EXPECT_EQ(path_fromunicodepathname(wide, &found, name, 1), 0);
+    sysmem_freeptr(wide);
+    EXPECT_EQ(found, sub);
+    EXPECT_STREQ(name, "Zoë's take.txt");
+
+    fileref file, same, link;
+    ASSERT_EQ(fileref_fromfsref(&file, &ref), 0);
+    EXPECT_EQ(fileref_getparentpath(&file), sub);
+    const uint64_t modified = 3800000000, accessed = 3800000100, created = 3700000000;
+    EXPECT_EQ(fileref_setdates(&file, &modified, &accessed, &created), 0);
+    path_topathname(sub, name, text);
+    ASSERT_EQ(fileref_fromstring(&same, text), 0);
+    uint64_t dates[4];
+    EXPECT_EQ(fileref_getdatesandsize(&same, dates, dates + 1, nullptr, dates + 3), 0);
+    EXPECT_EQ(dates[0], modified);
+    EXPECT_EQ(dates[1], accessed);
+    EXPECT_EQ(dates[3], 4);
+
+    fs::create_symlink(onDisk, folder / "link");
+    path_topathname(id(), "link", text);
+    ASSERT_EQ(fileref_fromstring_no_alias_resolution(&link, text), 0);
+    long isfolder = 1, wasalias = 0;
+    EXPECT_EQ(fileref_resolvealias(&link, 1, &isfolder, &wasalias), 0);
+    EXPECT_EQ(isfolder, 0);
+    EXPECT_EQ(wasalias, 1);
+    EXPECT_EQ(fileref_getparentpath(&link), sub);
+
+    pathobject here, again;
+    path_topathname(sub, nullptr, text);
+    ASSERT_EQ(pathobject_fromstring(&here, text), 0);
+    pathobject_tofsref(&here, &ref);
+    ASSERT_EQ(pathobject_fromfsref(&again, &ref), 0);
+    EXPECT_TRUE(pathobject_equal(&here, &again));
+    EXPECT_EQ(pathobject_getparent_inplace(&again), 0);
+    EXPECT_FALSE(pathobject_equal(&here, &again));
+    EXPECT_EQ(pathobject_genpath(&again), id());
+    EXPECT_EQ(path_fromfsref(&ref), sub);
+}
 
 // The program would hang until somebody writes.
 TEST_F(PathFiles, PipesAreNotOpened) {

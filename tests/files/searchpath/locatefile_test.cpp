@@ -27,6 +27,12 @@ using SearchPath = SearchTest;
 
 const std::initializer_list<const char*> loadable = {"iLaX", "JSON", "zubb", "TEXT"};
 
+std::string folder_name(t_pathid id) {
+    char name[PATH_NAME_SIZE];
+    t_pathid parent = 0;
+    return path_getname(id, name, &parent) ? "?" : name;
+}
+
 std::string folders(const pathlink* list, const fs::path& folder) {
     std::string names;
     for (; list; list = list->next) {
@@ -38,6 +44,52 @@ std::string folders(const pathlink* list, const fs::path& folder) {
 }
 
 } // namespace
+
+// Older plug-ins ask in these ways. Names have to be complete.
+TEST_F(LocateFile, AnswersOlderQuestions) {
+    write("a/verse.zubpat", "{}");
+    write("b/plain.txt", "text");
+    write("default/near.txt", "text");
+    search("a");
+    search("b");
+    const uint32_t text[] = {type_code("TEXT")};
+    char name[PATH_NAME_SIZE];
+    t_pathid path = 0;
+    uint32_t type = 0;
+    const auto place = [&](short failed) { return failed ? "-" : folder_name(path) + "/" + name; };
+    const struct {
+        const char *name, *textfile, *any;
+    } cases[] = {{"plain.txt", "b/plain.txt", "b/plain.txt"},
+                 {"near.txt", "default/near.txt", "default/near.txt"},
+                 {"verse.zubpat", "-", "a/verse.zubpat"},
+                 {"gone.txt", "-", "-"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto named = [&] {
+            path = 0;
+            strcpy(name, c.name);
+            return name;
+        };
+        short binary = 1;
+        const bool missing = locatefile(named(), &path, &binary);
+        EXPECT_EQ(place(missing), c.textfile);
+        EXPECT_EQ(binary, missing);
+        EXPECT_EQ(place(locatefiletype(named(), &path, text[0], 0)), c.textfile);
+        EXPECT_EQ(place(locatefilelist(named(), &path, &type, text, 1)), c.textfile);
+        EXPECT_EQ(place(locateanyfile(c.name, named(), &path)), c.any);
+        symbol* pathname = ps_;
+        const bool found = !path_absolutepath(&pathname, gensym(c.name), nullptr, 0);
+        EXPECT_EQ(found, strcmp(c.any, "-") != 0);
+        if (found) {
+            EXPECT_TRUE(std::string(pathname->name).ends_with(c.any)) << pathname->name;
+        }
+    }
+    strcpy(name, "near.txt"); // in one list only
+    EXPECT_NE(locatefile_pathlist(s_pathlist_search, name, &path, &type, text, 1), 0);
+    strcpy(name, "plain.txt");
+    EXPECT_EQ(locatefile_pathlist(s_pathlist_search, name, &path, &type, text, 1), 0);
+    EXPECT_EQ(path, id("b"));
+}
 
 TEST_F(LocateFile, CompletesNamesAndLeavesThemWhenNothingIsThere) {
     write("a/verse.zubpat", "{}");

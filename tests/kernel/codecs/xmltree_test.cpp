@@ -106,6 +106,17 @@ TEST_F(XmlTree, ConvertsValuesBothWays) {
     xmltree_node_nodevalue(v, nullptr, 4, comma);
     EXPECT_GT(value(v).size(), 300u);
 
+    // Of one type, into the room that there is.
+    float numbers[3] = {1.5, -2, 7}, few[2] = {};
+    EXPECT_EQ(xmltree_element_setattribute_float_array(e, name, 3, numbers), 0);
+    EXPECT_EQ(xmltree_element_getattribute_float_array(e, name, 2, few), 3);
+    EXPECT_EQ(few[0], 1.5);
+    EXPECT_EQ(few[1], -2);
+    symbol *words[2] = {gensym("a"), gensym("b")}, *back[2] = {};
+    EXPECT_EQ(xmltree_node_nodevalue_sym_array(v, 2, words), 0);
+    EXPECT_EQ(xmltree_node_getnodevalue_sym_array(v, 2, back), 2);
+    EXPECT_EQ(back[1], words[1]);
+
     // One attribute of each name.
     auto* const other = (xmltree_attribute*)xmltree_document_createattribute(x.get(), name);
     xmltree_element_setattributenode(e, other);
@@ -171,6 +182,15 @@ TEST_F(XmlTree, WritesWhatItRead) {
         EXPECT_EQ(rewritten(c.text, c.written.empty() ? -1 : 0), c.written);
     }
     posted();
+}
+
+TEST_F(XmlTree, IsPrinted) {
+    const Document x = make_document();
+    const std::string text = "<a b=\"1\" c=\"2\"><d/><e><f/></e></a>";
+    EXPECT_EQ(xmltree_document_read_frombuffer(x.get(), text.data(), (long)text.size()), 0);
+    posted();
+    xmltree_document_print(x.get());
+    EXPECT_EQ(posted(), "<a b=\"1\" c=\"2\">\n    <d />\n    <e>\n        <f />\n    </e>\n</a>");
 }
 
 TEST_F(XmlTree, KeepsLettersInEveryEncoding) {

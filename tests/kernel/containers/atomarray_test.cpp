@@ -59,6 +59,20 @@ TEST_F(AtomArray, HoldsACopyOfItsAtoms) {
     EXPECT_EQ(a.value.as_sym, gensym("z"));
     EXPECT_EQ(atomarray_getindex(array, 3, &a), KERR_GENERIC);
     EXPECT_EQ(atomarray_getindex(array, -1, &a), KERR_GENERIC);
+    EXPECT_EQ(atomarray_setindex(array, 0, &a), KERR_NONE);
+    EXPECT_EQ(atomarray_setindex(array, 3, &a), KERR_GENERIC);
+    EXPECT_EQ(text_of(array), "zyz");
+    long copied = 0;
+    atom* copy = nullptr;
+    EXPECT_EQ(atomarray_copyatoms(array, &copied, &copy), KERR_NONE);
+    EXPECT_NE(copy, array->av);
+    atomarray_funall(
+        array, (method) + [](atom* each, const char* text) { atom_setsym(each, gensym(text)); },
+        (void*)"q");
+    EXPECT_EQ(text_of(array), "qqq");
+    ASSERT_EQ(copied, 3);
+    EXPECT_EQ(copy[1].value.as_sym, gensym("y"));
+    sysmem_freeptr(copy);
     EXPECT_EQ(atomarray_setatoms(array, 0, nullptr), KERR_GENERIC);
     EXPECT_EQ(atomarray_getsize(array), 0);
 }

@@ -236,6 +236,11 @@ TEST_F(Dictionary, ReadsEveryKindOfValue) {
     EXPECT_EQ(dictionary_getdefatoms(d, a, &ac, &av, &dollar), KERR_GENERIC);
     EXPECT_EQ(ac, 9);
     EXPECT_EQ(av, &dollar);
+    atom one = {};
+    EXPECT_EQ(dictionary_getdefatom(d, a, &one, &dollsym), KERR_GENERIC);
+    EXPECT_EQ(one.value.as_sym, gensym("1x"));
+    EXPECT_EQ(dictionary_getdefatom(d, gensym("long"), &one, &dollsym), KERR_NONE);
+    EXPECT_EQ(one.value.as_long, 7);
 }
 
 // Strings that belong to others are converted without being freed.

@@ -6,12 +6,14 @@
 #include "tests/support/receiver.h"
 #include "tests/support/scheduler.h"
 #include "zub/atom.h"
+#include "zub/atomarray.h"
 #include "zub/commonsyms.h"
 #include "zub/compression.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
+#include "zub/zubstring.h"
 
 #include <algorithm>
 #include <atomic>
@@ -180,6 +182,42 @@ TEST_F(DictionaryNames, PathsStayLockedWhileTheyAreHeld) {
         other.join();
     }
     EXPECT_EQ(json(d.get()), R"({"a":{"b":{"c":8}}})");
+}
+
+// What people may see in place of an object, which others may free at any time.
+TEST_F(DictionaryNames, StandForObjectsInMessages) {
+    symbol* name = gensym("dictshown");
+    _dictionary* const named = dictobj_register(dictionary_new(), &name);
+    const Dictionary plain(dictionary_new());
+    _atomarray* const array = atomarray_new(0, nullptr);
+    _string* const string = string_new("text");
+    const struct {
+        atom value;
+        const char *type, *shown;
+    } cases[] = {
+        {long_atom(3), "int", "l3"},
+        {float_atom(2.5), "float", "f2.5"},
+        {symbol_atom("a"), "symbol", "sa"},
+        {object_atom(named), "dictionary", "sobj:dictionary:dictshown"},
+        {object_atom(plain.get()), "dictionary", "s<dictionary-object>"},
+        {object_atom(array), "array", "s<atomarray-object>"},
+        {object_atom(string), "string", "s<string-object>"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_STREQ(dictobj_atomtotype(&c.value)->name, c.type);
+        atom shown = c.value;
+        EXPECT_EQ(dictobj_atom_safety(&shown), c.value.type == ATYPE_OBJ);
+        EXPECT_EQ(describe(1, &shown), c.shown);
+    }
+    // Whoever asks for it keeps the dictionary until it lets go.
+    atom shown = object_atom(named), held = shown;
+    dictobj_atom_safety_flags(&shown, 1);
+    dictobj_release(named);
+    EXPECT_EQ(dictobj_namefromptr(named), name);
+    dictobj_atom_release(&held);
+    EXPECT_EQ(dictobj_findregistered_retain(name), nullptr);
+    object_free(array);
+    object_free(string);
 }
 
 TEST_F(DictionaryNames, ValidateByTypeAndValue) {

@@ -212,6 +212,11 @@ TEST_F(HashTable, HandsOutItsKeys) {
     std::sort(keys, keys + 5, [](symbol* x, symbol* y) { return *x->name < *y->name; });
     EXPECT_EQ(keys[4], gensym("e"));
     sysmem_freeptr(keys);
+    _linklist* const values = hashtab_tolinklist(table, nullptr);
+    linklist_flags(values, KFLAG_DATA);
+    EXPECT_EQ(linklist_getsize(values), 5);
+    EXPECT_EQ(linklist_getindex(values, 4), a);
+    object_free(values);
     keys = room;
     count = 2;
     hashtab_getkeys(table, &count, &keys);

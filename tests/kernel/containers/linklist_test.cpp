@@ -105,6 +105,38 @@ TEST_F(LinkedList, KeepsTheOrderInWhichElementsArePlaced) {
     EXPECT_EQ(text_of(list), "2abcdey");
 }
 
+TEST_F(LinkedList, HandsOutWhatItHolds) {
+    fill("abc");
+    EXPECT_EQ(linklist_append_unique(list, letter('b')), -1);
+    EXPECT_EQ(linklist_append_unique(list, letter('d')), 4);
+    linklistelem* const first = list->head;
+    ASSERT_TRUE(linklist_insertptr_nolock(list, letter('x'), first->next));
+    EXPECT_EQ(text_of(list), "axbcd");
+    EXPECT_EQ(linklist_removenode(list, first), 4);
+    EXPECT_EQ(text_of(list), "xbcd");
+
+    atom atoms[3];
+    EXPECT_EQ(linklist_makeatomarray(list, 3, atoms), 3);
+    EXPECT_EQ(atoms[2].type, ATYPE_OBJ);
+    EXPECT_EQ(atoms[2].value.as_obj, letter('c'));
+    const auto before = [](void* a, void* b) { return (void*)(long)(a < b); };
+    _linklist* found = nullptr;
+    linklist_findall(list, &found, (method) + before, letter('d'));
+    ASSERT_TRUE(found);
+    linklist_flags(found, KFLAG_DATA);
+    EXPECT_EQ(text_of(found), "bc");
+    object_free(found);
+    linklist_findall(list, &found, (method)linklist_match, letter('?'));
+    EXPECT_EQ(found, nullptr);
+    EXPECT_EQ(linklist_findfirst(list, nullptr, (method)linklist_match, letter('c')), 2);
+    EXPECT_EQ(linklist_funindex(list, 1, (method) + before, letter('c')), (void*)1);
+    EXPECT_EQ(linklist_funindex(list, 9, (method) + before, letter('c')), nullptr);
+    linklist_objptrflags(list, letter('b'), KFLAG_REF);
+    EXPECT_EQ(linklist_getobjptrflags(list, letter('b')), KFLAG_REF);
+    EXPECT_EQ(linklist_getobjptrflags(list, letter('c')), 0);
+    EXPECT_EQ(linklist_getflags(list), KFLAG_DATA);
+}
+
 TEST_F(LinkedList, Rearranges) {
     const struct {
         const char* before;

@@ -79,6 +79,76 @@ TEST_F(Format, CallsFunctionsWithBuiltAtoms) {
     EXPECT_EQ(call_method_long_array(fn, nullptr, ps_list, 3000, numbers.data(), nullptr), 3000);
 }
 
+static std::string s_called;
+
+// Through a format, through the functions for arrays, and as the arguments of a call.
+template <class T>
+static void expect_kept(char letter, const T (&values)[2], const char* atoms,
+                        long (*set)(long, atom*, long, const T*),
+                        long (*get)(long, const atom*, long, T*),
+                        long (*call)(method, void*, symbol*, long, const T*, atom*)) {
+    SCOPED_TRACE(letter);
+    const char format[] = {letter, 0};
+    EXPECT_EQ(formatted(format, 2, values), atoms);
+    atom made[2];
+    EXPECT_EQ(set(2, made, 2, values), KERR_NONE);
+    EXPECT_EQ(describe(2, made), atoms);
+    T read[2] = {}, taken[2] = {};
+    EXPECT_EQ(get(2, made, 2, read), KERR_NONE);
+    EXPECT_EQ(atom_getformat(2, made, format, 2, taken), KERR_NONE);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(read[i], values[i]);
+        EXPECT_EQ(taken[i], values[i]);
+    }
+    const auto note = [](void*, symbol*, long ac, atom* av, atom*) -> void* {
+        s_called = describe(ac, av);
+        return nullptr;
+    };
+    call(reinterpret_cast<method>(+note), nullptr, ps_list, 2, values, nullptr);
+    EXPECT_EQ(s_called, atoms);
+}
+
+TEST_F(Format, KeepsArraysOfEveryKind) {
+    binbuf *one = binbuf_new(), *other = binbuf_new();
+    expect_kept<unsigned char>('C', {3, 200}, "l3 l200", atom_setchar_array, atom_getchar_array,
+                               call_method_char_array);
+    expect_kept<int64_t>('X', {-3, int64_t(1) << 40}, "l-3 l1099511627776", atom_setlong_array,
+                         atom_getlong_array, call_method_long_array);
+    expect_kept<float>('F', {1.5, -2.25}, "f1.5 f-2.25", atom_setfloat_array, atom_getfloat_array,
+                       call_method_float_array);
+    expect_kept<double>('D', {1.5, -2.25}, "f1.5 f-2.25", atom_setdouble_array,
+                        atom_getdouble_array, call_method_double_array);
+    expect_kept<symbol*>('S', {gensym("a"), gensym("b c")}, "sa sb c", atom_setsym_array,
+                         atom_getsym_array, call_method_sym_array);
+    expect_kept<void*>('O', {one, other}, "o o", atom_setobj_array, atom_getobj_array,
+                       call_method_obj_array);
+
+    const atom atoms[] = {long_atom(7), symbol_atom("a")};
+    atom taken[2] = {};
+    binbuf_append(one, nullptr, 2, (atom*)atoms);
+    EXPECT_EQ(formatted("bA", one, 2, atoms), "l7 sa l7 sa");
+    atom_getformat(2, atoms, "A", 2, taken);
+    EXPECT_EQ(describe(2, taken), "l7 sa");
+    const std::vector<atom> all = {long_atom(65),     long_atom(-2),    float_atom(1.5),
+                                   float_atom(-2.25), symbol_atom("a"), object_atom(one)};
+    char letter = 0;
+    int64_t number = 0;
+    float single = 0;
+    double real = 0;
+    const char* text = nullptr;
+    void* object = nullptr;
+    atom_getformat((long)all.size(), all.data(), "clfdzo", &letter, &number, &single, &real, &text,
+                   &object);
+    EXPECT_EQ(letter, 'A');
+    EXPECT_EQ(number, -2);
+    EXPECT_EQ(single, 1.5);
+    EXPECT_EQ(real, -2.25);
+    EXPECT_STREQ(text, "a");
+    EXPECT_EQ(object, one);
+    object_free(one);
+    object_free(other);
+}
+
 TEST_F(Format, MakesAttributesThatHoldTheirValue) {
     for (const char* text : {"", "abc"}) {
         void* attribute = attribute_new_parse("name", ps_symbol, 0, text);

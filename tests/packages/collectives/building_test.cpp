@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/collectives/record.h"
 #include "packages/dependencies.h"
+#include "packages/packagelist.h"
 #include "packages/packages.h"
 #include "packages/projects/messages.h"
 #include "patcher/patcher.h"
@@ -137,6 +138,40 @@ TEST_F(Building, OpensWithoutTheOriginals) {
     EXPECT_EQ(xpcoll_fromvolid(volume), nullptr); // nobody needs it any more
     EXPECT_FALSE(finds("notes.txt"));
     fs::rename(folder / "away", folder / "source");
+}
+
+// An object may need a whole package, or some of its folders.
+TEST_F(Building, TakesPackagesAlong) {
+    const std::vector<t_pathid> before = std::exchange(package_paths, {id("packages")});
+    for (const char* each : {"Song/media/kick.txt", "Song/docs/song.txt", "Song/data/notes.txt",
+                             "Verse/media/snare.txt", "Verse/docs/verse.txt"})
+        write(std::string("packages/") + each, each);
+    packages_path_build();
+    let_report(song, [](void* collector) {
+        atom names[2];
+        atom_setsym(names, "media"_sym);
+        atom_setsym(names + 1, "data"_sym);
+        _atomarray* const some = atomarray_new(2, names);
+        fileusage_addpackage(collector, "Song", some);
+        object_free(some);
+        fileusage_addpackage(collector, "Verse", nullptr);
+    });
+    EXPECT_EQ(build("song.zbf"), 0) << posted();
+    fs::remove_all(folder / "packages");
+    packages_path_build();
+    EXPECT_FALSE(finds("kick.txt"));
+
+    xpcoll* const x = xpcoll_open("song.zbf", id(), 0x7a624063, 0, 0, nullptr);
+    ASSERT_TRUE(x);
+    for (const auto& [file, there] : {std::pair("kick.txt", true),
+                                      {"notes.txt", true},
+                                      {"song.txt", false},
+                                      {"snare.txt", true},
+                                      {"verse.txt", true}})
+        EXPECT_EQ(finds(file), there) << file;
+    object_free(x);
+    package_paths = before;
+    packages_path_build();
 }
 
 static void close_at_once(void*, xpcoll* x, void* document) {

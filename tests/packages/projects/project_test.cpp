@@ -17,6 +17,7 @@
 #include "zub/objectfiles.h"
 #include "zub/registry.h"
 #include "zub/sysfile.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -416,6 +417,29 @@ TEST_F(Projects, LetTheirSearchFoldersBeEdited) {
     project_pathslot_setpath(x, 2, path("three"));
     project_pathslot_getpath(x, 2, &text);
     EXPECT_EQ(text, path("three"));
+    project_pathslot_setname(x, 3, "third"_sym);
+    project_pathslot_getname(x, 3, &text);
+    EXPECT_STREQ(text->name, "third");
+
+    // What the window lists, and where boxes look: one with its inner folders, the other without.
+    id("three/inner");
+    id("two/inner");
+    std::string listed;
+    for (const char* each : {"song", "three", "three/inner", "two"})
+        listed += full_pathname(id(each)) + "\n";
+    const sysmem_handle lines = project_pathslot_listpaths(x);
+    ASSERT_TRUE(lines);
+    EXPECT_EQ(*lines, listed);
+    sysmem_freehandle(lines);
+    long count = 0;
+    t_pathid* ids = nullptr;
+    project_getsearchpath(x, &count, &ids);
+    std::string searched;
+    for (long i = 0; i < count; ++i)
+        searched += full_pathname(ids[i]) + "\n";
+    EXPECT_EQ(searched, listed);
+    sysmem_freeptr(ids);
+
     project_pathslot_removeslot(x, 1);
     EXPECT_EQ(project_pathslot_getprefsize(x), 3);
     project_pathslot_removeslot(x, 2);

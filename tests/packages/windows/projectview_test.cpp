@@ -142,14 +142,25 @@ TEST_F(ProjectFolders, KeepPatchersTogetherWithTheirFiles) {
     project_init();
     if (!path_getcache())
         path_buildcache();
-    write("song/verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    write("song/kick.wav", "kick");
+    write("song/mixer.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    write("song/verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "bpatcher", "id": "m", "name": "mixer.zubpat"}}]}})");
     write("song/song.zubproj", R"({"name": "song", "hideprojectwindow": 1})");
     auto* const verse = (_jpatcher*)fileload("verse.zubpat", id("song")); // before the project
     ASSERT_TRUE(verse);
     object_method(verse, "vis"_sym);
+    auto* const mixer = (_jpatcher*)jbox_get_object((_jbox*)jpatcher_getboxfromid(verse, "m"_sym));
+    ASSERT_TRUE(jpatcher_is_patcher(mixer));
     ASSERT_TRUE(project_load("song.zubproj", id("song")));
-    EXPECT_EQ(listing("song"), "patchers patchers/verse.zubpat song.zubproj");
+    EXPECT_EQ(listing("song"), "other other/kick.wav patchers patchers/mixer.zubpat "
+                               "patchers/verse.zubpat song.zubproj");
+    char name[PATH_NAME_SIZE] = "kick.wav";
+    t_pathid folder = 0;
+    uint32_t type = 0;
+    EXPECT_EQ(locatefile_forobject(verse, name, &folder, &type, nullptr, 0), 0);
     EXPECT_EQ(verse->path, id("song/patchers"));
+    EXPECT_EQ(mixer->path, id("song/patchers"));
     object_free(verse);
     project_free_open();
 }

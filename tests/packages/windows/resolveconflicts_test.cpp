@@ -6,7 +6,8 @@
 #include "packages/projects/records.h"
 #include "patcher/functions.h"
 #include "patcher/saving/patcherproject.h"
-#include "tests/support/folder.h"
+#include "platform/launch.h"
+#include "tests/support/fakeopener.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
@@ -115,6 +116,48 @@ TEST_F(Conflicts, HaveARowEach) {
     atom result;
     object_method_typed(window, "refreshconflicts"_sym, 0, nullptr, &result);
     EXPECT_EQ(jdataview_getnumrows(table->table), 0);
+    close();
+}
+
+TEST_F(Conflicts, AreShownAndToldOf) {
+    if (!runs_on_display())
+        return;
+    open();
+    const auto menu = [this] {
+        long count = 0, ticked = -1;
+        atom items[8];
+        char* enabled = nullptr;
+        object_method(table, "getcellmenu"_sym, "action"_sym, 1L, &count, items, &enabled, &ticked);
+        std::string all;
+        for (long i = 0; i < count; ++i)
+            all += (i == ticked ? "|*" : "|") + std::string(atom_getsym(items + i)->name);
+        return all;
+    };
+    // The one in the device is from 1904.
+    EXPECT_EQ(menu(), "|No Action|*← Use (Older) Device Version|Use (Newer) Disk Version →");
+    choose(2);
+    EXPECT_EQ(menu(), "|No Action|← Use (Older) Device Version|*Use (Newer) Disk Version →");
+    const auto run = [this](const char* command) {
+        atom result;
+        object_method_typed(window, gensym(command), 0, nullptr, &result);
+    };
+    posted();
+    run("listconflicts");
+    const std::string told = posted();
+    EXPECT_EQ(told.find("conflict 1: hit.txt: device ("), 0u) << told;
+    EXPECT_TRUE(told.ends_with(" - 7 bytes)")) << told;
+
+    workspace_initclass();
+    const FakeOpener opener(*this, "#!/bin/sh\necho \"$1\" > \"${0%/*}/part\"\n"
+                                   "mv \"${0%/*}/part\" \"${0%/*}/opened\"\n");
+    EXPECT_FALSE(object_commandenabled(window, "revealinfinder"_sym));
+    void** const rows = jdataview_getallrows(table->table);
+    jdataview_selectcell(table->table, "name"_sym, rows[0]);
+    sysmem_freeptr(rows);
+    EXPECT_TRUE(object_commandenabled(window, "revealinfinder"_sym));
+    run("revealinfinder");
+    EXPECT_TRUE(wait_until([this] { return read("bin/opened") != "(none)"; }));
+    EXPECT_EQ(read("bin/opened"), (folder / "files").string() + "\n");
     close();
 }
 

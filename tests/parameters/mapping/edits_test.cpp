@@ -358,10 +358,11 @@ TEST_F(MapEdits, GoIntoFilesAndBack) {
     expect_one_step([&] { parameter_map_doloadmappings(table(), file.c_str()); });
     EXPECT_EQ(maps(), all);
 
-    // Only what has its parameter here.
+    // Only what has its parameter here. One that was there before comes back also without.
     p = new_patcher();
     controller = jpatcher_get_controller(p);
     new_dial(p, {.name = "a"});
+    map("9.ctrl.0.chan.midi", "missing");
     expect_one_step([&] { parameter_map_doloadmappings(table(), file.c_str()); });
     EXPECT_EQ(maps(), "7.ctrl.0.chan.midi -> a 0..9");
 }

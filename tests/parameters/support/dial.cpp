@@ -55,6 +55,20 @@ static long dial_setvalueof(dial* x, long count, atom* atoms) {
     return KERR_NONE;
 }
 
+// What messages set. Its parameter hears of it by itself.
+static void dial_int(dial* x, long value) {
+    x->value = (double)value;
+}
+static void dial_float(dial* x, double value) {
+    x->value = value;
+}
+static double halve(dial*, double value) {
+    return value / 2;
+}
+static void dial_list(dial* x, symbol*, long count, atom* atoms) {
+    x->value = count > 0 ? atom_getfloat(atoms) : 0;
+}
+
 void DialTest::SetUp() {
     PatcherTest::SetUp();
     if (s_dial_class)
@@ -65,6 +79,10 @@ void DialTest::SetUp() {
     jbox_initclass(c, 0);
     class_addmethod(c, (method)dial_getvalueof, "getvalueof", ATYPE_CANT, 0);
     class_addmethod(c, (method)dial_setvalueof, "setvalueof", ATYPE_CANT, 0);
+    class_parameter_addmethod(c, (method)dial_int, "int", 0, ATYPE_LONG, 0);
+    class_parameter_addmethod(c, (method)dial_float, "float", PARAMETER_METHOD_PRE, (method)halve,
+                              ATYPE_FLOAT, 0);
+    class_parameter_addmethod(c, (method)dial_list, "list", 0, ATYPE_GIMME, 0);
     class_register("box"_sym, c);
     s_dial_class = c;
 }

@@ -11,11 +11,13 @@
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "view/mapping/ParameterMappingOverlay.h"
 #include "zub/class.h"
+#include "zub/format.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/loader.h"
 #include "zub/object.h"
@@ -25,6 +27,7 @@
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
+#include <cstring>
 #include <functional>
 
 class ParameterWindows : public ViewTest {
@@ -544,6 +547,165 @@ TEST_F(ParameterWindows, ListBanksAndChangeThem) {
     object_free(p);
     settle();
     object_free(device);
+}
+
+// As somebody does who has set up one song and takes it over into the next.
+TEST_F(ParameterWindows, KeepMappingsInFiles) {
+    const TestFolder folder;
+    new_parameter("a", 20);
+    new_parameter("b", 60);
+    _parameter_map* const table = parameter_map_frompatcher(p, 1);
+    for (const _parameter_mapinfo& m : {_parameter_mapinfo{.srctype = "midi"_sym,
+                                       .srcname = "7.ctrl.0.chan.midi"_sym,
+                                       .dstname = "a"_sym,
+                                       .min = 10,
+                                       .max = 90,
+                                       .flags = MAP_VALUE},
+                                        {.srctype = "key"_sym,
+                                        .srcname = "0.modifiers.-2.code.key"_sym,
+                                        .dstname = "b"_sym,
+                                        .max = 127,
+                                        .flags = MAP_PRESS}})
+        parameter_map_docreate_direct_imp(table, &m);
+    show(p);
+    const std::string all = maps();
+    void* const window = parameter_map_showmappings(p);
+    auto* const page = (_patcherview*)object_method(window, "makepatcherview"_sym, 1L);
+    settle();
+    const auto choose_tab = [=](double part) {
+        _rect rect{};
+        patcherview_get_rect(page, &rect);
+        press(page, rect.width * part, 15);
+        release(page, rect.width * part, 15);
+        settle();
+        return column(window, "parameter") + " " + column(window, "min") + " " +
+               column(window, "max");
+    };
+    parameter_map_mappingenabled(p, "midi"_sym, 1);
+    symbol* learned = nullptr;
+    EXPECT_EQ(choose_tab(0.75), "b 0.000 127.000");
+    EXPECT_TRUE(parameter_map_ismapping(p, &learned) && learned == "key"_sym);
+    EXPECT_EQ(choose_tab(0.25), "a 10.000 90.000");
+    EXPECT_TRUE(parameter_map_ismapping(p, &learned) && learned == "midi"_sym);
+    parameter_map_mappingenabled(p, nullptr, 0);
+
+    static t_pathid chosen;
+    chosen = folder.id("maps");
+    const KeptDesktop desktop;
+    g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                            const char*, const char*, const char*, long) -> long {
+        EXPECT_STREQ(name, "Untitled.zubmap");
+        *path = chosen;
+        return 0;
+    };
+    g_desktop.getfile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                           const char*, const char*) -> long {
+        strcpy(name, "Untitled.zubmap");
+        *path = chosen;
+        return 0;
+    };
+    run(window, "savemappings");
+    run(window, "removeallmaps");
+    EXPECT_EQ(maps(), "");
+    EXPECT_FALSE(can(window, "savemappings"));
+    run(window, "loadmappings");
+    EXPECT_EQ(maps(), all);
+    EXPECT_EQ(choose_tab(0.25), "a 10.000 90.000");
+
+    // The box does the same without a window.
+    path_setdefault(folder.id("maps"), 0);
+    const Making making(p);
+    _jbox* const box = new_box(p, "newobj", R"({"id": "m", "text": "mappings"})");
+    void* const object = jbox_get_object(box);
+    ASSERT_TRUE(object);
+    const auto send = [=](const char* message, atom argument) {
+        object_method_typed(object, gensym(message), 1, &argument, nullptr);
+        settle();
+    };
+    send("write", symbol_atom("song"));
+    run(window, "removeallmaps");
+    send("read", symbol_atom("song"));
+    EXPECT_EQ(maps(), all);
+    for (const char* type : {"key", "midi"}) {
+        send(type, long_atom(1));
+        EXPECT_TRUE(parameter_map_ismapping(p, &learned) && learned == gensym(type)) << type;
+        send(type, long_atom(0));
+        EXPECT_FALSE(parameter_map_ismapping(p, nullptr)) << type;
+    }
+}
+
+TEST_F(ParameterWindows, SetParametersToTheirInitialValuesAndBack) {
+    if (!runs_on_display())
+        return;
+    const TestFolder folder;
+    folder.write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "slider", "id": "k", "parameter_enable": 1,
+            "patching_rect": [20, 20, 20, 100],
+            "saved_attribute_attributes": {"valueof": {"parameter_longname": "depth",
+                "parameter_initial": [20], "parameter_initial_enable": 1}}}},
+        {"box": {"zubclass": "slider", "id": "l", "parameter_enable": 1,
+            "patching_rect": [60, 20, 20, 100],
+            "saved_attribute_attributes": {"valueof": {"parameter_longname": "width"}}}}]}})");
+    auto* const song = (_jpatcher*)fileload("song.zubpat", folder.id());
+    ASSERT_TRUE(song);
+    object_method(song, "vis"_sym);
+    auto* const hub = (param_hub*)parameter_get_hub_for_patcher(song, 0);
+    object_method(hub, "show_window"_sym);
+    settle();
+    void* const window = hub->data->window;
+    const auto values = [=] { return column(window, "parameter_maxval"); };
+    const auto set = [=](const char* id, long value) {
+        object_method_long(jpatcher_getboxfromid(song, gensym(id)), "int"_sym, value, nullptr);
+        settle();
+    };
+    enum { REVEAL, SEPARATOR, SET_INITIAL, UPDATE_INITIAL };
+    const auto use_tool = [=](long row, long item) {
+        edit(window, "param_setvalue", "tool", row, long_atom(item));
+    };
+    ASSERT_EQ(column(window, "parameter_longname"), "depth, width");
+    EXPECT_EQ(choices(window, "tool"), "1011");
+    EXPECT_EQ(values(), "20., 0.");
+    set("k", 50);
+    set("l", 60);
+    EXPECT_EQ(values(), "50., 60.");
+    use_tool(0, SET_INITIAL);
+    use_tool(1, SET_INITIAL); // which it doesn't have
+    EXPECT_EQ(values(), "20., 60.");
+    use_tool(1, UPDATE_INITIAL);
+    set("k", 70);
+    use_tool(0, UPDATE_INITIAL);
+    EXPECT_EQ(column(window, "parameter_initial"), "70., 60.");
+    set("k", 1);
+    set("l", 2);
+    run(window, "backtodefault");
+    EXPECT_EQ(values(), "70., 60.");
+
+    // Saving from here saves the document.
+    EXPECT_TRUE(jpatcher_get_dirty(song));
+    run(window, "windsave");
+    EXPECT_FALSE(jpatcher_get_dirty(song));
+    EXPECT_NE(folder.read("song.zubpat").find("70"), std::string::npos);
+    EXPECT_TRUE(can(window, "snapshotpatcher"));
+    EXPECT_FALSE(can(window, "restorepatchersnapshot"));
+    run(window, "snapshotpatcher");
+    set("k", 3);
+    run(window, "restorepatchersnapshot");
+    EXPECT_EQ(values(), "70., 60.");
+    object_method(window, "setautosavesnapshotstate"_sym, 1L);
+    EXPECT_TRUE(object_attr_getlong(song, "autosavesnapshot"_sym));
+    EXPECT_TRUE(object_method(window, "getautosavesnapshotstate"_sym));
+
+    // In the order that they have by hand.
+    edit(window, "param_setvalue", "parameter_order", 0, long_atom(2));
+    edit(window, "param_setvalue", "parameter_order", 1, long_atom(1));
+    _jdataview* const table = ((tablebox*)object_method(window, "getviewer"_sym))->table;
+    for (const auto& [direction, names] : {std::pair(1L, "width, depth"), {0L, "depth, width"}}) {
+        jdataview_sortcolumn(table, "parameter_order"_sym, direction);
+        settle();
+        EXPECT_EQ(column(window, "parameter_longname"), names);
+    }
+    jpatcher_set_dirty(song, 0);
+    object_free(song);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

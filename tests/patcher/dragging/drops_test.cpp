@@ -9,10 +9,12 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/fileformat.h"
+#include "zub/format.h"
 #include "zub/keys.h"
 #include "zub/object_attr.h"
 #include "zub/registry.h"
 
+#include <algorithm>
 #include <cmath>
 #include <unistd.h>
 #include <utility>
@@ -275,6 +277,133 @@ TEST_F(Drops, StandForThemselvesInTexts) {
     EXPECT_FALSE(fresh);
     jdrag_newhash("two"_sym, &fresh);
     EXPECT_TRUE(fresh);
+}
+
+// As a row of the inspector, or a word of a reference page.
+struct draggedrow {
+    object header;
+    symbol *dragrole, *name;
+    long ofbox;
+};
+
+static _jdrag* drag_row(const char* role, const char* name, bool ofbox = false) {
+    static zubclass* const c = [] {
+        zubclass* const c =
+            class_new("draggedrow", nullptr, nullptr, sizeof(draggedrow), nullptr, 0);
+        class_addattr(c, attr_offset_new("dragrole", "symbol"_sym, 0, nullptr, nullptr,
+                                         offsetof(draggedrow, dragrole)));
+        const auto name_of = [](draggedrow* x) { return x->name; };
+        for (const char* const message : {"getname", "getmsgname"})
+            class_addmethod(c, (method) + name_of, message, ATYPE_CANT, 0);
+        class_addmethod(
+            c, (method) + [](draggedrow* x) { return x->ofbox; }, "sendboxattr", ATYPE_CANT, 0);
+        class_addmethod(
+            c,
+            (method) + [](draggedrow*, long* count,
+                          atom** atoms) { atom_setparse(count, atoms, "$1 $2"); },
+            "getformat", ATYPE_CANT, 0);
+        class_addmethod(
+            c,
+            (method) + [](draggedrow*, long* count,
+                          atom** atoms) { atom_setparse(count, atoms, "0.5 loud"); },
+            "getcurrentvalue", ATYPE_CANT, 0);
+        class_register("nobox"_sym, c);
+        return c;
+    }();
+    auto* const row = (draggedrow*)object_alloc(c);
+    row->dragrole = gensym(role);
+    row->name = gensym(name);
+    row->ofbox = ofbox;
+    _jdrag* const drag = jdrag_new();
+    jdrag_additem(drag, row);
+    return drag;
+}
+
+TEST_F(Drops, MakeControlsOfAttributesAndMessages) {
+    make({"c"});
+    const struct {
+        const char *role, *name;
+        bool ofbox;
+        int entry;
+        const char *classname, *key, *value;
+    } cases[] = {
+        {"attribute", "textcolor", false, 1, "attrui", "attr", "textcolor"},
+        {"attribute", "textcolor", false, 2, "message", "text", "textcolor $1 $2"},
+        {"attribute", "textcolor", false, 3, "message", "text", "textcolor 0.5 loud"},
+        {"attribute", "hint", true, 3, "message", "text", "sendbox hint 0.5 loud"},
+        {"message", "bang", false, 1, "button", "text", ""},
+        {"message", "int", false, 1, "number", "text", ""},
+        {"message", "float", false, 1, "flonum", "text", ""},
+        {"message", "list", false, 1, "message", "text", R"(\u00241 $2)"},
+        {"message", "clear", false, 1, "message", "text", "clear"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(std::string(each.name) + " " + std::to_string(each.entry));
+        _jdrag* const drag = drag_row(each.role, each.name, each.ofbox);
+        EXPECT_NE(offered(p, drag), "");
+        drag->forcemenu = 1;
+        g_chosenitem = each.entry;
+        expect_one_step([&] { drop(p, drag, 100, 50); });
+        const auto* const made = (_jbox*)p->boxes->tail->thing;
+        EXPECT_EQ(saved_box((_jbox*)made, "zubclass"), "\"" + std::string(each.classname) + "\"");
+        EXPECT_EQ(made->patching_rect.x, 100);
+        EXPECT_EQ(made->patching_rect.y, 50);
+        if (*each.value) {
+            EXPECT_EQ(saved_box((_jbox*)made, each.key), "\"" + std::string(each.value) + "\"");
+        }
+    }
+
+    // On a box they come above it, and lead to it.
+    const std::pair<const char*, const char*> onbox[] = {{"attribute", "textcolor"},
+                                                         {"message", "int"}};
+    for (const auto& [role, name] : onbox) {
+        SCOPED_TRACE(name);
+        _jdrag* const drag = drag_row(role, name);
+        EXPECT_EQ(offered(box("c"), drag), "Connect a message box to this object\n");
+        expect_one_step([&] { drop(box("c"), drag, 3, 4); });
+        const auto* const made = (const _jbox*)p->boxes->tail->thing;
+        EXPECT_LT(made->patching_rect.y, box("c")->patching_rect.y);
+        long joined = 0;
+        for (const linklistelem* e = p->lines->head; e; e = e->next)
+            joined += ((const _jpatchline*)e->thing)->box1 == made &&
+                      ((const _jpatchline*)e->thing)->box2 == box("c");
+        EXPECT_EQ(joined, 1);
+    }
+    EXPECT_EQ(offered(box("c"), drag_row("message", "nosuchmessage")), "");
+}
+
+// What is made when the user takes another entry than the first.
+TEST_F(Drops, MakeWhatTheUserChooses) {
+    for (const char* name : {"js", "buffer~", "vst~", "folder", "vbl.gl.slab", "vbl.gl.shader"})
+        class_register("box"_sym, class_new(name, (method)player_new, nullptr, sizeof(object),
+                                            nullptr, ATYPE_GIMME, 0));
+    const struct {
+        const char *role, *file, *label, *key, *value;
+    } cases[] = {
+        {"patcher", "my a.zubpat", "as an abstraction", "text", R"(\"my a.zubpat\")"},
+        {"audiofile", "a b.wav", "buffer~", "text", R"(buffer~ \"a b.wav\" \"a b.wav\" -1)"},
+        {"audiofile", "a.wav", "'open ", "text", "open a.wav"},
+        {"audioplugin", "a.vst3", "vst~", "text", "vst~ a.vst3"},
+        {"audioplugin", "a.vst3", "'plug ", "text", "plug a.vst3"},
+        {"javascript", "a.js", "a js object", "text", "js a.js"},
+        {"shader", "a.jxs", "slab", "text", "vbl.gl.slab @file a.jxs"},
+        {"shader", "a.jxs", "gl.shader", "text", "vbl.gl.shader @name new_shader @file a.jxs"},
+        {"folder", "songs", "a folder object", "text", "folder songs"},
+        {"folder", "songs", "umenu", "prefix", "songs"},
+        {"imagefile", "a.png", "fpic object", "pic", "a.png"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.value);
+        _jdrag* const drag = drag_files({each.file}, each.role);
+        const std::string labels = offered(p, drag);
+        ASSERT_NE(labels.find(each.label), labels.npos) << labels;
+        g_chosenitem = 1 + (int)std::count(labels.begin(),
+                                           labels.begin() + (long)labels.find(each.label), '\n');
+        drag->forcemenu = 1;
+        drop(p, drag, 100, 50);
+        EXPECT_EQ(saved_box((_jbox*)p->boxes->tail->thing, each.key),
+                  "\"" + std::string(each.value) + "\"");
+    }
 }
 
 // Frees what it was told to, when its menu asks for a name or when an action runs.

@@ -205,6 +205,14 @@ TEST_F(Copying, LetsABoxGoOnOnceWhereItIsPastedAfterCut) {
     jpatchercontroller_undo(x);
     jpatchercontroller_paste(x); // beside the one that is back
     EXPECT_EQ(rows(), 0);
+
+    newobject_sprintf(p, "@zubclass newobj @id d @text \"coll @embed 0\"");
+    send_text(jbox_get_object(box("d")), 0, "store 1 one");
+    send("cut", {"c", "d"});
+    jpatchercontroller_undo(x);
+    jpatcher_deleteobj(p, box("c"));
+    jpatchercontroller_paste(x); // one of them is back
+    EXPECT_EQ(rows(), 0);
 }
 
 TEST_F(Copying, BringsBackTheCordsOutsideOfInletsThatWereCut) {

@@ -18,6 +18,8 @@
 #include "zub/path.h"
 #include "zub/typedmess.h"
 
+#include <set>
+
 class Parts : public CordTest, public TestFolder {
 protected:
     void SetUp() override {
@@ -72,6 +74,8 @@ TEST_F(Parts, AreFoundWhereTheirBoxesArePasted) {
 }
 
 TEST_F(Parts, AreFoundInNewPatchers) {
+    std::set<_jpatcher*> others; // of tests before
+    jpatcher_each([&](_jpatcher* x) { others.insert(x); });
     const Searched anywhere(id("elsewhere"));
     const std::string voice = folder / "first/voice.zubpat";
     write("first/set.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
@@ -88,8 +92,8 @@ TEST_F(Parts, AreFoundInNewPatchers) {
     symbol* items[2] = {};
     object_method(jbox_get_object(jpatcher_get_firstobject(set)), "contextmenu"_sym, &first, items);
     EXPECT_TRUE(singlefiles_exists(voice.c_str()));
-    jpatcher_each([](_jpatcher* x) {
-        if (!x->box)
+    jpatcher_each([&](_jpatcher* x) {
+        if (!x->box && !others.count(x))
             object_free(x);
     });
 }
@@ -109,6 +113,23 @@ TEST_F(Parts, TakeTheFilesOfASubpatcherAlong) {
     EXPECT_EQ(posted(), "reading tune.txt");
     path_removefile(tune.c_str());
     object_free(set);
+}
+
+// Sounds, texts and MIDI files are found by the copies, too.
+TEST_F(Parts, BringWhatTheyPlayWhereTheyArePasted) {
+    const Searched anywhere(id("elsewhere"));
+    const std::string tune = folder / "first/tune.txt";
+    write("first/tune.txt", "0 144 60 100;\n");
+    write("first/set.zubpat", with("seq tune.txt"));
+    _jpatcher *const set = open("set.zubpat", "first"), *const other =
+                                                            open("other.zubpat", "second");
+    posted();
+    copy(set, other);
+    EXPECT_TRUE(singlefiles_exists(tune.c_str()));
+    EXPECT_EQ(posted(), "reading tune.txt");
+    path_removefile(tune.c_str());
+    object_free(set);
+    object_free(other);
 }
 
 TEST_F(Parts, SayWhenAnotherOfTheirNameTakesTheirPlace) {

@@ -388,6 +388,12 @@ static long read_state(chooser*, void*, long* count, atom** atoms) {
     return give_atoms(1, count, atoms, [](atom* a) { atom_setlong(a, s_read); });
 }
 
+static long s_broughtback;
+static long take_state(chooser*, void*, long, atom* atoms) {
+    s_broughtback = atom_getlong(atoms);
+    return 0;
+}
+
 TEST_F(PatcherWorkspace, BringsBackWhatObjectsKeepBesidesTheirText) {
     const auto make = +[](symbol* name) { return object_alloc(class_findbyname("box"_sym, name)); };
     for (const char* const name : {"keepschosen", "tellsstate"})
@@ -402,6 +408,7 @@ TEST_F(PatcherWorkspace, BringsBackWhatObjectsKeepBesidesTheirText) {
                 class_addrow(c, {.name = "state",
                                  .type = "long",
                                  .get = read_state,
+                                 .set = take_state,
                                  .marks = "save tellschange"});
             class_register("box"_sym, c);
         }
@@ -415,12 +422,20 @@ TEST_F(PatcherWorkspace, BringsBackWhatObjectsKeepBesidesTheirText) {
     object_attr_setsym(inside(crashed), "chosen"_sym, "a.wav"_sym);
     editorlog_writeall();
     EXPECT_EQ(s_read, 0);
+    object_method(jpatcher_getboxfromid(crashed, "t"_sym), "valuechanged"_sym);
+    editorlog_writeall();
+    const int written = s_read;
+    EXPECT_GT(written, 0);
+    EXPECT_FALSE(jpatcher_getdirty(crashed));
+    editorlog_writeall();
+    EXPECT_EQ(s_read, written); // once
     jpatcher_getzubworkspacedata(crashed, data);
     const auto before = documents();
     jpatcher_restorefromzubworkspace(data, 1);
     _jpatcher* const x = opened_beside(before);
     ASSERT_TRUE(x);
     EXPECT_EQ(object_attr_getsym(inside(x), "chosen"_sym), "a.wav"_sym);
+    EXPECT_EQ(s_broughtback, written);
     posted();
 }
 

@@ -1,4 +1,5 @@
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/box.h"
 #include "patcher/check.h"
 #include "patcher/patcher.h"
 #include "patcher/scripting/scripting.h"
@@ -266,6 +267,24 @@ TEST_F(Scripting, ReplacesBoxesWhereTheyAre) {
     EXPECT_EQ(linklist_getsize(p->boxes), count + 2);
     EXPECT_EQ(jpatcher_getdirty(p), 0); // nothing was recorded
     EXPECT_EQ(posted(), "");
+}
+
+// Boxes at one place hear an outlet in the order in which they were connected.
+TEST_F(Scripting, KeepsTheOrderOfSendingToWhatItReplaces) {
+    make("a", 10, 10);
+    for (const std::string name : {"b", "c"}) {
+        script("newdefault " + name + " 50 60 + 1");
+        script("connect a 0 " + name + " 0");
+    }
+    const auto order = [this] {
+        return jbox_getsendorder(named("a"), (outlet*)jbox_getoutlet(named("a"), 0));
+    };
+    const sendorder before = order();
+    ASSERT_EQ(before.size(), 2u);
+    for (const std::string name : {"b", "c"}) {
+        script("replace " + name + " newex 0 0 90 196617 - 2");
+        EXPECT_EQ(order(), before) << name;
+    }
 }
 
 // The box that sends may be the one that goes, and take the patcher with it.

@@ -632,6 +632,15 @@ TEST_F(Snapshots, AreTakenWhenThePatcherIsSaved) {
         ASSERT_EQ(jpatcher_saveto(again, nullptr, "verse.zubpat", id(), 0), 0);
         object_free(again);
     }
+    const sysmem_handle text = sysmem_newhandle(0); // as for a template or a collective
+    object_method(p, "savetohandle"_sym, text);
+    auto* const made =
+        (_jpatcher*)lowload_jpatcher_frombuffer(*text, (long)sysmem_handlesize(text));
+    sysmem_freehandle(text);
+    ASSERT_TRUE(made);
+    settle();
+    EXPECT_EQ(((dial*)made->boxes->head->thing)->value, 2);
+    object_free(made);
     object_attr_setlong(p, "autosave"_sym, 1);
     saved(p); // for a copy
     EXPECT_EQ(listed(), "song:1*");

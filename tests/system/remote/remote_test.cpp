@@ -2,6 +2,7 @@
 #include "system/remote/trace.h"
 #include "tests/support/atoms.h"
 #include "tests/support/counted.h"
+#include "tests/support/ports.h"
 #include "tests/support/scheduler.h"
 #include "tests/support/start_kernel.h"
 #include "zub/atom.h"
@@ -145,7 +146,6 @@ protected:
         SchedulerTest::SetUp();
         object = make_answerer();
         gensym("answerer")->thing = object;
-        port = free_port();
         server = zubserver_new();
         const atom number = long_atom(port);
         zubserver_start(server, nullptr, 1, &number);
@@ -170,17 +170,6 @@ protected:
     static bool bind_port(int descriptor, long number) {
         const sockaddr_in a = address(number);
         return !bind(descriptor, (const sockaddr*)&a, sizeof(a));
-    }
-    // One whose next is free, too. Outgoing connections don't take these.
-    static long free_port() {
-        for (long found = 20000 + getpid() % 10000;; found = 20000 + (found - 19998) % 10000) {
-            const int first = new_socket(), second = new_socket();
-            const bool both = bind_port(first, found) && bind_port(second, found + 1);
-            close(first);
-            close(second);
-            if (both)
-                return found;
-        }
     }
 
     int dial() const {
@@ -240,7 +229,8 @@ protected:
 
     answerer* object = nullptr;
     zubserver* server = nullptr;
-    long port = 0;
+    const OwnPorts ports;
+    const long port = ports.first;
     std::string url;
 };
 } // namespace

@@ -123,6 +123,25 @@ TEST_F(Transport, FollowsAnotherClockSource) {
     EXPECT_EQ(object_attr_getlong(x, "externalsync"_sym), 0);
 }
 
+TEST_F(Transport, TellsHowItRuns) {
+    object_attr_setfloat(x, "tempo"_sym, 90);
+    EXPECT_EQ(object_attr_getfloat(x, "tempo"_sym), 90);
+    EXPECT_EQ(object_attr_getfloat(x, "sr"_sym), 44100); // while nothing plays
+    EXPECT_NE(object_attr_setfloat(x, "sr"_sym, 8000), 0);
+    EXPECT_EQ(object_attr_getsym(x, "clocksource"_sym), "internal"_sym);
+    const double resolution = itm_getresolution();
+    itm_resume(x);
+    pass_time(1000);
+    itm_setresolution(-1);
+    EXPECT_EQ(itm_getresolution(), resolution);
+    const double before = itm_getticks(x);
+    itm_setresolution(resolution * 2); // from the next change on
+    itm_sync(x);
+    pass_time(1000);
+    EXPECT_NEAR(itm_getticks(x) - before, 90 * resolution * 2 / 60, 2);
+    itm_setresolution(resolution);
+}
+
 TEST_F(Transport, CountsBarsAndBeats) {
     const struct {
         long numerator, denominator;

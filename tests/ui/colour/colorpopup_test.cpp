@@ -5,7 +5,9 @@
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/view/support/view.h"
 #include "ui/colour/colorpopup.h"
 #include "ui/colour/colortext.h"
@@ -18,6 +20,8 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/registry.h"
+#include "zub/sysmem.h"
+#include "zub/systemclip.h"
 #include "zub/typedmess.h"
 
 #include <cmath>
@@ -283,6 +287,98 @@ TEST_F(ColorPopup, EditsTheColorsAndTheDirectionOfGradients) {
     EXPECT_TRUE(told().starts_with("begin, "));
     colorpopup_setfilltype(popup, 0);
     EXPECT_TRUE(!hidden(BOX_HUE) && hidden(BOX_GRADIENT));
+}
+
+static t_pathid s_palettefolder;
+
+TEST_F(ColorPopup, ChoosesFromItsMenus) {
+    if (!runs_on_display())
+        return;
+    open(POPUP_FILL);
+    const auto choose_from = [this](popupbox box, const std::string& entry) {
+        choose(entry);
+        click(box, 0.5, 0.5);
+    };
+    const auto shown = [this](popupbox box) {
+        const std::string all =
+            (const char*)object_method(popup->boxes[box]->textfield, "getptr"_sym);
+        return all.substr(0, all.find("  ")); // an arrow follows
+    };
+    const auto copied = [] {
+        const sysmem_handle text = sysmem_newhandle(0);
+        long length = 0;
+        systemclip_gettext(&length, text);
+        const std::string answer = *text;
+        sysmem_freehandle(text);
+        return answer;
+    };
+    choose_from(BOX_VARIATIONCLICK, "mix with white");
+    EXPECT_EQ(shown(BOX_VARIATIONNAME), "mix with white");
+    click(BOX_VARIATIONS, 0.99, 0.5);
+    EXPECT_EQ(told(), "begin, 9999FF, end");
+    choose_from(BOX_VARIATIONCLICK, "mix with black");
+
+    choose_from(BOX_HEXCLICK, "Copy Float Values (0.600 0.600 1.000 1.000)");
+    EXPECT_EQ(copied(), "0.600 0.600 1.000 1.000");
+    choose_from(BOX_HEXCLICK, "Copy Hex Value (9999FF)");
+    EXPECT_EQ(copied(), "9999FF");
+    systemclip_puttext_open("ff8000", 6);
+    choose_from(BOX_HEXCLICK, "Paste");
+    EXPECT_EQ(color(), "FF8000");
+
+    // The palette that is shown can be handed on. Another may take it.
+    choose_from(BOX_PALETTECLICK, "user palette 2");
+    EXPECT_EQ(colorpopup_currentpaletteindex(), 1);
+    EXPECT_EQ(shown(BOX_PALETTENAME), "user palette 2");
+    click(BOX_CHOOSER, 0.05, 0.1); // keeps the present colour
+    const KeptDesktop desktop;
+    s_palettefolder = id();
+    g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                            const char*, const char*, const char*, long) -> long {
+        strcpy(name, "sunset.zubpalette");
+        *path = s_palettefolder;
+        return 0;
+    };
+    g_desktop.getfile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                           const char*, const char*) -> long {
+        strcpy(name, "sunset.zubpalette");
+        *path = s_palettefolder;
+        return 0;
+    };
+    choose_from(BOX_PALETTECLICK, "Export user palette 2...");
+    const long before = colorpopup_palettecount();
+    choose_from(BOX_PALETTECLICK, "Import...");
+    ASSERT_EQ(colorpopup_palettecount(), before + 1);
+    choose_from(BOX_PALETTECLICK, "sunset");
+    EXPECT_EQ(colorpopup_currentpaletteindex(), before);
+    click(BOX_HUE, 0, 0.5);
+    told();
+    click(BOX_CHOOSER, 0.05, 0.1);
+    EXPECT_EQ(told(), "begin, FF8000, end");
+    colorpopup_showpalette(popup, 0);
+
+    choose_from(BOX_FILLMODECLICK, "Gradient");
+    EXPECT_EQ(owner->fill.gradient, 1);
+    EXPECT_EQ(shown(BOX_FILLMODE), "Gradient");
+    const auto hue = [this](double place) { click(BOX_HUE, place, 0.5); };
+    const auto press_button = [this](popupbox box) { // which has a component of its own
+        const _rect& r = popup->boxes[box]->patching_rect;
+        ::click(popup->view->canvas->getContentComponent(), {(int)r.x + 8, (int)r.y + 8});
+    };
+    hue(1. / 3);
+    press_button(BOX_COLOR2);
+    hue(2. / 3);
+    EXPECT_EQ(text(owner->fill.color1) + text(owner->fill.color2), "00FF00"
+                                                                   "0000FF");
+    press_button(BOX_COLOR1);
+    hue(0);
+    EXPECT_EQ(text(owner->fill.color1) + text(owner->fill.color2), "FF0000"
+                                                                   "0000FF");
+    press_button(BOX_SETTINGS);
+    EXPECT_FALSE(popup->boxes[BOX_GRADIENT]->hidden);
+    choose_from(BOX_FILLMODECLICK, "Color Fill");
+    EXPECT_EQ(owner->fill.gradient, 0);
+    EXPECT_TRUE(popup->boxes[BOX_GRADIENT]->hidden);
 }
 
 // As the colour well does it, whose own popup this was.

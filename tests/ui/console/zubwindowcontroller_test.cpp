@@ -1,15 +1,20 @@
 // The console's window and the consoles in sidebars, as they are used.
 #include "kernel/object/symbol_literal.h"
+#include "tests/externals/support/externals.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/ui/console/support/console.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
 #include "ui/console/EventViewerComponent.h"
+#include "ui/console/ZubWindowEventViewerModel.h"
 #include "ui/console/reveal.h"
 #include "ui/console/zubviewerbox.h"
 #include "ui/console/zubwindow.h"
 #include "ui/console/zubwindowcontroller.h"
 #include "view/frame/PatcherFrameComponent.h"
+#include "view/frame/PatcherTabbedComponent.h"
 #include "view/frame/sidebarcontroller.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -52,6 +57,42 @@ protected:
         list();
         return zubwindow_gettext(zubviewerbox_getshown(x->viewerbox));
     }
+    // The console in the sidebar of that view's window.
+    static _zubwindowcontroller* beside(_patcherview* view) {
+        drawercontroller_clicked(view->drawer, sidebar_tabname(CONSOLE_TAB));
+        settle();
+        _patcherview* const page = view->frame->getSidebarPage();
+        return page ? (_zubwindowcontroller*)page->owner : nullptr;
+    }
+    // A button above its list, in the row of that index.
+    static void click_search(_zubwindowcontroller* x, size_t row, searchbox box) {
+        const _rect& place = (*x->searchrows)[row]->boxes[box]->patching_rect;
+        auto* const view = (_patcherview*)x->patcherview;
+        click(view->canvas->getContentComponent(),
+              {(int)(place.x + place.width / 2), (int)(place.y + place.height / 2)});
+        settle();
+    }
+    static std::string label(_zubwindowcontroller* x, size_t row, searchbox box) {
+        return (const char*)object_method((*x->searchrows)[row]->boxes[box]->textfield,
+                                          "getptr"_sym);
+    }
+    // In its list, in the first line of a row.
+    static void click_row(_zubwindowcontroller* x, int row, int from_left, int button = LEFT,
+                          int times = 1) {
+        click(listbox(x), {from_left, listbox(x).getRowPosition(row, true).getY() + 8}, button,
+              times);
+        settle();
+    }
+    static constexpr int LEFT = juce::ModifierKeys::leftButtonModifier,
+                         RIGHT = juce::ModifierKeys::rightButtonModifier;
+    static std::string copied() {
+        const sysmem_handle text = sysmem_newhandle(0);
+        long length = 0;
+        systemclip_gettext(&length, text);
+        const std::string answer = *text;
+        sysmem_freehandle(text);
+        return answer;
+    }
     static juce::IrregularListBox& listbox(_zubwindowcontroller* x) {
         void* found = nullptr;
         object_method(x->patcherview, "getcontainedcomponent"_sym, x->viewerbox, &found);
@@ -87,11 +128,7 @@ TEST_F(ConsoleWindows, AnswerTheirCommands) {
     EXPECT_EQ(listbox(x).getSelectedRows().size(), 3);
     EXPECT_FALSE(can(x, "reveal"));
     run(x, "copy");
-    const sysmem_handle text = sysmem_newhandle(0);
-    long length = 0;
-    systemclip_gettext(&length, text);
-    EXPECT_STREQ(*text, "viewbox: one\ntwo\nthree\n");
-    sysmem_freehandle(text);
+    EXPECT_EQ(copied(), "viewbox: one\ntwo\nthree\n");
 
     run(x, "showonlyerrors");
     EXPECT_EQ(shown(x), "two\n");
@@ -256,6 +293,188 @@ TEST_F(ConsoleWindows, LeadIntoPatchersOfWhichBoxesShowAPart) {
     EXPECT_EQ(view->box, nullptr);
     EXPECT_TRUE(patcherview_get_visible(view));
     EXPECT_EQ(object_reveal(far, 1), view);
+}
+
+TEST_F(ConsoleWindows, LeadFromTheirLinesToObjects) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 900, 400], "locked": 1})");
+    _jbox* const near = new_box(p, "viewbox", R"({"patching_rect": [100, 100, 50, 20]})");
+    _jpatcher* const closed[] = {new_patcher(), new_patcher()};
+    object_method(p, "vis"_sym);
+    auto* const view = (_patcherview*)jpatcher_get_firstview(p);
+    _zubwindowcontroller* const x = beside(view);
+    ASSERT_NE(x, nullptr);
+    for (_jpatcher* const each : closed)
+        post(new_box(each, "viewbox", "{}"), "far away");
+    post(near, "near by");
+    post(nullptr, "nobody's");
+    post(near, "again");
+    settle();
+    const int on_name = 20, on_text = 150;
+
+    // The box of the line under the mouse is marked, and no longer when it has left.
+    const auto looks = [&] {
+        const juce::Image image = view->canvas->createComponentSnapshot({90, 90, 70, 40});
+        std::string pixels;
+        for (int y = 0; y < image.getHeight(); ++y)
+            for (int i = 0; i < image.getWidth(); ++i)
+                pixels += image.getPixelAt(i, y).toString().toStdString();
+        return pixels;
+    };
+    const std::string plain = looks();
+    const auto point_at = [&](int row) {
+        hover(listbox(x), {on_text, listbox(x).getRowPosition(row, true).getY() + 8});
+    };
+    point_at(0);
+    EXPECT_EQ(looks(), plain);
+    point_at(2);
+    EXPECT_NE(looks(), plain);
+    point_at(3);
+    EXPECT_TRUE(wait_until([&] { return looks() == plain; }));
+
+    click_row(x, 0, on_text);
+    EXPECT_EQ(jpatcher_get_firstview(closed[0]), nullptr);
+    click_row(x, 0, on_name);
+    EXPECT_NE(jpatcher_get_firstview(closed[0]), nullptr);
+    EXPECT_EQ(jpatcher_get_firstview(closed[1]), nullptr);
+    click_row(x, 1, on_text, LEFT, 2);
+    EXPECT_NE(jpatcher_get_firstview(closed[1]), nullptr);
+
+    choose("Select This Object");
+    click_row(x, 2, on_text, RIGHT);
+    EXPECT_EQ(object_attr_getobj(view, "selectedboxes"_sym), &near->header);
+    EXPECT_FALSE(patcherview_get_locked(view));
+    choose("Copy All Output By This Object");
+    click_row(x, 2, on_text, RIGHT);
+    EXPECT_EQ(copied(), "viewbox: near by\nviewbox: again\n");
+    choose("Copy Selected Text");
+    click_row(x, 3, on_text, RIGHT);
+    EXPECT_EQ(copied(), "nobody's\n");
+    choose("Filter By This Object");
+    click_row(x, 4, on_text, RIGHT);
+    EXPECT_EQ(shown(x), "viewbox: near by\nviewbox: again\n");
+    choose("Delete All Output By This Object");
+    click_row(x, 0, on_text, RIGHT);
+    EXPECT_EQ(lines(), "viewbox: far away\nviewbox: far away\nnobody's\n");
+}
+
+TEST_F(ConsoleWindows, ShowWhatTheirSearchRowsSay) {
+    if (!runs_on_display())
+        return;
+    for (const char* const name : {"comment", "panel"})
+        load_external(name);
+    _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 900, 400], "name": "verse", "boxes": [
+        {"box": {"zubclass": "newobj", "id": "sub", "text": "p chorus",
+                 "patcher": {"showontab": 1, "title": "chorus"}}}]})");
+    auto* const chorus = (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(p, "sub"_sym));
+    _jpatcher* const other = new_patcher(R"({"name": "bridge"})");
+    object_method(p, "vis"_sym);
+    settle();
+    auto* const view = (_patcherview*)jpatcher_get_firstview(p);
+    _zubwindowcontroller* const x = beside(view);
+    ASSERT_NE(x, nullptr);
+    post(new_box(p, "viewbox", "{}"), "one");
+    post(new_box(chorus, "viewbox", "{}"), "two");
+    post(new_box(other, "comment", "{}"), "three");
+    post(nullptr, "four");
+    settle();
+
+    run(x, "addsearchrow");
+    ASSERT_EQ(x->searchrows->size(), 1u);
+    const struct {
+        searchbox button;
+        const char *entry, *shown;
+    } choices[] = {
+        {SEARCH_VALUECLICK, "comment", "comment: three\n"},
+        {SEARCH_VALUECLICK, "viewbox", "viewbox: one\nviewbox: two\n"},
+        {SEARCH_CRITERIONCLICK, "Object", "viewbox: one\nviewbox: two\ncomment: three\nfour\n"},
+        {SEARCH_VALUECLICK, "comment (in bridge)", "comment: three\n"},
+        {SEARCH_CRITERIONCLICK, "Patcher", "viewbox: one\nviewbox: two\ncomment: three\nfour\n"},
+        {SEARCH_VALUECLICK, "bridge", "comment: three\n"},
+        {SEARCH_VALUECLICK, "Any", "viewbox: one\nviewbox: two\ncomment: three\nfour\n"},
+        {SEARCH_VALUECLICK, "verse (this patcher)", "viewbox: one\n"},
+    };
+    for (const auto& [button, entry, rows] : choices) {
+        SCOPED_TRACE(entry);
+        choose(entry);
+        click_search(x, 0, button);
+        EXPECT_EQ(shown(x), rows);
+        const searchbox said =
+            button == SEARCH_VALUECLICK ? SEARCH_VALUELABEL : SEARCH_CRITERIONLABEL;
+        EXPECT_EQ(label(x, 0, said).substr(0, 3), std::string(entry).substr(0, 3));
+    }
+    // It goes on with the patcher in front.
+    view->frame->getTabs()->setCurrentTabIndex(1);
+    settle();
+    EXPECT_EQ(shown(x), "viewbox: two\n");
+    EXPECT_EQ(label(x, 0, SEARCH_VALUELABEL).substr(0, 3), "cho");
+
+    // A second row lets more through, and takes that along when it goes.
+    click_search(x, 0, SEARCH_PLUSCLICK);
+    ASSERT_EQ(x->searchrows->size(), 2u);
+    choose("comment");
+    click_search(x, 1, SEARCH_VALUECLICK);
+    EXPECT_EQ(shown(x), "");
+    choose("viewbox");
+    click_search(x, 1, SEARCH_VALUECLICK);
+    EXPECT_EQ(shown(x), "viewbox: two\n");
+    click_search(x, 0, SEARCH_MINUSCLICK);
+    ASSERT_EQ(x->searchrows->size(), 1u);
+    EXPECT_EQ(shown(x), "viewbox: one\nviewbox: two\n");
+    click_search(x, 0, SEARCH_MINUSCLICK);
+    EXPECT_EQ(shown(x), "viewbox: one\nviewbox: two\ncomment: three\nfour\n");
+
+    run(x, "sidebarpatcherzubwindow"); // also goes on with it
+    EXPECT_EQ(shown(x), "viewbox: two\n");
+    view->frame->getTabs()->setCurrentTabIndex(0);
+    settle();
+    EXPECT_EQ(shown(x), "viewbox: one\n");
+}
+
+TEST_F(ConsoleWindows, TellAgesAndFollowNewLines) {
+    if (!runs_on_display())
+        return;
+    zubwindowcontroller_showstandalone();
+    settle();
+    _zubwindowcontroller* const x = standalone();
+    ASSERT_NE(x, nullptr);
+    for (int i = 0; i < 100; ++i)
+        post(nullptr, "line");
+    settle();
+    const auto follows = [&] {
+        const juce::Rectangle<int> last =
+            listbox(x).getRowPosition(x->viewerbox->model->getCachedNumRows() - 1, true);
+        return last.getY() < listbox(x).getHeight();
+    };
+    EXPECT_TRUE(follows());
+    run(x, "now");
+    listbox(x).scrollToEnsureRowIsOnscreen(0);
+    post(nullptr, "one more");
+    settle();
+    EXPECT_FALSE(follows());
+    run(x, "now");
+    EXPECT_TRUE(follows());
+
+    const auto picture = [&] {
+        return listbox(x).createComponentSnapshot(listbox(x).getLocalBounds());
+    };
+    // Ages stand on a darker ground.
+    const juce::Image before = picture();
+    run(x, "showtimestamps");
+    EXPECT_TRUE(preferences_getchar("zubwindow_showtime"));
+    const juce::Image after = picture();
+    const int line =
+        listbox(x).getRowPosition(1, true).getY() - listbox(x).getRowPosition(0, true).getY();
+    const int y =
+        listbox(x).getRowPosition(x->viewerbox->model->getCachedNumRows() - 1, true).getY() +
+        line / 2;
+    EXPECT_EQ(after.getPixelAt(9, y), before.getPixelAt(9, y).withMultipliedBrightness(0.9f));
+    run(x, "showtimestamps");
+    EXPECT_FALSE(preferences_getchar("zubwindow_showtime"));
+    EXPECT_EQ(picture().getPixelAt(9, y), before.getPixelAt(9, y));
+    object_method(x->patcherview, "wclose"_sym);
+    settle();
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

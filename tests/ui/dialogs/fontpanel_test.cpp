@@ -4,6 +4,8 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "tests/support/receiver.h"
+#include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/FontPanelComponent.h"
 #include "ui/dialogs/fontpanel.h"
@@ -171,6 +173,92 @@ TEST_F(FontPanel, KeepsFavoritesOnce) {
         fontpanel_addfavorite(name);
     EXPECT_EQ(dictionary_getentrycount(favorites), before + 1);
     dictionary_deleteentry(favorites, "Some Font"_sym);
+}
+
+// As the window that "Fonts..." opens.
+TEST_F(FontPanel, GivesSelectedBoxesWhatIsChosenInItsWindow) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const patcher = new_patcher(R"({"rect": [50, 50, 300, 300]})");
+    atom boxes[3];
+    for (atom& box : boxes)
+        atom_setobj(&box, new_box(patcher, "newobj", R"({"text": "int"})"));
+    object_method(patcher, "vis"_sym);
+    auto* const view = (_patcherview*)jpatcher_get_firstview(patcher);
+    object_attr_setchar(view, "locked"_sym, 0);
+    view->canvas->setSelectedBoxes(2, boxes);
+    const auto fonts = [&] {
+        std::string all;
+        for (const atom& box : boxes)
+            all += std::string(object_attr_getsym(atom_getobj(&box), "fontname"_sym)->name) + " " +
+                   std::to_string((long)size_of(box)) + ", ";
+        return all;
+    };
+    for (const atom& box : boxes) {
+        object_attr_setsym(atom_getobj(&box), "fontname"_sym, "Arial"_sym);
+        object_attr_setfloat(atom_getobj(&box), "fontsize"_sym, 12);
+    }
+    fontpanel_showfor(view);
+    ASSERT_TRUE(wait_until([] { return jucefontpanel_isvisible(); }));
+
+    void* const panel = jucefontpanel_getinstance();
+    juce::Component* content = nullptr;
+    object_method(panel, "getcomponent"_sym, &content);
+    std::vector<juce::ListBox*> lists;
+    juce::Label* field = nullptr;
+    juce::Slider* slider = nullptr;
+    for (juce::Component* const c : content->getChildren()) {
+        if (auto* const list = dynamic_cast<juce::ListBox*>(c))
+            lists.push_back(list);
+        if (auto* const label = dynamic_cast<juce::Label*>(c); label && label->isEditable())
+            field = label;
+        if (auto* const found = dynamic_cast<juce::Slider*>(c))
+            slider = found;
+    }
+    ASSERT_TRUE(lists.size() == 3 && field && slider);
+    const auto [families, typefaces, sizes] = std::tuple(lists[0], lists[1], lists[2]);
+    ASSERT_TRUE(wait_until([&] { return families->getModel()->getNumRows() > 0; }));
+    EXPECT_EQ(field->getText(), "12");
+    const auto choose_row = [](juce::ListBox& list, int row) {
+        list.scrollToEnsureRowIsOnscreen(row);
+        click(list, list.getRowPosition(row, true).getCentre());
+        handle_messages();
+    };
+    juce::StringArray all, fixed;
+    FontNames::find(all, fixed);
+    choose_row(*families, all.indexOf("Lato"));
+    EXPECT_EQ(fonts(), "Lato 12, Lato 12, Arial 12, ");
+    choose_row(*typefaces, juce::Font::findAllTypefaceStyles("Lato").indexOf("Bold"));
+    EXPECT_EQ(fonts(), "Lato Bold 12, Lato Bold 12, Arial 12, ");
+    choose_row(*sizes, 7);
+    EXPECT_EQ(fonts(), "Lato Bold 24, Lato Bold 24, Arial 12, ");
+    EXPECT_EQ(field->getText(), "24");
+    slider->keyPressed(juce::KeyPress(juce::KeyPress::upKey));
+    handle_messages();
+    EXPECT_EQ(fonts(), "Lato Bold 25, Lato Bold 25, Arial 12, ");
+    slider->keyPressed(juce::KeyPress(juce::KeyPress::downKey));
+    slider->keyPressed(juce::KeyPress(juce::KeyPress::downKey));
+    handle_messages();
+    EXPECT_EQ(fonts(), "Lato Bold 23, Lato Bold 23, Arial 12, ");
+    // Another family keeps the typeface that it has, too.
+    families->keyPressed(juce::KeyPress('j', {}, 'j'));
+    handle_messages();
+    EXPECT_EQ(fonts(), "JetBrains Mono Bold 23, JetBrains Mono Bold 23, Arial 12, ");
+
+    long handled = 0;
+    EXPECT_TRUE(object_method(panel, "updatecommand"_sym, "undo"_sym, &handled));
+    atom result;
+    object_method_typed(panel, "undo"_sym, 0, nullptr, &result);
+    EXPECT_EQ(fonts(), "Lato Bold 23, Lato Bold 23, Arial 12, ");
+    EXPECT_TRUE(object_method(panel, "updatecommand"_sym, "redo"_sym, &handled));
+
+    // It follows the selection.
+    view->canvas->setSelectedBoxes(1, boxes + 2);
+    EXPECT_EQ(field->getText(), "12");
+    view->canvas->setSelectedBoxes(3, boxes); // of two sizes
+    EXPECT_EQ(field->getText(), "");
+    jucefontpanel_show(0);
+    EXPECT_FALSE(jucefontpanel_isvisible());
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

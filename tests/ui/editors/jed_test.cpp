@@ -12,6 +12,7 @@
 #include "tests/support/objects.h"
 #include "tests/ui/editors/support/owner.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/fontpanel.h"
@@ -448,10 +449,21 @@ TEST_F(TextWindows, FindForthAndBackAndRoundTheEnd) {
         command(x, steps[i]);
         EXPECT_EQ(selected(x), steps[i + 1]) << i;
     }
+    for (const auto& [button, found] : {std::pair("Next", "9-12"), {"Prev", "2-5"}}) {
+        ASSERT_TRUE(press_button(button, &bar));
+        handle_messages();
+        EXPECT_EQ(selected(x), found) << button;
+    }
+    auto* const field = find_within<juce::TextEditor>(bar);
+    ASSERT_NE(field, nullptr);
+    field->keyPressed(juce::KeyPress(juce::KeyPress::returnKey));
+    handle_messages();
+    EXPECT_EQ(selected(x), "9-12");
     bar.setFindText("nowhere");
     command(x, "findnext");
-    EXPECT_EQ(selected(x), "2-5");
-    object_method(x, "finddoneclicked"_sym);
+    EXPECT_EQ(selected(x), "9-12");
+    field->keyPressed(juce::KeyPress(juce::KeyPress::escapeKey));
+    handle_messages();
     EXPECT_FALSE(bar.isVisible());
 
     object_method(x, "selectline"_sym, 2L);

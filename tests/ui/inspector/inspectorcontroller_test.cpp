@@ -6,6 +6,7 @@
 #include "tests/ui/support/interface.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/inspector/inspectorcontroller.h"
+#include "ui/inspector/inspectorcontroller_record.h"
 #include "ui/inspector/singleinspector.h"
 #include "ui/inspector/tools.h"
 #include "ui/windows/jwind.h"
@@ -555,6 +556,84 @@ TEST_F(Inspection, IsTheSidebarsPageOnceABoxIsNamed) {
     EXPECT_EQ(object_attr_getsym(shown->drawer, "activeviewname"_sym),
               sidebar_tabname(INSPECTOR_TAB));
     object_free(document); // before one can type
+}
+
+TEST_F(Inspection, CarriesSettingsFromObjectToObject) {
+    if (!runs_on_display())
+        return;
+    load_external("attrui");
+    open();
+    inspect({slider});
+    object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_ALL);
+    wait();
+    const auto choose_row = [&](const char* name) {
+        jdataview_selectcell(in(page())->table, "value"_sym, row_in(page(), name));
+    };
+    const auto background = [](void* box) {
+        _jrgba c{};
+        object_attr_getjrgba(box, "bgcolor"_sym, &c);
+        return std::vector({c.red, c.green, c.blue, c.alpha});
+    };
+    const std::vector orange{1., 0.5, 0., 1.}, before = background(button);
+    const _jrgba color{1, 0.5, 0, 1};
+    object_attr_setjrgba(slider, "bgcolor"_sym, &color);
+    EXPECT_FALSE(run(page(), "copyattribute")) << "no row is selected";
+    choose_row("bgcolor");
+    EXPECT_TRUE(run(page(), "copyattribute"));
+    select(shown, {button});
+    wait();
+    object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_ALL);
+    choose_row("bgcolor");
+    EXPECT_TRUE(run(page(), "paste"));
+    EXPECT_EQ(background(button), orange);
+    EXPECT_TRUE(run(page(), "undo"));
+    EXPECT_EQ(background(button), before);
+    EXPECT_TRUE(run(page(), "redo"));
+    EXPECT_EQ(background(button), orange);
+
+    // A control for it, with a cord to its box, which stays selected.
+    choose_row("bgcolor");
+    const auto controls = [&] {
+        std::vector<_jbox*> all;
+        for (void* box = jpatcher_get_firstobject(document); box; box = jbox_get_nextobject(box))
+            if (object_classname(box) == "attrui"_sym)
+                all.push_back((_jbox*)box);
+        return all;
+    };
+    EXPECT_TRUE(run(page(), "makeselectedattr"));
+    ASSERT_EQ(controls().size(), 1u);
+    EXPECT_EQ(object_attr_getsym(controls()[0], "attr"_sym), "bgcolor"_sym);
+    void* const cord = jpatcher_get_firstline(document);
+    ASSERT_NE(cord, nullptr);
+    EXPECT_EQ(jpatchline_get_box1(cord), controls()[0]);
+    EXPECT_EQ(jpatchline_get_box2(cord), button);
+    EXPECT_EQ(first_in(page()), button);
+}
+
+TEST_F(Inspection, ShowsNamesAndHeadingsWhenAsked) {
+    if (!runs_on_display())
+        return;
+    inspector_definepreferences(); // the object that keeps them is new
+    open();
+    inspect({slider});
+    const auto looks = [&] {
+        _jdataview* const table = in(page())->table;
+        return std::pair(jcolumn_getvisible(jdataview_getnamedcolumn(table, "attrname"_sym)) != 0,
+                         jdataview_getcolumnheaderheight(table) != 0);
+    };
+    const auto [names, headings] = looks();
+    EXPECT_TRUE(run(page(), "showattrs"));
+    EXPECT_EQ(looks(), std::pair(!names, headings));
+    EXPECT_EQ(preferences_getlong("inspector_showattrs"), !names);
+    EXPECT_TRUE(run(page(), "showheader"));
+    EXPECT_EQ(looks(), std::pair(!names, !headings));
+    EXPECT_EQ(preferences_getlong("inspector_showcolumnheader"), !headings);
+    select(shown, {button}); // so does the next one
+    wait();
+    EXPECT_EQ(looks(), std::pair(!names, !headings));
+    run(page(), "showattrs");
+    run(page(), "showheader");
+    EXPECT_EQ(looks(), std::pair(names, headings));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

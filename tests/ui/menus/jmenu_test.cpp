@@ -399,8 +399,9 @@ TEST_F(Menus, RunACommandOnceForItsKey) {
     read(R"({"commands": [
             {"message": "keyed", "label": "Keyed", "target": "menutest", "shortcut": "shift+K"},
             {"message": "bigger", "label": "Bigger", "target": "menutest", "shortcut": "="},
+            {"message": "again", "label": "Again", "target": "menutest", "shortcut": "shift+Z"},
             {"message": "hidden", "label": "Hidden", "target": "menutest", "shortcut": "F7"}],
-        "menus": [{"id": "keys", "label": "Keys", "commands": ["keyed", "bigger"]},
+        "menus": [{"id": "keys", "label": "Keys", "commands": ["keyed", "bigger", "again"]},
                   {"id": "unseen", "label": "Keys", "commands": ["hidden"]}],
         "menubar": {"id": "bar", "menus_runtime": ["keys"]}})");
     jmenu_startup();
@@ -414,6 +415,7 @@ TEST_F(Menus, RunACommandOnceForItsKey) {
         {{'=', ctrl, 0}, "bigger"},
         {{'+', ctrl | shift, 0}, "bigger"},
         {{juce::KeyPress::numberPadAdd, ctrl, 0}, "bigger"},
+        {{'y', ctrl, 0}, "again"},                // what others call Redo
         {{juce::KeyPress::F7Key, 0, 0}, nullptr}, // its menu isn't in the bar
     };
     juce::Component* const nowhere = nullptr;

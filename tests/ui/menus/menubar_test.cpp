@@ -5,12 +5,14 @@
 #include "tests/support/goingon.h"
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/menus/jmenu.h"
 #include "zub/binbuf.h"
 #include "zub/evaluate.h"
+#include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
@@ -234,6 +236,44 @@ TEST_F(OwnMenus, AreSavedAsTheyWereWritten) {
         net.send("bar", c.message);
         EXPECT_EQ(posted(), c.problem) << c.message;
     }
+}
+
+TEST_F(OwnMenus, AreWrittenAnewInAWindow) {
+    if (!display)
+        return;
+    _jpatcher* const patcher = new_patcher(R"({"rect": [100, 100, 400, 300], "boxes": [
+        {"box": {"zubclass": "newobj", "id": "bar", "text": "menubar 5"}}]})");
+    void* const bar = jbox_get_object(jpatcher_getboxfromid(patcher, "bar"_sym));
+    "#X"_sym->thing = (object*)bar;
+    evaluate(verse);
+    object_method(patcher, "vis"_sym);
+    handle_messages(30);
+    atom on = long_atom(1);
+    object_method_typed(bar, "int"_sym, 1, &on, nullptr);
+    ASSERT_EQ(menus(), "File Edit Verse Window Help");
+    jpatcher_set_dirty(patcher, 0);
+    const auto edit = [&](const char* from, const char* to, const char* button) {
+        do_in_turn({
+            [=] {
+                juce::Component* const open = juce::Component::getCurrentlyModalComponent();
+                auto* const editor = open ? find_within<juce::TextEditor>(*open) : nullptr;
+                if (editor)
+                    editor->setText(editor->getText().replace(from, to));
+                return editor != nullptr;
+            },
+            [=] { return press_button(button); },
+        });
+        object_method(bar, "dblclick"_sym);
+    };
+    edit("Verse", "Refrain", "Cancel");
+    EXPECT_EQ(menus(), "File Edit Verse Window Help");
+    EXPECT_FALSE(jpatcher_get_dirty(patcher));
+    edit("Verse", "Refrain", "OK");
+    EXPECT_EQ(menus(), "File Edit Refrain Window Help");
+    EXPECT_EQ(entries("Refrain"), "Next, -, (Last Line");
+    EXPECT_TRUE(jpatcher_get_dirty(patcher));
+    object_free(patcher);
+    EXPECT_EQ(menus(), usual);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -4,6 +4,7 @@
 #include "patcher/snapshots/snapshotlist.h"
 #include "tests/externals/support/externals.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/textfocus.h"
@@ -20,6 +21,7 @@
 #include "zub/patcherview.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <functional>
@@ -250,6 +252,70 @@ TEST_F(SnapshotWindow, KeepsWhatIsTypedWhateverIsClickedNext) {
     object_free(p); // what is typed goes with it
     p = nullptr;
     settle();
+}
+
+TEST_F(SnapshotWindow, ChoosesFromTheMenuOfARow) {
+    if (!runs_on_display())
+        return;
+    open();
+    ASSERT_NE(list, nullptr);
+    const auto move_slider = [this](long to) {
+        atom value;
+        atom_setlong(&value, to);
+        object_method_typed(slider, "int"_sym, 1, &value, nullptr);
+        settle();
+    };
+    const auto value = [this] {
+        long count = 0;
+        atom* atoms = nullptr;
+        object_getvalueof(slider, &count, &atoms);
+        const long answer = count > 0 ? atom_getlong(atoms) : -1;
+        sysmem_freeptr(atoms);
+        return answer;
+    };
+    const auto middle = [this](int row) { return rows().getRowPosition(row, true).getCentre(); };
+    const auto choose_for = [&](int row, const char* entry) { // behind the heading
+        choose(entry);
+        ::click(rows(), middle(row), juce::ModifierKeys::rightButtonModifier);
+        settle();
+    };
+    move_slider(10);
+    ::click(rows(), middle(1)); // "New..."
+    settle();
+    move_slider(20);
+    choose_for(1, "Add Snapshot");
+    EXPECT_EQ(listed(), "song song[1]");
+    choose_for(1, "Restore Snapshot");
+    EXPECT_EQ(value(), 10);
+    move_slider(30);
+    choose_for(2, "Snapshot"); // takes the place of what it kept
+    choose_for(1, "Restore Snapshot");
+    EXPECT_EQ(value(), 10);
+    choose_for(2, "Restore Snapshot");
+    EXPECT_EQ(value(), 30);
+
+    // Rows go where they are dropped, and the selection with them.
+    choose_for(2, "Add Snapshot");
+    ASSERT_EQ(listed(), "song song[1] song[2]");
+    ::drag(rows(), middle(1), middle(3).translated(0, 8));
+    settle();
+    EXPECT_EQ(listed(), "song[1] song[2] song");
+    EXPECT_EQ(object_attr_getlong(list, "selectedsnapshot"_sym), 2);
+    run(window, "undo");
+    EXPECT_EQ(listed(), "song song[1] song[2]");
+    run(window, "redo");
+    EXPECT_EQ(listed(), "song[1] song[2] song");
+
+    choose_for(1, "Rename Snapshot");
+    EXPECT_EQ(list->rowtoedit, 0);
+    rows().grabKeyboardFocus();
+    settle();
+    choose_for(2, "Delete Snapshot");
+    EXPECT_EQ(listed(), "song[1] song");
+    rows().selectRow(1);
+    rows().keyPressed(juce::KeyPress(juce::KeyPress::deleteKey));
+    settle();
+    EXPECT_EQ(listed(), "song");
 }
 
 TEST_F(SnapshotWindow, HasAMenuForToolbars) {

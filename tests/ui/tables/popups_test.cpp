@@ -1,15 +1,24 @@
 // What cells open: menus, in which keys choose, and the popup of a colour.
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/atoms.h"
+#include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/ui/tables/support/table.h"
+#include "ui/bubbles/MyBubbleMessageComponent.h"
+#include "ui/dialogs/fontpanel.h"
+#include "ui/tables/DataViewHover.h"
 #include "zub/class.h"
+#include "zub/dictionary.h"
 #include "zub/fill.h"
 #include "zub/jbox.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/path.h"
 #include "zub/qelem.h"
 
+#include <cstring>
 #include <functional>
 
 namespace {
@@ -84,6 +93,149 @@ TEST_F(CellPopups, BearThatTheirTableGoesMeanwhile) {
         EXPECT_EQ(juce::Component::getCurrentlyModalComponent(), nullptr);
         object_free(std::exchange(table.data, nullptr));
     }
+}
+
+template <class Kind> Kind* on_desktop() {
+    const juce::Desktop& desktop = juce::Desktop::getInstance();
+    for (int i = 0; i < desktop.getNumComponents(); ++i)
+        if (auto* const found = dynamic_cast<Kind*>(desktop.getComponent(i)))
+            return found;
+    return nullptr;
+}
+
+// The display's own pointer moves: what appears looks where that is.
+TEST_F(CellPopups, ExplainTheCellUnderTheMouse) {
+    if (!runs_on_display())
+        return;
+    const WindowManager manager; // gives the window the focus
+    Table table({"a"}, 2);
+    jcolumn_setshowinfobutton(table.column("a"), 1);
+    jcolumn_setcellcluemsg(table.column("a"), "clue"_sym);
+    jdataview_patchervis(table.data, view, nullptr);
+    const std::unique_ptr<DataViewComponent> shown(jdataview_getview(table.data, view));
+    juce::TopLevelWindow window("table", true);
+    window.setBounds(200, 200, 300, 200);
+    window.addAndMakeVisible(*shown);
+    shown->setBounds(window.getLocalBounds());
+    window.setVisible(true);
+    window.toFront(true);
+    ASSERT_TRUE(wait_until([&] { return window.isActiveWindow(); }));
+
+    const auto point_at = [](juce::Point<int> place) { juce::Desktop::setMousePosition(place); };
+    point_at(shown->localPointToGlobal(juce::Point<int>(10, 49)));
+    ASSERT_TRUE(wait_until([] { return on_desktop<InfoButtonComponent>(); }));
+    const juce::Rectangle<int> button = on_desktop<InfoButtonComponent>()->getScreenBounds();
+    EXPECT_GT(button.getX(), shown->getScreenX() + 10) << "it hides the text";
+    EXPECT_TRUE(wait_until(
+        [&] { return is_on_screen(on_desktop<InfoButtonComponent>()->getWindowHandle()); }));
+    point_at(button.getCentre());
+    ASSERT_TRUE(wait_until([] { return on_desktop<MyBubbleMessageComponent>(); }));
+    EXPECT_EQ(on_desktop<MyBubbleMessageComponent>()->getText(), "what stands in a 2");
+    point_at({600, 500});
+    EXPECT_TRUE(wait_until([] {
+        return !on_desktop<InfoButtonComponent>() && !on_desktop<MyBubbleMessageComponent>();
+    }));
+}
+
+t_pathid s_chosenfolder;
+
+// As in the inspector, for files and long texts.
+TEST_F(CellPopups, TakeWhatTheirButtonsBring) {
+    if (!runs_on_display())
+        return;
+    const TestFolder folder;
+    folder.write("verse.txt", "");
+    s_chosenfolder = folder.id();
+    char pathname[PATH_NAME_SIZE];
+    path_topathname(s_chosenfolder, "verse.txt", pathname);
+    const KeptDesktop desktop;
+    g_desktop.getfile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                           const char*, const char*) -> long {
+        strcpy(name, "verse.txt");
+        *path = s_chosenfolder;
+        return 0;
+    };
+    const struct {
+        long options;
+        const char *text, *button;
+        std::string value;
+    } cases[] = {
+        {JCELL_TEXT_BUTTON_CHOOSE, "", "choose", std::string("s") + pathname},
+        {JCELL_TEXT_BUTTON_SET, "", "set", std::string("s") + pathname},
+        {JCELL_TEXT_BUTTON_SET, "old", "clear", "s"},
+        {JCELL_TEXT_BUTTON_EDIT, "old", "edit", "stwo words"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.button);
+        Table table({"a"}, 1);
+        table.components["a"] = JCOLUMN_COMPONENT_TEXT;
+        table.options["a"] = JCELL_TEXT_BUTTON | JCELL_TEXT_ONESYMBOL | c.options;
+        table.texts["a"][1] = c.text;
+        DataViewComponent& shown = table.show(view);
+        table.heard();
+        if (c.options == JCELL_TEXT_BUTTON_EDIT)
+            do_in_turn({
+                [] {
+                    juce::Component* const open = juce::Component::getCurrentlyModalComponent();
+                    auto* const editor = open ? find_within<juce::TextEditor>(*open) : nullptr;
+                    if (editor)
+                        editor->setText("two words");
+                    return editor != nullptr;
+                },
+                [] { return press_button("OK"); },
+            });
+        ASSERT_TRUE(press_button(c.button, &shown));
+        std::string heard;
+        EXPECT_TRUE(wait_until([&] {
+            heard += table.heard();
+            return heard.ends_with("end a 1");
+        }));
+        EXPECT_EQ(heard, "begin a 1\nvalue a 1: " + c.value + "\nend a 1");
+    }
+}
+
+TEST_F(CellPopups, OfferFavoriteFonts) {
+    if (!runs_on_display())
+        return;
+    fontpanel_getinstance();
+    _dictionary* const favorites = fontpanel_getfavorites();
+    Table table({"a"}, 1);
+    table.components["a"] = JCOLUMN_COMPONENT_MENU;
+    table.options["a"] = JCELL_MENU_FONTS | JCELL_MENU_FONTS_CLEAR;
+    DataViewComponent& shown = table.show(view);
+    const auto choose_in = [&](const char* entry) {
+        handle_messages(60);
+        choose(entry);
+        click(shown, 95, 31);
+        handle_messages();
+        return table.heard();
+    };
+    table.values["a"][1] = {symbol_atom("Lato")};
+    EXPECT_EQ(choose_in("Add Lato to Favorites"), "");
+    EXPECT_TRUE(dictionary_hasentry(favorites, "Lato"_sym));
+    table.values["a"][1] = {symbol_atom("Arial")};
+    EXPECT_EQ(choose_in("Lato"), "begin a 1\nvalue a 1: sLato\nend a 1");
+    EXPECT_EQ(choose_in("Clear"), "begin a 1\nvalue a 1: s\nend a 1");
+    dictionary_deleteentry(favorites, "Lato"_sym);
+}
+
+// One colour is dropped on another one.
+TEST_F(CellPopups, TakeColoursThatAreDragged) {
+    if (!runs_on_display())
+        return;
+    Table table({"a"}, 2);
+    table.components["a"] = JCOLUMN_COMPONENT_COLOR;
+    table.values["a"][1] = {float_atom(1), float_atom(0), float_atom(1), float_atom(1)};
+    table.values["a"][2] = {float_atom(0), float_atom(0), float_atom(1), float_atom(1)};
+    DataViewComponent& shown = table.show(view);
+    const int height = cell_of(shown, "a", 1)->getHeight();
+    table.heard();
+    mouse_press(shown, 50, 31);
+    mouse_drag(shown, 50, 31 + height / 2);
+    mouse_drag(shown, 50, 31 + height);
+    mouse_release(shown, 50, 31 + height);
+    handle_messages();
+    EXPECT_EQ(table.heard(), "begin a 2\nvalue a 2: f1 f0 f1 f1\nend a 2");
 }
 
 // Where the program has none yet, a well and a popup that do nothing by themselves.

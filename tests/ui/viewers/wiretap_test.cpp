@@ -9,6 +9,10 @@
 #include "patcher/patcher.h"
 #include "tests/support/atoms.h"
 #include "tests/ui/console/support/console.h"
+#include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
+#include "ui/editors/JedCodeEditorComponent.h"
+#include "ui/tables/DataViewComponent.h"
 #include "ui/viewers/tapwindow.h"
 #include "ui/viewers/wiretap.h"
 #include "zub/atom.h"
@@ -307,6 +311,93 @@ TEST_F(Watchpoint, HasABadgeOnItsCord) {
     EXPECT_EQ(paint(later, 2).getPixelAt(2 * 20, 2 * 60), image.getPixelAt(2 * 20, 2 * 60));
     jpatchline_pulsate(line, 1);
     jpatchline_pulsate(line, 0);
+}
+
+static juce::TopLevelWindow* window_named(const char* title) {
+    for (int i = 0; i < juce::TopLevelWindow::getNumTopLevelWindows(); ++i)
+        if (auto* const window = juce::TopLevelWindow::getTopLevelWindow(i);
+            window->isVisible() && window->getName().contains(title))
+            return window;
+    return nullptr;
+}
+
+TEST_F(Watchpoint, IsSwitchedInItsWindow) {
+    if (!runs_on_display())
+        return;
+    const WindowManager manager; // a window is clicked after another one came to the front
+    watch(line, 0, WIRETAP_WATCH);
+    for (int i = 1; i <= 5; ++i)
+        outlet_int(line->outlet, i);
+    tapcontroller_show();
+    const auto settle = [] {
+        handle_messages(30);
+        list();
+        handle_messages(30);
+    };
+    settle();
+    juce::TopLevelWindow* window = window_named("Watchpoints");
+    ASSERT_NE(window, nullptr);
+    auto* const table = find_within<DataViewComponent>(*window);
+    ASSERT_NE(table, nullptr);
+    const auto choose_in = [&](int x, const char* entry) {
+        window->toFront(true);
+        EXPECT_TRUE(wait_until([&] { return window->isActiveWindow(); }));
+        choose(entry);
+        click(*table, {x, (int)jdataview_getcolumnheaderheight(table->getModel()) + 10});
+        settle();
+    };
+    const int on_number = 11, on_action = 60;
+    choose_in(on_action, "print");
+    EXPECT_EQ(tap(line)->flags, WIRETAP_WATCH | WIRETAP_PRINT);
+    choose_in(on_action, "watch");
+    EXPECT_EQ(tap(line)->flags, WIRETAP_WATCH);
+
+    wiretap_record& record = *tap(line)->record;
+    choose_in(on_number, "Open History in Text Window");
+    juce::TopLevelWindow* const text = window_named("Wiretap History (viewbox)");
+    ASSERT_NE(text, nullptr);
+    auto* const editor = find_within<juce::CodeEditorComponent>(*text);
+    ASSERT_NE(editor, nullptr);
+    EXPECT_EQ(editor->getDocument().getAllContent().trim().toStdString(),
+              wiretap_text(record.past.all(), 1));
+    text->userTriedToCloseWindow();
+    settle();
+    choose_in(on_number, "Reset Count");
+    EXPECT_EQ(record.count, 0);
+    EXPECT_GT(record.past.getCount(), 0);
+    choose_in(on_number, "Clear History");
+    EXPECT_EQ(record.past.getCount(), 0);
+    choose_in(on_number, "Disable History");
+    outlet_int(line->outlet, 6);
+    outlet_int(line->outlet, 7);
+    EXPECT_EQ(record.past.getCount(), 0);
+    EXPECT_EQ(record.count, 2);
+    choose_in(on_number, "Enable History");
+    outlet_int(line->outlet, 8);
+    EXPECT_GT(record.past.getCount(), 0);
+
+    EXPECT_EQ(jpatcher_get_firstview(patcher), nullptr);
+    choose_in(on_number, "Show in Patcher");
+    EXPECT_NE(jpatcher_get_firstview(patcher), nullptr);
+    choose_in(on_number, "Remove Watchpoint");
+    EXPECT_TRUE(wait_until([&] { return line->wiretap == nullptr; }));
+    jpatchercontroller_undo(jpatcher_get_controller(patcher));
+    EXPECT_NE(line->wiretap, nullptr);
+
+    // It opens where it was.
+    const juce::Rectangle<int> place(200, 150, 500, 300);
+    window->setBounds(place);
+    settle();
+    window->userTriedToCloseWindow();
+    settle();
+    ASSERT_EQ(window_named("Watchpoints"), nullptr);
+    tapcontroller_show();
+    settle();
+    window = window_named("Watchpoints");
+    ASSERT_NE(window, nullptr);
+    EXPECT_EQ(window->getBounds(), place);
+    window->userTriedToCloseWindow();
+    settle();
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

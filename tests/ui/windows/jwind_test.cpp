@@ -23,6 +23,7 @@
 #include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
@@ -607,6 +608,10 @@ TEST_F(Windows, TakeTurnsInFront) {
         object_method_typed(jwind_gettopwindow(), "nextwindow"_sym, 0, nullptr, nullptr);
         EXPECT_EQ(jwind_gettopwindow(), window(next));
     }
+    for (const int previous : {2, 0, 1}) {
+        object_method_typed(jwind_gettopwindow(), "previouswindow"_sym, 0, nullptr, nullptr);
+        EXPECT_EQ(jwind_gettopwindow(), window(previous));
+    }
     EXPECT_TRUE(lies_in_front(native(0), native(2)));
     object_method(window(2), "sendbehind"_sym, window(1)); // from the back forward
     EXPECT_TRUE(lies_in_front(native(1), native(2)));
@@ -614,6 +619,53 @@ TEST_F(Windows, TakeTurnsInFront) {
     EXPECT_EQ(jwind_getnext(window(2)), window(0));
     EXPECT_EQ(jwind_getnext(window(0)), nullptr);
     EXPECT_EQ(jwind_getprev(window(1)), window(0));
+    object_method_typed(window(1), "sendwindowtoback"_sym, 0, nullptr, nullptr);
+    EXPECT_EQ(jwind_gettopwindow(), window(2));
+    EXPECT_EQ(jwind_getnext(window(0)), window(1));
+}
+
+// By entries of menus, or by a patcher's messages.
+TEST_F(Windows, GrowShrinkAndMoveAsTheyAreTold) {
+    if (!runs_on_display())
+        return;
+    const WindowManager manager;
+    owner* const o = open(200, 150);
+    object_method(o->window, "vis"_sym);
+    ASSERT_TRUE(
+        wait_until([&] { return is_on_screen(object_method(o->window, "getsyswind"_sym)); }));
+    const auto tell_window = [&](const char* message) {
+        object_method_typed(o->window, gensym(message), 0, nullptr, nullptr);
+    };
+    const auto set = [&](const char* name, std::vector<atom> values) {
+        object_attr_setvalueof(o->window, gensym(name), (long)values.size(), values.data());
+    };
+    const auto minimized = [&] { return object_attr_getchar(o->window, "minimized"_sym) != 0; };
+    tell_window("minimize");
+    EXPECT_TRUE(wait_until(minimized));
+    tell_window("restore");
+    EXPECT_TRUE(wait_until([&] { return !minimized(); }));
+
+    const auto width = [&] {
+        _rect rect{};
+        jwind_getrect(o->window, &rect);
+        return rect.width;
+    };
+    tell_window("zoomwindow");
+    EXPECT_TRUE(wait_until([&] { return width() > 1000; })) << rect_of(o);
+    tell_window("zoomwindow");
+    EXPECT_TRUE(wait_until([&] { return width() == 300; })) << rect_of(o);
+
+    const auto number = [](double value) {
+        atom a;
+        atom_setfloat(&a, value);
+        return a;
+    };
+    set("rect", {number(220), number(170), number(340), number(230)});
+    EXPECT_TRUE(wait_until([&] { return rect_of(o) == "220 170 340 230"; })) << rect_of(o);
+    set("size", {number(400), number(250)});
+    EXPECT_TRUE(wait_until([&] { return rect_of(o) == "220 170 400 250"; })) << rect_of(o);
+    object_method(o->window, "movetomainscreen"_sym);
+    EXPECT_TRUE(wait_until([&] { return rect_of(o) == "100 100 400 250"; })) << rect_of(o);
 }
 
 TEST_F(Windows, EndAsTheyWereToldLastWhileTheyAppear) {

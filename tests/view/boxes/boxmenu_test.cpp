@@ -1,8 +1,12 @@
 // The menu that a right click opens on a box.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/fields.h"
 #include "patcher/names/description.h"
+#include "tests/externals/support/externals.h"
+#include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
 #include "tests/ui/support/menukeys.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/interfacefile.h"
@@ -10,11 +14,14 @@
 #include "view/boxes/InspectorButtonComponent.h"
 #include "view/boxes/PostCircularMenu.h"
 #include "zub/dictionary.h"
+#include "zub/linklist.h"
 #include "zub/menu.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/popupmenu.h"
 #include "zub/typedmess.h"
+
+#include <set>
 
 using BoxMenus = ViewTest;
 
@@ -138,6 +145,52 @@ TEST_F(BoxMenus, HaveLabelsForTheirBoxHeadersAndItemsOfTheirOwn) {
     EXPECT_EQ(chosen, "1 Four mine");
     "namer"_sym->thing = nullptr;
     object_free(namer);
+}
+
+// A click on an inlet: what it takes is listed, and what is chosen comes above it.
+TEST_F(BoxMenus, MakeWhatAnInletTakes) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    start_objects();
+    for (const char* const name : {"message", "number", "button"})
+        load_external(name);
+    _jpatcher* const p = new_patcher();
+    _jbox* const box =
+        new_box(p, "newobj", R"({"text": "int", "patching_rect": [100, 100, 60, 22]})");
+    _patcherview* const view = show(p);
+    patcherview_set_locked(view, 0);
+    std::set<const _jbox*> known;
+    const auto choose = [&](long inlet, int entry) {
+        s_entries.clear();
+        read_entries(entry);
+        type({juce::KeyPress::returnKey});
+        _rect port{};
+        jbox_ioplacement(box, nullptr, inlet, &port, nullptr, 0);
+        const double x = 100 + port.x + port.width / 2, y = 100 + port.y + port.height / 2;
+        move(view, x, y);
+        juce::Thread::sleep(310); // a click on a port that was passed by is meant for its box
+        press(view, x, y);
+        release(view, x, y);
+        for (const linklistelem* e = jpatcher_linelist(p)->head; e; e = e->next) {
+            const auto* const cord = (const _jpatchline*)e->thing;
+            const _jbox* const made = cord->box1;
+            if (cord->box2 != box || !known.insert(made).second)
+                continue;
+            EXPECT_LT(made->patching_rect.y + made->patching_rect.height, 100);
+            std::string text = object_classname((void*)made)->name;
+            if (made->textfield)
+                text +=
+                    std::string(" ") + (const char*)object_method(made->textfield, "getptr"_sym);
+            return text + " to " + std::to_string(cord->inletnum);
+        }
+        return std::string("no cord");
+    };
+    EXPECT_EQ(choose(0, 1), "button to 0");
+    EXPECT_EQ(choose(1, 1), "number to 1");
+    EXPECT_EQ(s_entries, "int");
+    EXPECT_EQ(choose(0, 7), "message set $1 to 0");
+    EXPECT_EQ(s_entries.substr(0, 16), "bang, float, int"); // before all others
 }
 
 static bool has_button(const juce::Component& in) {

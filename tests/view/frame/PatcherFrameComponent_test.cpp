@@ -112,6 +112,8 @@ TEST_F(PatcherFrame, IsSeenWholeWhereverItWasSaved) {
             << view->frame->getScreenBounds().toString();
         EXPECT_GE(view->canvas->getWidth(), 500);
         EXPECT_GE(view->canvas->getHeight(), 400);
+        const bool filled = std::string_view(rect).ends_with("1300");
+        EXPECT_EQ(view->frame->getPeer()->isMaximised(), filled);
     }
 }
 
@@ -138,7 +140,7 @@ TEST_F(PatcherFrame, GivesPagesOfTheSidebarRoomFromTheCanvas) {
     EXPECT_EQ(root, view);
     _rect open{};
     patcherview_get_rect(view, &open);
-    EXPECT_EQ(open.width, closed.width); // the screen has room
+    EXPECT_EQ(open.width, closed.width);   // the screen has room
     patcherview_getsaverect(view, &saved); // the next window opens as this one did
     EXPECT_EQ(saved.width, closed.width);
     EXPECT_EQ(saved.x, closed.x);
@@ -158,7 +160,8 @@ TEST_F(PatcherFrame, KeepsTheSelectedBoxInSightBesideTheSidebar) {
         open(("{\"rect\": [" + std::to_string(right - 600) + R"(, 100, 600, 400], "boxes": [
         {"box": {"zubclass": "newobj", "text": "p", "patching_rect": [540, 30, 50, 22]}}]})")
                  .c_str());
-    view->canvas->selectAlone(view->canvas->boxComponentFromBox(jpatcher_get_firstobject(view->patcher)));
+    view->canvas->selectAlone(
+        view->canvas->boxComponentFromBox(jpatcher_get_firstobject(view->patcher)));
     object_method(view, "opendrawerwithpatcherview"_sym, show(new_patcher()));
     const _rect seen = view->canvas->getVisibleCanvasRect();
     EXPECT_LT(seen.width, 540);

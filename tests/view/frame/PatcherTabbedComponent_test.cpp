@@ -1,13 +1,18 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "tests/support/atoms.h"
+#include "tests/ui/support/clicks.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
+#include "tests/ui/support/menukeys.h"
 #include "tests/view/support/view.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/PatcherTabbedComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/linklist.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/patcherview.h"
 #include "zub/typedmess.h"
@@ -25,14 +30,17 @@ const char* const tabbed = R"({"rect": [100, 100, 600, 400], "boxes": [
 
 class Tabs : public ViewTest {
 protected:
-    void open() {
-        host = new_patcher(tabbed);
+    void open(const char* json = tabbed) {
+        host = new_patcher(json);
         object_method(host, "vis"_sym);
         view = (_patcherview*)jpatcher_get_firstview(host);
         settle();
     }
     static void settle() { handle_messages(30); }
     PatcherTabbedComponent& tabs() const { return *view->frame->getTabs(); }
+    juce::TabBarButton& button(int index) const {
+        return *tabs().getTabbedButtonBar().getTabButton(index);
+    }
     _jpatcher* inside(const char* id) const {
         return (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(host, gensym(id)));
     }
@@ -176,6 +184,106 @@ TEST_F(Tabs, GoWithTheirPatchers) {
     tabs().setCurrentTabIndex(1);
     object_method(host, "wclose"_sym);
     settle();
+}
+
+TEST_F(Tabs, AreChosenAndChangedByTheMouse) {
+    if (!runs_on_display())
+        return;
+    open();
+    for (const int index : {2, 0, 1}) {
+        click_on(button(index));
+        EXPECT_EQ(tabs().getCurrentTabIndex(), index);
+        EXPECT_TRUE(tabs().getPatcherviewForTab(index)->canvas->isShowing());
+    }
+    // The right button opens a menu, and chooses no tab.
+    constexpr int right = juce::ModifierKeys::rightButtonModifier;
+    type({juce::KeyPress::escapeKey});
+    click_on(button(2), right);
+    settle();
+    EXPECT_EQ(tabs().getNumTabs(), 3);
+    EXPECT_EQ(tabs().getCurrentTabIndex(), 1);
+    for (const int left : {2, 3}) {
+        type({juce::KeyPress::downKey, juce::KeyPress::returnKey});
+        click_on(button(0), right);
+        settle();
+        EXPECT_EQ(tabs().getNumTabs(), left);
+        EXPECT_EQ(tabs().getCurrentTabPatcherview()->patcher, inside("b"));
+    }
+}
+
+// Pages about an object, as the tab "?" of its help lists them.
+struct page {
+    object header;
+    symbol *displayname, *kind;
+};
+
+static std::string s_opened;
+
+static void list_pages(_patcherview*, _linklist** list, symbol** header) {
+    static zubclass* const c = [] {
+        zubclass* const c = class_new("listedpage", nullptr, nullptr, sizeof(page), nullptr, 0);
+        class_addattr(c, attr_offset_new("displayname", "symbol"_sym, 0, nullptr, nullptr,
+                                         offsetof(page, displayname)));
+        class_addattr(
+            c, attr_offset_new("kind", "symbol"_sym, 0, nullptr, nullptr, offsetof(page, kind)));
+        class_register("nobox"_sym, c);
+        return c;
+    }();
+    *list = linklist_new();
+    *header = "Pages"_sym;
+    for (symbol* const name : {"delay"_sym, "metro"_sym}) {
+        auto* const each = (page*)object_alloc(c);
+        each->displayname = name;
+        each->kind = ps_;
+        linklist_append(*list, each);
+    }
+}
+
+static void open_page(_patcherview*, symbol*, long count, atom* atoms) {
+    s_opened += count == 1 ? ((page*)atom_getobj(atoms))->displayname->name : "nothing";
+}
+
+TEST_F(Tabs, HaveMenusForPagesAndForThoseWithoutRoom) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    open(R"({"rect": [100, 100, 700, 400], "boxes": [
+        {"box": {"zubclass": "newobj", "id": "a", "text": "p", "patching_rect": [20, 20, 50, 22],
+            "patcher": {"showontab": 1, "title": "a title that is long"}}},
+        {"box": {"zubclass": "newobj", "id": "b", "text": "p", "patching_rect": [90, 20, 50, 22],
+            "patcher": {"showontab": 1, "title": "another one of this length"}}},
+        {"box": {"zubclass": "newobj", "id": "c", "text": "p", "patching_rect": [200, 20, 50, 22],
+            "patcher": {"showontab": 1, "title": "?"}}}]})");
+    object_addmethod(view, (method)list_pages, "listseealso", ATYPE_CANT, 0);
+    object_addmethod(view, (method)open_page, "seealso", ATYPE_GIMME, 0);
+    ASSERT_EQ(tabs().getNumTabs(), 4);
+    type({juce::KeyPress::downKey, juce::KeyPress::downKey, juce::KeyPress::returnKey});
+    click_on(button(3));
+    EXPECT_EQ(s_opened, "metro");
+    EXPECT_EQ(tabs().getCurrentTabIndex(), 0);
+
+    for (int width = 400; button(2).isVisible() && width > 60; width -= 20)
+        tabs().setSize(width, 400);
+    const auto find_more = [&]() -> juce::Component* {
+        for (juce::Component* const child : tabs().getTabbedButtonBar().getChildren())
+            if (child->isVisible() && dynamic_cast<juce::Button*>(child) &&
+                !dynamic_cast<juce::TabBarButton*>(child))
+                return child;
+        return nullptr;
+    };
+    ASSERT_NE(find_more(), nullptr);
+    ASSERT_FALSE(button(2).isVisible());
+    const int first = button(1).isVisible() ? 2 : 1; // in the menu
+    type({juce::KeyPress::downKey, juce::KeyPress::returnKey});
+    click_on(*find_more());
+    EXPECT_EQ(tabs().getCurrentTabIndex(), first);
+    EXPECT_TRUE(button(first).isVisible()); // in place of others
+    // The pages are the last entry.
+    s_opened.clear();
+    type({juce::KeyPress::upKey, juce::KeyPress::rightKey, juce::KeyPress::returnKey});
+    click_on(*find_more());
+    EXPECT_EQ(s_opened, "delay");
+    EXPECT_EQ(tabs().getCurrentTabIndex(), first);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

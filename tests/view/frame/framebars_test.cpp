@@ -4,8 +4,10 @@
 #include "patcher/patcher.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "tests/support/receiver.h"
+#include "tests/ui/support/clicks.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
+#include "tests/ui/support/menukeys.h"
 #include "tests/view/support/view.h"
 #include "ui/widgets/FindComponent.h"
 #include "view/canvas/PatcherComponentDisableScreen.h"
@@ -105,6 +107,43 @@ TEST_F(FrameBars, FindStepsThroughTextsAndNames) {
     run(view, "findnext"); // without a bar nothing happens
 }
 
+TEST_F(FrameBars, FindListsWhatItFoundHereAndInside) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open(new_patcher(some_boxes));
+    patcherview_set_locked(view, 0);
+    atom wanted;
+    atom_setsym(&wanted, "verse"_sym);
+    object_method_typed(view, "rawfind"_sym, 1, &wanted, nullptr); // as links in pages do
+    FindComponent* const bar = find_bar(view);
+    ASSERT_NE(bar, nullptr);
+    const juce::Component &here = *bar->getChildComponent(0), &inside = *bar->getChildComponent(1);
+    EXPECT_EQ(((const juce::Label&)here).getText(), "3 found");
+    using Key = juce::KeyPress;
+    type({Key::downKey, Key::downKey, Key::returnKey});
+    click_on(here);
+    EXPECT_EQ(selected(view), "named ");
+    type({Key::downKey, Key::escapeKey});
+    click_on(here);
+    EXPECT_EQ(selected(view), "named ");
+    type({Key::downKey, Key::returnKey});
+    click_on(here);
+    EXPECT_EQ(selected(view), "early ");
+
+    auto* const inner =
+        (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(view->patcher, "inner"_sym));
+    EXPECT_EQ(jpatcher_get_firstview(inner), nullptr);
+    object_attr_setchar(inner, "locked"_sym, 0);
+    type({Key::downKey, Key::returnKey});
+    click_on(inside);
+    auto* const opened = (_patcherview*)jpatcher_get_firstview(inner);
+    ASSERT_NE(opened, nullptr);
+    ASSERT_NE(find_bar(opened), nullptr);
+    EXPECT_EQ(find_bar(opened)->getFindText(), "verse");
+    EXPECT_EQ(selected(opened), "deep ");
+    EXPECT_EQ(selected(view), "early ");
+}
+
 static std::string s_saver; // what it heard
 
 TEST_F(FrameBars, SaveByNameEndsOnceAndReleasesItsOwner) {
@@ -193,6 +232,15 @@ TEST_F(FrameBars, ErrorsAreShownOnceAndLeadToTheirBox) {
     jpatcher_clear_obtrusiveerror(p, 0);
     EXPECT_EQ(bar(), nullptr);
     jpatcher_error_obtrusive(p, nullptr, "the last", nullptr, nullptr, nullptr);
+    // What may cost work doesn't wait until others are dismissed.
+    jpatcher_warning(p, nullptr, "an old file");
+    jpatcher_warning(inner, nullptr, "a lost one");
+    for (const char* const next : {"an old file", "a lost one", "the last"}) {
+        jpatcher_get_obtrusiveerror(p, 0, nullptr, &text, nullptr, nullptr, nullptr, nullptr,
+                                    nullptr);
+        EXPECT_STREQ(text, next);
+        jpatcher_clear_obtrusiveerror(p, 0);
+    }
     object_free(p);
 }
 

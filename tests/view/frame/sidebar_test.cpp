@@ -102,6 +102,19 @@ TEST_F(Sidebar, OpensWithItsLastWidthAndPage) {
     EXPECT_EQ(frame.getSidebarPage(), s_page);
     EXPECT_EQ(frame.getDrawerWidth(), 310 + SidebarComponent::dividerWidth);
     EXPECT_EQ(object_attr_getlong(view->drawer, "drawerwidth"_sym), 310);
+
+    // An audience sees it only when somebody opens it then.
+    for (const bool asked : {false, true}) {
+        frame.setFillsScreen(true);
+        EXPECT_EQ(frame.getDrawerWidth(), 0);
+        EXPECT_FALSE(s_page->frame->isShowing());
+        if (asked)
+            run(view, "sidebar");
+        EXPECT_EQ(frame.getSidebarPage(), asked ? s_page : nullptr);
+        frame.setFillsScreen(false);
+        EXPECT_EQ(frame.getSidebarPage(), s_page);
+        EXPECT_TRUE(s_page->frame->isShowing());
+    }
     view->drawerwidth = 500; // this view's own, which changes nobody else's
     object_attr_setlong(view->drawer, "drawerwidth"_sym, 350);
     EXPECT_EQ(object_attr_getlong(view->drawer, "drawerwidth"_sym), 500);

@@ -4,8 +4,10 @@
 #include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/views/patchertoolbars.h"
+#include "tests/ui/support/clicks.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
+#include "tests/ui/support/menukeys.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/jmenu.h"
 #include "ui/menus/textfocus.h"
@@ -229,6 +231,48 @@ TEST_F(Toolbars, FoldTheirEndWhenTheyAreTooLong) {
         EXPECT_TRUE(width > 70 + 13 || folded);
         EXPECT_TRUE(width < 487 || !folded);
     }
+}
+
+TEST_F(Toolbars, OfferWhatIsFoldedInAMenu) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open();
+    patcherview_set_locked(view, 0);
+    settle();
+    PatcherToolbarComponent& toolbar = *view->frame->getToolbar(PatcherToolbarComponent::bottom);
+    for (int width = 200; item(view, "grid")->isVisible() && width > 60; width -= 10)
+        toolbar.setSize(width, 32);
+    const juce::Component* more = nullptr;
+    for (const juce::Component* const child : toolbar.getChildren())
+        if (child->isVisible() && !dynamic_cast<const PatcherToolbarItemComponent*>(child))
+            more = child;
+    ASSERT_NE(more, nullptr);
+    // As many steps down as there are folded items up to this one.
+    const auto choose = [&](const char* name) {
+        std::vector<int> keys;
+        for (const PatcherToolbarItemComponent* const each : items(toolbar)) {
+            if (!each->isVisible())
+                keys.push_back(juce::KeyPress::downKey);
+            if (each == item(view, name))
+                break;
+        }
+        EXPECT_FALSE(item(view, name)->isVisible());
+        keys.push_back(juce::KeyPress::returnKey);
+        juce::MessageManager::callAsync([keys] {
+            for (const int key : keys)
+                if (auto* const open = juce::Component::getCurrentlyModalComponent())
+                    open->keyPressed(juce::KeyPress(key));
+        });
+        click_on(*more);
+        settle();
+    };
+    const bool seen = view->gridvisible;
+    choose("grid");
+    EXPECT_EQ(view->gridvisible, !seen);
+    EXPECT_FALSE(item(view, "grid")->isVisible());
+    choose("zoommenu"); // one has to see it
+    EXPECT_TRUE(item(view, "zoommenu")->isVisible());
+    EXPECT_TRUE(toolbar.getLocalBounds().contains(item(view, "zoommenu")->getBounds()));
 }
 
 TEST_F(Toolbars, HoldWhatThePatcherWants) {

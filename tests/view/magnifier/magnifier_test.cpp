@@ -84,6 +84,18 @@ TEST_F(Lens, HandsClicksToWhatItShows) {
     EXPECT_EQ(heard().find("mousedown"), std::string::npos);
 }
 
+TEST_F(Lens, ShowsTheGridOnlyWhereItIsShown) {
+    if (!runs_on_display())
+        return;
+    open();
+    for (int i = 0; i < 2; ++i) {
+        atom done;
+        object_method_typed(view, "grid"_sym, 0, nullptr, &done);
+        for (const linklistelem* e = jpatcher_viewlist(patcher)->head; e; e = e->next)
+            EXPECT_EQ(object_attr_getchar(e->thing, "gridvisible"_sym), view->gridvisible);
+    }
+}
+
 TEST_F(Lens, NeverMagnifiesItself) {
     if (!runs_on_display())
         return;

@@ -10,6 +10,8 @@
 #include "view/canvas/PatcherComponent.h"
 #include "view/patcherview.h"
 
+#include <utility>
+
 class OffscreenWindow {
 public:
     explicit OffscreenWindow(_patcherview* view) {
@@ -34,6 +36,18 @@ public:
         send(at, juce::ModifierKeys::leftButtonModifier);
         for (const int buttons : {0, (int)juce::ModifierKeys::leftButtonModifier, 0})
             send(at, buttons, 50);
+    }
+    // As far as the system says. Up is positive.
+    void wheel(juce::Point<float> at, float x, float y, int keys = 0) {
+        const juce::ModifierKeys before =
+            std::exchange(juce::ModifierKeys::currentModifiers, juce::ModifierKeys(keys));
+        window.peer().handleMouseWheel(juce::MouseInputSource::InputSourceType::mouse, at,
+                                       now += 10, {x, y, false, false, false});
+        juce::ModifierKeys::currentModifiers = before;
+    }
+    void pinch(juce::Point<float> at, float factor) {
+        window.peer().handleMagnifyGesture(juce::MouseInputSource::InputSourceType::mouse, at,
+                                           now += 10, factor);
     }
     juce::Component* under(juce::Point<float> at) { return window.getComponentAt(at); }
 

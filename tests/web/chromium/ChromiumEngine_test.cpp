@@ -51,6 +51,7 @@ public:
     }
     void OnContextReleased(Context) override {}
     void OnCopy(const std::string& text) override { copied = text; }
+    void OnKeyUnused(const std::string& name) override { unused += name; }
     juce::Rectangle<int> GetViewRect() override { return {width, 100}; }
     float GetScaleFactor() override { return scale; }
     void OnPaint(const std::shared_ptr<PagePicture>& newPicture,
@@ -79,7 +80,8 @@ public:
     int width = 200;
     float scale = 1;
     bool answers = true; // what the page asks
-    std::string address, title, popup, asked, links, messages, copied, chosenFile, loads, download;
+    std::string address, title, popup, asked, links, messages, copied, chosenFile, loads, download,
+        unused;
     int status = -1, ended = -1;
     Context sender = 0;
 };
@@ -300,6 +302,31 @@ TEST_F(Chromium, ShowsTheListsOfFieldsWhateverTheyLookLike) {
         EXPECT_TRUE(eventually([&] { return page->pixel(10, 60) != juce::Colours::red; }));
         click(*page, 20, 76);
         EXPECT_TRUE(eventually([&] { return page->messages == R"(zub_outlet_call["two"])"; }));
+    }
+}
+
+TEST_F(Chromium, HandsBackTheKeysThatAPageHasNoUseFor) {
+    const auto engine = start(true);
+    const auto page = open(*engine, R"page(<title>Keys</title><style>
+body { margin: 0; overflow: hidden } * { position: fixed; top: 0; width: 50px; height: 90px }</style>
+<button>go</button><input style="left: 50px"><p contenteditable style="left: 100px">text</p>
+<script>addEventListener('keydown', event => { if (event.key === 'q') event.preventDefault() })
+</script>)page");
+    EXPECT_TRUE(eventually([&] { return page->title == "Keys" && page->pictureWidth() == 200; }));
+    const struct {
+        int x;
+        const char* unused;
+    } clicks[] = {{25, "az"}, {75, "z"}, {125, "z"}, {175, "a z"}};
+    for (const auto& [x, unused] : clicks) {
+        page->unused.clear();
+        click(*page, x, 50);
+        for (const char c : std::string_view("aq "))
+            for (const KeyEvent event : {KeyEvent::down, KeyEvent::character, KeyEvent::up})
+                page->page->SendKeyEvent(event, juce::KeyPress(c, 0, (juce::juce_wchar)c));
+        click(*page, 175, 50); // where nothing has the focus
+        page->page->SendKeyEvent(KeyEvent::down, juce::KeyPress('z', 0, 'z'));
+        EXPECT_TRUE(eventually([&] { return page->unused.ends_with("z"); }));
+        EXPECT_EQ(page->unused, unused) << x;
     }
 }
 

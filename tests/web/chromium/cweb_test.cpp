@@ -3,6 +3,7 @@
 #include "patcher/boxes/jboxview.h"
 #include "platform/desktop.h"
 #include "tests/support/atoms.h"
+#include "tests/support/folder.h"
 #include "tests/support/fromjson.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/receiver.h"
@@ -11,8 +12,10 @@
 #include "tests/view/support/view.h"
 #include "tests/web/support/fakeengine.h"
 #include "ui/colour/JColourSelector.h"
+#include "view/canvas/keyspressed.h"
 #include "web/chromium/PageQuestionComponent.h"
 #include "web/chromium/ZubCefClient.h"
+#include "web/pagebox.h"
 #include "zub/attr.h"
 #include "zub/dictobj.h"
 #include "zub/jpatcher.h"
@@ -169,6 +172,18 @@ TEST_F(WebBox, ReloadsInAnotherMode) {
     object_attr_setlong(box, "rendermode"_sym, 2);
     handle_messages(1);
     EXPECT_EQ(engine->heard(), "");
+}
+
+TEST_F(WebBox, ShowsPagesAsOtherProgramsWriteThem) {
+    const TestFolder files;
+    files.write("page.html", "<p>one");
+    make(R"("url": "file://)" + (files.folder / "page.html").string() + "\"");
+    open();
+    ASSERT_NE(((pagebox*)box)->watcher, nullptr);
+    object_method(box, "filechanged"_sym, "page.html", (long)files.id());
+    EXPECT_EQ(engine->heard(), "reload");
+    say("read", {symbol_atom("http://localhost/b")});
+    EXPECT_EQ(((pagebox*)box)->watcher, nullptr);
 }
 
 TEST_F(WebBox, TellsOfThePage) {
@@ -442,6 +457,13 @@ TEST_F(WebBox, GivesThePageMouseAndKeys) {
     EXPECT_EQ(engine->heard(), "key 0 97 97\nkey 1 97 97");
     EXPECT_FALSE(page->keyPressed(juce::KeyPress('c', juce::ModifierKeys::commandModifier, 0)));
     EXPECT_EQ(engine->heard(), "");
+
+    // What the page has no use for is the patcher's.
+    page->grabKeyboardFocus();
+    const long before = g_keyspressed;
+    events()->OnKeyUnused("a");
+    EXPECT_EQ(g_keyspressed, before + 1);
+    EXPECT_EQ(engine->heard().find("key 0"), std::string::npos);
 }
 
 TEST_F(WebBox, SearchesFromTheFindBar) {

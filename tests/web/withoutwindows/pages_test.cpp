@@ -27,6 +27,7 @@ public:
     void OnProcessMessageReceived(Context, const std::string&, const List&) override { ++messages; }
     void OnContextReleased(Context) override {}
     void OnCopy(const std::string&) override {}
+    void OnKeyUnused(const std::string&) override {}
     juce::Rectangle<int> GetViewRect() override { return {width, 100}; }
     float GetScaleFactor() override { return 1; }
     void OnPaint(const std::shared_ptr<PagePicture>& picture,

@@ -24,7 +24,6 @@
 #include "zub/zubstring.h"
 
 #include <filesystem>
-#include <fstream>
 #include <functional>
 #include <memory>
 
@@ -338,12 +337,12 @@ TEST_F(Categories, ListOperatorsByGroup) {
 }
 
 TEST_F(Categories, ListPicturesAndFilmsThatCanBeShown) {
-    const std::string folder = std::filesystem::temp_directory_path();
-    const std::filesystem::path film = folder + "/sea.mov"; // only those that there are
-    std::ofstream(film) << "film";
-    const juce::File moon(folder + "/moon.png");
-    juce::PNGImageFormat().writeImageToStream(juce::Image(juce::Image::RGB, 300, 20, true),
-                                              *moon.createOutputStream());
+    const TestFolder files;
+    const std::string folder = files.folder;
+    files.write("sea.mov", "film"); // only those that there are
+    juce::PNGImageFormat().writeImageToStream(
+        juce::Image(juce::Image::RGB, 300, 20, true),
+        *juce::File(folder + "/moon.png").createOutputStream());
     index->add("imagefile", "moon.png", {{"_path", folder}});
     index->add("vectorimagefile", "leaf.svg", {{"_path", folder}});
     index->add("imagefile", "mist.tif", {{"_path", folder}});
@@ -356,8 +355,6 @@ TEST_F(Categories, ListPicturesAndFilmsThatCanBeShown) {
     EXPECT_EQ(details(owner("browser_images", variant), result(2)),
               "<b>moon.png</b> (300 x 20)<br />" + folder);
     EXPECT_EQ(find("browser_video", variant), "sea moviefile");
-    std::filesystem::remove(film);
-    moon.deleteFile();
 }
 
 TEST_F(Categories, FollowCollections) {

@@ -77,6 +77,12 @@ void getcelltooltip(tableclient*, symbol* column, void* row, _rect cell, char* t
     snprintf(text, size, "%s %ld, %g wide", column->name, (long)row, cell.width);
 }
 
+void clue(tableclient*, symbol* column, void* row, const char** title, const char** text, long*,
+          long*) {
+    *title = column->name;
+    *text = gensym(("what stands in" + place(column, row)).c_str())->name;
+}
+
 void component(tableclient* x, symbol* column, void*, long* kind, long* options, symbol**) {
     if (x->table) {
         *kind = x->table->components[column->name];
@@ -127,6 +133,7 @@ tableclient* client_new() {
             {"getcellmenu", (method)getcellmenu},
             {"getcellunitsyms", (method)getcellunitsyms},
             {"getcelltooltip", (method)getcelltooltip},
+            {"clue", (method)clue},
             {"component", (method)component},
             {"getrowobject", (method)getrowobject},
             {"value", (method)value},
