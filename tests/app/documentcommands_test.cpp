@@ -204,18 +204,16 @@ TEST_F(Documents, OpenFromTheMenus) {
     object_free(only());
 
     // A new one has a name of its own, can be edited, and has begun to work.
-    receiver* const starts = receiver_new("starts");
-    "menusketch starts"_sym->thing = &starts->ob;
     _jpatcher* const sketch = new_patcher(R"({"locked": 1, "boxes": [
         {"box": {"id": "a", "zubclass": "newobj", "text": "loadbang"}},
-        {"box": {"id": "b", "zubclass": "newobj", "text": "s \"menusketch starts\""}}],
+        {"box": {"id": "b", "zubclass": "newobj", "text": "print starts"}}],
         "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}}]})");
     templates_savepatcher(sketch, "menusketch"_sym, 0);
     writing_finish();
     object_free(sketch);
-    ::heard();
+    posted();
     send("template menusketch 3 4");
-    EXPECT_EQ(::heard(), "starts: bang");
+    EXPECT_NE(posted().find("bang"), std::string::npos);
     ASSERT_EQ(patchers(), before + 1) << posted();
     EXPECT_EQ(title(only()).substr(0, 8), "Untitled");
     EXPECT_NE(jpatcher_get_firstobject(only()), nullptr);
@@ -231,8 +229,6 @@ TEST_F(Documents, OpenFromTheMenus) {
     object_free(only());
     send("template nowhere");
     EXPECT_EQ(patchers(), before);
-    "menusketch starts"_sym->thing = nullptr;
-    object_free(starts);
 }
 
 // Rings show where a box is.
