@@ -11,6 +11,7 @@
 #include "patcher/functions.h"
 #include "patcher/newpatcher.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/views/openwindows.h"
 #include "platform/desktop.h"
@@ -180,14 +181,16 @@ void project_follow_files(_project* x) {
             m->all.push_back(each);
         return 0;
     };
-    std::vector<_jpatcher*> strangers;
+    std::vector<_jpatcher*> documents, strangers;
     patcher_inwindow([&](_jpatcher* each, void*) {
         if (each->box)
             return false;
         jpatcher_traverse(each, (method)look, &moved, nullptr);
+        if (each->path >= 0 || !path_inpath((t_pathid)each->path, x->path))
+            return false;
+        documents.push_back(each);
         dataspec* item = nullptr;
-        if (each->path < 0 && path_inpath((t_pathid)each->path, x->path) &&
-            !patcher_project(each) && project_itemname_is_unique(x, each->filename->name, &item))
+        if (!patcher_project(each) && project_itemname_is_unique(x, each->filename->name, &item))
             strangers.push_back(each);
         return false;
     });
@@ -196,6 +199,9 @@ void project_follow_files(_project* x) {
             jpatcher_filename(each, each->filename->name, now);
     for (_jpatcher* const each : strangers)
         jpatcher_setproject(each, x);
+    const InProject context(x);
+    for (_jpatcher* const each : documents)
+        jpatcher_filesmoved(each);
 }
 
 long project_organize(_project* x, long force) {

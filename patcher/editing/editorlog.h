@@ -68,6 +68,7 @@ private:
 };
 // ... and one of them brings the boxes along that it removes, as they were when it was done.
 bool editorlog_tellsboxes();
+bool editorlog_tellscontents(); // of objects: newer than what their file brought
 
 // What an object keeps in the patcher's file is no longer the same. Null: nobody knows which one.
 void editorlog_contentschanged(jpatchercontroller* x, _jbox* box);

@@ -44,6 +44,13 @@ bool editorlog_tellsboxes() {
     return s_telling;
 }
 
+// Whether a box gets what its object held at last.
+static bool s_changing;
+
+bool editorlog_tellscontents() {
+    return s_changing;
+}
+
 static void put(undomanager* x, _linklist* stack, undoable_command* command) {
     command->serialnumber = ++x->serialnumber;
     linklist_insertindex(stack, command, 0);
@@ -107,7 +114,9 @@ static void change_box(_jpatcher* x, _dictionary* boxes) {
     RegroupBoxes groups(controller, 1, atoms + 1);
     {
         const SamePorts ports(controller); // its cords are made anew, too
+        s_changing = true;
         jpatcher_replace(x, "replace"_sym, 2, atoms);
+        s_changing = false;
         take_place(jpatcher_getboxfromid(x, id), (_dictionary*)box);
     }
     groups.regroup();

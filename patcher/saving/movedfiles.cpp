@@ -242,7 +242,7 @@ static FilesBeside beside(_jpatcher* x, std::vector<Part> parts, const UsedFiles
     if (used.empty() || dictionary_serializeblob(copies, &text) || !text)
         return files;
     const Making making(x); // where it looks for them
-    files.others = named_files(used, *text, (t_pathid)jpatcher_get_toppatcher(x)->path);
+    files.others = named_files(used, *text, (t_pathid)owner_of_file(x)->path);
     sysmem_freehandle(text);
     return files;
 }
@@ -287,6 +287,19 @@ static bool update(void* receiver, symbol* message) {
     if (function)
         function(receiver);
     return function;
+}
+
+void jpatcher_filesmoved(_jpatcher* x) {
+    const auto tell = +[](void*, _jbox* box) -> long {
+        if (void* const held = jbox_get_object(box); held && held != box)
+            update(held, "updatepath"_sym);
+        return 0;
+    };
+    const auto tell_all = +[](_jpatcher* inner, method each) -> long {
+        jpatcher_iterate(inner, each, nullptr, PI_WANTBOX, nullptr);
+        return 0;
+    };
+    jpatcher_traverse(x, (method)tell_all, (void*)tell, nullptr);
 }
 
 static long jpatcher_objbox_updatepath_iterfun(void*, _jbox* box) {

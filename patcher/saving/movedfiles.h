@@ -27,6 +27,10 @@ UsedFiles used_files(_jpatcher* x);
 void patcher_keepfindable(_jpatcher* x, const UsedFiles& files, const std::string& written,
                           t_pathid folder, t_pathid before);
 
+// The patcher whose file holds `x`, and beside which that finds other files: it may be a part of
+// the document.
+_jpatcher* owner_of_file(_jpatcher* x);
+
 // What boxes find without its folder, as it lies beside their file or in the search path.
 struct FilesBeside {
     std::vector<Part> parts;
@@ -40,6 +44,10 @@ FilesBeside files_beside(_jpatcher* x, _dictionary* copies); // all that are in 
 // Returns a warning about those that they won't find there, or "". Boxes that are made at once give
 // their own.
 std::string files_stayfindable(const FilesBeside& files, t_pathid folder);
+
+// Files of the document lie in other folders now. Objects that remember where theirs was look for it
+// there, and read nothing.
+void jpatcher_filesmoved(_jpatcher* x);
 
 // The collective that a device came in is gone, and what it held lies in folders now.
 void jpatcher_leavevolume(_jpatcher* x, t_pathid volume);

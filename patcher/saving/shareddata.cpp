@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/valueatoms.h"
 #include "patcher/boxes/passage.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
@@ -152,6 +153,8 @@ long shareddata_take(void* x, symbol* name, long state, void (*append)(void*, _d
         s_owners[data] = file ? file->patcherid : ps_;
         return 1;
     }
+    if (editorlog_tellscontents()) // others of the name have what the file says
+        return 1;
     if ("__newobj_old_object__"_sym->thing) // the name was typed: it is for what is open
         return 0;
     const bool empty = state == SHAREDDATA_EMPTY;

@@ -25,7 +25,7 @@ static void move_toolbaritem(_linklist* from, _linklist*& to, symbol* item) {
     }
     if (!to && (to = linklist_new()))
         linklist_flags(to, KFLAG_DATA);
-    if (to)
+    if (to && linklist_objptr2index(to, item) < 0) // a lesson asks again after each start
         linklist_append(to, item);
 }
 

@@ -156,6 +156,9 @@ TEST_F(Restart, KeepsAnEveningsWork) {
     write("set/song.zubpat", R"({"patcher": {"fileversion": 1, "rect": [100, 100, 600, 400],
         "boxes": [)" + boxes + R"(
         {"box": {"zubclass": "newobj", "id": "words", "text": "coll words"}},
+        {"box": {"zubclass": "newobj", "id": "wordsagain", "text": "coll words"}},
+        {"box": {"zubclass": "newobj", "id": "facts", "text": "dict facts @embed 1"}},
+        {"box": {"zubclass": "newobj", "id": "factsagain", "text": "dict facts"}},
         {"box": {"zubclass": "newobj", "id": "curve", "text": "table curve"}},
         {"box": {"zubclass": "slider", "id": "volume", "varname": "volume", "parameter_enable": 1}},
         {"box": {"zubclass": "bpatcher", "id": "mixer", "name": "mixer.zubpat",
@@ -163,6 +166,7 @@ TEST_F(Restart, KeepsAnEveningsWork) {
     EXPECT_EQ(run(steps + "open ~/set/song.zubpat\n"
                           "look song\n"
                           "send song words store 1 la\n"
+                          "send song facts set a 1\n"
                           "send song curve 3 40\n"
                           "send song volume 99\n"
                           "snapshot song\n"
@@ -185,6 +189,7 @@ TEST_F(Restart, KeepsAnEveningsWork) {
                   "save song\n"
                   "save song mixer\n"
                   "look song\n"
+                  "send song facts set a 2345\n"
                   "send song words store 2 \"last words\"\n",
                   killed),
               "");
@@ -195,6 +200,7 @@ TEST_F(Restart, KeepsAnEveningsWork) {
               "look song: star (Unsaved changes were restored! Revert or undo to rollback.)\n");
     const std::string later = read("set/song.zubpat");
     EXPECT_NE(later.find(R"("rows" : [ 1, 1, "la", 2, 1, "last words" ])"), later.npos);
+    EXPECT_NE(later.find(R"("a" : 2345)"), later.npos);
 
     // What belongs into another file is asked about, too.
     EXPECT_EQ(run("open ~/set/song.zubpat\n"

@@ -288,6 +288,16 @@ TEST_F(Dict, ReadsTheFileThatItsOwnFolderHolds) {
     const auto third = made_in("b"); // as the second one: what messages have set stays
     second->send("from", "get a");
     EXPECT_EQ(heard(), "from 1: a 3");
+
+    // Somebody moves the file of the last two.
+    files.write("c/words.json", files.read("b/words.json"));
+    std::filesystem::remove(files.folder / "b/words.json");
+    path_restoredefault(files.id("c"));
+    for (const auto* const net : {&second, &third})
+        object_method((**net)["from"], gensym("updatepath"));
+    const auto fourth = made_in("c");
+    second->send("from", "get a");
+    EXPECT_EQ(heard(), "from 1: a 3");
     path_restoredefault(before);
 }
 

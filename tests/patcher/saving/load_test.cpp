@@ -190,6 +190,7 @@ TEST_F(Loading, ReadsThePatchersSettings) {
     EXPECT_EQ(p->defrect.x, 100);
     EXPECT_EQ(p->defrect.width, 300);
     EXPECT_STREQ(p->title->name, "Verse");
+    object_method(p, "includetoolbaritem"_sym, "b"_sym);
     EXPECT_EQ(linklist_getsize(peek_record<patchertoolbars>(p).additions), 2);
     EXPECT_EQ(jpatcher_getnumdependencies(p), 1);
 
