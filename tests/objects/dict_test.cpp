@@ -296,7 +296,6 @@ TEST_F(Dict, ReadsTheFileThatItsOwnFolderHolds) {
     for (const auto* const net : {&second, &third})
         object_method((**net)["from"], gensym("updatepath"));
     const auto fourth = made_in("c");
-    second->listen("from");
     second->send("from", "get a");
     EXPECT_EQ(heard(), "from 1: a 3");
     path_restoredefault(before);
