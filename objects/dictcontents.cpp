@@ -764,6 +764,7 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
         object_free(x);
         return nullptr;
     }
+    x->first = dictobj_isalone(x);
     if (kept && takes_contents(x)) {
         DictInUse dict(x);
         dictionary_clone_to_existing(kept, dict.root);
