@@ -16,6 +16,7 @@
 #include "zub/connection.h"
 #include "zub/dictionary.h"
 #include "zub/dictionary_files.h"
+#include "zub/eventcontext.h"
 #include "zub/filedialog.h"
 #include "zub/fileusage.h"
 #include "zub/inlet.h"
@@ -698,7 +699,9 @@ void read_preset(vst* x, Plugin& p, long count, atom* atoms) {
     const PresetTypes types(p);
     if (count)
         snprintf(name, sizeof name, "%s", atom_getsym(atoms)->name);
-    if (!count && open_dialog(name, &path, &type, nullptr, 0))
+    eventcontext_watch(x);
+    const bool cancelled = !count && open_dialog(name, &path, &type, nullptr, 0);
+    if (!eventcontext_unwatch() || cancelled)
         return;
     // As it was written: the suffix can be left out.
     if (count && locatefile_forobject(x, name, &path, &type, types.all, types.count) &&
@@ -719,7 +722,10 @@ void write_preset(vst* x, Plugin& p, long count, atom* atoms) {
     uint32_t type = 0;
     if (count)
         newfile_forobject(x, atom_getsym(atoms)->name, name, &path);
-    else if (saveasdialog_extended(name, &path, &type, PresetTypes(p).all, 1))
+    eventcontext_watch(x);
+    const bool cancelled =
+        !count && saveasdialog_extended(name, &path, &type, PresetTypes(p).all, 1);
+    if (!eventcontext_unwatch() || cancelled)
         return;
     if (object_method(p.wrapper, gensym("savepresetfile"), name, (long)path, 0L))
         object_error(x, "can't write \"%s\"", name);
