@@ -308,13 +308,9 @@ static void dictobj_dblclick(dictobj* x) {
 }
 
 static void dictobj_edclose(dictobj* x) {
-    symbol* const name = x->name;
-    const bool asfile = !x->ahead;
     x->editor = nullptr;
-    object_notify(x, "editor_closed"_sym, name);
+    object_notify(x, "editor_closed"_sym, x->name);
     dictobj_modify(x, nullptr);
-    if (asfile) // nothing was typed
-        dictobj_isasfile(name);
 }
 
 // The editor shows JSON. 1 when a file of another form was written, or why it wasn't; the editor
@@ -338,7 +334,7 @@ static void dictobj_eddidsave(dictobj* x, const char* name, short folder) {
     if (!take_text(x, text))
         object_error(x, "unable to parse dictionary from the editor window");
     else
-        dictobj_isasfile(x->name);
+        dictobj_isasfile(x->name, name, folder);
     sysmem_freeptr(text);
 }
 

@@ -34,7 +34,7 @@ struct dictobj {
     qelem* changed;     // tells those who are attached to the box
     int32_t edited;     // what it tells is no part of opening a document
     int32_t editedhere; // and came through this object
-    int32_t ahead;      // of the file: edited since that was read or written
+    int32_t ahead;      // of the file in `typed`: edited since that was read or written
     int32_t users;      // messages that use the dictionary right now
     _linklist* former;  // dictionaries that had to wait for them
 };
@@ -82,9 +82,10 @@ void dictobj_writeagain(dictobj* x);
 void dictobj_filechanged(dictobj* x, const char* name, short folder);
 void dictobj_updatepath(dictobj* x); // the file was moved
 void dictobj_remember(dictobj* x, const char* name, t_pathid folder, bool watch);
-// Whether that text names a file here that another one hasn't read, of which it is the last.
-bool dictobj_findsother(dictobj* x, const symbol* given, const dictobj* other);
-void dictobj_isasfile(symbol* name); // for all that have the name: a file was read or written
+// Whether that text names another file here than this one.
+bool dictobj_findsother(dictobj* x, const symbol* given, const char* file, t_pathid folder);
+// For all that have the name: this file was read or written, which may be the one that they name.
+void dictobj_isasfile(symbol* name, const char* file, t_pathid folder);
 void dictobj_goonwith(dictobj* x, const symbol* file); // which isn't read
 void dictobj_pullcoll(dictobj* x, symbol* name);
 void dictobj_pushcoll(dictobj* x, symbol* name);

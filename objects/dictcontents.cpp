@@ -169,20 +169,26 @@ void dictobj_tellchangenow(dictobj* x) {
     }
 }
 
-static void tell_instances(dictobj* x) {
+static void tell_instances(dictobj* x, bool changed) {
     note_edit(x->editedhere);
     std::lock_guard hold(s_instances.lock);
     if (const auto place = s_instances.by_name.find(x->name); place != s_instances.by_name.end())
         for (dictobj* each : place->second) {
             note_edit(each->edited);
-            note_edit(each->ahead);
+            if (changed)
+                note_edit(each->ahead);
             qelem_set(each->changed);
         }
 }
 
-void dictobj_isasfile(symbol* name) {
+static bool is_ahead(const dictobj* x) {
+    return x->typed && __atomic_load_n(&x->ahead, __ATOMIC_RELAXED);
+}
+
+void dictobj_isasfile(symbol* name, const char* file, t_pathid folder) {
     for (dictobj* const each : instances_of(name))
-        __atomic_store_n(&each->ahead, 0, __ATOMIC_RELAXED);
+        if (is_ahead(each) && !dictobj_findsother(each, each->typed, file, folder))
+            __atomic_store_n(&each->ahead, 0, __ATOMIC_RELAXED);
 }
 
 long dictobj_modify(dictobj* x, _dictionary* changed) {
@@ -194,7 +200,7 @@ long dictobj_modify(dictobj* x, _dictionary* changed) {
     }
     if (changed && changed != own)
         object_notify(changed, common_sym(modified), nullptr);
-    tell_instances(x);
+    tell_instances(x, changed != nullptr);
     object_notify(own, common_sym(modified), nullptr);
     dictobj_release(own);
     return KERR_NONE;
@@ -208,7 +214,7 @@ public:
     ~Change() {
         if (!changed)
             return;
-        tell_instances(x); // first, as who is told may free the object
+        tell_instances(x, true); // first, as who is told may free the object
         for (_dictionary* d : {inner, root})
             if (d) {
                 object_notify(d, common_sym(modified), nullptr);
@@ -697,7 +703,7 @@ void dictobj_appendcontents(void* owner, _dictionary* d) {
     DictInUse dict(x);
     if (_dictionary* const copy = dictionary_clone(dict.root))
         dictionary_appenddictionary(d, "data"_sym, copy);
-    if (x->typed && x->ahead)
+    if (is_ahead(x))
         dictionary_appendlong(d, "aheadoffile"_sym, 1);
 }
 
@@ -715,8 +721,10 @@ static bool takes_contents(dictobj* x) {
 static bool has_read_typed(dictobj* x) {
     for (dictobj* const each : instances_of(x->name))
         if (each != x && each->typed == x->typed && each->filename &&
-            !dictobj_findsother(x, x->typed, each)) {
+            !dictobj_findsother(x, x->typed, each->filename->name, each->folder)) {
             dictobj_remember(x, each->filename->name, each->folder, true);
+            if (is_ahead(each)) // one of them may be gone when the patcher is saved
+                __atomic_store_n(&x->ahead, 1, __ATOMIC_RELAXED);
             return true;
         }
     return false;
@@ -765,18 +773,19 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
         return nullptr;
     }
     x->first = dictobj_isalone(x);
+    x->typed = file && file != common_sym(empty) ? file : nullptr;
+    const bool edited = kept && keeps_edits();
+    __atomic_store_n(&x->ahead, edited, __ATOMIC_RELAXED);
     if (kept && takes_contents(x)) {
         DictInUse dict(x);
         dictionary_clone_to_existing(kept, dict.root);
     }
     if (box && !given)
         go_on_with_left(x, "dict"_sym, dictobj_takeprogress);
-    x->typed = file && file != common_sym(empty) ? file : nullptr;
     if (!x->typed || has_read_typed(x))
         return x;
-    if (kept && keeps_edits()) {
+    if (edited) {
         dictobj_goonwith(x, file);
-        x->ahead = 1;
     } else {
         atom value = symbol_value(file);
         dictobj_import(x, "read"_sym, 1, &value);

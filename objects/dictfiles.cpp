@@ -64,7 +64,7 @@ static void read_file(dictobj* x, const char* name, t_pathid folder, uint32_t ty
     dictobj_remember(x, name, folder, watch); // before those who are told may free the box
     symbol* const shared = x->name;
     dictobj_replace(x, read);
-    dictobj_isasfile(shared);
+    dictobj_isasfile(shared, name, folder);
     object_free(read);
 }
 
@@ -76,12 +76,12 @@ static bool locate(dictobj* x, const symbol* given, bool any, char* name, t_path
     return !locatefile_forobject(x, name, folder, type, nullptr, 0);
 }
 
-bool dictobj_findsother(dictobj* x, const symbol* given, const dictobj* other) {
+bool dictobj_findsother(dictobj* x, const symbol* given, const char* file, t_pathid folder) {
     char name[PATH_NAME_SIZE];
-    t_pathid folder = 0;
+    t_pathid found = 0;
     uint32_t type = 0;
-    return locate(x, given, false, name, &folder, &type) &&
-           (folder != other->folder || strcmp(name, other->filename->name) != 0);
+    return locate(x, given, false, name, &found, &type) &&
+           (found != folder || strcmp(name, file) != 0);
 }
 
 void dictobj_goonwith(dictobj* x, const symbol* file) {
@@ -162,7 +162,7 @@ static void write_file(dictobj* x, const char* name, t_pathid folder, uint32_t t
         object_error(x, "cannot write dictionary: %ld", code);
     dictobj_remember(x, code ? nullptr : name, folder, true);
     if (!code)
-        dictobj_isasfile(x->name);
+        dictobj_isasfile(x->name, name, folder);
 }
 
 static void export_to(dictobj* x, symbol* given, long, atom*) {

@@ -331,7 +331,8 @@ static const char* encoding_name(uint32_t encoding) {
 long fontinfo_convert(void* x, const char* text, long length, uint32_t encoding, char** result) {
     *result = nullptr;
     if (encoding == 0) { // Mac Roman
-        *result = charset_macromantoutf8(text, length, nullptr);
+        const std::string whole(text, (size_t)length);
+        *result = charset_macromantoutf8(whole.c_str(), -1, nullptr); // with its end
         return *result ? 0 : (long)KERR_GENERIC;
     }
     const char* const name = encoding_name(encoding);

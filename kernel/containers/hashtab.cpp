@@ -14,7 +14,10 @@
 #include <algorithm>
 #include <cstdarg>
 #include <cstddef>
+#include <functional>
 #include <initializer_list>
+#include <memory>
+#include <new>
 
 zubclass* hashtab_class;
 zubclass* hashtab_entry_class;
@@ -164,6 +167,37 @@ void entry_dispose(entrybody* entry) {
     light_free(entry, hashtab_entry_free);
 }
 
+// Keeps the memory of a large table's entries until all are released, and gives it back from the
+// last address to the first. So the entries of the next table follow each other in memory, however
+// the slots mixed them, and the processor fetches them in advance.
+class EntriesInOrder {
+public:
+    explicit EntriesInOrder(uint32_t entries)
+        : room(entries < few ? 0 : entries),
+          waiting(room ? new (std::nothrow) entrybody*[room] : nullptr) {}
+    ~EntriesInOrder() {
+        std::sort(waiting.get(), waiting.get() + count, std::greater<>());
+        for (uint32_t i = 0; i < count; ++i)
+            sysmem_freeptr(waiting[i]);
+    }
+    EntriesInOrder(const EntriesInOrder&) = delete;
+    EntriesInOrder& operator=(const EntriesInOrder&) = delete;
+
+    void dispose(entrybody* entry) {
+        if (!waiting || count == room || entry->ob.inlets || entry->ob.outlets)
+            return entry_dispose(entry);
+        hashtab_entry_free(entry);
+        entry->ob.magic = 0;
+        waiting[count++] = entry;
+    }
+
+private:
+    static constexpr uint32_t few = 1000; // they stay in the processor's caches
+    const uint32_t room;
+    uint32_t count = 0;
+    const std::unique_ptr<entrybody*[]> waiting;
+};
+
 // Takes out the key's first entry, if it is still the one given.
 bool entry_remove(_hashtab* x, listbody* slot, void* key, entrybody* entry, bool releasing) {
     linklistelem* e;
@@ -196,23 +230,24 @@ bool entry_remove(_hashtab* x, listbody* slot, void* key, entrybody* entry, bool
 
 // Releases the entries, and their values as the flags say. The list goes, too, unless somebody
 // walks over it: then it stays empty.
-void slot_free(_hashtab* x, int64_t number) {
+void slot_free(_hashtab* x, int64_t number, EntriesInOrder& entries) {
     listbody* const slot = (listbody*)x->slots[number];
     if (!slot)
         return;
     const bool walked = linklist_isiterating(slot);
     if (!walked)
         x->slots[number] = nullptr;
-    list_empty(slot, [](void* entry) { entry_dispose((entrybody*)entry); });
+    list_empty(slot, [&](void* entry) { entries.dispose((entrybody*)entry); });
     if (!walked)
         listbody_free(slot);
 }
 
 // Without the table's index: free functions may still store something.
 void slots_free(_hashtab* x) {
+    EntriesInOrder entries(body(x)->index.live);
     body(x)->index.drop();
     for (int64_t i = 0; x->slots && i < x->slotcount; ++i)
-        slot_free(x, i);
+        slot_free(x, i, entries);
 }
 
 void release_replaced(const _hashtab* x, uint64_t entryflags, void* value) {

@@ -362,7 +362,7 @@ Owned<_dictionary> clipboard_takemoved() {
 
 void clipboard_copiedfrom(_jpatcher* x, long count, const atom* boxes, _dictionary* copies) {
     s_moved = {};
-    s_folder = (t_pathid)jpatcher_get_toppatcher(x)->path;
+    s_folder = (t_pathid)owner_of_file(x)->path;
     s_files = files_beside(x, count, boxes, copies);
     for (Part& part : s_files.parts)
         part.box = nullptr; // it may go
@@ -370,7 +370,7 @@ void clipboard_copiedfrom(_jpatcher* x, long count, const atom* boxes, _dictiona
 }
 
 void clipboard_bringfiles(_jpatcher* x) {
-    const auto folder = (t_pathid)jpatcher_get_toppatcher(x)->path;
+    const auto folder = (t_pathid)owner_of_file(x)->path;
     if (folder != s_folder && s_copied == systemclip_changenumber())
         files_stayfindable(s_files, folder);
 }

@@ -10,6 +10,7 @@
 #include "patcher/editing/editorlog_format.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/savedsettings.h"
 #include "patcher/snapshots/snapshotlist.h"
@@ -28,6 +29,7 @@
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 std::atomic<bool> g_boxes_redrawn;
@@ -56,8 +58,9 @@ struct Survey { // of a document
     bool told = false;          // a step tells what differs now
 };
 
-auto& s_surveys = *new std::unordered_map<symbol*, Survey>;  // by the patcher's id
-auto& s_told = *new std::unordered_set<BoxName, HashOfName>; // with large contents, and changed
+auto& s_surveys = *new std::unordered_map<symbol*, Survey>; // by the patcher's id
+// Boxes with large contents that have told of a change, and whether nobody has looked since.
+auto& s_told = *new std::unordered_map<BoxName, bool, HashOfName>;
 
 constexpr double longest = 2, first = 20; // ms each time; until all are known, which is soon
 constexpr double rest = 300;              // a long look is followed by so many times its length
@@ -128,7 +131,9 @@ static void look_at(Survey& survey, const BoxName& name, double now, bool all) {
     const bool known = before != survey.known.end();
     if (known && !all && now < before->second.next)
         return;
-    s_told.erase(name);
+    if (const auto told = s_told.find(name);
+        told != s_told.end() && !std::exchange(told->second, false))
+        return;
     const size_t sum = sum_of(x, box);
     const double cost = systimer_gettime() - now;
     const bool changed = !survey.told && (known ? before->second.now != sum : survey.begun);
@@ -178,7 +183,8 @@ void editorlog_survey(bool all) {
         return;
     s_next = now + unseen;
     std::erase_if(s_surveys, [](const auto& each) { return !jpatcher_frompatcherid(each.first); });
-    std::erase_if(s_told, [](const auto& each) { return !jpatcher_frompatcherid(each.patcher); });
+    std::erase_if(s_told,
+                  [](const auto& each) { return !jpatcher_frompatcherid(each.first.patcher); });
     eventcontext_begin(EVENTCONTEXT_SAVING, EVENTVARIANT_LOG, nullptr, nullptr);
     jpatcher_each([=](_jpatcher* x) {
         if (!is_open_document(x))
@@ -193,8 +199,8 @@ void editorlog_survey(bool all) {
 
 void editorlog_lookat(const _jbox* box) {
     main_thread_only();
-    if (const auto* const x = (const _jpatcher*)box->patcher; x && editorlog_covers(x)) {
-        s_told.insert({x->patcherid, box->id});
+    if (auto* const x = (_jpatcher*)box->patcher; x && editorlog_covers(owner_of_file(x))) {
+        s_told[{x->patcherid, box->id}] = true;
         g_boxes_redrawn = true;
     }
 }

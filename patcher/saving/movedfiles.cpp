@@ -242,7 +242,7 @@ static FilesBeside beside(_jpatcher* x, std::vector<Part> parts, const UsedFiles
     if (used.empty() || dictionary_serializeblob(copies, &text) || !text)
         return files;
     const Making making(x); // where it looks for them
-    files.others = named_files(used, *text, (t_pathid)jpatcher_get_toppatcher(x)->path);
+    files.others = named_files(used, *text, (t_pathid)owner_of_file(x)->path);
     sysmem_freehandle(text);
     return files;
 }

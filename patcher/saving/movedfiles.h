@@ -27,6 +27,10 @@ UsedFiles used_files(_jpatcher* x);
 void patcher_keepfindable(_jpatcher* x, const UsedFiles& files, const std::string& written,
                           t_pathid folder, t_pathid before);
 
+// The patcher whose file holds `x`, and beside which that finds other files: it may be a part of
+// the document.
+_jpatcher* owner_of_file(_jpatcher* x);
+
 // What boxes find without its folder, as it lies beside their file or in the search path.
 struct FilesBeside {
     std::vector<Part> parts;

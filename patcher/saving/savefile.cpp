@@ -231,7 +231,7 @@ struct SavePath {
     ~SavePath() { x->savepath = 0; }
 };
 
-static _jpatcher* owner_of_file(_jpatcher* x) {
+_jpatcher* owner_of_file(_jpatcher* x) {
     while (!x->path && x->box && x->box->patcher)
         x = (_jpatcher*)x->box->patcher;
     return x;

@@ -4,18 +4,22 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/fileformat.h"
 #include "zub/format.h"
+#include "zub/jpatcher.h"
 #include "zub/legacy.h"
 #include "zub/loader.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 namespace {
@@ -95,6 +99,45 @@ TEST_F(Documents, OpenUnderANameUntilTheyAreClosed) {
     EXPECT_EQ("b"_sym->thing, "zub"_sym->thing);
     EXPECT_NE(posted().find("closefile: no patcher associated with b"), std::string::npos);
     "b"_sym->thing = nullptr;
+}
+
+TEST_F(Documents, OpenWhenTheyAreChosen) {
+    if (!runs_on_display())
+        return;
+    static t_pathid chosen;
+    static const char* name;
+    chosen = id();
+    const KeptDesktop desktop;
+    g_desktop.getfile = [](char* file, short* path, uint32_t* type, const uint32_t*, long, short,
+                           const char*, const char*) -> long {
+        if (!name)
+            return 1;
+        strcpy(file, name);
+        *path = chosen;
+        *type = filetype("JSON");
+        return 0;
+    };
+    const long before = patchers();
+    send("open"); // and cancel
+    EXPECT_EQ(patchers(), before);
+    name = "one.zubpat";
+    send("open");
+    ASSERT_EQ(patchers(), before + 1) << posted();
+    void* opened = nullptr;
+    patcher_eachdo((method) + [](void* each, void** found) { *found = each; }, &opened);
+    EXPECT_EQ(object_attr_getsym(opened, "filename"_sym), "one.zubpat"_sym);
+    ASSERT_TRUE(jpatcher_get_firstview(opened));
+    send("open");
+    EXPECT_EQ(patchers(), before + 2); // a copy each time
+    long count = 0;
+    atom* recent = nullptr;
+    recent_getlist(&count, &recent);
+    ASSERT_GT(count, 0);
+    EXPECT_TRUE(std::string(atom_getsym(recent)->name).ends_with("/one.zubpat"));
+    sysmem_freeptr(recent);
+    object_free(opened);
+    patcher_eachdo((method) + [](void* each, void** found) { *found = each; }, &opened);
+    object_free(opened);
 }
 
 TEST_F(Documents, OpenInFrontOnce) {

@@ -23,6 +23,7 @@
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
 #include "zub/qelem.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
@@ -123,6 +124,39 @@ TEST_F(Boxes, AnswerMessages) {
             send_text(box, 0, message);
         EXPECT_EQ(sent(), c.answers);
     }
+}
+
+// As who keeps values for them does: the value is taken from one box and put into another.
+TEST_F(Boxes, TakeTheirValuesFromOthers) {
+    const struct {
+        const char *name, *json, *message, *answer;
+    } cases[] = {
+        {"button", "{}", "bang", ""}, // it keeps none
+        {"toggle", "{}", "1", "int 1"},
+        {"number", "{}", "-7", "int -7"},
+        {"flonum", "{}", "0.25", "float 0.25"},
+        {"slider", R"({"min": 10, "size": 50})", "33", "int 33"},
+        {"rslider", "{}", "20 90", "int 20"},
+        {"radiogroup", R"({"size": 5})", "3", "int 3"},
+        {"radiogroup", R"({"itemtype": 1, "size": 3})", "1 0 1", "list 1 0 1"},
+        {"tab", R"({"tabs": ["one", "two", "three"]})", "2", "int 2"},
+    };
+    load_external("tab");
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.name) + " " + c.message);
+        _jbox *const from = new_box(c.name, c.json), *const to = new_box(c.name, c.json);
+        send_text(from, 0, c.message);
+        sent();
+        long count = 0;
+        atom* atoms = nullptr;
+        object_getvalueof(from, &count, &atoms);
+        object_setvalueof(to, count, atoms);
+        EXPECT_EQ(sent(), c.answer);
+        sysmem_freeptr(atoms);
+    }
+    const atom on = long_atom(1);
+    object_setvalueof(new_box("button"), 1, (atom*)&on);
+    EXPECT_EQ(sent(), "bang");
 }
 
 TEST_F(Boxes, GrowWithTheNumberOfTheirButtons) {

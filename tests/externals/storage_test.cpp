@@ -43,6 +43,7 @@
 #include <sstream>
 #include <thread>
 #include <unordered_map>
+#include <utility>
 
 class Storage : public ViewTest, public TestFolder {
 protected:
@@ -527,6 +528,39 @@ TEST_F(Storage, StaysEmptyWhateverItsFileHolds) {
         send(box, c.fill);
         box = reload(box);
         EXPECT_EQ(holds(), answer);
+        object_free(box);
+    }
+    path_restoredefault(0);
+}
+
+// Until that file holds the same again: then it counts, as somebody may have edited it.
+TEST_F(Storage, KeepsADictionaryThatItsFileDoesntHold) {
+    path_setdefault(id(), 0);
+    const struct {
+        std::string messages, answer;
+        bool copied = false;
+    } cases[] = {{"get a", "1: a 4"},
+                 {"set a 2", "1: a 2"},
+                 {"set a 2", "1: a 2", true},
+                 {"set a 2; export \"" + folder.string() + "/copy.json\"", "1: a 2"},
+                 {"set a 2; writeagain", "1: a 4"},
+                 {"read other.json", "1: a 3"},
+                 {"read other.json; read song.json", "1: a 4"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.messages);
+        write("song.json", R"({"a": 1})");
+        write("other.json", R"({"a": 3})");
+        _jbox* box = object_box("dict words song.json @embed 1");
+        send(box, c.messages);
+        sent();
+        if (c.copied) { // and only the copy is left
+            _jbox* const copy = object_box("dict words song.json @embed 1");
+            object_free(std::exchange(box, copy));
+        }
+        write("song.json", R"({"a": 4})");
+        box = reload(box);
+        send(box, "get a");
+        EXPECT_EQ(sent(), c.answer);
         object_free(box);
     }
     path_restoredefault(0);

@@ -297,7 +297,6 @@ TEST_F(Dict, ReadsTheFileThatItsOwnFolderHolds) {
     for (const auto* const net : {&second, &third})
         object_method((**net)["from"], gensym("updatepath"));
     const auto fourth = made_in("c");
-    second->listen("from");
     second->send("from", "get a");
     EXPECT_EQ(heard(), "from 1: a 3");
     path_restoredefault(before);
@@ -369,6 +368,42 @@ TEST_F(Dict, AnswersScripts) {
     EXPECT_EQ(object_classname(inner.value.as_obj), gensym("dictwrap"));
     object_free(inner.value.as_obj); // a copy: the original stays
     EXPECT_EQ(atom_getlong(&(const atom&)ask("getsize", {key})), 1);
+
+    const auto names = [&](const char* selector, std::vector<atom> arguments) {
+        const atom all = ask(selector, std::move(arguments));
+        std::string text;
+        if (all.type != ATYPE_OBJ)
+            return text;
+        auto* const list = (_atomarray*)all.value.as_obj;
+        for (long i = 0; i < list->ac; ++i)
+            text += std::string(i ? " " : "") + atom_getsym(list->av + i)->name;
+        object_free(list);
+        return text;
+    };
+    const auto word = [](const char* text) { return atom{ATYPE_SYM, {.as_sym = gensym(text)}}; };
+    const atom on = {ATYPE_LONG, {.as_long = 1}};
+    ask("set", {word("z"), on});
+    ask("set", {word("c"), {ATYPE_FLOAT, {.as_float = 0.5}}});
+    EXPECT_EQ(names("getkeys", {}), "a z c");
+    EXPECT_EQ(names("getkeys", {on}), "a c z"); // sorted
+    EXPECT_NE((" " + names("getnames", {}) + " ").find(" scripted "), std::string::npos);
+    for (const auto& [of, type] : {std::pair("a", "dictionary"), {"z", "int"}, {"c", "float"}}) {
+        const atom answer = ask("gettype", {word(of)});
+        EXPECT_STREQ(atom_getsym(&answer)->name, type);
+    }
+    TestFolder files;
+    const std::string file = files.folder / "kept.json";
+    ask("export_json", {word(file.c_str())});
+    ask("remove", {word("z")});
+    EXPECT_EQ(names("getkeys", {}), "a c");
+    ask("import_json", {word(file.c_str())});
+    EXPECT_EQ(names("getkeys", {}), "a z c");
+    ask("set", {word("later"), on});
+    ask("writeagain", {});
+    ask("clear", {});
+    EXPECT_EQ(names("getkeys", {}), "");
+    ask("import_json", {word(file.c_str())});
+    EXPECT_EQ(names("getkeys", {}), "a z c later");
 
     // Objects of the script stay its own.
     atom text = {}, list = {}, other = {};

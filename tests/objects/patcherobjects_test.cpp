@@ -6,10 +6,12 @@
 #include "tests/support/atoms.h"
 #include "tests/support/goingon.h"
 #include "tests/support/objects.h"
+#include "zub/attr.h"
 #include "zub/bus.h"
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/commonsyms.h"
+#include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
@@ -485,6 +487,50 @@ TEST_F(PatcherObjects, HaveGeneralHelpByTheirClassTextAndTags) {
         all += std::string(items[i]->name) + ", ";
     EXPECT_EQ(all, "nesting, short names, tags, ");
     sysmem_freeptr(items);
+}
+
+// Why anything happens now, for those who look for a fault.
+TEST_F(PatcherObjects, ReportWhatMadeAMessageGoOut) {
+    eventreporter_init();
+    _jpatcher* const patcher = new_patcher();
+    void* const reporter = make_in(patcher, "eventreporter");
+    ASSERT_TRUE(reporter);
+    receiver* const out = receiver_new("out");
+    outlet_add(outlet_nth(reporter, 0), out);
+    const auto report = [=] {
+        heard();
+        send_text(reporter, 0, "bang");
+        return heard();
+    };
+    const std::string none = " <none> <none> <none>";
+    EXPECT_EQ(report(), "out: event <none> <none> 0" + none);
+    EXPECT_NE(posted().find("no event context"), std::string::npos);
+    const struct {
+        uint64_t what, how;
+        const char* names;
+    } cases[] = {
+        {EVENTCONTEXT_UI, EVENTVARIANT_MOUSE, "class_ui variant_mouse"},
+        {EVENTCONTEXT_UI, EVENTVARIANT_KEYBOARD, "class_ui variant_keyboard"},
+        {EVENTCONTEXT_SCHEDULER, EVENTVARIANT_NONE, "class_scheduler variant_none"},
+        {EVENTCONTEXT_QUEUE, EVENTVARIANT_NONE, "class_queue variant_none"},
+        {EVENTCONTEXT_LOADING, EVENTVARIANT_LOADBANG, "class_loading variant_loadbang"},
+        {99, 0x7777, "class_other variant_other"},
+    };
+    for (const auto& c : cases) {
+        eventcontext_begin(c.what, c.how, (void*)3, nullptr);
+        EXPECT_EQ(report(), std::string("out: event ") + c.names + " 3" + none);
+        eventcontext_end();
+    }
+    const char* const files[] = {"", "song.zubpat"};
+    for (const char* const file : files) {
+        object_attr_setsym(patcher, gensym("filename"), gensym(file));
+        eventcontext_begin(EVENTCONTEXT_UI, EVENTVARIANT_MOUSE, nullptr, patcher);
+        EXPECT_EQ(report(), std::string("out: event class_ui variant_mouse 0 jpatcher ") +
+                                (*file ? file : "patcher_untitled") + " <none>");
+        eventcontext_end();
+    }
+    object_free(reporter);
+    object_free(out);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

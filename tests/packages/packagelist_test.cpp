@@ -43,6 +43,31 @@ TEST_F(PackageList, ChoosesOneOfSeveralCopies) {
     posted();
 }
 
+TEST_F(PackageList, KnowsWhichCopyIsNewer) {
+    add("program/Song", R"({"name": "Song", "version": "1.9.0"})");
+    add("user/Packages/Song", R"({"name": "Song", "version": "1.10.0"})");
+    add("user/Packages/Plain", R"({"name": "Plain"})");
+    packages_path_build();
+    symbol* const song = gensym("Song");
+    const auto newer = [=](long domain, long than) {
+        _dictionary *const info = packages_getinfo_fordomain(song, than), *found = nullptr;
+        std::string version = "-";
+        if (packages_is_domain_newer_than_info(song, domain, info, &found))
+            version = info_text(found, gensym("version"));
+        object_free(found);
+        object_free(info);
+        return version;
+    };
+    EXPECT_EQ(newer(PACKAGE_DOMAIN_USER, PACKAGE_DOMAIN_APPLICATION), "1.10.0");
+    EXPECT_EQ(newer(PACKAGE_DOMAIN_APPLICATION, PACKAGE_DOMAIN_USER), "-");
+    EXPECT_EQ(newer(PACKAGE_DOMAIN_USER, PACKAGE_DOMAIN_USER), "-");
+    EXPECT_EQ(packages_getinfo_fordomain(gensym("Verse"), PACKAGE_DOMAIN_USER), nullptr);
+    _dictionary* const versions = packages_cloneinfo(1);
+    const std::string all = json(versions);
+    EXPECT_NE(all.find(R"("Song":"1.10.0")"), std::string::npos) << all;
+    object_free(versions);
+}
+
 TEST_F(PackageList, LeavesOutWhatDoesntRunHere) {
     add("program/A", R"({"os": {"windows": {}}})");
     add("program/B", R"({"os": {"macintosh": {"min_version": "99.0"}}})");

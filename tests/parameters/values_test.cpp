@@ -318,4 +318,41 @@ TEST_F(Values, AreAskedForAndSetByTheirObjects) {
     EXPECT_EQ(object_parameter_notify(x, nullptr, "attr_modified"_sym, x, p, &changed), 0);
 }
 
+// The settings that the inspector shows stand on the value itself.
+TEST_F(Values, CarryTheirSettings) {
+    _jpatcher* const patcher = new_patcher();
+    _jbox* const holder = new_box(patcher, R"({"id": "part"})");
+    _jpatcher* const inner = new_patcher();
+    jpatcher_imbed(inner, holder);
+    dial* const x = new_dial(
+        inner, {.name = "a", .max = 100, .more = ", \"parameter_exponent\": 2.", .id = "knob"});
+    void* const value = object_attr_get(x, "valueof"_sym);
+    ASSERT_TRUE(value);
+    const auto shown = [=](const char* name) { return describe(value, name); };
+    EXPECT_EQ(shown("parameter_path"), "spart::knob");
+    object_attr_setfloat(value, "parameter_maxval"_sym, 36);
+    EXPECT_EQ(x->value, 36);
+    EXPECT_EQ(shown("parameter_maxval"), "f36");
+    EXPECT_EQ(shown("parameter_liveval"), "f60");
+    object_attr_setfloat(value, "parameter_liveval"_sym, 50);
+    EXPECT_EQ(x->value, 25);
+
+    // Some objects leave the type to nobody, and show no initial value.
+    const auto type_after = [=](long enabled, long wanted) {
+        object_attr_setlong(value, "parameter_type_enable"_sym, enabled);
+        EXPECT_EQ(shown("parameter_type_enable"), "l" + std::to_string(enabled));
+        object_attr_setlong(value, "parameter_type"_sym, wanted);
+        return parameter(x)->type;
+    };
+    EXPECT_EQ(type_after(0, PARAMETER_TYPE_INT), PARAMETER_TYPE_FLOAT);
+    EXPECT_EQ(type_after(1, PARAMETER_TYPE_INT), PARAMETER_TYPE_INT);
+    EXPECT_EQ(type_after(1, PARAMETER_TYPE_BLOB), PARAMETER_TYPE_INT);
+    EXPECT_EQ(type_after(2, PARAMETER_TYPE_BLOB), PARAMETER_TYPE_BLOB);
+    for (const char* const on : {"l1", "l0", "l1"}) {
+        object_attr_setlong(value, "parameter_initial_editable"_sym, on[1] - '0');
+        EXPECT_EQ(shown("parameter_initial_editable"), on);
+    }
+    object_free(inner); // which the holder doesn't
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

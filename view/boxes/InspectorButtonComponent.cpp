@@ -64,7 +64,7 @@ void InspectorButtonComponent::mouseDrag(const juce::MouseEvent& event) {
     const SafePointer<juce::Component> alive(this);
     if (!dragging) {
         dragging = true;
-        canvas.mouseDown(event, box, HIT_BOX, 0);
+        canvas.mouseDown(event.withNewPosition(event.mouseDownPosition), box, HIT_BOX, 0);
     }
     if (alive)
         canvas.mouseDrag(event, box);

@@ -144,7 +144,8 @@ void PatcherComponent::select(SelectedComponentSet& selection,
             (&selection == &boxSelection ? lineSelection : boxSelection).deselectAll();
         return;
     }
-    std::vector<SelectableComponent*> wanted = selection.getItemArray();
+    std::vector<SelectableComponent*> wanted(selection.getItemArray().begin(),
+                                             selection.getItemArray().end());
     if (all.front()->isSelected()) {
         const std::unordered_set<SelectableComponent*> dropped(all.begin(), all.end());
         std::erase_if(wanted, [&](SelectableComponent* c) { return dropped.count(c) != 0; });

@@ -9,7 +9,6 @@
 #include "zub/sysmem.h"
 
 #include <algorithm>
-#include <span>
 #include <unordered_set>
 #include <utility>
 
@@ -24,7 +23,7 @@ bool SelectedComponentSet::select(SelectableComponent* c) {
 
 // Cords that were selected or deselected lie above the others from then on, the last one uppermost.
 // Each that is brought there moves all that lie above it: those that lie there already stay.
-static void raise(std::span<SelectableComponent* const> cords) {
+static void raise(const std::vector<SelectableComponent*>& cords) {
     if (cords.empty() || cords.front()->getType() == "box"_sym)
         return;
     const juce::Array<juce::Component*>& all = cords.front()->getParentComponent()->getChildren();
@@ -35,7 +34,7 @@ static void raise(std::span<SelectableComponent* const> cords) {
 }
 
 void SelectedComponentSet::raiseNew() {
-    raise(std::span(items).subspan(std::exchange(raised, items.size())));
+    raise({items.begin() + (long)std::exchange(raised, items.size()), items.end()});
 }
 
 void SelectedComponentSet::setSelectedComponents(const std::vector<SelectableComponent*>& wanted) {
@@ -72,7 +71,7 @@ void SelectedComponentSet::addToSelection(const std::vector<SelectableComponent*
 void SelectedComponentSet::deselect(SelectableComponent* c) {
     if (!c->isSelected())
         return;
-    // Where all are deleted, one by one, it is the first or the last.
+    // Where all are deleted, one by one, it is the first or the last: the others stay in place.
     size_t i = 0;
     while (items[i] != c && items[items.size() - 1 - i] != c)
         ++i;

@@ -3,6 +3,7 @@
 
 #include "view/canvas/ZoomableComponent.h"
 
+#include <deque>
 #include <vector>
 
 class PatcherComponent;
@@ -11,7 +12,7 @@ class SelectedComponentSet {
 public:
     explicit SelectedComponentSet(PatcherComponent& patcherComponent) : canvas(patcherComponent) {}
 
-    const std::vector<SelectableComponent*>& getItemArray() const { return items; } // as selected
+    const std::deque<SelectableComponent*>& getItemArray() const { return items; } // as selected
     int getNumSelected() const { return (int)items.size(); }
     SelectableComponent* getSelectedItem(int index) const { return items[(size_t)index]; }
     bool isSelected(const SelectableComponent* c) const { return c->isSelected(); }
@@ -39,7 +40,7 @@ private:
     void raiseNew();
 
     PatcherComponent& canvas;
-    std::vector<SelectableComponent*> items;
+    std::deque<SelectableComponent*> items;
     size_t raised = 0;        // so many of them lie where selected cords belong
     symbol* untold = nullptr; // the type of what an edit has selected so far
 

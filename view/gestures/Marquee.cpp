@@ -25,9 +25,13 @@ public:
     }
 };
 
+static std::vector<SelectableComponent*> selected_in(const SelectedComponentSet& selection) {
+    return {selection.getItemArray().begin(), selection.getItemArray().end()};
+}
+
 Marquee::Marquee(PatcherComponent& patcherComponent, const juce::MouseEvent& press)
-    : Drag(patcherComponent, press), boxesBefore(patcherComponent.getBoxSelection().getItemArray()),
-      cordsBefore(patcherComponent.getLineSelection().getItemArray()) {
+    : Drag(patcherComponent, press), boxesBefore(selected_in(patcherComponent.getBoxSelection())),
+      cordsBefore(selected_in(patcherComponent.getLineSelection())) {
 }
 
 Marquee::~Marquee() {

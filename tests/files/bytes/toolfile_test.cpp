@@ -8,6 +8,7 @@
 #include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
+#include "zub/zubstring.h"
 
 #include <cstring>
 
@@ -96,6 +97,29 @@ TEST_F(ObFile, ReadsWhatItWrote) {
         object_attr_setlong(x, gensym("position"), 0);
         EXPECT_EQ(ask(x, c.read, {long_atom(1000000000)}), c.back); // more than there is
         EXPECT_EQ(ask(x, c.read, {long_atom(1)}), "");
+    }
+    object_free(x);
+}
+
+TEST_F(ObFile, TellsWhereItIs) {
+    write("file.bin", "one\r\ntwo\rthree");
+    void* const x = open("readwrite");
+    const auto at = [x](const char* name) { return object_attr_getlong(x, gensym(name)); };
+    EXPECT_EQ(at("eof"), 14);
+    ask(x, "readbytes", {long_atom(5)});
+    EXPECT_EQ(at("position"), 5);
+    object_attr_setlong(x, gensym("eof"), 8);
+    EXPECT_EQ(at("eof"), 8);
+    EXPECT_EQ(read("file.bin"), "one\r\ntwo");
+    EXPECT_EQ(std::filesystem::path(object_attr_getsym(x, gensym("foldername"))->name).filename(),
+              folder.filename());
+    for (const auto& [position, rest] : {std::pair(5L, "two"), {0L, "one\ntwo"}}) {
+        object_attr_setlong(x, gensym("position"), position);
+        atom result = {};
+        object_method_typed(x, gensym("readtext"), 0, nullptr, &result);
+        ASSERT_EQ(result.type, ATYPE_OBJ);
+        EXPECT_STREQ(string_getptr((_string*)result.value.as_obj), rest);
+        object_free(result.value.as_obj);
     }
     object_free(x);
 }

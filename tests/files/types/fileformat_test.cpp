@@ -1,8 +1,10 @@
+#include "files/paths/fileref.h"
 #include "tests/files/support/search.h"
 #include "tests/support/atoms.h"
 #include "zub/fileformat.h"
 #include "zub/filekind.h"
 #include "zub/symbol.h"
+#include "zub/sysmem.h"
 
 #include <cstring>
 
@@ -42,6 +44,34 @@ std::string stripped(std::string name, std::initializer_list<const char*> types,
 }
 
 } // namespace
+
+TEST_F(FileFormat, TakesSomeFoldersForFiles) {
+    const struct {
+        const char *name, *extension; // null: a folder
+        const char* type;
+    } cases[] = {{"countdown.zbo", "zbo", "iLaX"}, {"synth.component", "component", "AUpi"},
+                 {"editor.app", "app", "APPL"},    {"kernel.framework", "framework", "FMWK"},
+                 {"songs", nullptr, "fold"},       {"songs.old", nullptr, "fold"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        std::filesystem::create_directory(folder / c.name);
+        fileref ref;
+        ASSERT_EQ(fileref_fromdiskpath(&ref, (folder / c.name).string()), 0);
+        char* extension = nullptr;
+        uint32_t type = 0;
+        EXPECT_EQ(fileformat_ispackage(&ref, &extension, &type) != 0, c.extension != nullptr);
+        EXPECT_STREQ(extension, c.extension);
+        sysmem_freeptr(extension);
+        EXPECT_EQ(fileref_getfiletype(&ref, 0), type_code(c.type));
+        for (const long forced : {0, 1}) { // whoever opens it decides
+            fileref_forcepackage(&ref, forced);
+            EXPECT_EQ(fileref_isfolder(&ref) != 0, !forced);
+        }
+        if (c.extension) {
+            EXPECT_EQ(type, type_code(c.type));
+        }
+    }
+}
 
 TEST_F(FileFormat, LooksIntoFilesWhoseSuffixSeveralTypesShare) {
     const struct {

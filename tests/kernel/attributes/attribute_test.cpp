@@ -118,6 +118,35 @@ TEST_F(Attributes, CountArraysOrFillThemUp) {
     object_free(counted);
 }
 
+TEST_F(Attributes, FollowTheirFieldsToAnotherPlace) {
+    const auto at = [this](long place) { return *(int64_t*)(owner + place); };
+    void* const list = attr_offset_array_new("list", gensym("long"), 2, 0, nullptr, nullptr, 0, 16);
+    EXPECT_EQ(set(list, {long_atom(1), long_atom(2), long_atom(3)}), 0);
+    EXPECT_EQ(get(list), "l1 l2");
+    object_method(list, gensym("offset"), 64L);
+    object_method(list, gensym("offsetcount"), 8L);
+    object_method(list, gensym("size"), 4L);
+    object_method(list, gensym("setname"), gensym("places"));
+    EXPECT_EQ(set(list, {long_atom(7), long_atom(8), long_atom(9)}), 0);
+    EXPECT_EQ(get(list), "l7 l8 l9");
+    EXPECT_EQ(at(8), 3);
+    EXPECT_EQ(at(64), 7);
+    EXPECT_EQ(at(80), 9);
+    EXPECT_EQ(at(16), 1); // as it was left
+    EXPECT_EQ(object_method(list, gensym("getoffset")), (void*)64);
+    EXPECT_EQ(object_method(list, gensym("getoffsetcount")), (void*)8);
+    EXPECT_EQ(object_method(list, gensym("getsize")), (void*)4);
+    EXPECT_EQ(object_method(list, gensym("getname")), gensym("places"));
+    object_free(list);
+
+    void* const one = attr_offset_new("one", gensym("long"), 0, nullptr, nullptr, 16);
+    object_method(one, gensym("offset"), 24L);
+    EXPECT_EQ(set(one, {long_atom(5)}), 0);
+    EXPECT_EQ(at(24), 5);
+    EXPECT_EQ(at(16), 1);
+    object_free(one);
+}
+
 TEST_F(Attributes, FillTheCallersArrayAsFarAsItGoes) {
     void* array = attr_offset_array_new("a", gensym("long"), 4, 0, nullptr, nullptr, 0, 96);
     void* inside = attribute_new("a", gensym("long"), 0, nullptr, nullptr);

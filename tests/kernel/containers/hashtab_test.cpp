@@ -247,13 +247,13 @@ TEST_F(HashTable, CallbacksMayRemoveKeys) {
     EXPECT_EQ(get("a"), 7);
 }
 
-// Also when it is emptied under a walk, and when it has one index for all.
+// Also when it is emptied under a walk, and when it has one index for all, of few or many.
 TEST_F(HashTable, AFreedValueMayUseTheTable) {
     static _hashtab* used;
-    for (const long readonly : {0, 1}) {
+    for (const auto& [readonly, count] : {std::pair(0L, 20L), {1L, 20L}, {1L, 2000L}}) {
         used = table;
         hashtab_readonly(table, readonly);
-        for (long i = 1; i <= 20; ++i)
+        for (long i = 1; i <= count; ++i)
             hashtab_store(table, (symbol*)(i * 59), counted::make()); // all in one slot
         counted::on_free = [](counted*) {
             long value;

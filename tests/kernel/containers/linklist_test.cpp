@@ -1,4 +1,5 @@
 #include "kernel/containers/linklist.h"
+#include "kernel/containers/listbody.h"
 #include "tests/support/counted.h"
 #include "tests/support/kernel.h"
 #include "zub/hashtab.h"
@@ -113,6 +114,7 @@ TEST_F(LinkedList, HandsOutWhatItHolds) {
     ASSERT_TRUE(linklist_insertptr_nolock(list, letter('x'), first->next));
     EXPECT_EQ(text_of(list), "axbcd");
     EXPECT_EQ(linklist_removenode(list, first), 4);
+    elem_free(first); // nobody else does
     EXPECT_EQ(text_of(list), "xbcd");
 
     atom atoms[3];

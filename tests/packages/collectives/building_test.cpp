@@ -16,6 +16,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/eventcontext.h"
+#include "zub/fileformat.h"
 #include "zub/fileusage.h"
 #include "zub/legacy.h"
 #include "zub/linklist.h"
@@ -142,7 +143,8 @@ TEST_F(Building, OpensWithoutTheOriginals) {
 
 // An object may need a whole package, or some of its folders.
 TEST_F(Building, TakesPackagesAlong) {
-    const std::vector<t_pathid> before = std::exchange(package_paths, {id("packages")});
+    package_path_vx9 = package_path_app = package_path_user = id("packages");
+    package_paths = {package_path_user};
     for (const char* each : {"Song/media/kick.txt", "Song/docs/song.txt", "Song/data/notes.txt",
                              "Verse/media/snare.txt", "Verse/docs/verse.txt"})
         write(std::string("packages/") + each, each);
@@ -170,8 +172,6 @@ TEST_F(Building, TakesPackagesAlong) {
                                       {"verse.txt", true}})
         EXPECT_EQ(finds(file), there) << file;
     object_free(x);
-    package_paths = before;
-    packages_path_build();
 }
 
 static void close_at_once(void*, xpcoll* x, void* document) {
@@ -196,6 +196,7 @@ TEST_F(Building, TakesWholeProjects) {
         "data": {"words.txt": {"kind": "textfile", "local": 1}},
         "other": {"page.html": {"kind": "webpage", "local": 1},
                   "sky.png": {"kind": "imagefile", "local": 1}}}})");
+    fileformat_add(".png"_sym, "PNG"_sym, 0, ps_, "imagefile"_sym); // as in the program
     write("piece/other/page.html", "<img src='img/sky.png'>");
     write("piece/other/img/sky.png", "sky");
     _project* const project = project_new("piece"_sym, id("piece"), 3);
@@ -216,7 +217,7 @@ TEST_F(Building, TakesWholeProjects) {
     std::string names;
     for (const linklistelem* e = xpcoll_getentries(x)->head; e; e = e->next)
         names += std::string(((xpcentry*)e->thing)->name->name) + " ";
-    EXPECT_EQ(names, "one.zubpat voice.zubpat two.zubpat aside.zubpat words.txt page.html sky.png "
+    EXPECT_EQ(names, "one.zubpat voice.zubpat two.zubpat aside.zubpat sky.png words.txt page.html "
                      "tune.mid extra.txt ");
     s_loaded.clear();
     xpcoll_setclientcallback(x, this, (method)take);

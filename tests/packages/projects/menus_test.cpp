@@ -29,10 +29,10 @@ protected:
         ProjectTest::SetUp();
         jpatcher_api_init();
         start_objects();
-        for (const auto& [name, text] : {std::pair("search/kick.wav", "outside"),
-                                         {"search/only.wav", "outside"},
-                                         {"search/snare.wav", "outside"},
-                                         {"song/media/kick.wav", "inside"},
+        for (const auto& [name, text] : {std::pair("search/thud.wav", "outside"),
+                                         {"search/clonk.wav", "outside"},
+                                         {"search/clank.wav", "outside"},
+                                         {"song/media/thud.wav", "inside"},
                                          {"song/code/beat.js", "post()"},
                                          {"song/patchers/voice.zubpat", R"({"patcher": {}})"}})
             write(name, text);
@@ -41,9 +41,9 @@ protected:
         searched.emplace(id("search"));
         x = open(R"({"name": "song", "readonly": 0, "autoorganize": 0, "contents": {
             "patchers": {"main.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1}},
-            "media": {"kick.wav": {"kind": "audiofile", "local": 1},
-                      "only.wav": {"kind": "audiofile"},
-                      "snare.wav": {"kind": "audiofile"},
+            "media": {"thud.wav": {"kind": "audiofile", "local": 1},
+                      "clonk.wav": {"kind": "audiofile"},
+                      "clank.wav": {"kind": "audiofile"},
                       "gone.wav": {"kind": "audiofile", "local": 1}},
             "code": {"beat.js": {"kind": "javascript", "local": 1}}}})");
         ASSERT_TRUE(x);
@@ -75,6 +75,12 @@ protected:
         project_contextualmenuresult(x, category(x, name), gensym(name), before);
     }
 
+    void run(const char* command) const {
+        ASSERT_TRUE(object_commandenabled(x, gensym(command))) << command;
+        atom result;
+        object_method_typed(x, gensym(command), 0, nullptr, &result);
+    }
+
     _project* x = nullptr;
 
 private:
@@ -93,11 +99,11 @@ TEST_F(ProjectMenus, OfferWhatCanBeDoneWithTheItem) {
         {"voice.zubpat", start + "Include in Project|(Open on Project Load|(Use Global "
                                  "Version|(Copy to Project Folder, Overwriting Existing|Update "
                                  "Dependencies"},
-        {"kick.wav", start + "Remove From Project|(Open on Project Load|Use Global Version|(Copy "
+        {"thud.wav", start + "Remove From Project|(Open on Project Load|Use Global Version|(Copy "
                              "to Project Folder, Overwriting Existing|(Update Dependencies"},
-        {"only.wav", start + "Remove From Project|(Open on Project Load|Copy To Project "
-                             "Folder|(Copy To Project Folder, Overwriting Existing|(Update "
-                             "Dependencies"},
+        {"clonk.wav", start + "Remove From Project|(Open on Project Load|Copy To Project "
+                              "Folder|(Copy To Project Folder, Overwriting Existing|(Update "
+                              "Dependencies"},
         {"gone.wav", "(Open|(Show in File Manager|-|Remove From Project"},
     };
     for (const auto& c : cases)
@@ -105,21 +111,21 @@ TEST_F(ProjectMenus, OfferWhatCanBeDoneWithTheItem) {
 }
 
 TEST_F(ProjectMenus, ChooseBetweenTheFileInsideAndTheOneOutside) {
-    choose("kick.wav", "Use Global Version");
-    EXPECT_EQ(located(x, "kick.wav"), "search/kick.wav");
-    EXPECT_EQ(read("song/media/kick.wav"), "inside");
-    choose("kick.wav", "Use Version in Project Folder");
-    EXPECT_EQ(located(x, "kick.wav"), "song/media/kick.wav");
-    EXPECT_EQ(read("song/media/kick.wav"), "inside");
-    choose("kick.wav", "Use Global Version");
-    choose("kick.wav", "Copy to Project Folder, Overwriting Existing");
-    EXPECT_EQ(located(x, "kick.wav"), "song/media/kick.wav");
-    EXPECT_EQ(read("song/media/kick.wav"), "outside");
+    choose("thud.wav", "Use Global Version");
+    EXPECT_EQ(located(x, "thud.wav"), "search/thud.wav");
+    EXPECT_EQ(read("song/media/thud.wav"), "inside");
+    choose("thud.wav", "Use Version in Project Folder");
+    EXPECT_EQ(located(x, "thud.wav"), "song/media/thud.wav");
+    EXPECT_EQ(read("song/media/thud.wav"), "inside");
+    choose("thud.wav", "Use Global Version");
+    choose("thud.wav", "Copy to Project Folder, Overwriting Existing");
+    EXPECT_EQ(located(x, "thud.wav"), "song/media/thud.wav");
+    EXPECT_EQ(read("song/media/thud.wav"), "outside");
 
-    choose("only.wav", "Copy To Project Folder");
-    EXPECT_EQ(located(x, "only.wav"), "song/media/only.wav");
-    EXPECT_EQ(read("search/only.wav"), "outside");
-    EXPECT_EQ(listing("song/media"), "kick.wav only.wav");
+    choose("clonk.wav", "Copy To Project Folder");
+    EXPECT_EQ(located(x, "clonk.wav"), "song/media/clonk.wav");
+    EXPECT_EQ(read("search/clonk.wav"), "outside");
+    EXPECT_EQ(listing("song/media"), "clonk.wav thud.wav");
     EXPECT_TRUE(x->parts->unread.empty()); // nobody takes a sound for a patcher
 }
 
@@ -133,30 +139,30 @@ TEST_F(ProjectMenus, ChooseWhatTheProjectHoldsAndOpens) {
     choose("voice.zubpat", "Remove From Project");
     ASSERT_TRUE(item(x, "voice.zubpat")); // the other one needs it
     EXPECT_FALSE(item(x, "voice.zubpat")->isexplicit);
-    for (const char* each : {"gone.wav", "snare.wav"}) {
+    for (const char* each : {"gone.wav", "clank.wav"}) {
         choose(each, "Remove From Project");
         EXPECT_FALSE(item(x, each)) << each;
     }
-    EXPECT_EQ(read("search/snare.wav"), "outside"); // the file stays
+    EXPECT_EQ(read("search/clank.wav"), "outside"); // the file stays
 }
 
 TEST_F(ProjectMenus, OpenItemsAndShowTheirFiles) {
     static std::string edited;
     const kernel_upcalls before = g_upcalls;
     g_upcalls.jed_openfile = [](const char* name, short folder) -> long {
-        edited = full_pathname(folder) + name;
+        edited = full_pathname(folder) + "/" + name;
         return 0;
     };
     choose("beat.js", "Open");
-    EXPECT_EQ(edited, full_pathname(id("song/code")) + "beat.js");
+    EXPECT_EQ(edited, full_pathname(id("song/code")) + "/beat.js");
 
     // The others with the desktop's programs.
     workspace_initclass();
     const FakeOpener opener(*this, "#!/bin/sh\necho \"$1\" > \"${0%/*}/part\"\n"
                                    "mv \"${0%/*}/part\" \"${0%/*}/opened\"\n");
     for (const auto& [entry, opened] :
-         {std::pair("Open", "song/media/kick.wav"), {"Show in File Manager", "song/media"}}) {
-        choose("kick.wav", entry);
+         {std::pair("Open", "song/media/thud.wav"), {"Show in File Manager", "song/media"}}) {
+        choose("thud.wav", entry);
         for (int i = 0; i < 5000 && read("bin/opened") == "(none)"; ++i)
             usleep(1000);
         EXPECT_EQ(read("bin/opened"), (folder / opened).string() + "\n");
@@ -179,7 +185,7 @@ TEST_F(ProjectMenus, OpenItemsAndShowTheirFiles) {
     EXPECT_EQ(taken(count, labels), "Add Existing File...|Add New File...");
     project_headercontextualmenuresult(x, code, 1);
     EXPECT_EQ(read("song/code/fill.js"), "");
-    EXPECT_EQ(edited, full_pathname(id("song/code")) + "fill.js");
+    EXPECT_EQ(edited, full_pathname(id("song/code")) + "/fill.js");
     ASSERT_TRUE(item(x, "fill.js"));
     EXPECT_TRUE(item(x, "fill.js")->isexplicit);
     g_upcalls = before;
@@ -221,12 +227,7 @@ TEST_F(ProjectMenus, PackTheWholeProject) {
         *path = chosen;
         return 0;
     };
-    const auto run = [this](const char* command) {
-        ASSERT_TRUE(object_commandenabled(x, gensym(command)));
-        atom result;
-        object_method_typed(x, gensym(command), 0, nullptr, &result);
-    };
-    for (const char* each : {"gone.wav", "only.wav"})
+    for (const char* each : {"gone.wav", "clonk.wav"})
         choose(each, each[0] == 'g' ? "Remove From Project" : "Copy To Project Folder");
     run("snapshot");
     EXPECT_TRUE(saved.starts_with("song_20") && saved.ends_with(".zubzip")) << saved;
@@ -236,8 +237,8 @@ TEST_F(ProjectMenus, PackTheWholeProject) {
     ASSERT_TRUE(other);
     EXPECT_EQ(saved, std::string(other->name->name) + ".zubzip");
     const std::string place = "home/Projects/" + std::string(other->name->name);
-    EXPECT_EQ(read(place + "/media/kick.wav"), "inside");
-    EXPECT_EQ(read(place + "/media/snare.wav"), "outside"); // which lay elsewhere
+    EXPECT_EQ(read(place + "/media/thud.wav"), "inside");
+    EXPECT_EQ(read(place + "/media/clank.wav"), "outside"); // which lay elsewhere
     EXPECT_EQ(located(other, "voice"), "-");
     EXPECT_EQ(located(other, "voice.zubpat"), place + "/patchers/voice.zubpat");
     EXPECT_TRUE(item(other, "main.zubpat")->toplevel);
@@ -251,10 +252,51 @@ TEST_F(ProjectMenus, PackTheWholeProject) {
     std::string names;
     for (const linklistelem* e = xpcoll_getentries(collective)->head; e; e = e->next)
         names += std::string(((xpcentry*)e->thing)->name->name) + " ";
-    EXPECT_EQ(names, "main.zubpat voice.zubpat kick.wav only.wav snare.wav beat.js ");
+    EXPECT_EQ(names, "main.zubpat voice.zubpat thud.wav clonk.wav clank.wav beat.js ");
     object_free(collective);
     project_free_open();
     project_clean_defaultpath(0);
+}
+
+TEST_F(ProjectMenus, ShowTheProjectsFolderAndReadItAnew) {
+    workspace_initclass();
+    const FakeOpener opener(*this, "#!/bin/sh\necho \"$1\" > \"${0%/*}/part\"\n"
+                                   "mv \"${0%/*}/part\" \"${0%/*}/opened\"\n");
+    run("showprojectfolder");
+    for (int i = 0; i < 5000 && read("bin/opened") == "(none)"; ++i)
+        usleep(1000);
+    EXPECT_EQ(read("bin/opened"), folder.string() + "\n"); // which has it selected
+
+    static std::string edited;
+    const kernel_upcalls before = g_upcalls;
+    g_upcalls.jed_openfile = [](const char* name, short path) -> long {
+        edited = full_pathname(path) + "/" + name;
+        return 0;
+    };
+    run("showopenactions");
+    g_upcalls = before;
+    EXPECT_EQ(edited, full_pathname(id("song")) + "/openactions.txt");
+    EXPECT_EQ(read("song/openactions.txt"), "");
+
+    object_attr_setlong(x, "kdevtype"_sym, 2);
+    EXPECT_EQ(x->kdevtype, (long)filetype("mmmm"));
+    EXPECT_EQ(object_attr_getlong(x, "kdevtype"_sym), 2);
+    EXPECT_EQ(object_attr_getsym(x, "filepath"_sym),
+              gensym((full_pathname(id("song")) + "/song.zubproj").c_str()));
+
+    // An edit of its file by other means counts once it is read again.
+    project_save_now(x);
+    std::string file = read("song/song.zubproj");
+    const size_t place = file.find("beat.js");
+    ASSERT_NE(place, std::string::npos);
+    write("song/song.zubproj", file.replace(place, 7, "drum.js"));
+    write("song/code/drum.js", "post()");
+    project_do_reload(x);
+    x = nullptr;
+    project_each_open([this](_project* each) { x = each; });
+    ASSERT_TRUE(x);
+    EXPECT_TRUE(item(x, "drum.js") && !item(x, "beat.js"));
+    EXPECT_EQ(object_attr_getlong(x, "kdevtype"_sym), 2);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

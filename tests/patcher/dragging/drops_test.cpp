@@ -406,6 +406,41 @@ TEST_F(Drops, MakeWhatTheUserChooses) {
     }
 }
 
+// A clipping that holds one patcher in a frame gives that frame, with the file's patcher in it.
+TEST_F(Drops, ShowPatchersInFrames) {
+    TestFolder files;
+    files.write("in/part.zubpat", R"({"patcher": {"boxes": [
+        {"box": {"zubclass": "testbox", "id": "beside"}},
+        {"box": {"zubclass": "bpatcher", "embed": 1, "patching_rect": [5, 6, 90, 70], "patcher":
+            {"boxes": [{"box": {"zubclass": "testbox", "id": "deep"}}]}}}]}})");
+    files.write("in/other.zubpat",
+                R"({"patcher": {"boxes": [{"box": {"zubclass": "testbox", "id": "far"}}]}})");
+    const std::string part = files.folder / "in/part.zubpat";
+    const std::string other = files.folder / "in/other.zubpat";
+    p->path = files.id("in"); // where it finds them again
+    const auto shows = [](_jbox* frame, const char* id) {
+        void* const shown = jbox_get_object(frame);
+        return jpatcher_is_patcher(shown) && jpatcher_getboxfromid(shown, gensym(id));
+    };
+    _jdrag* drag = drag_files({part.c_str()}, "clipping");
+    offered(p, drag);
+    drop(p, drag, 100, 50);
+    auto* const frame = (_jbox*)p->boxes->tail->thing;
+    ASSERT_EQ(object_classname(frame), "bpatcher"_sym);
+    EXPECT_TRUE(shows(frame, "deep"));
+    EXPECT_EQ(frame->patching_rect.x, 100);
+    EXPECT_EQ(frame->patching_rect.width, 90);
+    EXPECT_EQ(frame->patching_rect.height, 70);
+
+    // Another file can be dropped onto it.
+    drag = drag_files({other.c_str()}, "patcher");
+    EXPECT_EQ(offered(frame, drag), "Set Patcher\n");
+    drop(frame, drag, 3, 4);
+    EXPECT_TRUE(shows(frame, "far"));
+    EXPECT_EQ(jpatchercontroller_undo(x), 0);
+    EXPECT_TRUE(shows(frame, "deep"));
+}
+
 // Frees what it was told to, when its menu asks for a name or when an action runs.
 namespace {
 struct breaker {

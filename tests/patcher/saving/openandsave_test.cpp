@@ -220,6 +220,12 @@ TEST_F(OpenAndSave, KeepDataThatAnotherOpenFileHasUnderTheirName) {
         object_free(one);
         object_free(copy);
     }
+    const std::string edited = patcher(
+        {object("dict verses verses.json") + R"(, "data": {"k": 1}, "aheadoffile": 1)"}, {});
+    _jpatcher *const one = open(edited), *const copy = open(edited);
+    EXPECT_EQ(posted(), "");
+    object_free(one);
+    object_free(copy);
 }
 
 // Whoever switches that on wants the rows that there are. Any thread may do it.

@@ -132,6 +132,23 @@ TEST_F(Parts, BringWhatTheyPlayWhereTheyArePasted) {
     object_free(other);
 }
 
+// A part with a file of its own finds them beside that.
+TEST_F(Parts, BringWhatLiesBesideThem) {
+    const Searched anywhere(id("elsewhere"));
+    const std::string tune = folder / "second/tune.txt";
+    write("second/tune.txt", "0 144 60 100;\n");
+    write("second/part.zubpat", with("seq tune.txt"));
+    write("first/set.zubpat", with(folder / "second/part.zubpat"));
+    _jpatcher *const set = open("set.zubpat", "first"), *const other = open("song.zubpat", "first");
+    posted();
+    copy((_jpatcher*)jbox_get_object(jpatcher_get_firstobject(set)), other);
+    EXPECT_TRUE(singlefiles_exists(tune.c_str()));
+    EXPECT_EQ(posted(), "reading tune.txt");
+    path_removefile(tune.c_str());
+    object_free(set);
+    object_free(other);
+}
+
 TEST_F(Parts, SayWhenAnotherOfTheirNameTakesTheirPlace) {
     write("second/voice.zubpat", with("outlet"));
     _jpatcher *const song = open("song.zubpat", "first"), *const other =

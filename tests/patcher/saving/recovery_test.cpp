@@ -413,22 +413,27 @@ TEST_F(PatcherWorkspace, BringsBackWhatObjectsKeepBesidesTheirText) {
             class_register("box"_sym, c);
         }
     write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
-        {"box": {"zubclass": "newobj", "id": "t", "text": "tellsstate"}},
+        {"box": {"zubclass": "newobj", "text": "p sounds", "id": "s", "patcher": {"boxes": [
+            {"box": {"zubclass": "newobj", "id": "t", "text": "tellsstate"}}]}}},
         {"box": {"zubclass": "newobj", "id": "p", "text": "keepschosen"}}]}})");
     auto* const crashed = (_jpatcher*)fileload("tune.zubpat", id());
     show(crashed);
     s_read = 0;
     editorlog_writeall();
-    object_attr_setsym(inside(crashed), "chosen"_sym, "a.wav"_sym);
-    editorlog_writeall();
     EXPECT_EQ(s_read, 0);
-    object_method(jpatcher_getboxfromid(crashed, "t"_sym), "valuechanged"_sym);
+    void* const sounds = jbox_get_object(jpatcher_getboxfromid(crashed, "s"_sym));
+    object_method(jpatcher_getboxfromid(sounds, "t"_sym), "valuechanged"_sym);
     editorlog_writeall();
     const int written = s_read;
     EXPECT_GT(written, 0);
     EXPECT_FALSE(jpatcher_getdirty(crashed));
-    editorlog_writeall();
+    for (int i = 0; i < 2; ++i)
+        editorlog_writeall();
     EXPECT_EQ(s_read, written); // once
+    EXPECT_NE(listing("logs"), "");
+    object_attr_setsym(inside(crashed), "chosen"_sym, "a.wav"_sym);
+    editorlog_writeall();
+    EXPECT_EQ(s_read, written);
     jpatcher_getzubworkspacedata(crashed, data);
     const auto before = documents();
     jpatcher_restorefromzubworkspace(data, 1);

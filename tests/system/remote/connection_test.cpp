@@ -238,4 +238,39 @@ TEST(LocalSockets, LeaveAPathToWhoeverTookItOver) {
     EXPECT_FALSE(second.listen(path + "/below"));
 }
 
+using Pipes = FolderTest;
+
+// The ends of one pipe, as two programs have them.
+TEST_F(Pipes, CarryBytesBothWays) {
+    zubremote_init();
+    symbol* const name = gensym((folder / "talk").c_str());
+    void* const here = object_new(gensym("nobox"), gensym("namedpipewrapper"));
+    ASSERT_TRUE(here);
+    const auto ask = [](void* x, const char* message, const void* bytes, long count) {
+        return (long)(int)(intptr_t)object_method(x, gensym(message), bytes, count, 60000L);
+    };
+    EXPECT_NE(object_method(here, gensym("openexisting"), name), nullptr); // there is none
+    ASSERT_EQ(object_method(here, gensym("createnewpipe"), name), nullptr);
+    std::thread other([&] {
+        void* const there = object_new(gensym("nobox"), gensym("namedpipewrapper"));
+        EXPECT_EQ(object_method(there, gensym("openexisting"), name), nullptr);
+        char* line = nullptr;
+        long length = 0;
+        EXPECT_EQ(object_method(there, gensym("readline"), &line, &length, 60000L), nullptr);
+        EXPECT_EQ(std::string(line ? line : "", size_t(length)), "how are you?");
+        sysmem_freeptr(line);
+        EXPECT_EQ(ask(there, "write", "fine", 4), 4);
+        object_free(there);
+    });
+    EXPECT_EQ(ask(here, "write", "how are you?\n", 13), 13);
+    char answer[5] = "";
+    EXPECT_EQ(ask(here, "read", answer, 4), 4);
+    EXPECT_STREQ(answer, "fine");
+    other.join();
+    EXPECT_NE(object_method(here, gensym("isopen")), nullptr);
+    object_method(here, gensym("close"));
+    EXPECT_EQ(object_method(here, gensym("isopen")), nullptr);
+    object_free(here);
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,8 +1,11 @@
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
+#include "tests/ui/lists/support/ListWindow.h"
 #include "tests/view/support/view.h"
 #include "ui/colour/JColourSelector.h"
 #include "ui/colour/swatches.h"
 
+#include <cstring>
 #include <optional>
 #include <stdexcept>
 
@@ -138,6 +141,54 @@ TEST_F(ColourSelector, ReadsFilesOfAnyNumberOfSwatches) {
     EXPECT_EQ(swatches_read("first", id()), 0);
     EXPECT_TRUE(jrgba_compare(swatches_get(55), &last));
     EXPECT_EQ(swatches_get(9)->red, 0.827451); // D35D8A
+}
+
+static t_pathid s_swatchfolder;
+
+TEST_F(ColourSelector, KeepsSwatchesInFiles) {
+    ListWindow window(*selector, 300, 500);
+    std::vector<juce::Component*> shown;
+    for (juce::Component* const child : selector->getChildren())
+        if (child->getHeight() == 18 && !dynamic_cast<juce::Button*>(child))
+            shown.push_back(child);
+    ASSERT_GT(shown.size(), 8u);
+    s_swatchfolder = id();
+    const KeptDesktop desktop;
+    g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                            const char*, const char*, const char*, long) -> long {
+        strcpy(name, "sea.zubswatches");
+        *path = s_swatchfolder;
+        return 0;
+    };
+    g_desktop.getfile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                           const char*, const char*) -> long {
+        strcpy(name, "sea.zubswatches");
+        *path = s_swatchfolder;
+        return 0;
+    };
+    const _jrgba before = *swatches_get(3);
+    const auto press = [&](const char* name) {
+        button(name).triggerClick();
+        juce::MessageManager::getInstance()->runDispatchLoopUntil(50);
+    };
+    const auto click_swatch = [&](size_t index) {
+        const juce::Point<int> place = shown[index]->getBounds().getCentre();
+        window.click(place.x, place.y);
+    };
+    const auto store = [&](juce::Colour colour) {
+        selector->setCurrentColour(colour);
+        press("store");
+        click_swatch(3);
+        EXPECT_EQ(selector->getSwatchColour(3), colour);
+    };
+    store(juce::Colours::lime);
+    press("save");
+    store(juce::Colours::blue);
+    press("load");
+    EXPECT_EQ(selector->getSwatchColour(3), juce::Colours::lime);
+    click_swatch(3);
+    EXPECT_EQ(selector->getCurrentColour(), juce::Colours::lime);
+    swatches_set(3, &before);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -477,4 +477,33 @@ TEST_F(ConsoleWindows, TellAgesAndFollowNewLines) {
     settle();
 }
 
+TEST_F(ConsoleWindows, KeepTheFontThatIsChosenForThem) {
+    if (!runs_on_display())
+        return;
+    void* const zub = "zub"_sym->thing;
+    zubwindowcontroller_showstandalone();
+    settle();
+    post(nullptr, "line");
+    settle();
+    const auto line = [] { return listbox(standalone()).getRowPosition(0, true).getHeight(); };
+    const int before = line();
+    run(standalone(), "showfontpanel");
+    object_attr_setfloat(zub, "fontpanelfontsize"_sym, 24);
+    object_attr_setsym(zub, "fontpanelfontname"_sym, "JetBrains Mono"_sym);
+    settle();
+    const int after = line();
+    EXPECT_GT(after, before * 3 / 2);
+    EXPECT_EQ(standalone()->viewerbox->box.fontname, "JetBrains Mono"_sym);
+    run(standalone(), "hidefontpanel");
+    object_method(standalone()->patcherview, "wclose"_sym);
+    settle();
+    ASSERT_EQ(standalone(), nullptr);
+    zubwindowcontroller_showstandalone();
+    settle();
+    EXPECT_EQ(line(), after);
+    EXPECT_EQ(standalone()->viewerbox->box.fontname, "JetBrains Mono"_sym);
+    object_method(standalone()->patcherview, "wclose"_sym);
+    settle();
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

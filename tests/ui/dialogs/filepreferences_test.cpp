@@ -2,6 +2,8 @@
 #include "files/searchpath/pathslots.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "platform/launch.h"
+#include "tests/support/fakeopener.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/tables/support/table.h"
@@ -72,6 +74,8 @@ protected:
         jwind_initclass();
         if (!class_findbyname("nobox"_sym, "filepreferences"_sym))
             filepreferences_initclass();
+        if (!class_findbyname("nobox"_sym, "workspace"_sym))
+            workspace_initclass();
     }
 
     // The table in the window of an object.
@@ -193,6 +197,12 @@ TEST_F(FilePreferences, ChangeWhichFoldersAreSearched) {
     EXPECT_STREQ(pathslot_getpath(nullptr, (long)row)->name, pathname);
     EXPECT_TRUE(searched("sounds"));
     EXPECT_TRUE(searched("sounds/more"));
+    jdataview_selectcell(viewer->table, "name"_sym, row);
+    const FakeOpener opener(files, "#!/bin/sh\nprintf %s \"$1\" > \"${0%/bin/*}/opened\"\n");
+    EXPECT_TRUE(run(x, "revealinfinder"));
+    EXPECT_TRUE(wait_until([&] {
+        return files.read("opened") == (files.folder / "sounds").string();
+    })) << files.read("opened");
     atom_setlong(&value, 0);
     jdataview_setcellvalue(viewer->table, "recursive"_sym, row, 1, &value);
     EXPECT_TRUE(searched("sounds"));

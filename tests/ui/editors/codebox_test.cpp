@@ -1,4 +1,5 @@
 // The box in which code is written: its text, its editors in several views, and who runs it.
+#include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/clipboard.h"
 #include "tests/ui/editors/support/owner.h"
@@ -205,6 +206,22 @@ TEST_F(CodeBox, ChangesItsLanguageFontAndFrameAtOnce) {
     EXPECT_EQ(in(view).getCodeEditor().findColour(juce::CodeEditorComponent::defaultTextColourId),
               juce::Colours::red);
     object_free(new_box(patcher, "codebox", "{}"));
+}
+
+TEST_F(CodeBox, HasItsColourAroundTheText) {
+    const _jrgba green{0, 0.5, 0, 1};
+    object_attr_setjrgba(box, "bgcolor"_sym, &green);
+    const auto picture = [this] {
+        return in(view).createComponentSnapshot(in(view).getLocalBounds());
+    };
+    const juce::Colour colour = juce_color_from_jrgba(green);
+    const std::pair<int, int> frame[] = {{2, 100}, {297, 100}, {150, 4}, {150, 190}};
+    for (const auto& [x, y] : frame)
+        EXPECT_EQ(picture().getPixelAt(x, y), colour) << x << " " << y;
+    EXPECT_NE(picture().getPixelAt(150, 100), colour);
+    object_attr_setlong(box, "insidebar"_sym, 1); // which has a frame of its own
+    for (const auto& [x, y] : frame)
+        EXPECT_NE(picture().getPixelAt(x, y), colour) << x << " " << y;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

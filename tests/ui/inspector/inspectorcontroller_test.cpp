@@ -3,12 +3,14 @@
 #include "tests/externals/support/externals.h"
 #include "tests/ui/inspector/support/inspected.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/inspector/inspectorcontroller.h"
 #include "ui/inspector/inspectorcontroller_record.h"
 #include "ui/inspector/singleinspector.h"
 #include "ui/inspector/tools.h"
+#include "ui/tables/DataViewComponent.h"
 #include "ui/windows/jwind.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/sidebarcontroller.h"
@@ -532,6 +534,13 @@ TEST_F(Inspection, ShowsAPatcherInAWindowOfItsOwn) {
     jdataview_setcellvalue(in(first)->table, "value"_sym, row, 1, &value);
     jdataview_endcellchange(in(first)->table, "value"_sym, row);
     EXPECT_EQ(object_attr_getlong(document, "boxanimatetime"_sym), 700);
+    EXPECT_TRUE(run(first, "undo"));
+    EXPECT_NE(object_attr_getlong(document, "boxanimatetime"_sym), 700);
+    EXPECT_TRUE(run(first, "redo"));
+    EXPECT_EQ(object_attr_getlong(document, "boxanimatetime"_sym), 700);
+    jdataview_selectcell(in(first)->table, "value"_sym, row);
+    EXPECT_TRUE(run(first, "revert"));
+    EXPECT_NE(object_attr_getlong(document, "boxanimatetime"_sym), 700);
 
     // The panel of fonts changes the patcher's own.
     symbol* const font = object_attr_getsym(document, "fontname"_sym);
@@ -634,6 +643,88 @@ TEST_F(Inspection, ShowsNamesAndHeadingsWhenAsked) {
     run(page(), "showattrs");
     run(page(), "showheader");
     EXPECT_EQ(looks(), std::pair(names, headings));
+}
+
+TEST_F(Inspection, LeadsToTheCategoryThatIsChosenInItsTab) {
+    if (!runs_on_display())
+        return;
+    open();
+    inspect({slider});
+    object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_ALL);
+    wait();
+    const auto open_sections = [&] {
+        _jdataview* const table = in(page())->table;
+        std::string names;
+        for (long i = 1; i < jdataview_numsections(table); ++i)
+            if (_jdvsection* const section = jdataview_getnthsection(table, i);
+                jdataview_section_isopen(table, section))
+                names += std::string(jdataview_section_getname(table, section)->name) + " ";
+        return names;
+    };
+    ASSERT_NE(open_sections(), "Color ");
+    const _rect& tabs = tab_in(page())->patching_rect;
+    choose("Color");
+    click(page()->canvas->getContentComponent(),
+          {(int)(tabs.x + tabs.width) - 10, (int)(tabs.y + tabs.height / 2)});
+    wait();
+    EXPECT_EQ(open_sections(), "Color ");
+}
+
+TEST_F(Inspection, DropsItsSettingsIntoThePatcher) {
+    if (!runs_on_display())
+        return;
+    for (const char* const name : {"attrui", "message"})
+        load_external(name);
+    open();
+    inspect({slider});
+    object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_ALL);
+    wait();
+    const auto place_of = [&](const char* name) { // in the window
+        _jdataview* const table = in(page())->table;
+        jdataview_showrow(table, row_in(page(), name));
+        wait();
+        long row = 0;
+        _jdvsection* section = nullptr;
+        jdataview_findrow(table, row_in(page(), name), &row, &section);
+        const DataViewCell cell{section, (int)row, (int)jdataview_colname2id(table, "name"_sym)};
+        return shown->frame->getLocalPoint(
+            nullptr, jdataview_getview(table, page())->getScreenBoundsOf(cell).getCentre());
+    };
+    const auto place_in = [&](double x, double y) {
+        long left = 0, top = 0;
+        patcherview_canvas_to_screen(shown, x, y, &left, &top);
+        return shown->frame->getLocalPoint(nullptr, juce::Point<int>((int)left, (int)top));
+    };
+    const auto newest = [&] {
+        _jbox* last = nullptr;
+        for (void* box = jpatcher_get_firstobject(document); box; box = jbox_get_nextobject(box))
+            if (box != slider && box != button)
+                last = (_jbox*)box;
+        return last;
+    };
+    ::drag(*shown->frame, place_of("bgcolor"), place_in(62, 22)); // the button
+    wait();
+    _jbox* const connected = newest();
+    ASSERT_NE(connected, nullptr);
+    EXPECT_EQ(object_classname(connected), "attrui"_sym);
+    void* const cord = jpatcher_get_firstline(document);
+    ASSERT_NE(cord, nullptr);
+    EXPECT_EQ(jpatchline_get_box1(cord), connected);
+    EXPECT_EQ(jpatchline_get_box2(cord), button);
+
+    select(shown, {slider}); // which the drop has ended
+    wait();
+    const auto* const container = juce::DragAndDropContainer::findParentDragContainerFor(
+        jdataview_getview(in(page())->table, page()));
+    ASSERT_TRUE(wait_until([&] { return !container->isDragAndDropActive(); }));
+    ::drag(*shown->frame, place_of("bgcolor"), place_in(200, 250));
+    wait();
+    _jbox* const control = newest();
+    ASSERT_NE(control, connected);
+    EXPECT_EQ(object_classname(control), "attrui"_sym);
+    EXPECT_EQ(object_attr_getsym(control, "attr"_sym), "bgcolor"_sym);
+    EXPECT_NEAR(control->patching_rect.x, 200, 80);
+    EXPECT_NEAR(control->patching_rect.y, 250, 20);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

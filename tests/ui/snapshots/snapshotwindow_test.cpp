@@ -297,6 +297,13 @@ TEST_F(SnapshotWindow, ChoosesFromTheMenuOfARow) {
     // Rows go where they are dropped, and the selection with them.
     choose_for(2, "Add Snapshot");
     ASSERT_EQ(listed(), "song song[1] song[2]");
+    ::drag(rows(), middle(1), middle(2).translated(0, 8));
+    settle();
+    EXPECT_EQ(listed(), "song[1] song song[2]");
+    EXPECT_EQ(object_attr_getlong(list, "selectedsnapshot"_sym), 1);
+    ::drag(rows(), middle(2), middle(1).translated(0, -8));
+    settle();
+    EXPECT_EQ(listed(), "song song[1] song[2]");
     ::drag(rows(), middle(1), middle(3).translated(0, 8));
     settle();
     EXPECT_EQ(listed(), "song[1] song[2] song");

@@ -21,4 +21,21 @@ inline void click_on(const juce::Component& c,
     click_on(c, c.getLocalBounds().toFloat().getCentre(), button);
 }
 
+// From the middle, in some steps.
+inline void drag_on(const juce::Component& c, juce::Point<float> way) {
+    juce::ComponentPeer* const peer = c.getPeer();
+    const juce::Point<float> start =
+        peer->getComponent().getLocalPoint(&c, c.getLocalBounds().toFloat().getCentre());
+    juce::int64 now = juce::Time::currentTimeMillis();
+    const auto send = [&](float part, int button) {
+        if (juce::ComponentPeer::isValidPeer(peer))
+            peer->handleMouseEvent(juce::MouseInputSource::InputSourceType::mouse,
+                                   start + way * part, juce::ModifierKeys(button), 0, 0, now += 50);
+    };
+    send(0, 0);
+    for (const float part : {0.f, 0.4f, 1.f})
+        send(part, juce::ModifierKeys::leftButtonModifier);
+    send(1, 0);
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

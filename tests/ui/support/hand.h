@@ -91,6 +91,15 @@ template <class Kind> Kind* find_within(const juce::Component& around) {
     return nullptr;
 }
 
+// The visible window with that in its title, or null.
+inline juce::TopLevelWindow* window_named(const char* title) {
+    for (int i = 0; i < juce::TopLevelWindow::getNumTopLevelWindows(); ++i)
+        if (auto* const window = juce::TopLevelWindow::getTopLevelWindow(i);
+            window->isVisible() && window->getName().contains(title))
+            return window;
+    return nullptr;
+}
+
 // False as long as no dialog in front has a button with that text that can be pressed.
 inline bool press_button(const std::string& text, const juce::Component* in = nullptr) {
     if (!in)

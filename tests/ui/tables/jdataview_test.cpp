@@ -566,4 +566,19 @@ TEST_F(DataView, DragsTheObjectsOfItsRows) {
 
 } // namespace
 
+TEST_F(DataView, EditsTheSelectedRowByReturn) {
+    Table table({"a", "b", "c"}, 2);
+    for (const char* const name : {"b", "c"})
+        table.components[name] = JCOLUMN_COMPONENT_TEXT;
+    DataViewComponent& shown = table.show(view);
+    const auto edited = [&](const char* wanted) {
+        click(shown, 50, 22 + 18 + 9);
+        shown.getListBox()->keyPressed(juce::KeyPress(juce::KeyPress::returnKey));
+        return cell_of(shown, wanted, 2)->isEditing();
+    };
+    EXPECT_TRUE(edited("b")); // the first that can be
+    jdataview_setreturnkeycolumn(table.data, table.column("c"));
+    EXPECT_TRUE(edited("c"));
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

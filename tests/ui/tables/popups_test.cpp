@@ -124,6 +124,8 @@ TEST_F(CellPopups, ExplainTheCellUnderTheMouse) {
     const auto point_at = [](juce::Point<int> place) { juce::Desktop::setMousePosition(place); };
     point_at(shown->localPointToGlobal(juce::Point<int>(10, 49)));
     ASSERT_TRUE(wait_until([] { return on_desktop<InfoButtonComponent>(); }));
+    handle_messages(500);
+    ASSERT_TRUE(on_desktop<InfoButtonComponent>()) << "the mouse is still over the cell";
     const juce::Rectangle<int> button = on_desktop<InfoButtonComponent>()->getScreenBounds();
     EXPECT_GT(button.getX(), shown->getScreenX() + 10) << "it hides the text";
     EXPECT_TRUE(wait_until(
@@ -135,6 +137,20 @@ TEST_F(CellPopups, ExplainTheCellUnderTheMouse) {
     EXPECT_TRUE(wait_until([] {
         return !on_desktop<InfoButtonComponent>() && !on_desktop<MyBubbleMessageComponent>();
     }));
+}
+
+TEST_F(CellPopups, HideColumnsThatTheMenuOfTheirHeaderNames) {
+    if (!runs_on_display())
+        return;
+    Table table({"a", "b"}, 1);
+    jcolumn_sethideable(table.column("b"), 1);
+    DataViewComponent& shown = table.show(view);
+    for (const bool visible : {false, true}) {
+        choose("b");
+        click(shown, 50, 10, juce::ModifierKeys::rightButtonModifier);
+        EXPECT_TRUE(
+            wait_until([&] { return (jcolumn_getvisible(table.column("b")) != 0) == visible; }));
+    }
 }
 
 t_pathid s_chosenfolder;

@@ -2,6 +2,8 @@
 #include "files/paths/pathobject.h"
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/tables/support/table.h"
 #include "tests/view/support/offscreenwindow.h"
@@ -21,6 +23,7 @@
 #include "zub/registry.h"
 #include "zub/typedmess.h"
 
+#include <cstring>
 #include <filesystem>
 #include <thread>
 
@@ -258,6 +261,29 @@ TEST_F(DictionaryView, FillsAWindowOfItsOwn) {
     object_free(x); // with its window
     settle();
     EXPECT_EQ(shown(), nullptr);
+
+    // Another one shows a file.
+    const TestFolder files;
+    files.write("two.json", R"({"one": 1, "two": 2})");
+    static t_pathid folder;
+    folder = files.id();
+    const KeptDesktop desktop;
+    g_desktop.getfile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                           const char*, const char*) -> long {
+        strcpy(name, "two.json");
+        *path = folder;
+        return 0;
+    };
+    void* const y = object_new("box"_sym, "dvwindow"_sym);
+    object_method(y, "read"_sym, ps_);
+    settle();
+    object_method(y, "dblclick"_sym);
+    settle();
+    ASSERT_NE(shown(), nullptr);
+    const int rows = shown()->getTreeView().getNumRowsInTree();
+    EXPECT_TRUE(rows == 2 || rows == 3) << rows; // with or without the root
+    object_free(y);
+    settle();
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -313,14 +313,6 @@ TEST_F(Watchpoint, HasABadgeOnItsCord) {
     jpatchline_pulsate(line, 0);
 }
 
-static juce::TopLevelWindow* window_named(const char* title) {
-    for (int i = 0; i < juce::TopLevelWindow::getNumTopLevelWindows(); ++i)
-        if (auto* const window = juce::TopLevelWindow::getTopLevelWindow(i);
-            window->isVisible() && window->getName().contains(title))
-            return window;
-    return nullptr;
-}
-
 TEST_F(Watchpoint, IsSwitchedInItsWindow) {
     if (!runs_on_display())
         return;

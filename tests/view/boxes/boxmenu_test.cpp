@@ -1,10 +1,12 @@
 // The menu that a right click opens on a box.
 #include "kernel/object/symbol_literal.h"
+#include "objects/startupclasses.h"
 #include "patcher/fields.h"
 #include "patcher/names/description.h"
+#include "patcher/patcher.h"
 #include "tests/externals/support/externals.h"
-#include "tests/support/objects.h"
 #include "tests/support/receiver.h"
+#include "tests/ui/support/clicks.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/ui/support/menukeys.h"
@@ -152,7 +154,6 @@ TEST_F(BoxMenus, MakeWhatAnInletTakes) {
     if (!runs_on_display())
         return;
     read_interface();
-    start_objects();
     for (const char* const name : {"message", "number", "button"})
         load_external(name);
     _jpatcher* const p = new_patcher();
@@ -193,11 +194,86 @@ TEST_F(BoxMenus, MakeWhatAnInletTakes) {
     EXPECT_EQ(s_entries.substr(0, 16), "bang, float, int"); // before all others
 }
 
+// Goes down to the entry with that text and takes it, once the menu is open.
+static void choose_entry(const char* text) {
+    static std::string under;
+    under.clear();
+    juce::MessageManager::callAsync([wanted = std::string(text)] {
+        jpopupmenu_setitemcallback([](void*, const char* text, long, long, long, long,
+                                      void*) { under = text ? text : ""; },
+                                   nullptr);
+        juce::Component* const open = juce::Component::getCurrentlyModalComponent();
+        for (int i = 0; i < 100 && under != wanted; ++i)
+            open->keyPressed(juce::KeyPress(juce::KeyPress::downKey));
+        EXPECT_EQ(under, wanted);
+        open->keyPressed(juce::KeyPress(under == wanted ? juce::KeyPress::returnKey
+                                                        : juce::KeyPress::escapeKey));
+    });
+}
+
+// A sender can make who hears it, and the other way round.
+TEST_F(BoxMenus, MakeTheOtherEndOfAName) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    send_ui_initclass();
+    receive_ui_initclass();
+    _jpatcher* const p = new_patcher();
+    _jbox* const ends[] = {
+        new_box(p, "newobj", R"({"text": "s \"my gain\"", "patching_rect": [50, 60, 60, 22]})"),
+        new_box(p, "newobj", R"({"text": "r other", "patching_rect": [150, 60, 60, 22]})")};
+    _patcherview* const view = show(p);
+    patcherview_set_locked(view, 0);
+    const std::pair<const char*, const char*> entries[] = {
+        {"Create receive my gain", "receive \"my gain\""}, {"Create send other", "send other"}};
+    for (int i = 0; i < 2; ++i) {
+        choose_entry(entries[i].first);
+        PostCircularMenu::show(*view->canvas->boxComponentFromBox(ends[i]), *view->canvas);
+        const auto* const made = (const _jbox*)p->boxes->tail->thing;
+        EXPECT_STREQ((const char*)object_method(made->textfield, "getptr"_sym), entries[i].second);
+        EXPECT_EQ(made->patching_rect.x, ends[i]->patching_rect.x + 25);
+        EXPECT_EQ(made->patching_rect.y, ends[i]->patching_rect.y + 25);
+    }
+}
+
+static InspectorButtonComponent* button_in(const juce::Component& in) {
+    for (juce::Component* const child : in.getChildren()) {
+        if (auto* const button = dynamic_cast<InspectorButtonComponent*>(child))
+            return button;
+        if (auto* const button = button_in(*child))
+            return button;
+    }
+    return nullptr;
+}
+
 static bool has_button(const juce::Component& in) {
-    for (const juce::Component* const child : in.getChildren())
-        if (dynamic_cast<const InspectorButtonComponent*>(child) || has_button(*child))
-            return true;
-    return false;
+    return button_in(in) != nullptr;
+}
+
+// The disc at the left of a box: a click opens the menu, a drag moves the box.
+TEST_F(BoxMenus, OpenFromTheirButton) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 500, 400]})");
+    _jbox* const box = new_box(p, "viewbox", R"({"patching_rect": [50, 50, 60, 22]})");
+    object_method(p, "vis"_sym);
+    auto* const view = (_patcherview*)jpatcher_get_firstview(p);
+    patcherview_set_locked(view, 0);
+    view->gridsnap = view->objectsnap = 0;
+    const auto point = [&]() -> InspectorButtonComponent& {
+        move(view, box->patching_rect.x + 20, box->patching_rect.y + 11);
+        EXPECT_TRUE(wait_until(
+            [&] { return has_button(*view->canvas) && button_in(*view->canvas)->isVisible(); }));
+        return *button_in(*view->canvas);
+    };
+    drag_on(point(), {30, 45});
+    EXPECT_EQ(box->patching_rect.x, 80);
+    EXPECT_EQ(box->patching_rect.y, 95);
+    InspectorButtonComponent& button = point();
+    choose_entry("Delete");
+    click_on(button);
+    EXPECT_EQ(jpatcher_get_firstobject(p), nullptr);
 }
 
 TEST_F(BoxMenus, OfferTheirButtonOnlyWhileTheMouseIsInTheCanvas) {

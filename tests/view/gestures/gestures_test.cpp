@@ -18,6 +18,7 @@
 #include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/jpatchline.h"
 #include "zub/keys.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
@@ -794,9 +795,9 @@ TEST_F(Gestures, LeaveKeysToTheWindowInFront) {
         new_patcher(R"({"boxes": [{"box": {"zubclass": "newobj", "text": "key"}}]})"), 800, 600);
     for (_patcherview* const each : {view, piano}) {
         patcherview_set_locked(each, 1);
-        EXPECT_EQ(each->canvas->keyPressedFromContentComponent(
-                      juce::KeyPress(juce::KeyPress::returnKey)),
-                  each == piano);
+        EXPECT_EQ(
+            each->canvas->keyPressedFromContentComponent(juce::KeyPress(juce::KeyPress::returnKey)),
+            each == piano);
     }
 }
 
@@ -973,9 +974,8 @@ TEST_F(Gestures, ShowNewBoxesWhereTheyFoundRoom) {
         SCOPED_TRACE(i);
         object_method_typed(view, "insertincenter"_sym, 1, &name, nullptr);
         ASSERT_EQ(view->canvas->getBoxSelection().getNumSelected(), 1);
-        const _rect made =
-            ((_jbox*)view->canvas->getBoxSelection().getSelectedItem(0)->getObject())
-                ->patching_rect;
+        const _rect made = ((_jbox*)view->canvas->getBoxSelection().getSelectedItem(0)->getObject())
+                               ->patching_rect;
         const _rect seen = view->canvas->getVisibleCanvasRect();
         EXPECT_GE(made.x, seen.x);
         EXPECT_LE(made.x + made.width, seen.x + seen.width);
@@ -1049,6 +1049,42 @@ TEST_F(Gestures, LeaveWhatIsSeenWhereItIsWhenBoxesGo) {
     const _rect after = view->canvas->getVisibleCanvasRect();
     EXPECT_EQ(after.x, before.x);
     EXPECT_EQ(after.y, before.y);
+}
+
+// --- What the menu does with cords
+
+TEST_F(Gestures, LeaveWatchpointsAndStraightCordsToTheMenu) {
+    start();
+    _jpatchline* const cord = connect(a, 1, b, 0);
+    atom selected;
+    atom_setobj(&selected, cord);
+    const auto watched = [&] {
+        return cord->wiretap ? std::to_string(wiretap_get_id(cord->wiretap)) + " " +
+                                   std::to_string(wiretap_get_flags(cord->wiretap))
+                             : "no";
+    };
+    view->canvas->setSelectedLines(1, &selected);
+    run("disablewiretap"); // there is none
+    EXPECT_EQ(watched(), "no");
+    run("addwiretap_print");
+    const std::string first = watched();
+    run("disablewiretap");
+    EXPECT_EQ(watched(), first.substr(0, first.find(' ')) + " 0"); // it keeps its number
+    run("removewiretap");
+    EXPECT_EQ(watched(), "no");
+
+    run("selectall");
+    EXPECT_NE(port(a, 1, true).x, port(b, 0, false).x);
+    run("lineupconnections");
+    EXPECT_EQ(port(a, 1, true).x, port(b, 0, false).x);
+    EXPECT_EQ(place_of("c"), "331 93 50 20");
+    jpatchercontroller_undo(controller());
+    EXPECT_EQ(place_of("a") + " " + place_of("b"), "100 100 50 20 200 200 50 20");
+
+    for (const char on : {1, 0}) {
+        run("snaptoobjects");
+        EXPECT_EQ(view->objectsnap, on);
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

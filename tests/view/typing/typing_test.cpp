@@ -4,6 +4,7 @@
 #include "tests/externals/support/externals.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/objects.h"
+#include "tests/ui/support/clicks.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
@@ -245,6 +246,35 @@ TEST_F(Typing, TakesARowWithReturnOnlyWhenItWasChosen) {
             press(Key::downKey);
         press(Key::returnKey, 0, '\r');
         EXPECT_EQ(text_of_box(), choose ? "unpack" : "unpac");
+        object_free(the_box());
+    }
+}
+
+// The row below the mouse, also after the list was turned by the wheel.
+TEST_F(Typing, TakesARowThatIsClicked) {
+    if (!runs_on_display())
+        return;
+    put_on_screen();
+    for (const bool turned : {false, true}) {
+        component(object_box(""))->beginEdit();
+        type("p");
+        AutoCompletionComponent* const all = list();
+        ASSERT_NE(all, nullptr);
+        ASSERT_GT(all->getNumRows(), 16);
+        const auto name = [&](int row) { return juce::String(all->getRowName(row)->name); };
+        const float row = (float)all->getHeight() / 10; // somewhere in the second one
+        if (turned)
+            for (const float way : {-1.f, -1.f, -1.f, 1.f})
+                all->getPeer()->handleMouseWheel(juce::MouseInputSource::mouse, {20, row},
+                                                 juce::Time::currentTimeMillis(),
+                                                 {0, way, false, false, false});
+        const juce::String wanted = name(turned ? 7 : 1);
+        click_on(*all, {20, 1.5f * row});
+        ASSERT_NE(editor(), nullptr);
+        EXPECT_EQ(editor()->getText(), wanted);
+        EXPECT_EQ(list(), nullptr);
+        EXPECT_TRUE(wait_until([this] { return editor()->hasKeyboardFocus(true); }));
+        press(Key::returnKey, 0, '\r');
         object_free(the_box());
     }
 }

@@ -1,0 +1,69 @@
+// The window that explains what is under the mouse.
+#include "kernel/object/symbol_literal.h"
+#include "patcher/fields.h"
+#include "tests/externals/support/externals.h"
+#include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
+#include "tests/ui/support/interface.h"
+#include "tests/view/support/view.h"
+#include "ui/windows/jclue.h"
+#include "zub/object.h"
+#include "zub/preferences.h"
+#include "zub/qelem.h"
+#include "zub/typedmess.h"
+
+using ClueWindow = ViewTest;
+
+TEST_F(ClueWindow, ShowsTheLastTextWhereItWasLeft) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    load_external("comment");
+    const auto settle = [] {
+        handle_messages(30);
+        sched_dequeue();
+        handle_messages(30);
+    };
+    const auto boxes = [] {
+        const auto* const canvas = find_within<PatcherComponent>(*window_named("Clue"));
+        std::vector<_jbox*> all;
+        for (void* box = jpatcher_get_firstobject(canvas->getPatcher()); box;
+             box = jbox_get_nextobject(box))
+            all.insert(all.begin(), (_jbox*)box); // the lowest first
+        return all;
+    };
+    const auto texts = [&] {
+        std::string all;
+        for (const _jbox* const box : boxes())
+            all += std::string((const char*)object_method(box->textfield, "getptr"_sym)) + "|";
+        return all;
+    };
+    jclue_writetext(0, "Lock", "Keeps boxes where they are."); // before anybody reads it
+    jclue_show();
+    settle();
+    juce::TopLevelWindow* const window = window_named("Clue");
+    ASSERT_NE(window, nullptr);
+    EXPECT_EQ(texts(), "Lock|Keeps boxes where they are.|");
+    jclue_writetext(1, "Verse", "");
+    EXPECT_EQ(texts(), "Verse||");
+    jclue_clear();
+    EXPECT_EQ(texts(), "|Point at something to read what it does.|");
+
+    const juce::Rectangle<int> place(300, 200, 420, 160);
+    window->setBounds(place);
+    settle();
+    for (const _jbox* const box : boxes())
+        EXPECT_NEAR(box->patching_rect.width, place.getWidth(), 10);
+    window->userTriedToCloseWindow();
+    settle();
+    ASSERT_EQ(window_named("Clue"), nullptr);
+    EXPECT_FALSE(preferences_getchar("cluewindow_startup"));
+    jclue_show();
+    settle();
+    ASSERT_NE(window_named("Clue"), nullptr);
+    EXPECT_EQ(window_named("Clue")->getBounds(), place);
+    jclue_shutdown();
+    settle();
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
