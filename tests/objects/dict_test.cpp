@@ -1,4 +1,5 @@
 #include "kernel/containers/dictobj.h"
+#include "kernel/object/owned.h"
 #include "tests/support/folder.h"
 #include "tests/support/goingon.h"
 #include "tests/support/objects.h"
@@ -318,6 +319,29 @@ TEST_F(Dict, GoesOnInAnotherBox) {
         net.send("other", "set a 3");
         net.send("to", "get a");
         EXPECT_EQ(heard(), shared ? "to 1: a 3" : "to 1: a 1");
+    }
+}
+
+// As when all boxes of its name are packed at once.
+TEST_F(Dict, GoesOnInSeveralBoxesAtOnce) {
+    const char* const boxes = "one: dict friends\nother: dict friends";
+    Owned<_dictionary> kept[2];
+    {
+        Network before(boxes);
+        before.send("other", "set a 1");
+        for (int i = 0; i < 2; ++i) {
+            kept[i].reset(dictionary_new());
+            object_method(before[i ? "other" : "one"], gensym("appendprogress"), kept[i].get());
+        }
+    }
+    for (const bool turned : {false, true}) { // whichever is the first
+        Network after(boxes);
+        for (const bool other : {turned, !turned})
+            object_method(after[other ? "other" : "one"], gensym("takeprogress"),
+                          kept[other].get());
+        after.listen("one");
+        after.send("one", "get a");
+        EXPECT_EQ(heard(), "one 1: a 1");
     }
 }
 

@@ -308,15 +308,18 @@ TEST_F(Chromium, ShowsTheListsOfFieldsWhateverTheyLookLike) {
 TEST_F(Chromium, HandsBackTheKeysThatAPageHasNoUseFor) {
     const auto engine = start(true);
     const auto page = open(*engine, R"page(<title>Keys</title><style>
-body { margin: 0; overflow: hidden } * { position: fixed; top: 0; width: 50px; height: 90px }</style>
-<button>go</button><input style="left: 50px"><p contenteditable style="left: 100px">text</p>
+body { margin: 0; overflow: hidden } * { position: fixed; top: 0; width: 30px; height: 90px }</style>
+<button>go</button><input style="left: 30px"><p contenteditable style="left: 60px">text</p>
+<div style="left: 90px"></div>
 <script>addEventListener('keydown', event => { if (event.key === 'q') event.preventDefault() })
+document.querySelector('div').attachShadow({ mode: 'closed' }).innerHTML =
+    '<input style="width: 20px; height: 80px">'
 </script>)page");
     EXPECT_TRUE(eventually([&] { return page->title == "Keys" && page->pictureWidth() == 200; }));
     const struct {
         int x;
         const char* unused;
-    } clicks[] = {{25, "az"}, {75, "z"}, {125, "z"}, {175, "a z"}};
+    } clicks[] = {{15, "az"}, {45, "z"}, {75, "z"}, {100, "z"}, {175, "a z"}};
     for (const auto& [x, unused] : clicks) {
         page->unused.clear();
         click(*page, x, 50);
