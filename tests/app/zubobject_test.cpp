@@ -4,6 +4,7 @@
 #include "kernel/codecs/fontinfo.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "patcher/functions.h"
 #include "tests/app/support/application.h"
 #include "tests/support/atoms.h"
 #include "tests/support/ports.h"
@@ -465,6 +466,11 @@ TEST_F(Zub, ChangesColoursAndKeepsThemInAFile) {
     posted();
 
     jcolor_initclass();
+    if (!class_findbyname("nobox"_sym, "jpatcher"_sym))
+        jpatcher_initclass();
+    _dictionary* const theme = dictionary_new(); // the first one, to whose colours one comes back
+    style_defaultcolors_fromdictionary(theme);
+    object_free(theme);
     const _jrgba black{0, 0, 0, 1};
     jcolor_new("testlamp"_sym, &black, nullptr, JCOLOR_SINGLE, nullptr, nullptr);
     const auto colors = [] {
