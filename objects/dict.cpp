@@ -196,7 +196,7 @@ void dictobj_takeprogress(dictobj* x, _dictionary* d) {
         object_attr_setsym(x, "name"_sym, name);
     if (x->filename && dictionary_hasentry(d, "nofile"_sym))
         return; // it has found it
-    if (dictionary_getdictionary(d, "data"_sym, &data) || !dictobj_isalone(x))
+    if (dictionary_getdictionary(d, "data"_sym, &data) || (!x->first && !dictobj_isalone(x)))
         return; // others have kept it
     dictobj_replace(x, (_dictionary*)data);
 }

@@ -22,6 +22,7 @@ struct dictobj {
     _dictionary* shown; // what the editor began with, or null
     char embed;
     char quiet;
+    char first;       // of its name: others that came with it have the contents from here
     _string* text;    // the last answer to "stringify"
     symbol* filepath; // the last file, or null
     t_pathid folder;

@@ -772,6 +772,7 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
         object_free(x);
         return nullptr;
     }
+    x->first = dictobj_isalone(x);
     x->typed = file && file != common_sym(empty) ? file : nullptr;
     const bool edited = kept && keeps_edits();
     __atomic_store_n(&x->ahead, edited, __ATOMIC_RELAXED);

@@ -19,6 +19,7 @@
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/class.h"
+#include "zub/format.h"
 #include "zub/json.h"
 #include "zub/object.h"
 #include "zub/post.h"
@@ -367,6 +368,8 @@ void packages_rebuild(long notify) {
     main_thread_only();
     packages_path_build();
     extras_update();
+    if (void* const zub = "zub"_sym->thing)
+        object_method_sym(zub, "refreshmenu"_sym, "template"_sym, nullptr);
     if (notify)
         packages_notifymanager();
 }

@@ -195,7 +195,7 @@ struct Awaited {
     symbol* name;
     std::string file;
     std::vector<std::pair<method, std::vector<atom>>> told; // to the box meanwhile, for the plug-in
-    std::string state;                                      // from a snapshot
+    std::string state; // for it, while the box still has another one
 };
 
 struct vst {
@@ -463,6 +463,10 @@ void set_waiting(vst* x, const char* text) {
 }
 
 void take_state(vst* x, const char* text) {
+    if (x->awaited && plugin_of(x)) { // which is as it was until the next one comes
+        x->awaited->state = text;
+        return;
+    }
     set_waiting(x, text);
     set_state(x);
 }
@@ -537,6 +541,12 @@ std::vector<vst*> s_awaiting; // main thread's
 void await_no_more(vst* x) {
     std::erase(s_awaiting, x);
     delete std::exchange(x->awaited, nullptr);
+}
+
+// Somebody wants the one that is there after all.
+void keep_plugin(vst* x) {
+    if (plugin_of(x))
+        await_no_more(x);
 }
 
 // Any of them may free others.
@@ -619,11 +629,11 @@ template <void (*act)(vst*, Plugin&, long, atom*)> void on_main(vst* x, symbol*,
         x,
         (method) +
             [](vst* self, symbol*, long count, atom* atoms) {
-                if (const std::shared_ptr<Plugin> p = *self->plugin)
-                    act(self, *p, count, atoms);
-                else if (self->awaited)
+                if (self->awaited) // also when there is another one: the last "plug" counts
                     self->awaited->told.emplace_back((method)on_main<act>,
                                                      std::vector<atom>(atoms, atoms + count));
+                else if (const std::shared_ptr<Plugin> p = *self->plugin)
+                    act(self, *p, count, atoms);
                 else
                     object_error(self, "there is no plug-in yet");
             },
@@ -794,8 +804,9 @@ long get_name(vst* x, void*, long* count, atom** atoms) {
 }
 
 long set_name(vst* x, void*, long count, atom* atoms) {
-    if (count && *atom_getsym(atoms)->name && atom_getsym(atoms) != x->name)
-        vst_plug(x, nullptr, count, atoms);
+    if (count && *atom_getsym(atoms)->name)
+        defer(x, atom_getsym(atoms) == x->name ? (method)keep_plugin : (method)vst_doplug, nullptr,
+              count, atoms);
     return KERR_NONE;
 }
 
@@ -871,14 +882,14 @@ void vst_applysnapshotpayload(vst* x, _dictionary* payload) {
         return;
     const Plugin* const p = plugin_of(x);
     const bool same = p && (name == x->name || find_plugin(name).file == p->file->name);
-    if (!same) {
+    if (same) {
+        keep_plugin(x);
+    } else {
         atom a{};
         atom_setsym(&a, name);
         vst_doplug(x, nullptr, 1, &a);
     }
-    if (!same && x->awaited)
-        x->awaited->state = state;
-    else if (same || x->name == name) // else it has told why
+    if (same || x->awaited || x->name == name) // else it has told why
         take_state(x, state);
     tell_change(x);
 }
@@ -965,11 +976,11 @@ void* vst_new(symbol*, long argc, atom* argv) {
     x->midi = outlet_new(x, nullptr);
     x->parameters = listout(x);
     x->signal = signal_new(x, 2, 2);
+    x->differs = qelem_new(x, (method)leave_snapshot);
     x->clock = clock_new(x, (method)vst_tick);
     if (attr_args_offset((short)argc, argv))
         vst_doplug(x, nullptr, 1, argv);
     go_on(x);
-    x->differs = qelem_new(x, (method)leave_snapshot);
     symbol* types[] = {gensym("plugin"), gensym("list")};
     x->snapshots = snapshotlist_setup(x, nullptr, nullptr, 2, types, saved_before("vst~"), 0);
     object_attr_addattr_parse(x, "snapshotvalid", "save", gensym("long"), 0, "1");
@@ -980,8 +991,8 @@ void* vst_new(symbol*, long argc, atom* argv) {
 void vst_free(vst* x) {
     let_go(x);
     await_no_more(x);
-    qelem_free(x->differs);
     freeobject(x->clock);
+    qelem_free(x->differs); // which its function sets, on another thread
     signal_free(x->signal);
     delete x->plugin;
     delete x->bus;

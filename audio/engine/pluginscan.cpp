@@ -201,9 +201,10 @@ void tell(void*) {
             start_scan(0); // asked for meanwhile
     }
     scan.looks.remove_if([](Look& each) {
-        if (each.finished)
-            each.worker.join();
-        return each.finished.load();
+        if (!each.finished)
+            return false;
+        each.worker.join();
+        return true;
     });
     if (s_told)
         s_told();
@@ -307,6 +308,7 @@ void pluginscan_stop() {
     if (s_scan->worker.joinable())
         s_scan->worker.join();
     s_scan->running = false;
+    qelem_unset(s_scan->news); // nobody gets a plug-in now that wasn't looked into
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -95,11 +95,14 @@ void startup_doload(t_pathid id) {
     load_folder(id, true, entered);
 }
 
+// Found last by its name alone. It may be a package's, which is loaded only once.
+static t_pathid s_foundinpath;
+
 void startup_load(const char* name) {
     main_thread_only();
-    t_pathid id = 0;
-    if (!path_sysnameinpath(name, &id))
-        startup_doload(id);
+    s_foundinpath = 0;
+    if (!path_sysnameinpath(name, &s_foundinpath))
+        startup_doload(s_foundinpath);
 }
 
 void startup_load_from_packages(const char* name) {
@@ -107,7 +110,9 @@ void startup_load_from_packages(const char* name) {
     _linklist* folders = g_upcalls.packages_createsubpathlist(name, 0);
     std::unordered_set<t_pathid> entered;
     for (long i = 0; folders && i < linklist_getsize(folders); ++i)
-        load_folder((t_pathid)(intptr_t)linklist_getindex(folders, i), false, entered);
+        if (const auto folder = (t_pathid)(intptr_t)linklist_getindex(folders, i);
+            folder != s_foundinpath)
+            load_folder(folder, false, entered);
     object_free(folders);
 }
 

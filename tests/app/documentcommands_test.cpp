@@ -1,13 +1,17 @@
 // Documents that the application opens, shows and closes by name.
+#include "app/interfacefolder.h"
 #include "app/zubobject.h"
+#include "files/paths/writingthread.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "patcher/defaults/templates.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "ui/inspector/singleinspector.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/fileformat.h"
@@ -21,6 +25,11 @@
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <utility>
 
 namespace {
 
@@ -195,6 +204,153 @@ TEST_F(Documents, LeaveTheProgramOnlyForTheWeb) {
     }
 }
 
+// As from entries of the menus: a list's text, its id and its data.
+TEST_F(Documents, OpenFromTheMenus) {
+    if (!runs_on_display())
+        return;
+    recent_init();
+    const auto only = [] { // the patcher that was opened
+        void* found = nullptr;
+        patcher_eachdo((method) + [](void* patcher, void** last) { *last = patcher; }, &found);
+        return found;
+    };
+    const auto title = [](void* patcher) {
+        return std::string(object_attr_getsym(patcher, "name"_sym)->name);
+    };
+    write("two.zubpat", R"({"patcher": {"boxes": []}})");
+    for (const char* const name : {"one.zubpat", "two.zubpat"})
+        recent_add(name, id(), filetype("JSON"), 0);
+    char pathname[PATH_NAME_SIZE] = "";
+    path_topathname(id(), "two.zubpat", pathname);
+    const long before = patchers();
+    send("recentbyname \"" + std::string(pathname) + "\"");
+    ASSERT_EQ(patchers(), before + 1) << posted();
+    EXPECT_EQ(title(only()), "two");
+    object_free(only());
+
+    static std::vector<std::pair<std::string, long>> offered;
+    offered.clear();
+    const auto usual =
+        std::exchange(g_upcalls.jmenu_addenum2, [](void*, void*, const char* text, void**) -> long {
+            offered.emplace_back(text, 7000 + (long)offered.size());
+            return offered.back().second;
+        });
+    recent_enumerate(nullptr, nullptr);
+    g_upcalls.jmenu_addenum2 = usual;
+    for (const auto& [text, item] : offered)
+        if (text == "one.zubpat")
+            send("openrecent one.zubpat " + std::to_string(item));
+    ASSERT_EQ(patchers(), before + 1) << posted();
+    EXPECT_EQ(title(only()), "one");
+    object_free(only());
+
+    // A new one has a name of its own, can be edited, and has begun to work.
+    _jpatcher* const sketch = new_patcher(R"({"locked": 1, "boxes": [
+        {"box": {"id": "a", "zubclass": "newobj", "text": "loadbang"}},
+        {"box": {"id": "b", "zubclass": "newobj", "text": "print starts"}}],
+        "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}}]})");
+    templates_savepatcher(sketch, "menusketch"_sym, 0);
+    writing_finish();
+    object_free(sketch);
+    posted();
+    send("template menusketch 3 4");
+    EXPECT_NE(posted().find("bang"), std::string::npos);
+    ASSERT_EQ(patchers(), before + 1) << posted();
+    EXPECT_EQ(title(only()).substr(0, 8), "Untitled");
+    EXPECT_NE(jpatcher_get_firstobject(only()), nullptr);
+    auto* const view = (_patcherview*)jpatcher_get_firstview(only());
+    ASSERT_NE(view, nullptr);
+    EXPECT_EQ(view->locked, 0);
+
+    "g_zub_snaptogrid"_sym->thing = &g_zub_snaptogrid; // as the start does
+    send("snaptogrid 1");
+    EXPECT_EQ(view->gridsnap, 1);
+    send("snaptogrid 0");
+    EXPECT_EQ(view->gridsnap, 0);
+    object_free(only());
+    send("template nowhere");
+    EXPECT_EQ(patchers(), before);
+}
+
+// Rings show where a box is.
+TEST_F(Documents, PointOutTheirBoxes) {
+    if (!runs_on_display())
+        return;
+    write("lamps.zubpat", R"({"patcher": {"rect": [50, 50, 300, 200], "boxes": [{"box": {
+        "id": "a", "varname": "lamp", "zubclass": "viewbox", "numinlets": 1, "numoutlets": 2,
+        "patching_rect": [40, 40, 50, 20]}}]}})");
+    send("openfilefront b \"" + (folder / "lamps.zubpat").string() + "\"");
+    void* opened = nullptr;
+    patcher_eachdo((method) +
+                       [](void* patcher, void** found) {
+                           if (object_attr_getsym(patcher, "openfrontname"_sym) == "b"_sym)
+                               *found = patcher;
+                       },
+                   &opened);
+    ASSERT_NE(opened, nullptr) << posted();
+    auto* const view = (_patcherview*)jpatcher_get_firstview(opened);
+    ASSERT_NE(view, nullptr);
+    handle_messages();
+    const auto seen = [=] {
+        const juce::Image image = paint(view);
+        std::vector<juce::uint32> pixels;
+        for (int y = 0; y < image.getHeight(); ++y)
+            for (int x = 0; x < image.getWidth(); ++x)
+                pixels.push_back(image.getPixelAt(x, y).getARGB());
+        return pixels;
+    };
+    const auto plain = seen();
+    for (const char* const message : {"showtinge b nobody", "tinge a lamp", "tinge b"}) {
+        send(message);
+        EXPECT_EQ(seen(), plain) << message;
+    }
+    for (const char* const message : {"showtinge b nobody lamp", "tinge b lamp"}) {
+        send(message);
+        EXPECT_NE(seen(), plain) << message;
+        EXPECT_TRUE(wait_until([&] { return seen() == plain; })) << "they fade";
+    }
+    object_free(opened);
+}
+
+// Folders keep their order, and what isn't a patcher stays behind.
+TEST_F(Documents, BecomeSnippets) {
+    if (!runs_on_display())
+        return;
+    const KeptDesktop desktop;
+    static t_pathid chosen;
+    g_desktop.choosefolder = [](short* path, short) -> long {
+        *path = chosen;
+        return 0;
+    };
+    write("old/a.zubpat", R"({"patcher": {"boxes": [{"box": {"id": "a", "zubclass": "viewbox",
+        "numinlets": 1, "numoutlets": 2, "patching_rect": [40, 40, 50, 20]}}]}})");
+    write("old/in/b.zubpat", R"({"patcher": {"boxes": []}})");
+    write("old/in/notes.txt", "none");
+    std::filesystem::create_directory_symlink(folder / "old", folder / "old/in/again");
+    chosen = id("old");
+    char pathname[PATH_NAME_SIZE] = "";
+    ASSERT_EQ(path_toabsolutesystempath(path_desktopfolder(), nullptr, pathname), 0);
+    const std::filesystem::path made = std::filesystem::path(pathname) / "Converted Snippets";
+    const std::filesystem::path second = made.string() + " 1";
+    for (const auto& each : {made, second})
+        std::filesystem::remove_all(each);
+    const long before = patchers();
+    send("zubpat_to_zubsnip");
+    send("zubpat_to_zubsnip");
+    writing_finish();
+    EXPECT_EQ(patchers(), before);
+    for (const auto& each : {made, second}) {
+        std::ifstream file(each / "a.zubsnip");
+        const std::string text(std::istreambuf_iterator<char>(file), {});
+        EXPECT_NE(text.find("viewbox"), std::string::npos) << text;
+        EXPECT_TRUE(std::filesystem::exists(each / "in/b.zubsnip"));
+        EXPECT_FALSE(std::filesystem::exists(each / "in/notes.txt"));
+        EXPECT_FALSE(std::filesystem::exists(each / "in/again/a.zubsnip"));
+        std::filesystem::remove_all(each);
+    }
+    sched_dequeue();
+}
+
 // The newest first, also after a new start. What is gone isn't shown, and files of one name are
 // told apart.
 TEST_F(Documents, AreListedOnceTheyWereUsed) {
@@ -298,6 +454,29 @@ TEST_F(Documents, AreNamedToWhoeverListsThem) {
     }
     "recentmenu"_sym->thing = nullptr;
     object_free(menu);
+}
+
+using PreferencesWindow = Documents;
+
+TEST_F(PreferencesWindow, OpensAtACategory) {
+    if (!runs_on_display())
+        return;
+    void* const zub = "zub"_sym->thing;
+    send("preferences Scheduler");
+    handle_messages();
+    void* const window = singleinspector_new(zub); // the same
+    ASSERT_NE(window, nullptr);
+    auto* const patcher = (_jpatcher*)object_attr_getobj(window, "inspector_patcher"_sym);
+    ASSERT_NE(patcher, nullptr);
+    EXPECT_STREQ(object_attr_getsym(patcher, "title"_sym)->name, "Preferences");
+    auto* const view = (_patcherview*)jpatcher_get_firstview(patcher);
+    ASSERT_NE(view, nullptr);
+    _rect rect{};
+    patcherview_get_rect(view, &rect);
+    EXPECT_EQ(rect.width, 640);
+    EXPECT_EQ(rect.height, 360);
+    object_free(patcher);
+    sched_dequeue();
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

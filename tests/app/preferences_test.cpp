@@ -344,7 +344,9 @@ TEST_F(Preferences, SaveAnyObjectAllOrOnlyWhatDiffers) {
 
 TEST_F(Preferences, ReadAndWriteTheSettingsTheyBelongTo) {
     write("folder/inside", "");
-    const std::string file = folder / "folder/inside", logs = folder / "folder", shown = "s" + logs;
+    const std::string file = folder / "folder/inside", logs = folder / "folder", shown = "s" + logs,
+                      projects = "sRoot:" + logs + "/Projects",
+                      devices = "sRoot:" + logs + "/Zub for Rondo Devices";
     const struct {
         const char* name;
         atom set;
@@ -367,6 +369,15 @@ TEST_F(Preferences, ReadAndWriteTheSettingsTheyBelongTo) {
         {"n4z_debug_log_folder", symbol_atom(file.c_str()), "s"},
         {"n4z_debug_log_folder", symbol_atom(logs.c_str()), shown.c_str()},
         {"glengine", symbol_atom("gl2"), "sgl2"},
+        {"setmixerlatency", float_atom(45), "f45"},
+        {"setmixerlatency", float_atom(30), "f30"},
+        {"setscrollbarmode", long_atom(1), "l1"},
+        {"setscrollbarmode", long_atom(0), "l0"},
+        {"defaultprojectsfolder", symbol_atom(logs.c_str()), projects.c_str()},
+        {"defaulttnkdevicesfolder", symbol_atom(logs.c_str()), devices.c_str()},
+        {"defaultprojectsfolder", symbol_atom(""), projects.c_str()},
+        {"default_template", symbol_atom("sketch"), "ssketch"},
+        {"default_template", symbol_atom("<none>"), "s"},
     };
     for (const auto& each : cases) {
         atom set = each.set;
@@ -376,6 +387,15 @@ TEST_F(Preferences, ReadAndWriteTheSettingsTheyBelongTo) {
     }
     EXPECT_EQ(described("setscrollbarmode", "enumvals"), "sDynamically sAlways sSystem Default");
     EXPECT_EQ(posted(), "");
+
+    const long port = preferences_getlong("jwebremotedebuggingport");
+    preferences_setlong("jwebremotedebuggingport", port + 9);
+    EXPECT_EQ(value("jwebremotedebuggingport"), "l" + std::to_string(port + 9));
+    EXPECT_EQ(posted(), "rudi: Remote Debugging Port will update on Zub restart");
+    preferences_setlong("jwebremotedebuggingport", port + 9);
+    EXPECT_EQ(posted(), "");
+    preferences_setlong("jwebremotedebuggingport", port);
+    posted();
 }
 
 TEST_F(Preferences, LetNoMessageChooseWhatIsForPeopleToChoose) {

@@ -3,24 +3,35 @@
 #include "files/userfolders/dialogfolders.h"
 #include "kernel/codecs/fontinfo.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "patcher/functions.h"
 #include "tests/app/support/application.h"
+#include "tests/support/atoms.h"
 #include "tests/support/ports.h"
 #include "tests/support/receiver.h"
 #include "tests/support/scheduler.h"
+#include "ui/windows/jclue.h"
 #include "zub/atom.h"
+#include "zub/atomarray.h"
 #include "zub/attr.h"
 #include "zub/bus.h"
 #include "zub/clock.h"
+#include "zub/dictionary.h"
 #include "zub/fileformat.h"
 #include "zub/format.h"
+#include "zub/jcolor.h"
+#include "zub/jgraphics.h"
 #include "zub/legacy.h"
+#include "zub/linklist.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/preferences.h"
 #include "zub/qelem.h"
 #include "zub/remote.h"
 #include "zub/retired.h"
+#include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/systemclip.h"
 #include "zub/timerthread.h"
@@ -28,6 +39,7 @@
 
 #include <juce_core/juce_core.h>
 
+#include <cstring>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -410,6 +422,137 @@ TEST_F(Zub, AnswersQuestionsAndPassesMessagesOn) {
     through_rm(bus, nullptr, answers);
     through_detach(bus);
     EXPECT_STREQ((char*)object_method("zub"_sym->thing, "getpattr_separator"_sym), "::");
+}
+
+TEST_F(Zub, TellsItsAttributesAndTakesEngines) {
+    send("mixerlatency 45");
+    send("sendattr mixerlatency answers");
+    EXPECT_EQ(heard(), "answers: mixerlatency 45");
+    send("mixerlatency 30");
+    send("sendattr nothingofthekind answers");
+    EXPECT_EQ(heard(), "");
+
+    const auto engines = [](symbol* preference) {
+        long count = 0;
+        atom* names = nullptr;
+        object_attr_attr_getvalueof("zub"_sym->thing, preference, "enumvals"_sym, &count, &names);
+        const std::string all = describe(count, names);
+        sysmem_freeptr(names);
+        return all;
+    };
+    const std::string gl = engines("glengine"_sym), video = engines("videoengine"_sym);
+    for (const char* const message :
+         {"installglengine testgl mac", "installglengine testgl", "installglengine other windows",
+          "installvideoengine testfilm"})
+        send(message);
+    EXPECT_EQ(engines("glengine"_sym), gl + " stestgl");
+    EXPECT_EQ(engines("videoengine"_sym), video + " stestfilm");
+    const std::string before = preferences_getsym("glengine")->name;
+    send("glengine testgl");
+    send("getglengine answers");
+    EXPECT_EQ(heard(), "answers: testgl");
+    preferences_setsym("glengine", gensym(before.c_str()));
+}
+
+// The palette of boxes, the interface, and what new patchers begin with.
+TEST_F(Zub, ChangesColoursAndKeepsThemInAFile) {
+    uint16_t before[3]{};
+    palette_getcolor(nullptr, 5, before);
+    for (const char* const message : {"boxcolor 5 255 128 1 0", "boxcolor 16 9 9 9 0",
+                                      "getboxcolor 5 answers", "getboxcolor 16 answers"})
+        send(message);
+    EXPECT_EQ(heard(), "answers: list 255 128 1");
+    boxcolor_setcolor(5, before, 0);
+    posted();
+
+    jcolor_initclass();
+    if (!class_findbyname("nobox"_sym, "jpatcher"_sym))
+        jpatcher_initclass();
+    _dictionary* const theme = dictionary_new(); // the first one, to whose colours one comes back
+    style_defaultcolors_fromdictionary(theme);
+    object_free(theme);
+    const _jrgba black{0, 0, 0, 1};
+    jcolor_new("testlamp"_sym, &black, nullptr, JCOLOR_SINGLE, nullptr, nullptr);
+    const auto colors = [] {
+        _jrgba lamp{};
+        jcolor_getcolor("testlamp"_sym, &lamp, nullptr);
+        _dictionary* const d = dictionary_new();
+        style_defaultcolors_appendtodictionary(d);
+        long count = 0;
+        atom* atoms = nullptr;
+        dictionary_getatoms(d, "elementcolor"_sym, &count, &atoms);
+        atom shown[4];
+        jrgba_to_atoms(&lamp, shown);
+        const std::string all = describe(4, shown) + ", " + describe(count, atoms);
+        object_free(d);
+        return all;
+    };
+    const std::string first = colors();
+    send("setcolor testlamp 0.25 0.5 0.75 1.");
+    send("setcolor testlamp 1. 1. 1."); // too few
+    send("setdefaultstylecolor elementcolor 0.5 0.25 0. 1.");
+    const std::string changed = "f0.25 f0.5 f0.75 f1, f0.5 f0.25 f0 f1";
+    EXPECT_EQ(colors(), changed);
+    std::filesystem::create_directories(folder / "themes");
+    send("savetheme \"" + (folder / "themes/mine.zubtheme").string() + "\"");
+    EXPECT_EQ(listing("themes"), "mine.zubtheme");
+
+    send("setcolor testlamp 0. 0. 0. 1.");
+    send("resetdefaultstyle");
+    EXPECT_EQ(colors(), first);
+    static t_pathid package; // that brings the theme
+    package = id();
+    const auto usual =
+        std::exchange(g_upcalls.packages_createsubpathlist, [](const char* name, long) {
+            _linklist* const folders = linklist_new();
+            linklist_flags(folders, KFLAG_DATA);
+            if (!strcmp(name, "interfaces"))
+                linklist_append(folders, (void*)(intptr_t)package);
+            return folders;
+        });
+    send("loadtheme mine.zubtheme");
+    g_upcalls.packages_createsubpathlist = usual;
+    EXPECT_EQ(colors(), changed);
+    send("setcolor testlamp 0. 0. 0. 1.");
+    send("resetdefaultstyle");
+    sched_dequeue();
+    posted();
+}
+
+// Single keys of the patcher editor.
+TEST_F(Zub, LearnsKeysAndWhatTheyAreFor) {
+    const auto ask = [](const char* question, const char* context, const char* key) {
+        atom asked[] = {symbol_atom(context), symbol_atom(key)}, answer{};
+        object_method_typed("zub"_sym->thing, gensym(question), 2, asked, &answer);
+        return answer;
+    };
+    send("definecommand q testcontext insertobj zubtestlamp 3");
+    send("definecommandinstructions testcontext q \"Makes a lamp\"");
+    send("definecommandinstructions testcontext w \"Nothing\"");
+    const atom record = ask("lookupcommand", "testcontext", "q");
+    long count = 0;
+    atom* atoms = nullptr;
+    atomarray_getatoms((_atomarray*)atom_getobj(&record), &count, &atoms);
+    EXPECT_EQ(describe(count, atoms), "l2 l0 sinsertobj szubtestlamp l3");
+    const atom told = ask("lookupcommandinstructions", "testcontext", "q");
+    EXPECT_STREQ(atom_getsym(&told)->name, "Makes a lamp");
+    for (const char* const question : {"lookupcommand", "lookupcommandinstructions"}) {
+        const atom none = ask(question, "testcontext", "w");
+        EXPECT_EQ(atom_getsym(&none), ""_sym) << question;
+    }
+}
+
+TEST_F(Zub, ExplainsWords) {
+    send("definejargon cord what leads from one box to the next");
+    send("jargon box"); // nobody has said what that is
+    EXPECT_TRUE(jclue_isclear());
+    send("jargon cord");
+    EXPECT_FALSE(jclue_isclear());
+    send("jargon clear");
+    EXPECT_TRUE(jclue_isclear());
+    send("killjargon");
+    send("jargon cord");
+    EXPECT_TRUE(jclue_isclear());
 }
 
 TEST_F(Zub, StartsOneServerForOtherPrograms) {

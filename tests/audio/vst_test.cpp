@@ -290,6 +290,31 @@ TEST_F(PluginFiles, ThatNobodyKnowsComeOnceTheyAreSafe) {
     EXPECT_NEAR(peak(render(4410)), 0.25, 0.01); // as it was told before
 }
 
+TEST_F(PluginFiles, ComeInPlaceOfOthersWithWhatTheyWereTold) {
+    install("bare", false);
+    make("osc: cycle~ 441\n"
+         "kept: vst~ gain\n"
+         "fx: vst~ gain\n"
+         "out: dac~\n"
+         "osc 0 -> fx 0\n"
+         "fx 0 -> out 0");
+    const auto plugin = [&](const char* box) {
+        return std::string(object_attr_getsym((*this)[box], "plugin"_sym)->name);
+    };
+    send("kept", "plug bare");
+    send("fx", "plug bare");
+    send("fx", "0 0.25");
+    EXPECT_EQ(plugin("fx"), "gain");
+    object_attr_setsym((*this)["kept"], "plugin"_sym, "gain"_sym); // as when it is undone
+    EXPECT_TRUE(wait([&] { return plugin("fx") == "bare"; }));
+    sysqelem_dequeue();
+    sched_dequeue();
+    EXPECT_EQ(plugin("kept"), "gain");
+    send("out", "1");
+    render(22050);
+    EXPECT_NEAR(peak(render(4410)), 0.25, 0.01);
+}
+
 TEST_F(PluginFiles, StayAsTheyWereSetWhenTheirBoxGetsAnotherText) {
     make("fx: vst~ gain");
     send("fx", "0 0.25");

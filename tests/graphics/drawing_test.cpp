@@ -11,6 +11,7 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cmath>
 #include <memory>
 #include <random>
@@ -130,7 +131,95 @@ TEST_F(Paths, HoldTheShapesThatWereAdded) {
     }
 }
 
+// In steps from where it is, as plug-ins draw it.
+TEST_F(Paths, TellTheirElements) {
+    const context_ptr g = context();
+    jgraphics_translate(g.get(), 100, 50);
+    jgraphics_move_to(g.get(), 1, 2);
+    jgraphics_rel_line_to(g.get(), 10, 4);
+    jgraphics_rel_curve_to(g.get(), 0, 5, -5, 10, -10, 20);
+    jgraphics_close_path(g.get());
+    jgraphics_rel_move_to(g.get(), 3, -1);
+    jgraphics_bubble(g.get(), 0, 0, 0, 20, 10, 3, 10, -5, 0.5, 4);
+    const path_ptr path(jgraphics_copy_path(g.get()), jgraphics_path_destroy);
+    jgraphics_pathelem* elements = nullptr;
+    const long count = jgraphics_path_getpathelems(path.get(), &elements);
+    std::string all;
+    for (long i = 0; i < count; ++i) {
+        all += "MLCZ"[elements[i].type];
+        const long points[] = {1, 1, 3, 0};
+        for (long p = 0; p < points[elements[i].type]; ++p) {
+            const _pt& point = elements[i].points[p];
+            all += (p ? " " : "") + std::to_string(std::lround(point.x)) + "," +
+                   std::to_string(std::lround(point.y));
+        }
+    }
+    sysmem_freeptr(elements);
+    EXPECT_EQ(all, "M1,2L11,6C11,11 6,16 1,26ZM4,1"
+                   "M3,0L8,0L10,-5L12,0L17,0C19,0 20,1 20,3L20,7C20,9 19,10 17,10"
+                   "L3,10C1,10 0,9 0,7L0,3C0,1 1,0 3,0Z");
+    EXPECT_TRUE(jgraphics_path_intersects_line(path.get(), 5, -4, 15, -4, 0));
+    EXPECT_FALSE(jgraphics_path_intersects_line(path.get(), 5, -6, 15, -6, 0));
+    EXPECT_EQ(jgraphics_path_getpathelems(nullptr, &elements), 0);
+    EXPECT_FALSE(elements);
+}
+
 using Geometry = KernelTest;
+
+// The newest step comes first, for contexts, matrices and patterns alike.
+TEST_F(Geometry, MovesPointsByMatrices) {
+    const double quarter = M_PI / 2;
+    jgraphics_matrix built, step, all, ofcontext, ofpattern;
+    jgraphics_matrix_init_identity(&built);
+    jgraphics_matrix_translate(&built, 10, 20);
+    jgraphics_matrix_scale(&built, 2, 3);
+    jgraphics_matrix_rotate(&built, quarter);
+
+    jgraphics_matrix_init_rotate(&all, quarter);
+    jgraphics_matrix_init_scale(&step, 2, 3);
+    jgraphics_matrix_multiply(&all, &all, &step);
+    jgraphics_matrix_init_translate(&step, 10, 20);
+    jgraphics_matrix_multiply(&all, &all, &step);
+
+    const surface_ptr s = surface();
+    const context_ptr g(jgraphics_create_zoomed(s.get(), 2), jgraphics_destroy);
+    jgraphics_translate(g.get(), 10, 20);
+    jgraphics_scale(g.get(), 2, 3);
+    jgraphics_rotate(g.get(), quarter);
+    jgraphics_get_matrix(g.get(), &ofcontext); // without the zoom
+
+    t_jpattern* const p = jgraphics_pattern_create_rgba(1, 0, 0, 1);
+    jgraphics_pattern_translate(p, 10, 20);
+    jgraphics_pattern_scale(p, 2, 3);
+    jgraphics_pattern_rotate(p, quarter);
+    jgraphics_pattern_get_matrix(p, &ofpattern);
+    jgraphics_pattern_destroy(p);
+
+    for (jgraphics_matrix m : {built, all, ofcontext, ofpattern}) {
+        double x = 1, y = 5;
+        jgraphics_matrix_transform_point(&m, &x, &y);
+        EXPECT_NEAR(x, 0, 1e-4);
+        EXPECT_NEAR(y, 23, 1e-4);
+        EXPECT_EQ(jgraphics_matrix_invert(&m), 0);
+        jgraphics_matrix_transform_point(&m, &x, &y);
+        EXPECT_NEAR(x, 1, 1e-4);
+        EXPECT_NEAR(y, 5, 1e-4);
+    }
+    double x = 1, y = 5;
+    jgraphics_user_to_device(g.get(), &x, &y);
+    EXPECT_NEAR(x, 0, 1e-4);
+    EXPECT_NEAR(y, 46, 1e-4);
+    jgraphics_device_to_user(g.get(), &x, &y);
+    EXPECT_NEAR(x, 1, 1e-4);
+    EXPECT_NEAR(y, 5, 1e-4);
+    jgraphics_identity_matrix(g.get());
+    jgraphics_user_to_device(g.get(), &x, &y);
+    EXPECT_NEAR(y, 10, 1e-4);
+
+    jgraphics_matrix_init_scale(&step, 0, 1);
+    EXPECT_EQ(jgraphics_matrix_invert(&step), -1);
+    EXPECT_EQ(step.yy, 1); // as it was
+}
 
 TEST_F(Geometry, TellsWhatLiesInside) {
     const _rect r{10, 10, 20, 10};
@@ -290,6 +379,138 @@ TEST_F(Drawing, TakesTheStopsOfAGradientInAnyOrder) {
     EXPECT_GT(pixel(s, 19, 0).blue, 0.9);
 }
 
+TEST_F(Drawing, ChangesItsSource) {
+    const surface_ptr s = surface();
+    const context_ptr g = context(s.get()), other = context(s.get());
+    jgraphics_set_source_rgba(other.get(), 0.2, 0.4, 0.6, 1);
+    jgraphics_set_source_shared(g.get(), other.get());
+    jgraphics_scale_source_rgba(g.get(), 2, 1, 0.5, 0.5);
+    jgraphics_translate_source_rgba(g.get(), 0.2, 0.8, -0.5, 0.5);
+    jgraphics_rectangle_fill_fast(g.get(), 0, 0, 1, 1);
+    jgraphics_rectangle_fill_fast(other.get(), 1, 0, 1, 1);
+    const auto expect = [](const _jrgba& color, const _jrgba& wanted) {
+        EXPECT_NEAR(color.red, wanted.red, 0.01);
+        EXPECT_NEAR(color.green, wanted.green, 0.01);
+        EXPECT_NEAR(color.blue, wanted.blue, 0.01);
+        EXPECT_NEAR(color.alpha, wanted.alpha, 0.01);
+    };
+    expect(pixel(s, 0, 0), {0.6, 1, 0, 1});
+    expect(pixel(s, 1, 0), {0.2, 0.4, 0.6, 1});
+
+    const surface_ptr image = surface(1, 1);
+    t_jpattern* const plain = jgraphics_pattern_create_rgba(0, 1, 0, 0.5);
+    t_jpattern* const held = jgraphics_pattern_create_for_surface(image.get());
+    EXPECT_EQ(jgraphics_pattern_get_type(plain), PATTERN_COLOR);
+    EXPECT_EQ(jgraphics_pattern_get_type(held), PATTERN_SURFACE);
+    EXPECT_EQ(jgraphics_pattern_get_surface(plain), nullptr);
+    EXPECT_EQ(jgraphics_pattern_get_surface(held), image.get());
+    EXPECT_EQ(jgraphics_pattern_get_extend(held), EXTEND_NONE);
+    jgraphics_pattern_set_extend(held, EXTEND_REPEAT);
+    EXPECT_EQ(jgraphics_pattern_get_extend(held), EXTEND_REPEAT);
+    jgraphics_set_source(g.get(), plain);
+    jgraphics_rectangle_fill_fast(g.get(), 5, 5, 1, 1);
+    expect(pixel(s, 5, 5), {0, 1, 0, 0.5});
+    jgraphics_pattern_destroy(plain);
+    jgraphics_pattern_destroy(held);
+}
+
+TEST_F(Drawing, KeepsThePathWhereAsked) {
+    const surface_ptr s = surface();
+    const context_ptr g = context(s.get());
+    for (const double edge : {2, 6}) // one in the other
+        jgraphics_rectangle(g.get(), edge, edge, 20 - 2 * edge, 20 - 2 * edge);
+    jgraphics_set_fill_rule(g.get(), 1);
+    EXPECT_EQ(jgraphics_get_fill_rule(g.get()), 1);
+    jgraphics_fill_preserve_with_alpha(g.get(), 0.25);
+    EXPECT_NEAR(pixel(s, 4, 10).alpha, 0.25, 0.01);
+    EXPECT_EQ(pixel(s, 10, 10).alpha, 0); // a hole
+    jgraphics_set_fill_rule(g.get(), 0);
+    jgraphics_fill_preserve(g.get());
+    EXPECT_TRUE(inked(s, 10, 10));
+
+    jgraphics_image_surface_clear(s.get(), 0, 0, 20, 20);
+    jgraphics_set_line_width(g.get(), 2);
+    EXPECT_EQ(jgraphics_get_line_width(g.get()), 2);
+    jgraphics_stroke_preserve_with_alpha(g.get(), 0.75);
+    EXPECT_NEAR(pixel(s, 2, 10).alpha, 0.75, 0.01);
+    EXPECT_EQ(pixel(s, 4, 10).alpha, 0);
+    expect_rect(extents(g), 2, 2, 16, 16);
+
+    jgraphics_image_surface_clear(s.get(), 0, 0, 20, 20);
+    jgraphics_rectangle_draw_fast(g.get(), 9, 9, 4, 6); // beside the path
+    EXPECT_TRUE(inked(s, 8, 8) && inked(s, 13, 15) && !inked(s, 10, 11) && !inked(s, 14, 12));
+    expect_rect(extents(g), 2, 2, 16, 16);
+}
+
+TEST_F(Drawing, EndsAndJoinsItsLines) {
+    const struct {
+        long cap, join;
+        bool beyond, corner; // the end, and the corner between two lines
+    } cases[] = {{0, 0, false, true}, {1, 1, true, false}, {2, 2, true, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.cap);
+        const surface_ptr s = surface();
+        const context_ptr g = context(s.get());
+        jgraphics_set_line_width(g.get(), 8);
+        jgraphics_set_line_cap(g.get(), c.cap);
+        jgraphics_set_line_join(g.get(), c.join);
+        EXPECT_EQ(jgraphics_get_line_cap(g.get()), c.cap);
+        EXPECT_EQ(jgraphics_get_line_join(g.get()), c.join);
+        jgraphics_move_to(g.get(), 5, 5);
+        jgraphics_line_to(g.get(), 14, 5);
+        jgraphics_line_to(g.get(), 14, 20);
+        jgraphics_stroke(g.get());
+        EXPECT_EQ(inked(s, 2, 5), c.beyond);
+        EXPECT_EQ(inked(s, 17, 1), c.corner);
+        EXPECT_EQ(inked(s, 1, 1), c.cap == 2);
+    }
+}
+
+// Contexts measure with the font that they draw with.
+TEST_F(Drawing, MeasuresWithItsFont) {
+    const context_ptr g = context();
+    t_jfont* const font = jfont_create("Lato", 1, 1, 30);
+    EXPECT_EQ(jfont_get_family(font), "Lato"_sym);
+    const auto measure = [&](auto extents, auto wrapped, auto* x) {
+        jfont_extents_data e{};
+        extents(x, &e);
+        double width = 0, height = 0;
+        long lines = 0;
+        wrapped(x, "several words in lines", 100, 0, &width, &height, &lines);
+        return std::vector<double>{e.ascent, e.descent, e.height, width, height, (double)lines};
+    };
+    const auto ofcontext = [&] {
+        return measure(jgraphics_font_extents, jgraphics_text_measuretext_wrapped, g.get());
+    };
+    const auto offont = [&] {
+        return measure(jfont_extents, jfont_text_measuretext_wrapped, font);
+    };
+    EXPECT_NE(ofcontext(), offont());
+    jgraphics_select_font_face(g.get(), "Lato", 1, 1);
+    jgraphics_set_font_size(g.get(), 30);
+    EXPECT_EQ(ofcontext(), offont());
+    EXPECT_GT(offont().back(), 2);
+    // Whoever shares the font sees it change.
+    t_jfont* const shared = jfont_reference(font);
+    jfont_set_font_size(shared, 12);
+    jfont_set_slant(shared, 0);
+    jfont_set_weight(shared, 0);
+    jfont_set_family(shared, "Arial"_sym);
+    jfont_destroy(shared);
+    jgraphics_select_jfont(g.get(), font);
+    EXPECT_EQ(ofcontext(), offont());
+    t_jfont* const same = jfont_create("Arial", 0, 0, 12);
+    EXPECT_TRUE(jfont_isequalto(same, font));
+    jfont_destroy(same);
+    jfont_destroy(font);
+
+    long count = 0;
+    symbol** names = nullptr;
+    ASSERT_EQ(jfont_getfontlist(&count, &names), 0);
+    EXPECT_EQ(std::count(names, names + count, "Lato"_sym), 1); // it comes with the program
+    sysmem_freeptr(names);
+}
+
 // As from a damaged file: no crash, and an end.
 TEST_F(Drawing, SurvivesOddNumbers) {
     const double odd[] = {0, 1, -1, 5, 1e-30, 1e5, 1e9, -1e15, 1e30, 1e300, INFINITY, NAN};
@@ -430,6 +651,10 @@ TEST_F(Drawing, PutsTextWhereItWasLaidOut) {
             }
     EXPECT_TRUE(left >= 20 && left <= 23) << left;
     EXPECT_TRUE(right > 40 && right < 50) << right; // cut, with an ellipsis
+    jtextlayout_createpath(layout, g.get());        // the same outlines
+    const _rect outline = extents(g);
+    EXPECT_NEAR(outline.x, (double)left, 1.5);
+    EXPECT_NEAR(outline.x + outline.width, (double)right + 1, 1.5);
     jtextlayout_destroy(layout);
     jfont_destroy(font);
 }
@@ -539,6 +764,27 @@ TEST_F(Colors, AreComputed) {
     EXPECT_TRUE(c.red == 0 && c.green == 1 && c.blue == 0 && c.alpha == 0.5);
 }
 
+// The palette of boxes, which users change.
+TEST_F(Colors, OfBoxesAreTaken) {
+    uint16_t rgb[3]{}, before[3]{};
+    palette_getcolor(nullptr, 3, before);
+    EXPECT_EQ(boxcolor_rgb2index(before), 3);
+    const uint16_t changed[] = {1000, 2000, 3000};
+    boxcolor_setcolor(3, changed, 0);
+    box_getcolor(nullptr, 3, rgb);
+    EXPECT_TRUE(std::equal(rgb, rgb + 3, changed));
+    EXPECT_EQ(boxcolor_rgb2index(rgb), 3);
+    boxcolor_setcolor(3, before, 0);
+    _jrgba text, copy;
+    jrgba_set(&text, 0.5, 0.5, 0.5, 1);
+    jrgba_copy(&copy, &text);
+    EXPECT_TRUE(jrgba_compare(&copy, &text));
+    const _jrgba dark{0, 0, 0.2, 1}, light{1, 0.9, 1, 1};
+    jgraphics_jrgba_contrastwith(&text, &dark, &light); // to be read on both
+    EXPECT_GT(text.green, 0.2);
+    EXPECT_LT(text.green, 0.8);
+}
+
 TEST_F(Colors, FillWithGradients) {
     _fillspec fill{};
     fill.gradient = 1;
@@ -597,6 +843,55 @@ TEST_F(Surfaces, LendTheirPixelsWithinTheirBounds) {
     EXPECT_NEAR(pixel(s, 3, 2).red, 1, 0.01);
     EXPECT_NEAR(pixel(s, 3, 2).alpha, 0.5, 0.01);
     EXPECT_FALSE(jgraphics_image_surface_lockpixels(s.get(), 4, 0, 1, 1, &stride, &bytes));
+}
+
+// Rows of blue, green, red, alpha, as plug-ins hold them.
+TEST_F(Surfaces, TakeAndMovePixels) {
+    const uint8_t pixels[] = {0,   0, 255, 128, 0, 255, 0, 255, 9, 9, 9, 9, // the row's rest
+                              255, 0, 0,   255, 0, 0,   0, 0,   9, 9, 9, 9};
+    const surface_ptr s(jgraphics_image_surface_create_for_data(pixels, SURFACE_ARGB, 2, 2, 12),
+                        jgraphics_surface_destroy);
+    EXPECT_NEAR(pixel(s, 0, 0).red, 1, 0.01);
+    EXPECT_NEAR(pixel(s, 0, 0).alpha, 0.5, 0.01);
+    EXPECT_EQ(pixel(s, 1, 0).green, 1);
+    EXPECT_EQ(pixel(s, 0, 1).blue, 1);
+    EXPECT_EQ(pixel(s, 1, 1).alpha, 0);
+
+    long stride = 0, bytes = 0;
+    auto* const seen = (const uint8_t*)jgraphics_image_surface_lockpixels_readonly(
+        s.get(), 0, 0, 2, 2, &stride, &bytes);
+    ASSERT_TRUE(seen);
+    EXPECT_NEAR(seen[2], 128, 1); // multiplied by alpha
+    const surface_ptr copy(
+        jgraphics_image_surface_create_for_data_premult(seen, SURFACE_ARGB, 2, 2, stride),
+        jgraphics_surface_destroy);
+    jgraphics_image_surface_unlockpixels_readonly(s.get(), (void*)seen);
+    for (const auto& [x, y] : {std::pair(0, 0), {1, 0}, {0, 1}, {1, 1}}) {
+        const _jrgba a = pixel(s, x, y), b = pixel(copy, x, y);
+        EXPECT_TRUE(jrgba_compare(&a, &b)) << x << y;
+    }
+
+    const surface_ptr large = surface(6, 6);
+    const context_ptr g = context(large.get());
+    jgraphics_image_surface_draw_fast(g.get(), s.get(), {0, 0, 2, 2}, {1, 1, 4, 4});
+    EXPECT_EQ(pixel(large, 0, 0).alpha, 0);
+    EXPECT_EQ(pixel(large, 4, 1).green, 1); // not blurred
+    EXPECT_EQ(pixel(large, 1, 4).blue, 1);
+    jgraphics_image_surface_scroll(large.get(), 1, 1, 4, 5, 1, -2);
+    EXPECT_EQ(pixel(large, 2, 2).blue, 1);
+    EXPECT_EQ(pixel(large, 5, 1).alpha, 0); // beyond the area that moves
+}
+
+// In place of an image that can't be read stands a crossed box.
+TEST_F(Surfaces, ShowThatAnImageIsBroken) {
+    const surface_ptr s(jgraphics_image_surface_create_from_base64("aGVsbG8=", 8),
+                        jgraphics_surface_destroy);
+    ASSERT_TRUE(s);
+    EXPECT_EQ(jgraphics_image_surface_get_width(s.get()), 32);
+    for (const long i : {0, 5, 16, 31})
+        EXPECT_TRUE(inked(s, i, i) && inked(s, 31 - i, i) && inked(s, 0, i) && inked(s, i, 31))
+            << i;
+    EXPECT_FALSE(inked(s, 16, 8) || inked(s, 8, 16));
 }
 
 TEST_F(Surfaces, SurviveFilesAndText) {

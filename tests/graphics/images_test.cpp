@@ -1,8 +1,10 @@
 // Image files as they come: damaged, cut off, and of impossible sizes.
 #include "platform/bundle.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "zub/jgraphics.h"
 #include "zub/sysmem.h"
+#include "zub/systemclip.h"
 
 #include <zlib.h>
 
@@ -55,6 +57,30 @@ TEST_F(Images, AreRefusedWhenDamaged) {
             decode(damaged.substr(0, 24 + random() % damaged.size()));
         }
     }
+}
+
+TEST_F(Images, ComeFromTheClipboard) {
+    const KeptDesktop desktop;
+    static std::string s_held;
+    g_desktop.getclipboardimage = [](sysmem_handle file) -> long {
+        if (file && !sysmem_resizehandle(file, s_held.size()))
+            s_held.copy(*file, s_held.size());
+        return s_held.empty() ? -1 : 0;
+    };
+    t_jsurface* picture = nullptr;
+    s_held.clear();
+    EXPECT_NE(systemclip_getimage(nullptr), 0);
+    EXPECT_NE(systemclip_getimage(&picture), 0);
+    const surface_ptr s(jgraphics_image_surface_create(SURFACE_ARGB, 7, 3),
+                        jgraphics_surface_destroy);
+    s_held = encode(s.get(), 0);
+    EXPECT_EQ(systemclip_getimage(nullptr), 0);
+    ASSERT_EQ(systemclip_getimage(&picture), 0);
+    EXPECT_EQ(jgraphics_image_surface_get_width(picture), 7);
+    jgraphics_surface_destroy(picture);
+    s_held = "no picture";
+    EXPECT_NE(systemclip_getimage(&picture), 0);
+    EXPECT_FALSE(picture);
 }
 
 TEST_F(Images, AreRefusedWhenTheyPromiseTooMuch) {

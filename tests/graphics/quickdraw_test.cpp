@@ -2,6 +2,7 @@
 #include "tests/support/kernel.h"
 #include "zub/quickdraw.h"
 
+#include <algorithm>
 #include <functional>
 #include <memory>
 #include <string>
@@ -103,6 +104,63 @@ TEST_F(QuickDraw, DrawsWholePixels) {
          },
          ".......... .......... ..######.. ..##..##.. ..##..##.. ..##..##.. ..##..##.. ..######.. "
          ".......... .......... "},
+        {"rectangles with halves of pixels",
+         [] {
+             const qd_trect r{1, 2, 3, 4.5}, turned{5, 5, 5, 9};
+             qd_PaintTRect(&r);
+             qd_PaintTRect(&turned);
+         },
+         ".......... ..##+..... ..##+..... .......... .......... .......... .......... .......... "
+         ".......... .......... "},
+        {"rounded ones",
+         [] {
+             const qd_rect r{1, 1, 9, 9};
+             qd_PaintRoundRect(&r, 4, 4);
+         },
+         ".......... .??####??. .?######?. .########. .########. .########. .########. .?######?. "
+         ".??####??. .......... "},
+        {"their frames are as thick at the corners",
+         [] {
+             const qd_rect r{0, 0, 10, 10};
+             qd_PenSize(2, 2);
+             qd_FrameRoundRect(&r, 8, 8);
+         },
+         ".???##???. ??######?? ?#??..??#? ?#?....?#? ##......## ##......## ?#?....?#? ?#??..??#? "
+         "??######?? .???##???. "},
+        {"ovals",
+         [] {
+             const qd_rect r{1, 0, 9, 10};
+             qd_PenSize(2, 2);
+             qd_FrameOval(&r);
+         },
+         ".......... .????????. ??######?? ?#??????#? ?#?....?#? ?#?....?#? ?#??????#? ??######?? "
+         ".????????. .......... "},
+        {"the lines of polygons, as thick as the pen",
+         [] {
+             qd_poly* const poly = qd_OpenPoly();
+             qd_MoveTo(1, 1);
+             qd_Move(1, 0);
+             qd_LineTo(7, 1);
+             qd_LineTo(7, 6);
+             qd_ClosePoly();
+             qd_PenSize(1, 2);
+             qd_FramePoly(poly);
+             qd_KillPoly(poly);
+         },
+         ".......... ..######.. ..######.. .......#.. .......#.. .......#.. .......#.. .......#.. "
+         ".......... .......... "},
+        {"regions hold several shapes",
+         [] {
+             const qd_rect a{1, 1, 4, 4}, b{5, 5, 9, 7};
+             qd_region* const region = qd_OpenRgn();
+             qd_FrameRect(&a);
+             qd_FrameRect(&b);
+             qd_CloseRgn(region);
+             qd_PaintRgn(region);
+             qd_DisposeRgn(region);
+         },
+         ".......... .###...... .###...... .###...... .......... .....##... .....##... .....##... "
+         ".....##... .......... "},
         {"nothing",
          [] {
              const qd_rect turned{8, 8, 2, 2};
@@ -121,7 +179,11 @@ TEST_F(QuickDraw, DrawsWholePixels) {
         jgraphics_image_surface_clear(surface, 0, 0, size, size);
         qd_initialize();
         c.draw();
-        EXPECT_EQ(seen(), c.rows);
+        std::string found = seen();
+        for (size_t i = 0; i < found.size(); ++i)
+            if (c.rows[i] == '?') // an edge of something round
+                found[i] = '?';
+        EXPECT_EQ(found, c.rows);
     }
 }
 
@@ -159,6 +221,57 @@ TEST_F(QuickDraw, KeepsColoursInBothForms) {
     qd_PaintRect(&r);
     jgraphics_image_surface_get_pixel(surface, 0, 0, &now);
     EXPECT_NEAR(now.alpha, 0.5, 0.01);
+}
+
+TEST_F(QuickDraw, TellsWhatItIsToldToDrawWith) {
+    const qd_color color{1000, 2000, 3000};
+    const _jrgba jcolor{0.25, 0.5, 0.75, 0.5};
+    const struct {
+        void (*set)(const qd_color* color);
+        void (*get)(qd_color* color);
+        void (*setj)(const _jrgba* color);
+        void (*getj)(_jrgba* color);
+    } colors[] = {{qd_RGBForeColor, qd_GetForeColor, qd_SetForeJColor, qd_GetForeJColor},
+                  {qd_RGBBackColor, qd_GetBackColor, qd_SetBackJColor, qd_GetBackJColor},
+                  {qd_OpColor, qd_GetPortOpColor, qd_SetOpJColor, qd_GetOpJColor}};
+    for (const auto& each : colors) { // each is its own
+        qd_color back{};
+        each.get(&back);
+        EXPECT_NE(back.green, color.green);
+        each.set(&color);
+        each.get(&back);
+        EXPECT_TRUE(back.red == 1000 && back.green == 2000 && back.blue == 3000);
+        _jrgba now{};
+        each.setj(&jcolor);
+        each.getj(&now);
+        EXPECT_TRUE(jrgba_compare(&now, &jcolor));
+    }
+    _jrgba now{};
+    qd_White();
+    qd_GetForeJColor(&now);
+    EXPECT_TRUE(now.red == 1 && now.alpha == 1);
+    qd_Black();
+    qd_GetForeJColor(&now);
+    EXPECT_TRUE(now.blue == 0 && now.alpha == 1);
+    qd_BoxcolorIndexForeColor(5);
+    uint16_t rgb[3]{};
+    palette_getcolor(nullptr, 5, rgb);
+    qd_color fore{};
+    qd_GetForeColor(&fore);
+    EXPECT_TRUE(fore.red == rgb[0] && fore.green == rgb[1] && fore.blue == rgb[2]);
+
+    qd_initialize();
+    qd_PenSize(4, 4);
+    qd_PenNormal();
+    qd_MoveTo(3, 4);
+    qd_Move(2, -1);
+    qd_Line(0, 0);
+    qd_point place{};
+    qd_GetPenLoc(&place);
+    EXPECT_TRUE(place.h == 5 && place.v == 3);
+    EXPECT_EQ(seen()[3 * (size + 1) + 5], '#');
+    const std::string rows = seen();
+    EXPECT_EQ(std::count(rows.begin(), rows.end(), '#'), 1);
 }
 
 // A box may paint another one meanwhile, and a plug-in may draw too late.
@@ -199,6 +312,18 @@ TEST_F(QuickDraw, ReckonsWithRectangles) {
     qd_RectToTRect(&r, &wide);
     EXPECT_TRUE(qd_TPtInTRect({3, 5}, &wide));
     EXPECT_FALSE(qd_TPtInTRect({9, 5}, &wide));
+    qd_trect moved = wide;
+    qd_OffsetTRect(&moved, 0.5, 2);
+    EXPECT_FALSE(qd_EqualTRect(&moved, &wide));
+    qd_InsetTRect(&moved, 1, 2);
+    EXPECT_TRUE(moved.left == 4.5 && moved.top == 9 && moved.right == 8.5 && moved.bottom == 19);
+    qd_OffsetTRect(&moved, -1.5, -2);
+    qd_InsetTRect(&moved, 0, -2);
+    EXPECT_TRUE(moved.left == wide.left && moved.right == 7 && moved.top == wide.top);
+    qd_TRectToRect(&moved, &r);
+    EXPECT_TRUE(r.top == 5 && r.left == 3 && r.bottom == 19 && r.right == 7);
+    qd_InsetTRect(&moved, 2, 0);
+    EXPECT_EQ(moved.bottom, 0) << "empty";
     qd_TRectToRectZero(&wide, &r);
     EXPECT_EQ(r.right, 6);
     EXPECT_EQ(r.top, 0);

@@ -1,4 +1,5 @@
 #include "kernel/containers/dictobj.h"
+#include "kernel/object/owned.h"
 #include "tests/support/folder.h"
 #include "tests/support/goingon.h"
 #include "tests/support/objects.h"
@@ -321,6 +322,29 @@ TEST_F(Dict, GoesOnInAnotherBox) {
     }
 }
 
+// As when all boxes of its name are packed at once.
+TEST_F(Dict, GoesOnInSeveralBoxesAtOnce) {
+    const char* const boxes = "one: dict friends\nother: dict friends";
+    Owned<_dictionary> kept[2];
+    {
+        Network before(boxes);
+        before.send("other", "set a 1");
+        for (int i = 0; i < 2; ++i) {
+            kept[i].reset(dictionary_new());
+            object_method(before[i ? "other" : "one"], gensym("appendprogress"), kept[i].get());
+        }
+    }
+    for (const bool turned : {false, true}) { // whichever is the first
+        Network after(boxes);
+        for (const bool other : {turned, !turned})
+            object_method(after[other ? "other" : "one"], gensym("takeprogress"),
+                          kept[other].get());
+        after.listen("one");
+        after.send("one", "get a");
+        EXPECT_EQ(heard(), "one 1: a 1");
+    }
+}
+
 TEST_F(Dict, AnswersScripts) {
     atom name = {ATYPE_SYM, {.as_sym = gensym("scripted")}};
     void* const x = object_new_typed(common_sym(nobox), gensym("dictwrap"), 1, &name);
@@ -344,6 +368,42 @@ TEST_F(Dict, AnswersScripts) {
     EXPECT_EQ(object_classname(inner.value.as_obj), gensym("dictwrap"));
     object_free(inner.value.as_obj); // a copy: the original stays
     EXPECT_EQ(atom_getlong(&(const atom&)ask("getsize", {key})), 1);
+
+    const auto names = [&](const char* selector, std::vector<atom> arguments) {
+        const atom all = ask(selector, std::move(arguments));
+        std::string text;
+        if (all.type != ATYPE_OBJ)
+            return text;
+        auto* const list = (_atomarray*)all.value.as_obj;
+        for (long i = 0; i < list->ac; ++i)
+            text += std::string(i ? " " : "") + atom_getsym(list->av + i)->name;
+        object_free(list);
+        return text;
+    };
+    const auto word = [](const char* text) { return atom{ATYPE_SYM, {.as_sym = gensym(text)}}; };
+    const atom on = {ATYPE_LONG, {.as_long = 1}};
+    ask("set", {word("z"), on});
+    ask("set", {word("c"), {ATYPE_FLOAT, {.as_float = 0.5}}});
+    EXPECT_EQ(names("getkeys", {}), "a z c");
+    EXPECT_EQ(names("getkeys", {on}), "a c z"); // sorted
+    EXPECT_NE((" " + names("getnames", {}) + " ").find(" scripted "), std::string::npos);
+    for (const auto& [of, type] : {std::pair("a", "dictionary"), {"z", "int"}, {"c", "float"}}) {
+        const atom answer = ask("gettype", {word(of)});
+        EXPECT_STREQ(atom_getsym(&answer)->name, type);
+    }
+    TestFolder files;
+    const std::string file = files.folder / "kept.json";
+    ask("export_json", {word(file.c_str())});
+    ask("remove", {word("z")});
+    EXPECT_EQ(names("getkeys", {}), "a c");
+    ask("import_json", {word(file.c_str())});
+    EXPECT_EQ(names("getkeys", {}), "a z c");
+    ask("set", {word("later"), on});
+    ask("writeagain", {});
+    ask("clear", {});
+    EXPECT_EQ(names("getkeys", {}), "");
+    ask("import_json", {word(file.c_str())});
+    EXPECT_EQ(names("getkeys", {}), "a z c later");
 
     // Objects of the script stay its own.
     atom text = {}, list = {}, other = {};

@@ -13,16 +13,21 @@ static fs::path temporary() {
     return fs::canonical(mkdtemp(name));
 }
 
+static void remove_folder(const fs::path& folder) {
+    std::error_code failed;
+    for (int i = 0; i < 10; ++i) // threads may still write their last there, or remove it
+        if (fs::remove_all(folder, failed); !failed)
+            break;
+}
+
 // Removed when the program ends. A second program can be started with the first one's.
 static const fs::path& home() {
     static const struct removed {
         const char* given = getenv("ZUB_TEST_HOME");
         fs::path path = given ? fs::path(given) : temporary();
         ~removed() {
-            std::error_code failed;
-            for (int i = 0; i < 10 && !given; ++i) // threads may still write their last there
-                if (fs::remove_all(path, failed); !failed)
-                    break;
+            if (!given)
+                remove_folder(path);
         }
     } made;
     return made.path;
@@ -49,7 +54,7 @@ TestFolder::TestFolder() {
 }
 
 TestFolder::~TestFolder() {
-    fs::remove_all(folder);
+    remove_folder(folder);
 }
 
 void TestFolder::write(const std::string& name, const std::string& text) const {

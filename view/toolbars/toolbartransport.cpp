@@ -180,7 +180,7 @@ void toolbartransport_notify(_toolbartransport* x, symbol*, symbol* message, voi
         return;
     if (message == "start"_sym)
         clock_delay(x->clock, 0);
-    else if (message == "stop"_sym)
+    else if (message == "stop"_sym || message == "timesigchanged"_sym)
         qelem_set(x->redraw);
 }
 

@@ -379,10 +379,12 @@ const usesKey = (field, key) => {
          !/^(button|checkbox|color|file|image|radio|range|reset|submit)$/.test(field.type)))
         return true;
     const { body, documentElement, scrollingElement: page } = document;
+    if (field !== body && field !== documentElement) // perhaps a text field within it, out of sight
+        return (field.tabIndex < 0 && !field.hasAttribute('tabindex')) ||
+            /^(Tab| |Enter|Arrow.*|Page.*|Home|End)$/.test(key);
     return key === 'Tab' ||
         (/^( |Enter|Arrow.*|Page.*|Home|End)$/.test(key) &&
-         ((field !== body && field !== documentElement) ||
-          (page && (page.scrollHeight > page.clientHeight || page.scrollWidth > page.clientWidth))));
+         page && (page.scrollHeight > page.clientHeight || page.scrollWidth > page.clientWidth));
 };
 window.addEventListener('keydown', event => {
     const { key } = event, field = event.composedPath()[0];

@@ -10,13 +10,16 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/templates.h"
 #include "patcher/dragging/jdrag.h"
+#include "patcher/functions.h"
 #include "patcher/startupclasses.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/OffscreenPeer.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/menukeys.h"
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/jpatcher.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -323,6 +326,117 @@ TEST_F(Calendar, OffersTheEventsOfADay) {
     object_method(window, "menuresult"_sym, 1L);
     object_method(window, "menuresult"_sym, 2L); // there is none
     object_free(window);
+}
+
+// Writes down which month it was asked for, and has something on every 10th.
+struct {
+    long year, month, day, chosen;
+} s_asked;
+
+TEST_F(Calendar, TurnsItsPagesAndOpensTheMenuOfADay) {
+    if (!runs_on_display())
+        return;
+    static zubclass* const made = [] {
+        zubclass* const c =
+            class_new("monthmodel", nullptr, nullptr, sizeof(object), nullptr, ATYPE_CANT, 0);
+        const messagerow messages[] = {
+            {"getdaystate", (method) +
+                                [](object*, long year, long month, long day, long* state) {
+                                    s_asked.year = year;
+                                    s_asked.month = month;
+                                    *state = day == 10;
+                                }},
+            {"calendarmenu", (method) +
+                                 [](object*, const datetime* date, t_jpopupmenu** menu) {
+                                     s_asked.day = date->day;
+                                     *menu = jpopupmenu_create();
+                                     jpopupmenu_additem(*menu, 3, "first", nullptr, 0, 0, nullptr);
+                                     jpopupmenu_additem(*menu, 4, "second", nullptr, 0, 0, nullptr);
+                                 }},
+            {"menuresult", (method) + [](object*, long id) { s_asked.chosen = id; }},
+        };
+        class_addmessages(c, messages);
+        class_register("nobox"_sym, c);
+        return c;
+    }();
+    s_asked = {};
+    _jpatcher* const patcher = new_patcher();
+    _jbox* const grid =
+        new_box(patcher, "calendargrid", R"({"patching_rect": [10, 20, 240, 240]})");
+    ASSERT_NE(grid, nullptr);
+    auto* const model = (object*)object_alloc(made);
+    object_attr_setobj(grid, "model"_sym, model);
+    _patcherview* const view = show(patcher, 300, 300);
+    const auto month = [=] { // months since the year 0
+        paint(view);
+        return s_asked.year * 12 + s_asked.month - 1;
+    };
+    const auto click = [=](double x, double y) {
+        press(view, 10 + x, 20 + y);
+        release(view, 10 + x, 20 + y);
+        return month();
+    };
+    const long now = month();
+    constexpr double back = 48, on = 189, title = 17; // the arrows beside the title
+    EXPECT_EQ(click(on, title), now);                 // nothing comes behind this month
+    for (long i = 1; i <= 13; ++i)
+        EXPECT_EQ(click(back, title), now - i);
+    EXPECT_EQ(click(on, title), now - 12);
+    EXPECT_EQ(click(120, title), now - 12);
+
+    long first = 0, previous = 0, length = 0;
+    calendargrid_firstdayofmonth(s_asked.year, s_asked.month, &first, &previous, &length);
+    if (sysdateformat_getfirstweekday() == 2)
+        first = (first + 6) % 7;
+    const auto click_day = [&](long day) {
+        const long cell = first + day - 1;
+        click(((double)(cell % 7) + 0.5) * 240 / 7, ((double)(cell / 7) + 1.5) * 240 / 7);
+    };
+    click_day(11); // nothing was done
+    EXPECT_EQ(s_asked.day, 0);
+    type({juce::KeyPress::downKey, juce::KeyPress::downKey, juce::KeyPress::returnKey});
+    click_day(10);
+    EXPECT_EQ(s_asked.day, 10);
+    EXPECT_EQ(s_asked.chosen, 4);
+    object_free(model);
+    click_day(10); // nobody answers
+    object_free(grid);
+}
+
+// By its tabs, for all views alike.
+TEST_F(Calendar, ShowsAMonthOrAList) {
+    if (!runs_on_display())
+        return;
+    add("a.zublesson");
+    _patcherview* const view = show(new_patcher());
+    ASSERT_EQ(calendarwindow_show(view), 1);
+    void* found = nullptr;
+    jpatcher_each([&](_jpatcher* each) {
+        for (_jbox* box = jpatcher_get_firstobject(each); box; box = jbox_get_nextobject(box))
+            if (object_classname(box) == "calendargrid"_sym)
+                found = each;
+    });
+    ASSERT_NE(found, nullptr);
+    auto* const page = (_patcherview*)jpatcher_get_firstview(found);
+    ASSERT_NE(page, nullptr);
+    const auto shown = [=] {
+        std::string names;
+        for (_jbox* box = jpatcher_get_firstobject(found); box; box = jbox_get_nextobject(box))
+            if (const std::string name = object_classname(box)->name;
+                name.starts_with("calendar") && !jbox_get_hidden(box))
+                names += name;
+        return names;
+    };
+    for (int i = 0; i < 2; ++i) {
+        for (const auto& [x, name] : {std::pair(60, "calendargrid"), {180, "calendarstream"}}) {
+            press(page, x, 15);
+            release(page, x, 15);
+            EXPECT_EQ(shown(), name);
+        }
+    }
+    press(page, 60, 15);
+    release(page, 60, 15);
+    object_free(view);
 }
 
 TEST_F(Calendar, SavesATemplateByTheButtonOfItsPanel) {

@@ -7,6 +7,7 @@
 #include "patcher/functions.h"
 #include "patcher/views/helpandlessons.h"
 #include "platform/desktop.h"
+#include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/ui/support/display.h"
@@ -230,6 +231,94 @@ TEST_F(Lessons, PlayTheirFilmStepByStep) {
     settle();
 }
 
+// The learner drags the knob, and what plays goes on from there.
+TEST_F(Lessons, FollowTheKnobBelowTheirFilm) {
+    if (!runs_on_display())
+        return;
+    const lesson* const x = open_film();
+    ASSERT_TRUE(x && x->window);
+    settle();
+    auto* const view = (_patcherview*)object_attr_getobj(x->window, "view"_sym);
+    const _jbox* const knob = box_ofclass(view->patcher, "scrubber"_sym);
+    ASSERT_NE(knob, nullptr);
+    const _rect place = knob->patching_rect;
+    const auto at = [&](double part) { return place.x + 3.5 + part * (place.width - 7); };
+    const double y = place.y + place.height / 2;
+    const auto step = [=] { return peek_record<patcherlesson>(x->workpatcher).step; };
+    click(x, "roundplay.svg"_sym);
+    press(view, at(0.2), y);
+    EXPECT_FALSE(s_film.plays);
+    EXPECT_NEAR(s_film.position, 0.2, 0.01);
+    drag(view, at(0.7), y);
+    EXPECT_NEAR(s_film.position, 0.7, 0.01);
+    EXPECT_EQ(step(), 1);
+    settle(500);
+    EXPECT_FALSE(s_film.plays);
+    release(view, at(0.3), y);
+    EXPECT_NEAR(s_film.position, 0.3, 0.01);
+    EXPECT_TRUE(s_film.plays);
+    settle();
+    EXPECT_EQ(step(), 0);
+
+    // Unless it should stop behind each step, it plays on into the next.
+    object_handlecommand(x->window, "autostop"_sym, 0, nullptr, nullptr);
+    s_film.position = 0.41;
+    settle(500);
+    EXPECT_TRUE(s_film.plays);
+    EXPECT_EQ(step(), 1);
+    object_free(x->workpatcher);
+    settle();
+}
+
+TEST_F(Lessons, AskAtTheirEndWhatBecomesOfTheWork) {
+    if (!runs_on_display())
+        return;
+    load_external("textbutton");
+    const KeptDesktop desktop;
+    static std::string s_proposed;
+    s_proposed.clear();
+    g_desktop.savefile = [](char*, short*, uint32_t*, const uint32_t*, long, short,
+                            const char* proposed, const char*, const char*, long) -> long {
+        s_proposed = proposed ? proposed : "";
+        return 1; // cancelled
+    };
+    const lesson* const x = open_film();
+    ASSERT_TRUE(x && x->window);
+    settle();
+    void* const patcher = x->workpatcher;
+    // On the card over the patcher.
+    const auto press_button = [this](const char* label) {
+        _jbox* found = nullptr;
+        jpatcher_each([&](_jpatcher* each) {
+            for (_jbox* box = jpatcher_get_firstobject(each); box; box = jbox_get_nextobject(box))
+                if (object_classname(box) == "textbutton"_sym &&
+                    object_attr_getsym(box, "text"_sym) == gensym(label))
+                    found = box;
+        });
+        ASSERT_NE(found, nullptr) << label;
+        object_notify(found, "mousedown"_sym, nullptr);
+        settle();
+    };
+    const auto reach_end = [&] {
+        click(x, "ffwd.svg"_sym);
+        if (!s_film.plays)
+            click(x, "roundplay.svg"_sym);
+        s_film.position = 0.995;
+        settle(500);
+        EXPECT_FALSE(s_film.plays);
+    };
+    reach_end();
+    press_button("Save");
+    EXPECT_NE(s_proposed, "");
+    press_button("Replay");
+    EXPECT_EQ(s_film.position, 0);
+    EXPECT_TRUE(s_film.plays);
+    reach_end();
+    press_button("Close");
+    symbol *space = nullptr, *name = nullptr;
+    EXPECT_NE(object_findregisteredbyptr(&space, &name, patcher), 0); // it has gone
+}
+
 TEST_F(Lessons, ShrinkTheirFilmWhereThereIsNoRoomBelow) {
     if (!runs_on_display())
         return;
@@ -327,6 +416,97 @@ TEST_F(Lessons, TellWhatStandsInTheirList) {
         ask(none);
         EXPECT_STREQ(title, "Alpha");
     }
+    object_free(browser);
+    settle();
+    lessonbrowser_freelessons();
+}
+
+// A square for each stands above, by level. A list of one topic or of all lies below.
+TEST_F(Lessons, OpenWhereTheyAreClicked) {
+    if (!runs_on_display())
+        return;
+    load_external("umenu");
+    const auto text = [](const char* title, const char* level, const char* topic) {
+        return std::string(R"({"metadata": {"title": ")") + title + R"(", "level": ")" + level +
+               R"(", "topics": [")" + topic +
+               R"("], "sequence": -1}, "files": {"start_patcher": "start.zubpat"}, "steps": []})";
+    };
+    write("pack/start.zubpat", read("start.zubpat"));
+    write("pack/a.zublesson", text("Alpha", "intro", "Sound"));
+    write("pack/b.zublesson", text("Beta", "advanced", "Video"));
+    write("pack/c.zublesson", text("Gamma", "advanced", "Sound"));
+    lessonbrowser_freelessons();
+    lesson_checkfolder(id("pack"));
+    auto* const browser = (object*)object_new("nobox"_sym, "lessonbrowser"_sym, nullptr);
+    auto* const view = (_patcherview*)object_method(browser, "makepatcherview"_sym, 1L);
+    ASSERT_NE(view, nullptr);
+    const _rect place{0, 0, 400, 600};
+    patcherview_set_rect(view, &place);
+    object_method(browser, "refresh"_sym);
+    _jbox *const list = box_ofclass(view->patcher, "lessonlist"_sym), *const topics =
+                                                                          box_ofclass(view->patcher,
+                                                                                      "umenu"_sym);
+    ASSERT_TRUE(list && topics);
+    const auto rows = [=] {
+        std::string titles;
+        long count = 0;
+        object_method(list, "getitemcount"_sym, &count);
+        for (long row = 0; row < count; ++row) {
+            t_jsurface* cover = nullptr;
+            const char *title = "", *description = "", *status = "", *date = "";
+            long state = 0;
+            char isnew = 0;
+            object_method(list, "getitem"_sym, row, &cover, &title, &description, &status, &date,
+                          &state, &isnew);
+            titles += std::string(title) + " ";
+        }
+        return titles;
+    };
+    const auto choose = [=](long item) {
+        atom a;
+        atom_setlong(&a, item);
+        object_method_typed(topics, "int"_sym, 1, &a, nullptr);
+    };
+    EXPECT_EQ(rows(), "Alpha Beta Gamma ");
+    choose(1);
+    EXPECT_EQ(rows(), "Alpha Gamma ");
+    choose(2);
+    EXPECT_EQ(rows(), "Beta ");
+    choose(0);
+    EXPECT_EQ(rows(), "Alpha Beta Gamma ");
+
+    const auto opened = [] { // and closes it again
+        std::string titles;
+        for (const lesson* const each : lessons_listed())
+            if (each->workpatcher) {
+                titles += each->title->name;
+                object_free(each->workpatcher);
+                break;
+            }
+        return titles;
+    };
+    std::vector<_jbox*> bars; // of the levels that have lessons, from the top
+    for (_jbox* box = jpatcher_get_firstobject(view->patcher); box; box = jbox_get_nextobject(box))
+        if (object_classname(box) == "rectbar"_sym && !jbox_get_hidden(box))
+            bars.push_back(box);
+    ASSERT_EQ(bars.size(), 2u);
+    std::sort(bars.begin(), bars.end(), [](const _jbox* a, const _jbox* b) {
+        return a->patching_rect.y < b->patching_rect.y;
+    });
+    const _rect second = bars[1]->patching_rect;
+    const int before = juce::Desktop::getInstance().getNumComponents();
+    move(view, second.x + 21 + 8, second.y + 8);
+    EXPECT_EQ(juce::Desktop::getInstance().getNumComponents(), before + 1); // says which it is
+    press(view, second.x + 21 + 8, second.y + 8);
+    release(view, second.x + 21 + 8, second.y + 8);
+    settle();
+    EXPECT_EQ(juce::Desktop::getInstance().getNumComponents() > before, true);
+    EXPECT_EQ(opened(), "Gamma");
+    settle();
+    object_method(list, "itemclicked"_sym, 1L);
+    settle();
+    EXPECT_EQ(opened(), "Beta");
+    settle();
     object_free(browser);
     settle();
     lessonbrowser_freelessons();

@@ -1,9 +1,11 @@
 #include "files/loading/startupfiles.h"
 #include "files/userfolders/preferencefolder.h"
 #include "files/userfolders/zubcache.h"
+#include "kernel/upcalls.h"
 #include "tests/files/support/patchers.h"
 #include "tests/support/receiver.h"
 #include "zub/legacy.h"
+#include "zub/linklist.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
@@ -13,6 +15,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <fstream>
+#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -37,6 +40,27 @@ TEST_F(StartupFiles, LeaveOutWhatIsDisabled) { // "init" would be the program's 
     EXPECT_EQ(made.find("b@1 inner@"), 0u) << made;
     EXPECT_NE(made.find("x@18446744073709551615"), std::string::npos) << made;
     EXPECT_EQ(posted(), "");
+}
+
+TEST_F(StartupFiles, LoadOnceWhatAPackageBrings) { // whose folders are in the search path as well
+    write_patcher("extensions/once.zubpat");
+    search("extensions");
+    static t_pathid brought;
+    brought = id("extensions");
+    const auto before = std::exchange(g_upcalls.packages_createsubpathlist, [](const char*, long) {
+        _linklist* const folders = linklist_new();
+        linklist_flags(folders, KFLAG_DATA);
+        linklist_append(folders, (void*)(intptr_t)brought);
+        return folders;
+    });
+    startup_load("extensions");
+    EXPECT_NE(happened().find("loadbang once.zubpat"), std::string::npos);
+    startup_load_from_packages("extensions");
+    EXPECT_EQ(happened(), "");
+    startup_load("of that name there is none");
+    startup_load_from_packages("extensions");
+    EXPECT_NE(happened().find("loadbang once.zubpat"), std::string::npos);
+    g_upcalls.packages_createsubpathlist = before;
 }
 
 TEST_F(StartupFiles, MayBeginWithComments) {

@@ -250,7 +250,7 @@ TEST_F(HashTable, CallbacksMayRemoveKeys) {
 // Also when it is emptied under a walk, and when it has one index for all, of few or many.
 TEST_F(HashTable, AFreedValueMayUseTheTable) {
     static _hashtab* used;
-    for (const auto [readonly, count] : {std::pair(0L, 20L), {1L, 20L}, {1L, 2000L}}) {
+    for (const auto& [readonly, count] : {std::pair(0L, 20L), {1L, 20L}, {1L, 2000L}}) {
         used = table;
         hashtab_readonly(table, readonly);
         for (long i = 1; i <= count; ++i)

@@ -313,7 +313,8 @@ TEST_F(Styles, StandBehindOldAttributes) {
 TEST_F(Styles, SetPartsOfFills) {
     _jpatcher* const p = new_patcher();
     auto* const x = (lamp*)new_lamp(p);
-    x->paper = parse(R"({"type": "color", "color": [1, 0, 0, 1], "color2": [0, 0, 1, 1]})");
+    x->paper = parse(R"({"type": "color", "color": [0, 1, 0, 1], "color1": [1, 0, 0, 1],
+        "color2": [0, 0, 1, 1]})");
     atom angle;
     atom_setfloat(&angle, 90);
     EXPECT_EQ(object_style_setfillattribute(x, "paper_angle"_sym, 1, &angle), 0);
@@ -324,6 +325,32 @@ TEST_F(Styles, SetPartsOfFills) {
     EXPECT_EQ(fill.color2.blue, 1);
     for (const char* name : {"paper_glue", "light_angle", "angle", "_angle"})
         EXPECT_EQ(object_style_setfillattribute(x, gensym(name), 1, &angle), -1) << name;
+
+    // Red below, blue above, in a box that fills its lower right part.
+    t_jsurface* const s = jgraphics_image_surface_create(SURFACE_ARGB, 20, 20);
+    t_jgraphics* const g = jgraphics_create(s);
+    const _rect area{10, 10, 10, 10};
+    const auto color = [=](long x, long y) {
+        _jrgba found;
+        jgraphics_image_surface_get_pixel(s, x, y, &found);
+        return found;
+    };
+    jgraphics_set_source_rgb(g, 0, 1, 0);
+    EXPECT_EQ(jgraphics_attr_fillrect(x, "paper"_sym, g, &area), 0);
+    jgraphics_rectangle_fill_fast(g, 0, 0, 1, 1);
+    EXPECT_EQ(color(0, 0).green, 1); // what it drew with before
+    EXPECT_EQ(color(9, 15).alpha, 0);
+    EXPECT_GT(color(15, 19).red, 0.9);
+    EXPECT_GT(color(15, 10).blue, 0.9);
+    jgraphics_matrix up;
+    jgraphics_matrix_init_translate(&up, 0, -10);
+    EXPECT_EQ(jgraphics_attr_setfill_transformed(x, "paper"_sym, g, &area, &up), 0);
+    jgraphics_rectangle_fill_fast(g, 0, 0, 20, 10);
+    EXPECT_GT(color(15, 9).red, 0.9);
+    EXPECT_GT(color(15, 0).blue, 0.9);
+    EXPECT_NE(jgraphics_attr_setfill(x, "glue"_sym, g, &area), 0);
+    jgraphics_destroy(g);
+    jgraphics_surface_destroy(s);
     object_free(x->paper);
 }
 

@@ -21,7 +21,9 @@ public:
         window.setVisible(true);
     }
 
-    void press(juce::Point<float> at) { send(at, juce::ModifierKeys::leftButtonModifier); }
+    void press(juce::Point<float> at, int buttons = juce::ModifierKeys::leftButtonModifier) {
+        send(at, buttons);
+    }
     void move(juce::Point<float> at) { send(at, 0); }
     void release(juce::Point<float> at) { send(at, 0); }
     void click(juce::Point<float> at) {

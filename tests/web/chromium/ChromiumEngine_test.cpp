@@ -236,6 +236,48 @@ TEST_F(Chromium, TakesFilesAndGivesTexts) {
     EXPECT_TRUE(eventually([&] { return page->copied == "from a script"; }));
 }
 
+TEST_F(Chromium, FindsAndScrollsAndTakesWhatWasChosen) {
+    const auto engine = start(true);
+    write("second.html", "<title>Second</title>");
+    const auto page = open(*engine, R"page(<title>First</title>
+        <body style="margin: 0; height: 3000px"><p>some words, more words</p>
+        <input type=file id=field onchange="zub.outlet(field.files[0].name)"
+               style="position: fixed; left: 0; top: 50px; width: 100px; height: 30px">
+        <script>document.onselectionchange = () => {
+            const s = getSelection();
+            zub.outlet(s.isCollapsed ? 'none' : s.toString() + s.getRangeAt(0).startOffset);
+        }; onscroll = () => { if (scrollY == 60) zub.outlet('scrolled') }</script>)page");
+    EXPECT_TRUE(eventually([&] { return page->title == "First"; }));
+    const auto hears = [&](const std::string& last) {
+        const bool heard = eventually(
+            [&] { return page->messages.ends_with("zub_outlet_call[\"" + last + "\"]"); });
+        EXPECT_TRUE(heard) << last << " isn't what came: " << page->messages;
+        page->messages.clear();
+    };
+    page->page->Find("word", true, false, false);
+    hears("word5");
+    page->page->Find("words", true, false, false); // a letter more, at the same place
+    hears("words5");
+    page->page->Find("words", true, false, true);
+    hears("words17");
+    page->page->Find("words", false, false, true);
+    hears("words5");
+    page->page->StopFinding();
+    hears("none");
+    page->page->SendMouseWheelEvent(150, 50, 0, 0, -60);
+    hears("scrolled");
+    page->chosenFile = (folder / "second.html").string();
+    click(*page, 20, 65);
+    hears("second.html");
+
+    page->page->LoadURL(address("second.html"));
+    EXPECT_TRUE(eventually([&] { return page->title == "Second" && page->page->CanGoBack(); }));
+    page->page->GoBack();
+    EXPECT_TRUE(eventually([&] { return page->title == "First" && page->page->CanGoForward(); }));
+    page->page->GoForward();
+    EXPECT_TRUE(eventually([&] { return page->title == "Second"; }));
+}
+
 // What the engine shows in windows of its own nobody sees.
 TEST_F(Chromium, ShowsTheListsOfFieldsWhateverTheyLookLike) {
     const auto engine = start(true);
@@ -266,15 +308,18 @@ TEST_F(Chromium, ShowsTheListsOfFieldsWhateverTheyLookLike) {
 TEST_F(Chromium, HandsBackTheKeysThatAPageHasNoUseFor) {
     const auto engine = start(true);
     const auto page = open(*engine, R"page(<title>Keys</title><style>
-body { margin: 0; overflow: hidden } * { position: fixed; top: 0; width: 50px; height: 90px }</style>
-<button>go</button><input style="left: 50px"><p contenteditable style="left: 100px">text</p>
+body { margin: 0; overflow: hidden } * { position: fixed; top: 0; width: 30px; height: 90px }</style>
+<button>go</button><input style="left: 30px"><p contenteditable style="left: 60px">text</p>
+<div style="left: 90px"></div>
 <script>addEventListener('keydown', event => { if (event.key === 'q') event.preventDefault() })
+document.querySelector('div').attachShadow({ mode: 'closed' }).innerHTML =
+    '<input style="width: 20px; height: 80px">'
 </script>)page");
     EXPECT_TRUE(eventually([&] { return page->title == "Keys" && page->pictureWidth() == 200; }));
     const struct {
         int x;
         const char* unused;
-    } clicks[] = {{25, "az"}, {75, "z"}, {125, "z"}, {175, "a z"}};
+    } clicks[] = {{15, "az"}, {45, "z"}, {75, "z"}, {100, "z"}, {175, "a z"}};
     for (const auto& [x, unused] : clicks) {
         page->unused.clear();
         click(*page, x, 50);

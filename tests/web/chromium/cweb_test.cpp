@@ -5,6 +5,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/fromjson.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/offscreenwindow.h"
@@ -479,6 +480,106 @@ TEST_F(WebBox, SearchesFromTheFindBar) {
         handle_messages(1);
         EXPECT_EQ(view->findmaster, mode ? &box->header : nullptr);
     }
+}
+
+// Each letter searches anew, and Return goes on.
+TEST_F(WebBox, SearchesWhatIsTyped) {
+    if (!runs_on_display())
+        return;
+    make(R"("url": "http://localhost/a", "rendermode": 1)");
+    object_method(p, "vis"_sym);
+    view = (_patcherview*)jpatcher_get_firstview(p);
+    ASSERT_NE(view, nullptr);
+    ASSERT_TRUE(wait_until([&] { return !engine->pages.empty(); }));
+    const auto find = [this](const char* text, std::initializer_list<const char*> messages) {
+        atom typed = symbol_atom(text);
+        object_method_typed(view, "rawfind"_sym, 1, &typed, nullptr);
+        engine->heard();
+        for (const char* const each : messages)
+            object_method(box, gensym(each));
+        return engine->heard();
+    };
+    EXPECT_EQ(find("no", {"findtextchanged", "findreturnkeypressed", "findnextclicked",
+                          "findprevclicked"}),
+              "find no forward\nfind no forward next\nfind no forward next\nfind no backward next");
+    EXPECT_EQ(find("", {"findtextchanged"}), "stop finding");
+    EXPECT_EQ(find("yes", {"findtextchanged", "finddoneclicked", "findreturnkeypressed"}),
+              "find yes forward\nstop finding\nfind yes forward");
+}
+
+TEST_F(WebBox, TakesThePageAlongItsWay) {
+    make();
+    open();
+    for (const auto& [selector, asked] :
+         {std::pair("back", "back"), {"forward", "forward"}, {"reload", "reload"}}) {
+        say(selector);
+        EXPECT_EQ(engine->heard(), asked);
+    }
+    char back = 0, forward = 1;
+    object_method(box, "canback"_sym, &back);
+    object_method(box, "canforward"_sym, &forward);
+    EXPECT_TRUE(back && !forward);
+    atom words[] = {long_atom(3), symbol_atom("four")};
+    object_method(box, "send_message"_sym, 7L, "note", 2L, words);
+    EXPECT_EQ(engine->heard(), R"(send 0 zub_v8_message [7,"note",3,"four"])");
+
+    events()->OnBeforePopup("http://localhost/popup"); // there is no other window for it
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "load http://localhost/popup");
+    posted();
+    for (const auto& [how, told] : {std::pair(Termination::crashed, "crashed"),
+                                    {Termination::killed, "was killed"},
+                                    {Termination::abnormal, "terminated abnormally"},
+                                    {Termination::outOfMemory, "ran out of memory"},
+                                    {Termination::unresponsive, "doesn't answer"}}) {
+        events()->OnRenderProcessTerminated(how);
+        EXPECT_EQ(posted(), std::string("Zub CEF Helper ") + told);
+    }
+    events()->OnDownload("http://localhost/a.zip");
+    EXPECT_EQ(posted(), "pages can't download anything here: http://localhost/a.zip");
+    const KeptDesktop desktop;
+    static std::string s_copied;
+    g_desktop.putclipboardtext = [](const char* text, long length) -> long {
+        s_copied.assign(text, (size_t)length);
+        return 0;
+    };
+    events()->OnCopy("from the page");
+    EXPECT_EQ(s_copied, "from the page");
+}
+
+TEST_F(WebBox, GivesThePageWheelAndFiles) {
+    make();
+    view = show(p);
+    patcherview_set_locked(view, 1);
+    handle_messages(1);
+    OffscreenWindow window(view);
+    juce::Component* const page = window.under({30, 20});
+    ASSERT_NE(page, nullptr);
+    engine->heard();
+    const juce::MouseEvent at(juce::Desktop::getInstance().getMainMouseSource(), {20, 10}, {}, 0, 0,
+                              0, 0, 0, page, page, {}, {20, 10}, {}, 1, false);
+    // One click of a wheel is 50/256, and scrolls as far as in a browser. Halves add up.
+    for (int i = 0; i < 2; ++i)
+        page->mouseWheelMove(at, {0, 0.5f * 50 / 256, false, false, false});
+    EXPECT_EQ(engine->heard(), "wheel 20 10 0 0 26\nwheel 20 10 0 0 27");
+    page->mouseExit(at);
+    EXPECT_EQ(engine->heard(), "leave 0 0 0");
+
+    auto* const target = dynamic_cast<juce::FileDragAndDropTarget*>(page);
+    ASSERT_NE(target, nullptr);
+    const juce::StringArray files{"/tmp", "/"};
+    EXPECT_TRUE(target->isInterestedInFileDrag(files));
+    target->fileDragEnter(files, 3, 4);
+    target->fileDragMove(files, 5, 6);
+    target->filesDropped(files, 7, 8);
+    target->fileDragExit(files);
+    const auto line = [](DragEvent event, const char* place) {
+        return "drag " + std::to_string((int)event) + place;
+    };
+    EXPECT_EQ(engine->heard(),
+              line(DragEvent::enter, " 3 4 2\n") + line(DragEvent::over, " 5 6 2\n") +
+                  line(DragEvent::drop, " 7 8 2\n") + line(DragEvent::leave, " 0 0 2"));
+    EXPECT_NE(send("zub_getDroppedFiles_call", "[1]").find("/tmp"), std::string::npos);
 }
 
 // --- Without a box

@@ -5,11 +5,14 @@
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/folder.h"
+#include "tests/support/receiver.h"
 #include "tests/support/start_kernel.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/preferences.h"
 #include "zub/qelem.h"
@@ -68,6 +71,41 @@ TEST_F(Unibrowser, PrefersPagesThatAreNewer) {
         EXPECT_TRUE(unibrowser_basepath("docs"_sym).starts_with("file:///")) << c.version;
     }
     EXPECT_EQ(unibrowser_basepath("pman"_sym), "");
+}
+
+// What its buttons and the search server say to the box with the page.
+TEST_F(Unibrowser, LeadsItsPage) {
+    install("support/docs", "2.1.0");
+    unibrowser_initclass();
+    auto* const x = (unibrowser*)object_alloc(class_findbyname("nobox"_sym, "unibrowser"_sym));
+    ASSERT_NE(x, nullptr);
+    receiver* const page = receiver_new("page");
+    object_addmethod(
+        page, (method) + [](object*, char* answer) { *answer = 1; }, "canback", ATYPE_CANT, 0);
+    for (const char* const find : {"findnextclicked", "findprevclicked"})
+        object_addmethod(
+            page, (method) + [](object* it) { typedmess(it, "found"_sym, 0, nullptr); }, find,
+            ATYPE_CANT, 0);
+    x->kind = "docs"_sym;
+    const auto run = [x](const char* command) {
+        object_handlecommand(x, gensym(command), 0, nullptr, nullptr);
+        return ::heard();
+    };
+    ::heard();
+    EXPECT_EQ(run("browser_back"), ""); // nothing is there yet
+    EXPECT_EQ(object_commandenabled(x, "browser_home"_sym), 0);
+    x->webbox = &page->ob;
+    EXPECT_EQ(run("browser_back"), "page: back");
+    EXPECT_EQ(run("browser_fwd"), "page: forward");
+    EXPECT_EQ(run("findnext"), "page: found");
+    const std::string home = run("browser_home"); // which looks for the pages again
+    EXPECT_EQ(home, "page: read " + unibrowser_basepath("docs"_sym));
+    EXPECT_EQ(object_commandenabled(x, "browser_back"_sym), 1);
+    EXPECT_EQ(object_commandenabled(x, "browser_home"_sym), 1);
+    EXPECT_EQ(object_commandenabled(x, "findnext"_sym), 0); // no bar is open
+    x->webbox = nullptr;
+    object_free(x);
+    object_free(page);
 }
 
 TEST_F(Unibrowser, RemembersWindowsButOpensNone) {

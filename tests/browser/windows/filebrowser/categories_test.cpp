@@ -20,9 +20,11 @@
 #include "zub/jgraphics.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
+#include "zub/sysmem.h"
 #include "zub/zubstring.h"
 
 #include <filesystem>
+#include <functional>
 #include <memory>
 
 namespace {
@@ -234,6 +236,58 @@ TEST_F(Categories, ListSnippetsForTheirKindOfPatcher) {
     EXPECT_EQ(find("browser_snippet", "dsp.fexo"_sym), "code snippetfile");
 }
 
+// Asked by a panel, which knows what its rows show.
+TEST_F(Categories, RemoveTheSnippetThatTheMenuNames) {
+    static std::function<_dictionary*(long)> row_of;
+    row_of = [this](long row) { return result(row); };
+    static zubclass* const c = [] {
+        zubclass* const made = class_new("testpanel", nullptr, nullptr, sizeof(object), nullptr, 0);
+        class_addmethod(
+            made, (method) + [](object*, long row) { return (object*)row_of(row); }, "getnthresult",
+            ATYPE_CANT, 0);
+        return made;
+    }();
+    const TestFolder files;
+    for (const char* const name : {"drone.zubsnip", "pads.zubsnip"}) {
+        files.write(name, "{}");
+        index->add("snippetfile", name, {{"_path", files.folder.string()}, {"_desc", "Soft"}});
+    }
+    object* const x = owner("browser_snippet", new_variant());
+    EXPECT_EQ(tabs(x), "All");
+    ASSERT_EQ(find("browser_snippet", new_variant()), "drone snippetfile, pads snippetfile");
+    EXPECT_NE(details(x, result(1)).find("pads.zubsnip"), std::string::npos);
+
+    auto* const panel = (object*)object_alloc(c);
+    const std::string pathname = (files.folder / "pads.zubsnip").string();
+    symbol* name = nullptr;
+    object_method(x, "getname"_sym, panel, 1L, "usual"_sym, &name);
+    EXPECT_EQ(name->name, pathname);
+    object_method(x, "getname"_sym, panel, 7L, "usual"_sym, &name);
+    EXPECT_STREQ(name->name, "usual");
+    long count = 0;
+    symbol** items = nullptr;
+    object_method(x, "getcontextmenu"_sym, panel, 1L, &count, &items);
+    ASSERT_EQ(count, 1);
+    EXPECT_STREQ(items[0]->name, "Remove pads");
+    sysmem_freeptr(items);
+    object_method(x, "contextmenu"_sym, panel, 7L, 1L);
+    EXPECT_EQ(files.listing(), "drone.zubsnip pads.zubsnip");
+    object_method(x, "contextmenu"_sym, panel, 1L, 1L);
+    EXPECT_EQ(files.listing(), "drone.zubsnip");
+    object_free(panel);
+}
+
+TEST_F(Categories, ListPatchersThatBecomeCode) {
+    index->add("fexodsp", "wobble.fexodsp", {{"_path", "/tmp"}});
+    index->add("fexovbl", "glow.fexovbl", {{"_path", "/tmp"}});
+    symbol* const variant = new_variant();
+    EXPECT_EQ(tabs(owner("browsefexodsp", variant)), "All");
+    EXPECT_EQ(find("browsefexodsp", variant), "wobble fexodsp");
+    EXPECT_EQ(details(owner("browsefexodsp", variant), result(0)), "<b>wobble.fexodsp</b><br />");
+    EXPECT_EQ(find("browsefexovbl", variant), "glow fexovbl");
+    EXPECT_EQ(find("browsefexovbl", variant, "wob"), "");
+}
+
 TEST_F(Categories, ListPluginsByType) {
     const auto add = [&](const char* name, const char* file, const char* path, const char* type) {
         index->add("audioplugin", file, {{"_name", name}, {"_path", path}, {"_typedesc", type}});
@@ -245,6 +299,7 @@ TEST_F(Categories, ListPluginsByType) {
     EXPECT_EQ(find("browser_plugin", variant), "Verb audioplugin, Wide audioplugin");
     EXPECT_STREQ(get_text(result(0), "filename"_sym), "Vx9_VST3:/Verb");
     EXPECT_STREQ(get_text(result(1), "filename"_sym), "/Plugins/Wide.vst3");
+    EXPECT_EQ(details(owner("browser_plugin", variant), result(0)), "<b>Verb</b><br />VST3");
     EXPECT_EQ(find("browser_plugin", variant, "", 2), "Wide audioplugin");
 }
 
@@ -276,6 +331,7 @@ TEST_F(Categories, ListOperatorsByGroup) {
     EXPECT_EQ(find("browsefexoop_dsp", variant, "co", 1), "cos object, cosh object");
     EXPECT_EQ(find("browsefexoop_dsp", variant, "cos", 1), "cos object, acos object, cosh object");
     EXPECT_EQ(find("browsefexoop_dsp", variant, "", 2), "and object");
+    EXPECT_EQ(details(owner("browsefexoop_dsp", variant), result(0)), "<b>and</b><br />");
     "dsp.fexo"_sym->thing = nullptr;
     object_free(groups);
 }
@@ -317,6 +373,9 @@ TEST_F(Categories, FollowCollections) {
     EXPECT_EQ(tabs(images), "All, Nights");
     EXPECT_EQ(find("browser_images", variant, "", 1), "moon imagefile");
     EXPECT_EQ(find("browsecollections", variant), "moon.png imagefile");
+    EXPECT_TRUE(details(owner("browsecollections", variant), result(0))
+                    .starts_with("<b>moon.png</b><br />"));
+    EXPECT_EQ(tabs(owner("browsecollections", variant)), "Nights");
     EXPECT_EQ(find("browsecollections", variant, "on"), "");
     EXPECT_EQ(find("browsecollections", variant, "oon"), "moon.png imagefile");
 

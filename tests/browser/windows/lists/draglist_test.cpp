@@ -6,13 +6,16 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/menukeys.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/jdrag.h"
 #include "zub/jgraphics.h"
 #include "zub/object.h"
 #include "zub/registry.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <functional>
@@ -24,6 +27,7 @@ struct playlistbox {
     _jbox box;
     object* list;
     _jrgba bgcolor, elementcolor;
+    symbol* dragrole;
 };
 
 zubclass* s_class;
@@ -75,6 +79,43 @@ void itemselected(playlistbox*, long index) {
 long wantsdrag(playlistbox*, long, const _pt*, const double*, long*) {
     return s_wantsdrag;
 }
+// Only the second item goes away, and only files and items of this list come in.
+long dragdescription(playlistbox*, long index, symbol** name, symbol** role) {
+    *name = gensym(s_items[(size_t)index].c_str());
+    *role = "soundfile"_sym;
+    return index == 1;
+}
+void setname(playlistbox*, symbol* name) {
+    note(std::string("named ") + name->name);
+}
+long candropfiles(playlistbox*, long, long count, atom*) {
+    return count == 2;
+}
+long dropfiles(playlistbox*, long where, long onitem, long count, atom* atoms) {
+    note((onitem ? "files on " : "files before ") + std::to_string(where) + " " +
+         describe(count, atoms));
+    return 1;
+}
+long itemacceptsdrag(playlistbox*, long, long, _jdrag* drag) {
+    return jdrag_itemcount(drag) == 1;
+}
+long itemdragdrop(playlistbox*, long onitem, long where, _jdrag* drag) {
+    note((onitem ? "drag on " : "drag before ") + std::to_string(where) + " " +
+         std::to_string(jdrag_matchdragrole(drag, "soundfile"_sym, 0)));
+    return 0;
+}
+void contextualmenu(playlistbox*, long index, long* count, symbol*** items) {
+    *count = 2;
+    *items = (symbol**)sysmem_newptr(2 * sizeof(symbol*));
+    (*items)[0] = "Play"_sym;
+    (*items)[1] = gensym(s_items[(size_t)index].c_str());
+}
+void contextualmenuresult(playlistbox*, long index, long chosen) {
+    note("menu " + std::to_string(index) + " " + std::to_string(chosen));
+}
+void hint(playlistbox*, long index, const char** text) {
+    *text = s_items[(size_t)index].c_str();
+}
 void newview(playlistbox* x, void* view) {
     object_method(x->list, "newpatcherview"_sym, view);
 }
@@ -108,6 +149,8 @@ protected:
                   std::pair("elementcolor", offsetof(playlistbox, elementcolor))})
                 class_addattr(s_class, attr_offset_array_new(name, "float64"_sym, 4, 0, nullptr,
                                                              nullptr, 0, (long)offset));
+            class_addattr(s_class, attr_offset_new("dragrole", "symbol"_sym, 0, nullptr, nullptr,
+                                                   offsetof(playlistbox, dragrole)));
             class_addmessages(s_class, {
                                            {"newpatcherview", (method)newview},
                                            {"freepatcherview", (method)freeview},
@@ -124,6 +167,15 @@ protected:
                                            {"itemdragged", (method)hear<dragged>},
                                            {"itemselected", (method)itemselected},
                                            {"wantsmousedrag", (method)wantsdrag},
+                                           {"getdragdescription", (method)dragdescription},
+                                           {"setname", (method)setname},
+                                           {"candropfiles", (method)candropfiles},
+                                           {"dropfiles", (method)dropfiles},
+                                           {"item_acceptsdrag", (method)itemacceptsdrag},
+                                           {"item_dragdrop", (method)itemdragdrop},
+                                           {"getcontextualmenu", (method)contextualmenu},
+                                           {"contextualmenuresult", (method)contextualmenuresult},
+                                           {"getitemhint", (method)hint},
                                        });
             class_register("box"_sym, s_class);
         }
@@ -193,6 +245,60 @@ TEST_F(DragList, ListsWhatItsOwnerPaints) {
     object_method(box->list, "refresh"_sym);
     window->click({50, 5});
     EXPECT_EQ(told(), "");
+}
+
+TEST_F(DragList, GivesAndTakesItems) {
+    s_items = {"a", "b", "c"};
+    open();
+    auto* const tree = window->under({50, 45})->findParentComponentOfClass<juce::TreeView>();
+    ASSERT_NE(tree, nullptr);
+    juce::TreeViewItem* const root = tree->getRootItem();
+    EXPECT_EQ(root->getSubItem(2)->getTooltip(), "c");
+    EXPECT_TRUE(root->getSubItem(0)->getDragSourceDescription().isVoid());
+    const juce::var dragged = root->getSubItem(1)->getDragSourceDescription();
+    EXPECT_EQ(told(), "named b");
+    EXPECT_EQ(box->dragrole, "soundfile"_sym);
+
+    const auto drop_files = [=, this](const juce::StringArray& files, int y) {
+        settle(); // the last drop has changed the list
+        tree->fileDragEnter(files, 50, y);
+        tree->filesDropped(files, 50, y);
+        return told();
+    };
+    EXPECT_EQ(drop_files({"/one.wav", "/two.wav"}, 45), "files on 1 s/one.wav s/two.wav");
+    EXPECT_EQ(drop_files({"/one.wav", "/two.wav"}, 62), "files before 2 s/one.wav s/two.wav");
+    EXPECT_EQ(drop_files({"/one.wav"}, 45), "");
+    const auto drop_drag = [=, this](const juce::var& description, int y) {
+        settle();
+        const juce::DragAndDropTarget::SourceDetails details(description, tree, {50, y});
+        if (tree->isInterestedInDragSource(details)) {
+            tree->itemDragEnter(details);
+            tree->itemDropped(details);
+        }
+        return told();
+    };
+    EXPECT_EQ(drop_drag(dragged, 15), "drag on 0 1");
+    EXPECT_EQ(drop_drag(dragged, 32), "drag before 1 1");
+    EXPECT_EQ(drop_drag("something else", 15), "");
+
+    const _jrgba green{0, 1, 0, 1};
+    object_method(box->list, "bgcolor"_sym, &green);
+    EXPECT_EQ(color_at(50, 110), "00FF00"); // below the items
+}
+
+TEST_F(DragList, OffersAMenuForAnItem) {
+    if (!runs_on_display())
+        return;
+    s_items = {"a", "b", "c"};
+    open();
+    type({juce::KeyPress::downKey, juce::KeyPress::downKey, juce::KeyPress::returnKey});
+    window->press({50, 45}, juce::ModifierKeys::rightButtonModifier);
+    EXPECT_NE(told().find("menu 1 1"), std::string::npos);
+    type({juce::KeyPress::escapeKey});
+    window->release({50, 45});
+    window->press({50, 45}, juce::ModifierKeys::rightButtonModifier);
+    EXPECT_EQ(told().find("menu"), std::string::npos);
+    window->release({50, 45});
 }
 
 TEST_F(DragList, MayBeRegeneratedByAPress) {

@@ -3,6 +3,8 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/atoms.h"
+#include "tests/ui/support/display.h"
+#include "tests/ui/support/menukeys.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
@@ -80,6 +82,16 @@ void resume(supplier*, symbol* name, PlayCircleComponent*) {
     note(std::string("resume ") + name->name);
 }
 
+void contextmenu(supplier*, long row, long* count, symbol*** items) {
+    *count = 2;
+    *items = (symbol**)sysmem_newptr(2 * sizeof(symbol*));
+    (*items)[0] = "Open"_sym;
+    (*items)[1] = gensym(s_rows[row].c_str());
+}
+void menuresult(supplier*, long row, long chosen) {
+    note("menu " + std::to_string(row) + " " + std::to_string(chosen));
+}
+
 class Results : public ViewTest {
 protected:
     void SetUp() override {
@@ -101,6 +113,8 @@ protected:
                                         {"some_itemdblclick", (method)told<doubleclick>},
                                         {"some_displayinfo", (method)told<info>},
                                         {"resume", (method)resume},
+                                        {"some_getcontextmenu", (method)contextmenu},
+                                        {"some_contextmenu", (method)menuresult},
                                     });
             class_register("nobox"_sym, made);
             return made;
@@ -181,6 +195,21 @@ TEST_F(Results, SelectOneRowUnlessTheyMaySelectMore) {
     choose({long_atom(1), long_atom(2)});
     window->click({100, 70});
     EXPECT_EQ(chosen(), "l3");
+}
+
+TEST_F(Results, OfferAMenuForARow) {
+    if (!runs_on_display())
+        return;
+    open();
+    told_now();
+    type({juce::KeyPress::downKey, juce::KeyPress::returnKey});
+    window->press({100, 30}, juce::ModifierKeys::rightButtonModifier);
+    EXPECT_NE(told_now().find("menu 1 1"), std::string::npos);
+    window->release({100, 30});
+    type({juce::KeyPress::escapeKey});
+    window->press({100, 30}, juce::ModifierKeys::rightButtonModifier);
+    EXPECT_EQ(told_now().find("menu"), std::string::npos);
+    window->release({100, 30});
 }
 
 // What plays in a row keeps its circle while that shows the same file.
