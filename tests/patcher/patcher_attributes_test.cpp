@@ -91,6 +91,7 @@ TEST_F(PatcherAttributes, StartWithTheirDefaults) {
     EXPECT_EQ(read(p, "classnamespace"), "sbox");
     EXPECT_EQ(read(p, "zubclass"), "sjpatcher");
     EXPECT_EQ(read(p, "toppatcher"), "o");
+    EXPECT_EQ(read(p, "parentclass"), "s"); // there is none around it
 }
 
 TEST_F(PatcherAttributes, FollowTheUsersDefaultsWithoutBecomingTheirOwn) {

@@ -1,3 +1,4 @@
+#include "kernel/codecs/json.h"
 #include "kernel/codecs/xmltext.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
@@ -277,6 +278,17 @@ TEST_F(XmlTree, LeavesOutWhatIsTooDeep) {
     EXPECT_NE(xmltree_node_insertbefore(ends[0], tops[1], nullptr), 0);
     EXPECT_EQ(xmltree_node_appendchild(&x->node, tops[0]), 0);
     EXPECT_EQ(xmltree_node_appendchild(&x->node, tops[1]), 0);
+
+    int64_t levels = 0; // as many as other texts may have, and the document
+    for (xmltree_node* last = &x->node;; ++levels) {
+        auto* const next = (xmltree_node*)xmltree_document_createelement(x.get(), gensym("h"));
+        if (xmltree_node_appendchild(last, next)) {
+            object_free(next);
+            break;
+        }
+        last = next;
+    }
+    EXPECT_EQ(levels, json_max_nesting + 1);
 }
 
 TEST_F(XmlTree, WritesAnyDataReadably) {

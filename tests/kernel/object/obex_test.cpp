@@ -1,6 +1,7 @@
 #include "kernel/attributes/registry.h"
 #include "kernel/object/class.h"
 #include "kernel/object/obex.h"
+#include "kernel/object/watch.h"
 #include "tests/support/failing.h"
 #include "tests/support/kernel.h"
 #include "zub/attr.h"
@@ -131,6 +132,18 @@ TEST_F(Extensions, TellAboutAttributesThatComeAndGo) {
     EXPECT_EQ(s_heard, "attr_added attr_modified attr_deleted ");
     object_sticky_clear(x, common_sym(attributes), nullptr);
     EXPECT_EQ(object_attributes(x), nullptr);
+    freeobject(x);
+}
+
+TEST_F(Extensions, FreeWhatIsTakenFromThemByName) {
+    void* const x = object_alloc(plain_class(true));
+    symbol *const notes = gensym("notes"), *const first = gensym("first");
+    void* const note = attribute_new("first", common_sym(long), 0, nullptr, nullptr);
+    const ObjectWatch there(note);
+    object_sticky(x, notes, first, note);
+    EXPECT_TRUE(there);
+    EXPECT_EQ(object_sticky_clear(x, notes, first), 0);
+    EXPECT_FALSE(there);
     freeobject(x);
 }
 

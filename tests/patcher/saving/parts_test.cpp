@@ -80,7 +80,9 @@ TEST_F(Parts, AreFoundInNewPatchers) {
     const std::string voice = folder / "first/voice.zubpat";
     write("first/set.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
         {"box": {"zubclass": "bpatcher", "id": "shown", "embed": 1, "patcher": {"boxes": [
-            {"box": {"zubclass": "newobj", "id": "voice", "text": "voice"}}]}}}]}})");
+            {"box": {"zubclass": "newobj", "id": "voice", "text": "voice"}},
+            {"box": {"zubclass": "newobj", "id": "tune", "text": "seq tune.txt"}}]}}}]}})");
+    write("first/tune.txt", "0 144 60 100;\n");
     _jpatcher *const set = open("set.zubpat", "first"), *const song = open("song.zubpat", "first"),
                      *const pasted = jpatcher_newuntitled();
     copy(song, pasted);
@@ -90,8 +92,10 @@ TEST_F(Parts, AreFoundInNewPatchers) {
     EXPECT_FALSE(singlefiles_exists(voice.c_str()));
     long first = 1; // "New Patcher With Contents of ..."
     symbol* items[2] = {};
+    posted();
     object_method(jbox_get_object(jpatcher_get_firstobject(set)), "contextmenu"_sym, &first, items);
     EXPECT_TRUE(singlefiles_exists(voice.c_str()));
+    EXPECT_EQ(posted(), "reading tune.txt");
     jpatcher_each([&](_jpatcher* x) {
         if (!x->box && !others.count(x))
             object_free(x);

@@ -348,6 +348,13 @@ TEST_F(Styles, SetPartsOfFills) {
     jgraphics_rectangle_fill_fast(g, 0, 0, 20, 10);
     EXPECT_GT(color(15, 9).red, 0.9);
     EXPECT_GT(color(15, 0).blue, 0.9);
+    jgraphics_set_source_rgb(g, 0, 1, 0);
+    jgraphics_rectangle_fill_fast(g, 0, 0, 20, 20);
+    jgraphics_translate(g, 0, -10); // what is filled takes its colours along
+    EXPECT_EQ(jgraphics_attr_setfill(x, "paper"_sym, g, &area), 0);
+    jgraphics_rectangle_fill_fast(g, 0, 10, 20, 10);
+    EXPECT_GT(color(15, 9).red, 0.9);
+    EXPECT_GT(color(15, 0).blue, 0.9);
     EXPECT_NE(jgraphics_attr_setfill(x, "glue"_sym, g, &area), 0);
     jgraphics_destroy(g);
     jgraphics_surface_destroy(s);
