@@ -2,9 +2,14 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectcategories.h"
 #include "tests/support/folder.h"
+#include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
+#include "zub/sysmem.h"
+
+#include <cstring>
+#include <string>
 
 namespace {
 class ObjectCategories : public FolderTest {
@@ -81,6 +86,41 @@ TEST_F(ObjectCategories, ListWhatPassesAFilterWithBasicsFirst) {
         0, 0, nullptr);
     EXPECT_EQ(listing(all), "Basic: face\nAudio: Beep face\nNever: zap\nTime: Beep zap\n");
     EXPECT_EQ(flagsofface, 9); // it has a picture, and sounds
+}
+
+TEST_F(ObjectCategories, TakeOffersOfSearchesUnderTheirLabel) {
+    struct offer {
+        object ob;
+        symbol* label;
+    };
+    zubclass* const c = class_new("offer", nullptr, nullptr, sizeof(offer), nullptr, ATYPE_CANT, 0);
+    const method execute = (method) + [](offer* x, long* count, symbol*** names, symbol***) {
+        *count = 2;
+        *names = (symbol**)sysmem_newptr(2 * sizeof(symbol*));
+        (*names)[0] = gensym((x->label->name + std::string("1")).c_str());
+        (*names)[1] = "odd"_sym;
+    };
+    class_addmethod(c, execute, "execute", ATYPE_CANT, 0);
+    class_addmethod(
+        c, (method) + [](offer* x, symbol** label) { *label = x->label; }, "getlabel", ATYPE_CANT,
+        0);
+    class_register("nobox"_sym, c);
+    void* offering[2];
+    for (int i = 0; i < 2; ++i) {
+        offering[i] = object_alloc(c);
+        ((offer*)offering[i])->label = i ? "Shapes"_sym : "Moods"_sym;
+    }
+    const auto listed = [&](long flags) {
+        return listing(objdata_performfilter(
+            [](symbol* name, const char*, long, symbol*) {
+                return !strncmp(name->name, "Moods", 5) || !strncmp(name->name, "Shapes", 6);
+            },
+            flags, 2, offering));
+    };
+    EXPECT_EQ(listed(2), "Moods: Moods1\nShapes: Shapes1\n");
+    EXPECT_EQ(listed(0), "");
+    for (void* const each : offering)
+        object_free(each);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

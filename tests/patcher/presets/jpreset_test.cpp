@@ -7,6 +7,7 @@
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/textbox.h"
 #include "tests/support/folder.h"
+#include "tests/support/receiver.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -177,13 +178,25 @@ TEST_F(Preset, StoresAndBringsBack) {
 
 TEST_F(Preset, MarksTheSlotThatWasStoredByHand) {
     typedef void (*mousemethod)(void*, void*, _pt, long);
+    receiver *const stored = receiver_new("stored"), *const recalled = receiver_new("recalled");
+    outlet_add(x->stored, stored);
+    outlet_add(x->recalled, recalled);
+    heard();
     add("a");
-    for (const double column : {0, 2}) {
+    const auto press = [this](double column, long modifiers) {
         const _pt place{8 + column * 12, 8};
-        ((mousemethod)zgetfn(x, "mousedown"_sym))(x, nullptr, place, MODIFIER_SHIFT);
+        ((mousemethod)zgetfn(x, "mousedown"_sym))(x, nullptr, place, modifiers);
         ((mousemethod)zgetfn(x, "mouseup"_sym))(x, nullptr, place, 0);
-    }
+    };
+    press(0, MODIFIER_SHIFT);
+    press(2, MODIFIER_SHIFT);
     EXPECT_EQ(states(), "s-c-");
+    press(0, 0);
+    EXPECT_EQ(heard(), "stored: int 1\nstored: int 3\nrecalled: int 1");
+    outlet_rm(x->stored, stored);
+    outlet_rm(x->recalled, recalled);
+    object_free(stored);
+    object_free(recalled);
 }
 
 // A slip on stage takes a scene that was there.

@@ -12,6 +12,7 @@
 #include "view/boxes/BoxComponent.h"
 #include "view/boxes/BoxScalingComponent.h"
 #include "view/cords/PatchlineComponent.h"
+#include "view/gestures/SizeBoxes.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/boxlists.h"
@@ -31,6 +32,7 @@
 #include <functional>
 #include <random>
 #include <set>
+#include <tuple>
 #include <utility>
 
 namespace {
@@ -1084,6 +1086,26 @@ TEST_F(Gestures, LeaveWatchpointsAndStraightCordsToTheMenu) {
     for (const char on : {1, 0}) {
         run("snaptoobjects");
         EXPECT_EQ(view->objectsnap, on);
+    }
+}
+
+TEST_F(Gestures, KeepTheShapeOfWhatIsSized) {
+    const _rect first{0, 0, 100, 50};
+    const struct {
+        int handle;
+        _rect dragged, kept; // left, top, right, bottom
+    } cases[] = {
+        {SIZE_RIGHT, {0, 0, 200, 50}, {0, 0, 200, 100}},
+        {SIZE_BOTTOM, {0, 0, 100, 25}, {0, 0, 50, 25}},
+        {SIZE_BOTTOMRIGHT, {0, 0, 110, 100}, {0, 0, 200, 100}}, // the greater change counts
+        {SIZE_BOTTOMRIGHT, {0, 0, 200, 55}, {0, 0, 200, 100}},
+        {SIZE_TOPLEFT, {50, 0, 100, 50}, {50, 25, 100, 50}}};
+    for (const auto& c : cases) {
+        _rect r = c.dragged;
+        constrainAspectRatio(c.handle, r.x, r.y, r.width, r.height, first);
+        EXPECT_EQ(std::tie(r.x, r.y, r.width, r.height),
+                  std::tie(c.kept.x, c.kept.y, c.kept.width, c.kept.height))
+            << c.handle;
     }
 }
 
