@@ -94,6 +94,8 @@ TEST_F(OwnMenus, ComeAndGo) {
     EXPECT_EQ(menus(), "File Edit Verse Window Help");
     EXPECT_EQ(entries("Verse"), "Next, -, (Last Line");
     EXPECT_TRUE(entries("File").endsWith(", Save As..., Export"));
+    EXPECT_TRUE(entries("File").contains("(Close"))
+        << entries("File"); // the script has no "closeitem"
     EXPECT_TRUE(entries("Edit").endsWith(", Shake"));
     EXPECT_TRUE(entries("Help").endsWith(", My Piece"));
     const struct {

@@ -46,12 +46,27 @@ protected:
             handle_messages(30);
         }
     }
-    static void click(juce::Component& c, int y, int clicks = 1, int more = 0) {
+    static juce::MouseEvent mouse(juce::Component& c, int y, int clicks = 1, int more = 0) {
         const juce::Point<float> place((float)c.getWidth() / 2, (float)y);
         const juce::Time now = juce::Time::getCurrentTime();
-        c.mouseDown({juce::Desktop::getInstance().getMainMouseSource(), place,
-                     juce::ModifierKeys(juce::ModifierKeys::leftButtonModifier | more), 1, 0, 0, 0,
-                     0, &c, &c, now, place, now, clicks, false});
+        return {juce::Desktop::getInstance().getMainMouseSource(),
+                place,
+                juce::ModifierKeys(juce::ModifierKeys::leftButtonModifier | more),
+                1,
+                0,
+                0,
+                0,
+                0,
+                &c,
+                &c,
+                now,
+                place,
+                now,
+                clicks,
+                false};
+    }
+    static void click(juce::Component& c, int y, int clicks = 1, int more = 0) {
+        c.mouseDown(mouse(c, y, clicks, more));
         settle();
     }
     static juce::Image paint(juce::Component& c) {
@@ -125,6 +140,13 @@ TEST_F(AudioItems, SetTheGainAndShowLevels) {
         EXPECT_EQ(slider->getValue(), each.value);
         EXPECT_NEAR(object_attr_getfloat(gain, "gain"_sym), each.gain, 1e-6);
     }
+    slider->mouseDrag(mouse(*slider, 0));
+    EXPECT_EQ(slider->getValue(), 127);
+    slider->mouseDrag(
+        mouse(*slider, height, 1, juce::ModifierKeys::rightButtonModifier)); // a menu's
+    EXPECT_EQ(slider->getValue(), 127);
+    click(*slider, height / 3, 2);
+    EXPECT_EQ(slider->getValue(), 100);
     object_attr_setfloat(gain, "gain"_sym, std::pow(10, 0.5)); // another window's slider
     settle();
     EXPECT_EQ(slider->getValue(), 127);
