@@ -13,6 +13,7 @@
 #include "zub/dictionary.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
@@ -20,6 +21,7 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <chrono>
 #include <functional>
 #include <string>
@@ -402,6 +404,33 @@ TEST_F(PatchersInBoxes, OfferTheirPatcherInTheMenuOfTheBox) {
     EXPECT_FALSE(opens(made));
     EXPECT_TRUE(opens(add(R"(, "name": "small.zubpat")")));
     EXPECT_TRUE(opens(make(R"({"zubclass": "newobj", "text": "small"})")));
+}
+
+// Which of its own entries in the menu was chosen: from 1 behind the last line between them.
+TEST_F(PatchersInBoxes, TellOtherBoxesWhatWasChosen) {
+    _jbox* const box = new_box(p, "viewbox", R"({"patching_rect": [50, 200, 50, 20]})");
+    static std::string chosen;
+    object_addmethod(
+        box,
+        (method) +
+            [](void*, long* count, symbol*** names) {
+                symbol* const all[] = {"About"_sym, "-"_sym, "First"_sym, "Second"_sym};
+                *names = (symbol**)sysmem_newptr(sizeof all);
+                *count = std::size(all);
+                std::copy(std::begin(all), std::end(all), *names);
+            },
+        "objectspecific_enumerate", ATYPE_CANT, 0);
+    object_addmethod(
+        box, (method) + [](void*, long item) { chosen += std::to_string(item) + " "; },
+        "objectspecific_itemchosen", ATYPE_CANT, 0);
+    long count = 0;
+    symbol** names = nullptr;
+    object_method(view, "objectspecific_enumerate"_sym, nullptr, box, &count, &names);
+    ASSERT_EQ(count, 4);
+    sysmem_freeptr(names);
+    for (const long index : {0, 2, 3})
+        object_method(view, "objectspecific_itemchosen"_sym, index, nullptr, box);
+    EXPECT_EQ(chosen, "0 1 2 ");
 }
 
 TEST_F(PatchersInBoxes, PlayOnWhileTheirFileIsBroken) {
