@@ -220,9 +220,12 @@ TEST_F(FontPanel, GivesSelectedBoxesWhatIsChosenInItsWindow) {
     ASSERT_TRUE(wait_until([&] { return families->getModel()->getNumRows() > 0; }));
     EXPECT_EQ(field->getText(), "12");
     const auto choose_row = [](juce::ListBox& list, int row) {
-        list.scrollToEnsureRowIsOnscreen(row);
-        click(list, list.getRowPosition(row, true).getCentre());
-        handle_messages();
+        EXPECT_TRUE(wait_until([&] { // a slow window lays out its rows later
+            list.scrollToEnsureRowIsOnscreen(row);
+            click(list, list.getRowPosition(row, true).getCentre());
+            handle_messages();
+            return list.isRowSelected(row);
+        }));
     };
     juce::StringArray all, fixed;
     FontNames::find(all, fixed);
