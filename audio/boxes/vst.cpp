@@ -852,8 +852,9 @@ symbol* vst_snapshotname(vst* x) {
                    : object_classname(x);
 }
 
+// Also one that is on its way, or missing on this machine: its settings wait for it.
 long vst_cansnapshot(vst* x) {
-    return plugin_of(x) != nullptr;
+    return plugin_of(x) || (x->name && x->state && *string_getptr(x->state));
 }
 
 void vst_getsearchdata(vst* x, symbol**, symbol** origin, symbol** type, symbol**) {
@@ -864,13 +865,14 @@ void vst_getsearchdata(vst* x, symbol**, symbol** origin, symbol** type, symbol*
 long vst_createsnapshotpayload(vst* x, symbol** type, symbol** subtype, symbol** origin,
                                _dictionary** payload) {
     const Plugin* const p = plugin_of(x);
-    *payload = p ? dictionary_new() : nullptr;
+    *payload = vst_cansnapshot(x) ? dictionary_new() : nullptr;
     if (!*payload)
         return KERR_GENERIC;
     vst_getsearchdata(x, nullptr, origin, type, nullptr);
     *subtype = gensym("VST3");
     dictionary_appendsym(*payload, gensym("plugin"), x->name);
-    dictionary_appendstring(*payload, gensym("state"), state_of(*p).c_str());
+    dictionary_appendstring(*payload, gensym("state"),
+                            p ? state_of(*p).c_str() : string_getptr(x->state));
     return KERR_NONE;
 }
 
@@ -906,6 +908,11 @@ void vst_appendprogress(vst* x, _dictionary* d) {
     if (editor && !object_attr_getvalueof(p->wrapper, gensym("windowrect"), &count, &place))
         dictionary_appendatoms(d, gensym("editor"), count, place);
     sysmem_freeptr(place);
+    if (!p && x->awaited && x->state) {
+        dictionary_appendsym(d, gensym("file"), gensym(x->awaited->file.c_str()));
+        dictionary_appendlong(d, gensym("uniqueid"), 0);
+        dictionary_appendstring(d, gensym("settings"), string_getptr(x->state));
+    }
     if (!p)
         return;
     dictionary_appendsym(d, gensym("file"), p->file);
@@ -925,13 +932,14 @@ void vst_takeprogress(vst* x, _dictionary* d) {
 // Another text that names the same plug-in leaves it as it was set.
 void go_on(vst* x) {
     const Plugin* const p = plugin_of(x);
-    _dictionary* const before = p ? progress_left("vst~") : nullptr;
+    const symbol* const now = p ? p->file : x->awaited ? gensym(x->awaited->file.c_str()) : nullptr;
+    _dictionary* const before = now ? progress_left("vst~") : nullptr;
     symbol* file = nullptr;
     long uniqueid = 0;
     const char* settings = nullptr;
-    if (!before || dictionary_getsym(before, gensym("file"), &file) || file != p->file ||
+    if (!before || dictionary_getsym(before, gensym("file"), &file) || file != now ||
         dictionary_getlong(before, gensym("uniqueid"), &uniqueid) ||
-        (uniqueid && p->uniqueid && uniqueid != p->uniqueid) ||
+        (uniqueid && p && p->uniqueid && uniqueid != p->uniqueid) ||
         dictionary_getstring(before, gensym("settings"), &settings))
         return;
     take_state(x, settings);
