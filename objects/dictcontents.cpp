@@ -103,7 +103,9 @@ static long dictobj_setname(dictobj* x, void*, long argc, atom* argv) {
         leave_name(x);
         __atomic_store_n(&x->name, name, __ATOMIC_RELAXED);
         old = __atomic_exchange_n(&x->dictionary, found, __ATOMIC_SEQ_CST);
-        s_instances.by_name[name].push_back(x);
+        std::vector<dictobj*>& all = s_instances.by_name[name];
+        x->first = all.empty();
+        all.push_back(x);
         if (old)
             linklist_append(x->former, old);
     }
@@ -772,7 +774,6 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
         object_free(x);
         return nullptr;
     }
-    x->first = dictobj_isalone(x);
     x->typed = file && file != common_sym(empty) ? file : nullptr;
     const bool edited = kept && keeps_edits();
     __atomic_store_n(&x->ahead, edited, __ATOMIC_RELAXED);

@@ -157,7 +157,8 @@ void PluginKeys::windowActivated() {
 bool PluginKeys::keyPressed(const juce::KeyPress& press, juce::Component* origin) {
     ZubMenuModel* const bar = is_shortcut(press) ? jm_currentbar() : nullptr;
     if (bar &&
-        !is_for_texts(bar->getCommandManager().getKeyMappings()->findCommandForKeyPress(press)) &&
+        !is_for_texts(
+            bar->getCommandManager().getKeyMappings()->findCommandForKeyPress(jm_menukey(press))) &&
         jm_shortcuts().keyPressed(press, origin))
         return true;
     const juce::WeakReference<juce::Component> alive(&window); // a box may close it

@@ -420,9 +420,11 @@ static void place_take(const Traveller& x, _dictionary* d) {
 }
 
 static void place_give(const Traveller& x, _dictionary* d) {
-    symbol *document = nullptr, *before = nullptr, *const now = jbox_get_boxpath(x.box);
-    if (!dictionary_getsym(d, "##document##"_sym, &document) && document == document_of(x) &&
-        !dictionary_getsym(d, "##boxpath##"_sym, &before) && before != now)
+    symbol *document = nullptr, *before = nullptr;
+    if (dictionary_getsym(d, "##document##"_sym, &document) || document != document_of(x) ||
+        dictionary_getsym(d, "##boxpath##"_sym, &before))
+        return; // as most boxes
+    if (symbol* const now = jbox_get_boxpath(x.box); before != now)
         jpatcher_snapshots_boxmoved(jpatcher_get_toppatcher(x.box->patcher), before, now);
 }
 

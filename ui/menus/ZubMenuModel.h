@@ -76,6 +76,8 @@ private:
 juce::MenuBarModel& jm_mainmenu();
 // Runs commands by their shortcuts. For top-level windows.
 juce::KeyListener& jm_shortcuts();
+// The key by which the menus know this one, unless a command has it as it is.
+juce::KeyPress jm_menukey(const juce::KeyPress& key);
 
 // In plain mode, and without a model, no shortcuts are shown.
 juce::PopupMenu jm_jucemenu(_jm* menu, ZubMenuModel* model, bool plain);

@@ -42,6 +42,33 @@ void jm_setshortcut(long, long id, long kind, long key, long modifiers, long fun
     bar->defineKeyPress((int)id, juce::KeyPress(code, held, 0));
 }
 
+// The zoom keys, wherever a keyboard has them, Ctrl+8, which X takes for a character, and the
+// second key that people know for Redo.
+static juce::KeyPress usual(const juce::KeyPress& key) {
+    const int code = key.getKeyCode();
+    const juce::ModifierKeys held = key.getModifiers();
+    if (!held.isCommandDown())
+        return key;
+    if (code == '+' || code == juce::KeyPress::numberPadAdd || (code == '=' && held.isShiftDown()))
+        return {'=', held.withoutFlags(juce::ModifierKeys::shiftModifier), 0};
+    if (code == juce::KeyPress::numberPadSubtract)
+        return {'-', held, 0};
+    if (code == juce::KeyPress::numberPad0)
+        return {'0', held, 0};
+    if (constexpr int erase = 0x7f; code == erase)
+        return {'8', held, 0};
+    if ((code == 'y' || code == 'Y') && !held.isShiftDown() && !held.isAltDown())
+        return {'z', held.withFlags(juce::ModifierKeys::shiftModifier), 0};
+    return key;
+}
+
+juce::KeyPress jm_menukey(const juce::KeyPress& key) {
+    ZubMenuModel* const bar = jm_currentbar();
+    return bar && bar->getCommandManager().getKeyMappings()->findCommandForKeyPress(key)
+               ? key
+               : usual(key);
+}
+
 namespace {
 class Shortcuts : public juce::KeyListener {
 public:
@@ -49,29 +76,7 @@ public:
 
     bool keyPressed(const juce::KeyPress& key, juce::Component* origin) override {
         ZubMenuModel* const bar = jm_currentbar();
-        return bar && bar->runShortcut(usual(key), origin);
-    }
-
-private:
-    // The zoom keys, wherever a keyboard has them, Ctrl+8, which X takes for a character, and the
-    // second key that people know for Redo.
-    static juce::KeyPress usual(const juce::KeyPress& key) {
-        const int code = key.getKeyCode();
-        const juce::ModifierKeys held = key.getModifiers();
-        if (!held.isCommandDown())
-            return key;
-        if (code == '+' || code == juce::KeyPress::numberPadAdd ||
-            (code == '=' && held.isShiftDown()))
-            return {'=', held.withoutFlags(juce::ModifierKeys::shiftModifier), 0};
-        if (code == juce::KeyPress::numberPadSubtract)
-            return {'-', held, 0};
-        if (code == juce::KeyPress::numberPad0)
-            return {'0', held, 0};
-        if (constexpr int erase = 0x7f; code == erase)
-            return {'8', held, 0};
-        if ((code == 'y' || code == 'Y') && !held.isShiftDown() && !held.isAltDown())
-            return {'z', held.withFlags(juce::ModifierKeys::shiftModifier), 0};
-        return key;
+        return bar && bar->runShortcut(jm_menukey(key), origin);
     }
 };
 } // namespace

@@ -381,7 +381,9 @@ void rudi_historycallback(_rudi* x, const char* url) {
     const symbol* const address = rudi_history_add(&x->shown->history, url, x->page.title);
     x->previousurl = nullptr;
     // As the patcher holds it: page and patcher can move together.
-    x->page.url = cweb_fileurl_removepath_insearchpath(x, (symbol*)address);
+    symbol* const held = cweb_fileurl_removepath_insearchpath(x, (symbol*)address);
+    if (std::exchange(x->page.url, held) != held)
+        watch_pagefile(&x->page);
     jbox_redraw(&x->page.box);
     send_text(&x->page, "url"_sym, address->name);
 }
@@ -400,6 +402,7 @@ void rudi_errorcallback(_rudi* x, const char* text) {
     if (symbol* const url = std::exchange(x->previousurl, nullptr)) { // null: a link failed
         x->page.url = url;
         x->page.title = x->previoustitle;
+        watch_pagefile(&x->page);
         jbox_redraw(&x->page.box);
     }
     send_text(&x->page, "error"_sym, text);
