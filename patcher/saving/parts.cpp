@@ -83,6 +83,12 @@ static std::string content_of(const char* systempath) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
+static bool differ(const char* a, const char* b) {
+    std::error_code unreadable; // sounds and films are large
+    return std::filesystem::file_size(a, unreadable) != std::filesystem::file_size(b, unreadable) ||
+           content_of(a) != content_of(b);
+}
+
 void parts_stayfindable(const std::vector<Part>& parts, t_pathid folder, long kinds) {
     const t_pathid before = path_getdefault();
     path_setdefault(folder ? folder : path_getapppath(), 0); // which is searched, too
@@ -98,7 +104,7 @@ void parts_stayfindable(const std::vector<Part>& parts, t_pathid folder, long ki
         } else if (found != part.folder &&
                    !path_toabsolutesystempath(part.folder, part.name->name, own) &&
                    !path_toabsolutesystempath(found, part.name->name, other) &&
-                   content_of(own) != content_of(other)) {
+                   differ(own, other)) {
             object_warn((object*)part.box, format_tr("%s: another file of that name is found: %s"),
                         part.name->name, other);
         }

@@ -1,8 +1,8 @@
 // Commands that lead from one patcher to another.
-#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "tests/support/folder.h"
+#include "tests/support/searched.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "zub/atom.h"
@@ -30,9 +30,7 @@ TEST_F(OtherPatchers, OpenFromWhatComesOutOfTheirFile) {
         return;
     write("found/Echo.zubpat", R"({"patcher": {"boxes": [{"box": {"zubclass": "newobj",
         "id": "in", "text": "p deeper", "patcher": {"boxes": []}}}], "lines": []}})");
-    if (!path_getcache())
-        path_buildcache();
-    path_build(&s_pathlist_search, id("found"), 1);
+    const Searched searched(id("found"));
     _jpatcher* const host = new_patcher(R"({"rect": [100, 100, 400, 300], "boxes": [{"box":
         {"zubclass": "newobj", "id": "e", "text": "Echo", "patching_rect": [20, 20, 60, 22]}}]})");
     object_method(host, "vis"_sym);
@@ -70,7 +68,6 @@ TEST_F(OtherPatchers, OpenFromWhatComesOutOfTheirFile) {
     ASSERT_EQ(view_of(echo), nullptr);
     run(view_of(deeper), "openparent");
     EXPECT_NE(view_of(echo), nullptr);
-    path_remove(&s_pathlist_search, id("found"), 1);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

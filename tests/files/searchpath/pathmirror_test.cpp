@@ -3,6 +3,7 @@
 #include "system/remote/server.h"
 #include "tests/files/support/search.h"
 #include "tests/support/atoms.h"
+#include "tests/support/ports.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/object.h"
@@ -77,10 +78,9 @@ TEST_F(PathMirror, TellsTheOtherProgramWhatItDidntSend) {
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    long port = 19000 + getpid() % 900;
-    do
-        address.sin_port = htons(uint16_t(++port + 1));
-    while (bind(listener, (const sockaddr*)&address, sizeof(address)));
+    const OwnPorts ports;
+    address.sin_port = htons(uint16_t(ports.first + 1));
+    ASSERT_EQ(bind(listener, (const sockaddr*)&address, sizeof(address)), 0);
     ASSERT_EQ(listen(listener, 1), 0);
     std::string lines;
     std::thread other([&] {
@@ -96,7 +96,7 @@ TEST_F(PathMirror, TellsTheOtherProgramWhatItDidntSend) {
             close(caller);
         }
     });
-    const atom number = long_atom(port);
+    const atom number = long_atom(ports.first);
     zubserver* const server = zubserver_new();
     zubserver_start(server, nullptr, 1, &number);
     write("a/below/x", "");

@@ -1,6 +1,7 @@
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/ui/lists/support/ListWindow.h"
+#include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/colour/JColourSelector.h"
 #include "ui/colour/swatches.h"
@@ -100,7 +101,7 @@ TEST_F(ColourSelector, KeepsOneModeOnAndStoresIntoOneSwatch) {
     press("0-255");
     press("0-255"); // stays
     press("store");
-    juce::MessageManager::getInstance()->runDispatchLoopUntil(50);
+    handle_messages(50);
     EXPECT_TRUE(button("0-255").getToggleState());
     EXPECT_FALSE(button("hex").getToggleState() || button("0-1").getToggleState());
     EXPECT_TRUE(selector->isStoring());
@@ -169,7 +170,7 @@ TEST_F(ColourSelector, KeepsSwatchesInFiles) {
     const _jrgba before = *swatches_get(3);
     const auto press = [&](const char* name) {
         button(name).triggerClick();
-        juce::MessageManager::getInstance()->runDispatchLoopUntil(50);
+        handle_messages(50);
     };
     const auto click_swatch = [&](size_t index) {
         const juce::Point<int> place = shown[index]->getBounds().getCentre();

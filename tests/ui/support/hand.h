@@ -5,6 +5,8 @@
 //     click(list, {20, 10}, juce::ModifierKeys::rightButtonModifier);
 #pragma once
 
+#include "tests/ui/support/display.h"
+
 #include <gtest/gtest.h>
 #include <juce_gui_basics/juce_gui_basics.h>
 

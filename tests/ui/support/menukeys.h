@@ -3,12 +3,12 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-#include <initializer_list>
+#include <utility>
 #include <vector>
 
 // Once one is open.
-inline void type(std::initializer_list<int> keys) {
-    juce::MessageManager::callAsync([keys = std::vector<int>(keys)] {
+inline void type(std::vector<int> keys) {
+    juce::MessageManager::callAsync([keys = std::move(keys)] {
         for (int key : keys)
             if (auto* const open = juce::Component::getCurrentlyModalComponent())
                 open->keyPressed(juce::KeyPress(key));

@@ -258,11 +258,7 @@ TEST_F(Toolbars, OfferWhatIsFoldedInAMenu) {
         }
         EXPECT_FALSE(item(view, name)->isVisible());
         keys.push_back(juce::KeyPress::returnKey);
-        juce::MessageManager::callAsync([keys] {
-            for (const int key : keys)
-                if (auto* const open = juce::Component::getCurrentlyModalComponent())
-                    open->keyPressed(juce::KeyPress(key));
-        });
+        type(keys);
         click_on(*more);
         settle();
     };

@@ -88,9 +88,12 @@ TEST_F(Lens, ShowsTheGridOnlyWhereItIsShown) {
     if (!runs_on_display())
         return;
     open();
+    object_attr_setchar(view, "locked"_sym, 0); // else there is no grid to show
     for (int i = 0; i < 2; ++i) {
+        const bool before = view->gridvisible;
         atom done;
         object_method_typed(view, "grid"_sym, 0, nullptr, &done);
+        EXPECT_NE(view->gridvisible, before);
         for (const linklistelem* e = jpatcher_viewlist(patcher)->head; e; e = e->next)
             EXPECT_EQ(object_attr_getchar(e->thing, "gridvisible"_sym), view->gridvisible);
     }
