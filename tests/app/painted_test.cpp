@@ -4,6 +4,7 @@
 #include "tests/app/support/program.h"
 
 #include <gtest/gtest.h>
+#include <juce_core/juce_core.h>
 
 #include <algorithm>
 #include <fstream>
@@ -14,6 +15,7 @@ namespace fs = std::filesystem;
 namespace {
 
 const fs::path s_folder = "tests/painted";
+constexpr juce::int64 s_day = 1767268800000; // 1 January 2026, 12:00
 
 std::vector<std::string> cases() {
     std::vector<std::string> names;
@@ -43,25 +45,21 @@ TEST_P(Painted, AsStored) {
     fs::create_directories(plugins);
     fs::copy(fs::read_symlink("/proc/self/exe").parent_path() / "painted/painter.zbo",
              plugins / "painter.zbo", fs::copy_options::recursive);
+    const std::string steps = read(stored);
     for (const auto& each : fs::directory_iterator(s_folder))
-        if (each.path().extension() == ".zubpat")
+        if (const fs::path file = each.path().filename();
+            steps.find("open " + file.stem().string() + "\n") != steps.npos) {
             fs::copy(each.path(), folder);
-    fs::copy(stored, folder / "case");
+            juce::File((folder / file).string())
+                .setLastModificationTime(juce::Time(s_day)); // dialogs show it
+        }
+    std::ofstream(folder / "case") << steps;
     const fs::path settings = home / ".config/Velloc/Zub 8/Settings";
     fs::create_directories(settings);
     std::ofstream(settings / "zubpreferences.zubpref")
         << R"({"preferences": {"zubatstartup": 0, "newpatchershowsdrawer": 0, "startuptour": 0}})";
-    // Those that the project installs (tools/packages), whatever else is there.
-    std::ofstream fonts(folder / "fonts.conf");
-    fonts << "<fontconfig>";
-    for (const char* const each :
-         {"truetype/dejavu", "truetype/jetbrains-mono", "truetype/lato", "truetype/liberation"})
-        fonts << "<dir>/usr/share/fonts/" << each << "</dir>";
-    fonts << "<cachedir>" << (folder / "fonts").string() << "</cachedir></fontconfig>";
-    fonts.close();
-
     Program zub({}, {"HOME=" + home.string(), "PAINTED=" + folder.string(), "TZ=UTC",
-                     "FONTCONFIG_FILE=" + (folder / "fonts.conf").string()});
+                     "FONTCONFIG_FILE=" + (fs::current_path() / s_folder / "fonts.conf").string()});
     EXPECT_TRUE(zub.logs("painted: end\n")) << zub.log;
     const std::string differences = read(folder / "differences");
     if (getenv("ZUB_PAINT_ANEW"))

@@ -2,6 +2,7 @@
 
 #include "tests/painted/recorder.h"
 
+#include <algorithm>
 #include <cxxabi.h>
 #include <memory>
 #include <typeinfo>
@@ -21,6 +22,12 @@ static bool is_left_out(const juce::Component& c) {
     return dynamic_cast<const juce::CaretComponent*>(&c) || kind_of(c).contains("Shadow");
 }
 
+// The folder of this run has another name each time.
+static void leave_out_folder(juce::String& text) {
+    static const juce::String folder = getenv("PAINTED");
+    text = text.replace(folder, "...");
+}
+
 static DrawingRecorder drawn_by(juce::Component& c) {
     DrawingRecorder recorder(c.getLocalBounds());
     juce::Graphics g(recorder);
@@ -28,6 +35,10 @@ static DrawingRecorder drawn_by(juce::Component& c) {
     c.paint(g);
     g.restoreState();
     c.paintOverChildren(g);
+    for (juce::String& step : recorder.steps)
+        leave_out_folder(step);
+    for (DrawingRecorder::Text& text : recorder.texts)
+        leave_out_folder(text.words);
     return recorder;
 }
 
@@ -46,7 +57,16 @@ static juce::String name_of(const juce::Component& c) {
     return c.isOnDesktop() ? c.getName() : c.getTitle();
 }
 
+static juce::String pair(int x, int y) {
+    return juce::String(x) + " " + juce::String(y);
+}
+
 namespace {
+struct Shown {
+    juce::String kind, place, looks;
+    juce::StringArray steps;
+};
+
 struct Place {
     juce::Point<int> corner;   // of the parent, from what has a line
     juce::Rectangle<int> seen; // of the parent
@@ -55,7 +75,7 @@ struct Place {
 } // namespace
 
 // What neither draws nor says anything has no line: what stands in it counts from its parent.
-static void add_shown(juce::Component& c, const Place& place, std::vector<ShownComponent>& all) {
+static void add_shown(juce::Component& c, const Place& place, std::vector<Shown>& all) {
     const juce::Rectangle<int> seen =
         c.isTransformed() ? c.getLocalBounds()
                           : place.seen.getIntersection(c.getBounds()) - c.getPosition();
@@ -84,10 +104,12 @@ static void add_shown(juce::Component& c, const Place& place, std::vector<ShownC
     }
     Place inside{place.corner + c.getPosition(), seen, place.depth};
     if (said.isNotEmpty() || drawing.steps.size()) {
-        all.push_back({juce::String::repeatedString("  ", place.depth) + kind_of(c) + " " +
-                           c.getBounds().withPosition(inside.corner).toString() + said +
-                           (drawing.steps.isEmpty() ? "" : " " + drawing.sum()),
-                       drawing.steps});
+        all.push_back(
+            {juce::String::repeatedString("  ", place.depth) + kind_of(c),
+             pair(inside.corner.x, inside.corner.y),
+             pair(c.getWidth(), c.getHeight()) + said +
+                 (drawing.steps.isEmpty() ? "" : " " + sum_of(drawing.steps.joinIntoString("\n"))),
+             drawing.steps});
         inside.corner = {};
         ++inside.depth;
     }
@@ -95,10 +117,30 @@ static void add_shown(juce::Component& c, const Place& place, std::vector<ShownC
         add_shown(*child, inside, all);
 }
 
+// Many in a row that differ only in their places have one line, with the sum of these.
+static void unite(std::vector<Shown>& all) {
+    for (auto first = all.begin(); first != all.end(); ++first) {
+        const auto end = std::find_if(first, all.end(), [=](const Shown& each) {
+            return each.kind != first->kind || each.looks != first->looks;
+        });
+        if (end - first < 4)
+            continue;
+        juce::String places;
+        for (auto each = first; each != end; ++each)
+            places << each->place << ' ';
+        first->place = juce::String((int)(end - first)) + " at " + sum_of(places);
+        all.erase(first + 1, end);
+    }
+}
+
 std::vector<ShownComponent> shown_in(juce::Component& window) {
-    std::vector<ShownComponent> all;
+    std::vector<Shown> all;
     add_shown(window, {{}, window.getBounds(), 0}, all);
-    return all;
+    unite(all);
+    std::vector<ShownComponent> lines;
+    for (const Shown& each : all)
+        lines.push_back({each.kind + " " + each.place + " " + each.looks, each.steps});
+    return lines;
 }
 
 juce::Component* find_kind(juce::Component& in, const juce::String& kind) {

@@ -53,13 +53,14 @@ public:
     }
 
 private:
-    static constexpr int tick = 30, patience = 15000, rest = 1500; // milliseconds
+    static constexpr int tick = 30, patience = 30000, rest = 1500; // milliseconds
 
     const juce::File folder;
     const bool anew = getenv("ZUB_PAINT_ANEW") != nullptr;
     std::vector<Step> steps;
     size_t next = 0;
     juce::uint32 begun = 0; // the step
+    juce::uint32 told = 0;
     juce::Point<int> found;
     juce::StringArray before; // in all windows
     juce::StringArray last;
@@ -80,6 +81,10 @@ private:
             return;
         if (!begun)
             begun = now;
+        if (now - told > 5000) { // who waits for the log sees that it goes on
+            told = now;
+            std::cerr << "painted: waits" << std::endl;
+        }
         if (!rests() && now - begun < patience)
             return;
         if (next == steps.size())
@@ -286,6 +291,8 @@ private:
         compare(
             known, lines, [&](int i) { changes.add("- " + known[i].trimStart()); },
             [&](int i) { changes.add("+ " + lines[i].trimStart()); });
+        if (changes.isEmpty())
+            changes.add("as before");
         return changes;
     }
 

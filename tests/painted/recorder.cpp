@@ -13,7 +13,7 @@ static juce::String written(juce::Rectangle<float> area) {
            " " + written(area.getHeight());
 }
 
-static juce::String sum_of(const juce::String& text) {
+juce::String sum_of(const juce::String& text) {
     juce::uint64 sum = 14695981039346656037u;
     for (const char* c = text.toRawUTF8(); *c; ++c)
         sum = (sum ^ (juce::uint8)*c) * 1099511628211u;
@@ -45,10 +45,6 @@ static juce::String written(const juce::Image& image) {
 
 DrawingRecorder::DrawingRecorder(juce::Rectangle<int> area) {
     now.clip = area.toFloat();
-}
-
-juce::String DrawingRecorder::sum() const {
-    return steps.isEmpty() ? juce::String() : sum_of(steps.joinIntoString("\n"));
 }
 
 void DrawingRecorder::add(const juce::String& step) {
@@ -146,6 +142,8 @@ void DrawingRecorder::endTransparencyLayer() {
 // --- What
 
 void DrawingRecorder::fillRect(const juce::Rectangle<float>& area) {
+    if (now.fill.isInvisible())
+        return;
     add("rectangle " + written(area.transformedBy(now.transform)) + " " + paint());
 }
 
@@ -161,7 +159,7 @@ void DrawingRecorder::fillRectList(const juce::RectangleList<float>& areas) {
 void DrawingRecorder::fillPath(const juce::Path& path, const juce::AffineTransform& way) {
     juce::Path placed(path);
     placed.applyTransform(way.followedBy(now.transform));
-    if (placed.isEmpty())
+    if (placed.isEmpty() || now.fill.isInvisible())
         return;
     juce::String points;
     for (juce::Path::Iterator i(placed); i.next();)
@@ -186,6 +184,8 @@ void DrawingRecorder::drawLine(const juce::Line<float>& line) {
 
 // Letters in one line make one step. The framework's typefaces number them as Unicode does.
 void DrawingRecorder::drawGlyph(int character, const juce::AffineTransform& way) {
+    if (now.fill.isInvisible())
+        return;
     const juce::AffineTransform placed = way.followedBy(now.transform);
     const float height = now.font.getHeight() * placed.mat11;
     const juce::String letter = juce::String::charToString((juce::juce_wchar)character);

@@ -18,9 +18,6 @@ public:
     };
     std::vector<Text> texts; // what is written in one line and one colour
 
-    // "" when nothing was drawn, else a few characters that stand for all steps.
-    juce::String sum() const;
-
     bool isVectorDevice() const override { return false; }
     void setOrigin(juce::Point<int> to) override;
     void addTransform(const juce::AffineTransform& more) override;
@@ -74,6 +71,7 @@ private:
     juce::String paint() const;
 };
 
-juce::String written(float number); // to a tenth
+juce::String written(float number);            // to a tenth
+juce::String sum_of(const juce::String& text); // a few characters that stand for it
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
