@@ -221,6 +221,7 @@ TEST_F(FontPanel, GivesSelectedBoxesWhatIsChosenInItsWindow) {
     EXPECT_EQ(field->getText(), "12");
     const auto choose_row = [](juce::ListBox& list, int row) {
         EXPECT_TRUE(wait_until([&] { // a slow window lays out its rows later
+            list.getTopLevelComponent()->toFront(false); // the patcher's may have come over it
             list.scrollToEnsureRowIsOnscreen(row);
             click(list, list.getRowPosition(row, true).getCentre());
             handle_messages();
