@@ -6,6 +6,7 @@
 #include "tests/patcher/support/steps.h"
 #include "zub/attr.h"
 #include "zub/object_attr.h"
+#include "zub/sysmem.h"
 #include "zub/textfield.h"
 
 #include <cstring>
@@ -729,6 +730,32 @@ TEST_F(Edits, KeepGroupsWhole) {
     EXPECT_TRUE(jboxgroup_boxisgrouped(box("a")));
     expect_one_step([&] { call(jpatchercontroller_removeobjects, {"a"}); });
     EXPECT_FALSE(jboxgroup_boxisgrouped(box("b"))); // nobody is left beside it
+}
+
+// The newest one of a box counts.
+TEST_F(Edits, LeaveGroupsInTheirOrder) {
+    make({"b", "c", "d", "e"});
+    newobject_sprintf(p, "@zubclass newobj @id a @text \"t i\"");
+    for (const Names& ids : {Names{"a", "b"}, {"c", "d"}, {"d", "e"}})
+        call(jpatchercontroller_jboxgroup_create, ids);
+    const auto groups = [this] {
+        const std::string all = saved(p);
+        return all.substr(all.find("\"boxgroups\""));
+    };
+    const std::string before = groups();
+    expect_one_step([&] {
+        jpatchercontroller_beginentertext(x, box("a"));
+        jpatchercontroller_entertext(x, box("a"), 0, "int 5");
+    });
+    EXPECT_EQ(groups(), before);
+    expect_one_step([&] { call(jpatchercontroller_removeobjects, {"c"}); });
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(groups(), before);
+    long count = 0;
+    atom* newest = nullptr;
+    ASSERT_EQ(jboxgroup_boxes_forbox(box("d"), &count, &newest), 0);
+    EXPECT_EQ(atom_getobj(newest + 1), box("e"));
+    sysmem_freeptr(newest);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
