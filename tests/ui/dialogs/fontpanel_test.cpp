@@ -244,8 +244,7 @@ TEST_F(FontPanel, GivesSelectedBoxesWhatIsChosenInItsWindow) {
     handle_messages();
     EXPECT_EQ(fonts(), "Lato Bold 23, Lato Bold 23, Arial 12, ");
     // Another family keeps the typeface that it has, too.
-    families->keyPressed(juce::KeyPress('j', {}, 'j'));
-    handle_messages();
+    choose_row(*families, all.indexOf("JetBrains Mono"));
     EXPECT_EQ(fonts(), "JetBrains Mono Bold 23, JetBrains Mono Bold 23, Arial 12, ");
 
     long handled = 0;
