@@ -33,8 +33,9 @@ const std::filesystem::path s_answers = "tests/objects/answers";
 
 const std::set<std::string> s_unasked{
     "node.script", "zuburl",                      // need another program, or the network
+    "param.api",                                  // says once that it is unsupported
     "jbogus",      "juibogus", "newex", "newobj", // stand for others
-    "testbox",     "toolfile",
+    "testbox",     "toolfile", "ear",
 };
 
 std::string read_file(const std::filesystem::path& name) {
