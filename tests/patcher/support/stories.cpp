@@ -113,7 +113,7 @@ static void flatten(const json_value& patcher, const std::string& in,
 
 StoryTest::flatrecord StoryTest::state() const {
     flatrecord all;
-    json_value record = json_value::parse(saved(p))["patcher"];
+    json_value record = json_value::parse(saved(whole))["patcher"];
     shorten(record, usual);
     flatten(record, "", all);
     return all;
@@ -151,7 +151,7 @@ void StoryTest::say_told(const char* when) {
     std::istringstream lines(posted());
     for (std::string each; std::getline(lines, each);)
         say("posted " + each);
-    if (const std::string faults = patcher_check(p); !faults.empty())
+    if (const std::string faults = patcher_check(whole); !faults.empty())
         say("FAULTS " + faults);
 }
 
@@ -195,6 +195,11 @@ void* StoryTest::named(const std::string& name) const {
     const auto box = [this](const std::string& id) {
         return jpatcher_getboxfromid(p, gensym(id.c_str()));
     };
+    if (const size_t dot = name.find('.'); dot != name.npos) { // what belongs to a control
+        void* const x = box(name.substr(0, dot));
+        return name.ends_with(".valueof") ? object_attr_get(x, "valueof"_sym)
+                                          : (void*)object_parameter_getparameter(x);
+    }
     const size_t middle = name.find('-'), first = name.find(':'), second = name.rfind(':');
     if (middle == name.npos || first > middle || second == first || second == name.npos)
         return box(name);
@@ -221,7 +226,7 @@ void StoryTest::open(const std::string& json) {
     void* inner = nullptr;
     if (dictionary_getdictionary(d, "patcher"_sym, &inner))
         inner = d;
-    p = new_patcher(::json((_dictionary*)inner).c_str());
+    whole = p = new_patcher(::json((_dictionary*)inner).c_str());
     object_free(d);
     show(p);
     lastserial = 0;
@@ -298,8 +303,7 @@ static std::vector<atom> other_value(void* x, symbol* name) {
 
 // Each setting by an edit, which is undone at the end.
 void StoryTest::vary_attributes(void* x, const std::string& name) {
-    param_object* const parameter =
-        name == "patcher" ? nullptr : object_parameter_getparameter(x);
+    param_object* const parameter = name == "patcher" ? nullptr : object_parameter_getparameter(x);
     void* const owner = parameter ? (void*)parameter : x;
     for (symbol* const each : attributes_of(owner)) {
         std::vector<atom> value = other_value(owner, each);
@@ -376,7 +380,13 @@ void StoryTest::act(const std::string& line) {
         }
         open(record);
     } else if (verb == "again") { // from its file
-        open(saved(p));
+        open(saved(whole));
+    } else if (verb == "in") { // a box, or the whole again
+        p = what == "patcher" ? whole
+                              : (_jpatcher*)jpatcher_subpatcherfrombox_withindex(named(what), 0);
+        if (!jpatcher_get_firstview(p))
+            show(p);
+        lastserial = top() ? top()->serialnumber : 0;
     } else if (verb == "edit") {
         std::vector<atom> atoms = arguments(rest);
         symbol* const message = gensym(what.c_str());

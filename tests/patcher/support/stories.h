@@ -1,7 +1,7 @@
 // Stories of patchers, each line with all that came of it: the step that undo keeps, what the file
 // of the patcher says differently, what its views were told, what was posted. Each step is undone
-// and done again at once, which has to lead to the same files: it says "undone" or "redone" where it
-// doesn't.
+// and done again at once, which has to lead to the same files: it says "undone" or "redone" where
+// it doesn't.
 //
 //     edit hide ["a"]
 //       do hide [{"type":"jbox","id":"a"}]
@@ -45,12 +45,13 @@ private:
 
     flatrecord state() const;
     std::vector<atom> arguments(const std::string& json);
-    void* named(const std::string& name) const; // a box, a cord as "a:0-b:1", or the "patcher"
+    void* named(const std::string& name) const; // "patcher", "a", "a.valueof", "a:0-b:1"
     jpatchercontroller* controller() const;
     undoable_command* top() const;
 
-    _jpatcher* p = nullptr;
-    json_value usual; // what the file of an empty patcher says
+    _jpatcher* whole = nullptr; // whose file is compared
+    _jpatcher* p = nullptr;     // that is edited: the same, or one inside
+    json_value usual;           // what the file of an empty patcher says
     flatrecord last;
     long lastserial = 0;
     std::string result;
