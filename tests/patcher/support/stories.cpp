@@ -137,8 +137,8 @@ void StoryTest::compare(const char* when, const flatrecord& before, const flatre
 
 // Each notice once: how often one comes is a matter of speed.
 void StoryTest::say_told(const char* when) {
-    pass_time(0);
-    pass_time(0);
+    for (int i = 0; i < 3; ++i) // controls get their values a little later
+        pass_time(20);
     std::set<std::string> all;
     std::istringstream notices(notified());
     for (std::string each; std::getline(notices, each);)
@@ -179,11 +179,11 @@ void StoryTest::report() {
         return;
     say_step(step);
     EXPECT_EQ(jpatchercontroller_undo(controller()), 0);
-    compare("undone ", before, state());
     say_told("undone told ");
+    compare("undone ", before, state());
     EXPECT_EQ(jpatchercontroller_redo(controller()), 0);
-    compare("redone ", last, state());
     say_told("redone told ");
+    compare("redone ", last, state());
     lastserial = top() ? top()->serialnumber : 0;
 }
 
