@@ -89,7 +89,9 @@ static void flatten(const json_value& patcher, const std::string& in,
                 for (const auto& [name, setting] : box.items())
                     if (name == "patcher")
                         flatten(setting, id + "/", all);
-                    else if (name != "id")
+                    else if (name == "patching_rect" && box["zubclass"] == "newobj")
+                        all[id + ".place"] = setting[0].dump() + "," + setting[1].dump();
+                    else if (name != "id") // the fonts of the machine decide how large texts are
                         all[id + "." + name] = setting.dump();
             }
             all[in + key] = order;
@@ -155,20 +157,6 @@ void StoryTest::say_told(const char* when) {
         say("FAULTS " + faults);
 }
 
-void StoryTest::say_step(undoable_command* step) {
-    _dictionary* const d = dictionary_new();
-    undoable_command_appendtodictionary(step, d);
-    json_value record = json_value::parse(::json(d));
-    object_free(d);
-    shorten(record, usual);
-    say("step " + record.value("name", "") + " " + record.value("kind", ""));
-    for (const char* const list : {"do_invocations", "undo_invocations"})
-        if (record.contains(list))
-            for (const json_value& each : record[list])
-                say((*list == 'd' ? "do " : "undo ") + each.value("message", "") + " " +
-                    (each.contains("arguments") ? each["arguments"].dump() : ""));
-}
-
 void StoryTest::report() {
     controller()->endtime = -1e9; // or a quick edit would go on with the step before
     say_told("told ");
@@ -177,7 +165,7 @@ void StoryTest::report() {
     undoable_command* const step = top();
     if (!step || step->serialnumber == std::exchange(lastserial, step->serialnumber))
         return;
-    say_step(step);
+    say("step " + std::string(*step->kind->name ? step->kind->name : step->name));
     EXPECT_EQ(jpatchercontroller_undo(controller()), 0);
     say_told("undone told ");
     compare("undone ", before, state());

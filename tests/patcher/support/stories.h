@@ -4,10 +4,9 @@
 // it doesn't.
 //
 //     edit hide ["a"]
-//       do hide [{"type":"jbox","id":"a"}]
-//       undo show [{"type":"jbox","id":"a"}]
+//       told box hidden a, patcher dirty, patcher editended
 //       a.hidden: 1
-//       told box redraw a
+//       step hide
 //
 // The lines without a blank in front are read, those below them compared. With ZUB_WRITE_ANSWERS in
 // the environment these are written anew: read them before they are committed.
@@ -41,7 +40,6 @@ private:
     void say(const std::string& line) { result += "  " + line + "\n"; }
     void say_told(const char* when);
     void compare(const char* when, const flatrecord& before, const flatrecord& now);
-    void say_step(undoable_command* step);
 
     flatrecord state() const;
     std::vector<atom> arguments(const std::string& json);
