@@ -24,6 +24,7 @@
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/style.h"
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
@@ -245,6 +246,16 @@ static symbol* new_id(const symbol* holder, const symbol* inside) {
     return gensym((std::string(holder->name) + "-" + inside->name).c_str());
 }
 
+// Boxes follow them by name.
+static void take_styles(_jpatcher* to, _jpatcher* from) {
+    const Record held(new_record());
+    if (!held)
+        return;
+    jpatcher_boxstyles_appendtodictionary(from, held.get());
+    for (_dictionary* const style : dictionaries_in(held.get(), "styles"_sym))
+        style_mergetopatcher(to, style, nullptr);
+}
+
 static long takeout(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     if (!is_replaying(x) || count < 4 || !atomisdictionary(atoms))
         return KERR_GENERIC;
@@ -287,6 +298,8 @@ static long takeout(jpatchercontroller* x, symbol* message, long count, atom* at
             atom_setsym(&c.more.emplace_back(), id);
         }
     }
+    if (!c.made.empty())
+        take_styles(x->patcher, inner);
     c.ids = all;
     c.cords = cords_among(inner, all);
     for (Record& each : cords_through(x, box, all))

@@ -8,11 +8,14 @@
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/objects.h"
+#include "zub/boxlists.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
+#include "zub/style.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -139,6 +142,55 @@ TEST_F(Repacking, BringsOutWhatWasBuiltInside) {
         ASSERT_NE(packed(), nullptr);
         EXPECT_EQ(contents((_jpatcher*)jbox_get_object(packed())), inside);
         EXPECT_EQ(jpatcher_getboxfromid(jbox_get_object(packed()), "n"_sym)->patching_rect.x, 300);
+    }
+}
+
+// Also groups, looks and corners of cords, which stay behind while the boxes are outside.
+TEST_F(Repacking, BringsBackWhatWasEditedInside) {
+    for (const auto& [id, place] : {std::pair("a", 0.0), {"b", 50.0}, {"c", 100.0}})
+        add_box(id, 20, place);
+    jpatchercontroller_connectobjects(x, box("a"), 0, box("b"), 0, nullptr);
+    jpatchercontroller_connectobjects(x, box("b"), 0, box("c"), 0, nullptr);
+    ASSERT_EQ(send("encapsulate", boxes("b c")), 0);
+    const auto inner = [&] { return (_jpatcher*)jbox_get_object(packed()); };
+    const auto file = [&] {
+        _dictionary* const d = dictionary_new();
+        jpatcher_appendtodictionary(inner(), d);
+        jpatcher_sortdictionary(d);
+        const std::string text = ::json(d);
+        object_free(d);
+        return text;
+    };
+    new_box(inner(), R"({"id": "n", "patching_rect": [300, 200, 50, 20]})", "testbox");
+    void* const editor = jpatcher_get_controller(inner());
+    const atom on = long_atom(1), name = symbol_atom("name"),
+               both[] = {symbol_atom("b"), symbol_atom("n")};
+    EXPECT_EQ(jpatchercontroller_jboxgroup_create(editor, 2, both), 0);
+    for (const char* const key : {"hidden", "presentation", "background", "ignoreclick"})
+        jpatchercontroller_setattr(editor, 1, both, gensym(key), -1, 1, &on);
+    for (const char* const key : {"hint", "annotation", "varname"})
+        jpatchercontroller_setattr(editor, 2, both, gensym(key), -1, 1, &name);
+    const atom cord = object_atom(new_cord(
+        inner(),
+        R"({"source": ["n", 0], "destination": ["c", 0], "midpoints": [10, 50, 60, 50]})"));
+    const _jrgba color{1, .5, 0, 1};
+    jpatchercontroller_setcolorattr(editor, 1, &cord, "patchlinecolor"_sym, -1, &color);
+    jpatchercontroller_setattr(editor, 1, &cord, "hidden"_sym, -1, 1, &on);
+    jpatchercontroller_setpatcherattr(editor, "title"_sym, 1, &name);
+    jpatchercontroller_setpatcherattr(editor, "openinpresentation"_sym, 1, &on);
+    _dictionary* const styles =
+        parse(R"({"styles": [{"name": "sky", "default": {"bgcolor": [0, 1, 0, 1]}}]})");
+    long conflicts = 0;
+    jpatcher_definestylesfromdictionary(inner(), styles, &conflicts);
+    object_free(styles);
+    const std::string before = file();
+    for (int i = 0; i < 2; ++i) {
+        jpatchercontroller_undo(x);
+        ASSERT_TRUE(box("b"));
+        EXPECT_TRUE(style_lookup(p, "sky"_sym)); // for the boxes that were built inside
+        jpatchercontroller_redo(x);
+        ASSERT_TRUE(packed());
+        EXPECT_EQ(file(), before);
     }
 }
 
