@@ -140,6 +140,21 @@ TEST_F(Queues, RunAnElementOnceHoweverOftenItWasSet) {
     EXPECT_EQ(s_log, "bfaa");
 }
 
+TEST_F(Queues, TakeOldPlugInsIdleElementsForOrdinaryOnes) {
+    entry a("a"), b("b"), c("c");
+    qelem_idleset(a.element);
+    qelem_idleset(b.element);
+    qelem_idlefront(c.element);
+    qelem_idleunset(a.element);
+    sched_printqueue();
+    char expected[100];
+    snprintf(expected, sizeof expected, "0: %lx\n1: %lx", (unsigned long)c.element,
+             (unsigned long)b.element);
+    EXPECT_EQ(posted(), expected);
+    sched_dequeue();
+    EXPECT_EQ(s_log, "cb");
+}
+
 TEST_F(Queues, LoseNothingThatAnotherThreadWroteBeforeSetting) {
     struct counter {
         std::atomic<long> written{0};
@@ -268,6 +283,16 @@ TEST_F(Queues, DeferCallsToTheMainThread) {
     const std::vector<atom> many(40000, s_numbers[0]);
     EXPECT_EQ(defer_low(receiver, call, gensym("list"), 40000, many.data()), nullptr);
     EXPECT_NE(posted().find("40000"), std::string::npos);
+
+    elsewhere([&] {
+        post_sym(receiver, gensym("100% done"));
+        error_sym(receiver, gensym("100% wrong"));
+    });
+    EXPECT_EQ(posted(), "");
+    sched_dequeue();
+    const std::string told = posted();
+    EXPECT_NE(told.find("100% done"), std::string::npos) << told;
+    EXPECT_NE(told.find("100% wrong"), std::string::npos) << told;
     freeobject(receiver);
 }
 

@@ -1,5 +1,7 @@
 #include "zub/systhread.h"
 
+#include "kernel/checks.h"
+
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -166,7 +168,9 @@ TEST(CriticalRegions, ShareTheGlobalOneUnderBothNames) {
     };
     critical_exit(nullptr);
     EXPECT_TRUE(busy());
+    g_checks = false;
     EXPECT_NE(std::async(std::launch::async, [] { return critical_exit(nullptr); }).get(), 0);
+    g_checks = true;
     critical_exit(nullptr);
     EXPECT_FALSE(busy());
 }
