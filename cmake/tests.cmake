@@ -177,8 +177,14 @@ add_library(stage MODULE EXCLUDE_FROM_ALL tests/restart/stage.cpp tests/patcher/
 target_link_libraries(stage PRIVATE own_sources)
 set_target_properties(stage PROPERTIES PREFIX ""
                       LIBRARY_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/restart/stage.zbo/Contents/Linux")
+# What compares the windows of the whole program with stored ones.
+add_library(painter MODULE EXCLUDE_FROM_ALL tests/painted/painter.cpp tests/painted/components.cpp
+                                            tests/painted/recorder.cpp)
+target_link_libraries(painter PRIVATE own_sources juce_settings)
+set_target_properties(painter PROPERTIES PREFIX "" LIBRARY_OUTPUT_DIRECTORY
+                      "${CMAKE_BINARY_DIR}/painted/painter.zbo/Contents/Linux")
 if(TARGET zub_tests)
-    add_dependencies(zub_tests stage)
+    add_dependencies(zub_tests stage painter)
 endif()
 
 # A host for devices: a program with a window, and the object that opens a device in there. See

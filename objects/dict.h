@@ -27,7 +27,9 @@ struct dictobj {
     symbol* filepath; // the last file, or null
     t_pathid folder;
     symbol* filename;
-    symbol* typed;  // the file that the box names, or null
+    symbol* typed; // the file that the box names, or null
+    symbol* found; // that file as it was last read, written or passed over, or null
+    t_pathid foundin;
     symbol* packed; // the last file, when it lies in a collective: it can't be written or watched
     filewatcher* watcher;
 
@@ -82,7 +84,8 @@ void dictobj_writeagain(dictobj* x);
 void dictobj_filechanged(dictobj* x, const char* name, short folder);
 void dictobj_updatepath(dictobj* x); // the file was moved
 void dictobj_remember(dictobj* x, const char* name, t_pathid folder, bool watch);
-// Whether that text names another file here than this one.
+// Where that text names a file here: this one, or another one. Otherwise both are false.
+bool dictobj_finds(dictobj* x, const symbol* given, const char* file, t_pathid folder);
 bool dictobj_findsother(dictobj* x, const symbol* given, const char* file, t_pathid folder);
 // For all that have the name: this file was read or written, which may be the one that they name.
 void dictobj_isasfile(symbol* name, const char* file, t_pathid folder);

@@ -188,9 +188,15 @@ static bool is_ahead(const dictobj* x) {
 }
 
 void dictobj_isasfile(symbol* name, const char* file, t_pathid folder) {
-    for (dictobj* const each : instances_of(name))
-        if (is_ahead(each) && !dictobj_findsother(each, each->typed, file, folder))
-            __atomic_store_n(&each->ahead, 0, __ATOMIC_RELAXED);
+    symbol* const filename = gensym(file);
+    for (dictobj* const each : instances_of(name)) {
+        const bool known = each->found == filename && each->foundin == folder && !is_ahead(each);
+        if (known || !each->typed || !dictobj_finds(each, each->typed, file, folder))
+            continue;
+        each->found = filename;
+        each->foundin = folder;
+        __atomic_store_n(&each->ahead, 0, __ATOMIC_RELAXED);
+    }
 }
 
 long dictobj_modify(dictobj* x, _dictionary* changed) {
@@ -718,13 +724,19 @@ static bool takes_contents(dictobj* x) {
     return shareddata_take(x, x->name, state, dictobj_appendcontents, keys);
 }
 
-// Whether another one of its name has: messages may have changed the contents since. In another
-// folder the same text may name another file.
+// Whether another one of its name has, though it may have written another file by now: messages may
+// have changed the contents since. In another folder the same text may name another file.
 static bool has_read_typed(dictobj* x) {
+    const auto names = [x](const symbol* file, t_pathid folder) {
+        return file && !dictobj_findsother(x, x->typed, file->name, folder);
+    };
     for (dictobj* const each : instances_of(x->name))
-        if (each != x && each->typed == x->typed && each->filename &&
-            !dictobj_findsother(x, x->typed, each->filename->name, each->folder)) {
-            dictobj_remember(x, each->filename->name, each->folder, true);
+        if (each != x && each->typed == x->typed &&
+            (names(each->filename, each->folder) || names(each->found, each->foundin))) {
+            const symbol* const file = each->filename;
+            dictobj_remember(x, file ? file->name : nullptr, each->folder, true);
+            x->found = each->found;
+            x->foundin = each->foundin;
             if (is_ahead(each)) // one of them may be gone when the patcher is saved
                 __atomic_store_n(&x->ahead, 1, __ATOMIC_RELAXED);
             return true;

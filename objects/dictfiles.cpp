@@ -76,20 +76,29 @@ static bool locate(dictobj* x, const symbol* given, bool any, char* name, t_path
     return !locatefile_forobject(x, name, folder, type, nullptr, 0);
 }
 
+bool dictobj_finds(dictobj* x, const symbol* given, const char* file, t_pathid folder) {
+    char name[PATH_NAME_SIZE];
+    t_pathid found = 0;
+    uint32_t type = 0;
+    return locate(x, given, false, name, &found, &type) && found == folder && !strcmp(name, file);
+}
+
 bool dictobj_findsother(dictobj* x, const symbol* given, const char* file, t_pathid folder) {
     char name[PATH_NAME_SIZE];
     t_pathid found = 0;
     uint32_t type = 0;
-    return locate(x, given, false, name, &found, &type) &&
-           (found != folder || strcmp(name, file) != 0);
+    return locate(x, given, false, name, &found, &type) && (found != folder || strcmp(name, file));
 }
 
 void dictobj_goonwith(dictobj* x, const symbol* file) {
     char name[PATH_NAME_SIZE];
     t_pathid folder = 0;
     uint32_t type = 0;
-    if (locate(x, file, false, name, &folder, &type))
-        dictobj_remember(x, name, folder, true);
+    if (!locate(x, file, false, name, &folder, &type))
+        return;
+    dictobj_remember(x, name, folder, true);
+    x->found = gensym(name);
+    x->foundin = folder;
 }
 
 static void import(dictobj* x, symbol* selector, long argc, atom* argv) {

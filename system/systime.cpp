@@ -1,6 +1,7 @@
 // Clocks, and dates as seconds and as text.
 #include "zub/systime.h"
 
+#include "kernel/upcalls.h"
 #include "platform/userlanguage.h"
 
 #include <algorithm>
@@ -107,13 +108,14 @@ void sysdateformat_formatdatetime(const datetime* date, long flags, long, char* 
     const int relative = flags & SYSDATEFORMAT_RELATIVE ? sysdateformat_relative(*date) : 0;
     char day[64];
     if (relative)
-        snprintf(day, sizeof day, "%s ", relative > 0 ? "Today" : "Yesterday");
+        snprintf(day, sizeof day, "%s ", g_upcalls.str_tr(relative > 0 ? "Today" : "Yesterday"));
     else
-        snprintf(day, sizeof day, "%s %d, %d, ", months[std::clamp(date->month, 1, 12) - 1],
-                 date->day, date->year);
+        snprintf(day, sizeof day, "%s %d, %d, ",
+                 g_upcalls.str_tr(months[std::clamp(date->month, 1, 12) - 1]), date->day,
+                 date->year);
     const int hour = date->hour % 12;
     snprintf(text, size, "%s%d:%02d %s", day, hour ? hour : 12, date->minute,
-             date->hour < 12 ? "AM" : "PM");
+             g_upcalls.str_tr(date->hour < 12 ? "AM" : "PM"));
 }
 
 void sysdateformat_strftimetodatetime(const char* text, datetime* date) {

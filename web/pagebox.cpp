@@ -133,13 +133,24 @@ void pagebox_readfile(void* x, symbol* name) {
     defer(x, (method)do_readfile, name, 0, nullptr);
 }
 
-void watch_pagefile(pagebox* x) {
+void watch_pagefile(pagebox* x, const char* url) {
+    leave_pagefile(x);
+    follow_pagefile(x, url);
+}
+
+void follow_pagefile(pagebox* x, const char* url) {
     char name[PATH_NAME_SIZE];
     t_pathid folder = 0;
+    const symbol* const file = find_page(x, url, name, &folder) ? gensym(name) : nullptr;
+    // Another place in the same page: a change of its file may be about to be told.
+    if (x->watcher && file == x->watchedname && folder == x->watchedfolder)
+        return;
     leave_pagefile(x);
-    if (x->url != ps_ && find_page(x, x->url->name, name, &folder) &&
-        (x->watcher = filewatcher_new(x, folder, name)))
-        filewatcher_start(x->watcher);
+    if (!file || !(x->watcher = filewatcher_new(x, folder, name)))
+        return;
+    x->watchedname = file;
+    x->watchedfolder = folder;
+    filewatcher_start(x->watcher);
 }
 
 void leave_pagefile(pagebox* x) {

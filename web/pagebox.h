@@ -5,6 +5,7 @@
 
 #include "zub/jbox.h"
 #include "zub/outlet.h"
+#include "zub/path.h"
 
 #include <string>
 
@@ -15,6 +16,8 @@ struct pagebox {
     symbol* url; // as the patcher holds it
     symbol* title;
     struct filewatcher* watcher; // of the page's file, or null
+    const symbol* watchedname;
+    t_pathid watchedfolder;
     object* findview; // whose find bar searches the page
     symbol* patcher_title_prefix;
     int8_t patcher_title;
@@ -52,8 +55,11 @@ long pagebox_seturl(void* x, void* attribute, long count, atom* atoms);
 
 void pagebox_readfile(void* x, symbol* name); // which the user chooses when there is none
 
-// Loads the page anew when another program has changed its file: call it for each new address.
-void watch_pagefile(pagebox* x);
+// Loads the page anew when another program has changed its file: the one of the address that is
+// about to load, then of each that the page leads to. What is typed into a page stays there while
+// other files change.
+void watch_pagefile(pagebox* x, const char* url);
+void follow_pagefile(pagebox* x, const char* url);
 void leave_pagefile(pagebox* x);
 
 // --- What the page tells. It may free the box

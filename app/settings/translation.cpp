@@ -37,10 +37,28 @@ static _hashtab* s_texts; // only read once other threads run
 // The translations that code asked for last, by the address of the text: that is mostly a literal.
 static std::atomic<const _hashtab_entry*> s_recent[4096];
 
+// The framework looks up its own texts by itself: those in the menus of text fields and tables.
+static void translate_framework() {
+    static constexpr const char* texts[] = {"Cut",
+                                            "Copy",
+                                            "Paste",
+                                            "Delete",
+                                            "Select All",
+                                            "Undo",
+                                            "Redo",
+                                            "Auto-size this column",
+                                            "Auto-size all columns"};
+    juce::String lines;
+    for (const char* const text : texts)
+        lines << '"' << text << "\" = \"" << String_tr(text).replace("\"", "\\\"") << "\"\n";
+    juce::LocalisedStrings::setCurrentMappings(new juce::LocalisedStrings(lines, false));
+}
+
 void translation_core_map(_hashtab* table) {
     s_texts = table;
     for (auto& recent : s_recent)
         recent = nullptr;
+    translate_framework();
 }
 
 static symbol* source_of(const _hashtab_entry* entry) {

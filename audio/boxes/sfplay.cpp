@@ -12,13 +12,18 @@
 #include "zub/filekind.h"
 #include "zub/fileusage.h"
 #include "zub/jbox.h"
+#include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
+#include "zub/zubstring.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <cstring>
 
 namespace {
 
@@ -119,6 +124,23 @@ void sfplay_choose(sfplay* x, symbol*, long count, atom* atoms) {
     sfplay_doopen(x, nullptr, count, atoms);
 }
 
+// In a patcher that is used as an object, "#1.wav" becomes "0.wav" as long as nobody types the name
+// of a sound behind its own.
+bool lacks_name(sfplay* x, long argc, const atom* argv) {
+    void* box = nullptr;
+    object_obex_lookup(x, gensym("#B"), &box);
+    void* const typed = box && object_attr_get(box, gensym("frozen_text"))
+                            ? object_attr_getobj(box, gensym("frozen_text"))
+                            : nullptr;
+    if (!typed || !strstr(string_getptr((_string*)typed), "@audiofile #"))
+        return false;
+    const atom* const end = argv + argc;
+    const atom* const key = std::find_if(
+        argv, end, [](const atom& a) { return atom_getsym(&a) == gensym("@audiofile"); });
+    const char* const name = end - key > 1 ? atom_getsym(key + 1)->name : "";
+    return *name == '0' && !soundfile_place(x, name);
+}
+
 long sfplay_setfile(sfplay* x, void*, long count, atom* atoms) {
     x->chosen = count ? atom_getsym(atoms) : gensym("");
     x->ob.player->onMain((method)sfplay_choose, count, atoms);
@@ -172,7 +194,10 @@ void* sfplay_new(symbol*, long argc, atom* argv) {
     outlet* const end = bangout(x);
     x->channels = std::clamp((long)argument(numbers, argv, 0, 1), 1L, (long)most_channels - 1);
     x->ob.player = new Player(&x->ob, end, x->channels, argument(numbers, argv, 2, 0) != 0);
-    attr_args_process(x, (short)argc, argv);
+    if (lacks_name(x, argc, argv))
+        object_error(x, "which sound? Type its name behind that of the object, as \"hit~ kick\"");
+    else
+        attr_args_process(x, (short)argc, argv);
     x->typed = x->chosen;
     x->ob.player->goOnWithLeft(x->typed);
     return x;

@@ -195,7 +195,8 @@ struct Awaited {
     symbol* name;
     std::string file;
     std::vector<std::pair<method, std::vector<atom>>> told; // to the box meanwhile, for the plug-in
-    std::string state; // for it, while the box still has another one
+    std::string state;     // for it, while the box still has another one
+    bool restored = false; // a snapshot brings it
 };
 
 struct vst {
@@ -519,7 +520,7 @@ void set_plugin(vst* x, std::shared_ptr<Plugin> next) {
     });
 }
 
-void plug(vst* x, symbol* name, const Found& found) {
+void plug(vst* x, symbol* name, const Found& found, bool leaves) {
     std::shared_ptr<Plugin> next = load_plugin(x, name, found);
     if (!next && plugin_of(x)) {
         object_free(std::exchange(x->state, nullptr)); // which was for the new one
@@ -533,7 +534,8 @@ void plug(vst* x, symbol* name, const Found& found) {
     set_plugin(x, std::move(next));
     set_state(x);
     plugin_of(x)->owner->box = &x->ob; // from now on the user's edits count
-    leave_snapshot(x);
+    if (leaves)
+        leave_snapshot(x);
 }
 
 std::vector<vst*> s_awaiting; // main thread's
@@ -564,7 +566,8 @@ void plug_awaited() {
             set_waiting(x, now->state.c_str());
         for (const auto& [function, atoms] : now->told)
             defer_low(x, function, nullptr, (long)atoms.size(), atoms.data());
-        plug(x, now->name, find_plugin(now->name));
+        // One that was the first here is as snapshots that were taken meanwhile say.
+        plug(x, now->name, find_plugin(now->name), plugin_of(x) && !now->restored);
     }
 }
 
@@ -580,13 +583,14 @@ void vst_doplug(vst* x, symbol*, long count, atom* atoms) {
         !audioplugin_isknown(found.file.c_str(), found.uniqueid))
         pluginscan_begin(found.file);
     if (found.file.empty() || !pluginscan_isat(found.file)) {
-        plug(x, name, found);
+        plug(x, name, found, true);
         return;
     }
     x->awaited = new Awaited{name, found.file, {}};
     s_awaiting.push_back(x);
     if (!plugin_of(x))
         x->name = name;
+    leave_snapshot(x);
 }
 
 // --- Messages
@@ -890,6 +894,8 @@ void vst_applysnapshotpayload(vst* x, _dictionary* payload) {
         atom a{};
         atom_setsym(&a, name);
         vst_doplug(x, nullptr, 1, &a);
+        if (x->awaited)
+            x->awaited->restored = true;
     }
     if (same || x->awaited || x->name == name) // else it has told why
         take_state(x, state);

@@ -16,6 +16,7 @@
 #include "zub/legacy.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/objectfiles.h"
 #include "zub/post.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
@@ -283,6 +284,16 @@ static std::array<t_pathid, 2> own_folders() {
     return own;
 }
 
+// What the patchers of a collective have written goes before what that holds.
+static bool find_written(char* name, t_pathid* id, uint32_t* type, const uint32_t* types,
+                         short count) {
+    const std::optional<t_pathid> document =
+        *name && !g_collective_exclusive ? current_document() : std::nullopt;
+    const t_pathid folder = document ? collective_ownfolder(*document, 0) : (t_pathid)0;
+    return folder && (!search_pathname(folder, name, id, type, types, 0, count) ||
+                      folders(folder).locate(name, id, type, types, count));
+}
+
 // A document has its own collective first. To all others it makes no difference which ones are
 // open, as long as a folder has the file.
 static collective search_collectives(const char* name, t_pathid* id, uint32_t* type,
@@ -423,7 +434,8 @@ long path_locatefile_defaultsearchpath(char* name, t_pathid* id, uint32_t* type,
 short locatefile_extended(char* name, t_pathid* id, uint32_t* type, const uint32_t* types,
                           short count) {
     locatefile_conformname(name);
-    if (!g_upcalls.event_locatefile_collectiveload(name, id, type, types, count))
+    if (find_written(name, id, type, types, count) ||
+        !g_upcalls.event_locatefile_collectiveload(name, id, type, types, count))
         return KERR_NONE;
     if (void* project = g_upcalls.event_getproject(nullptr))
         return g_upcalls.project_object_locatefile(project, name, id, type, types, count, 0)

@@ -25,9 +25,29 @@ static inline short locatefile_forobject(void* x, char* name, t_pathid* folder, 
     return missing;
 }
 
+// Where the patchers of an open collective write, which itself stays as it is: a folder of its name
+// in the user's. 0: it can't be made, or there is none and `make` is 0. Main thread.
+static inline t_pathid collective_ownfolder(t_pathid volume, long make) {
+    char name[PATH_NAME_SIZE];
+    t_pathid folder = 0, documents = path_userdocfolder();
+    if (volume <= 0 || !documents || path_collpathnamefrompath(volume, &folder, name))
+        return 0;
+    char* suffix = strrchr(name, '.');
+    if (suffix && suffix != name)
+        *suffix = 0;
+    const char* const names[] = {path_userzubfoldername(), "Collectives", name};
+    folder = documents;
+    for (int i = 0; i < 3; ++i)
+        if (make ? path_createfolder(folder, names[i], &folder)
+                 : path_getpath(folder, names[i], &folder))
+            return 0;
+    return folder;
+}
+
 // Where `x`, an object or a patcher, writes a file of this name: where a path name says, and
-// otherwise beside the file of its patcher, or in the user's folder when that has none yet.
-// locatefile_forobject finds it there. `found` has room for a path name. Main thread.
+// otherwise beside the file of its patcher, or in the user's folder when that has none yet or comes
+// out of a collective. locatefile_forobject finds it there. `found` has room for a path name. Main
+// thread.
 static inline void newfile_forobject(void* x, const char* name, char* found, t_pathid* folder) {
     char whole[PATH_NAME_SIZE];
     short relative;
@@ -39,6 +59,8 @@ static inline void newfile_forobject(void* x, const char* name, char* found, t_p
         object_obex_lookup(x, gensym("#P"), &patcher);
     void* top = patcher ? jpatcher_get_toppatcher(patcher) : NULL;
     t_pathid own = top ? (t_pathid)object_attr_getlong(top, gensym("vol")) : (t_pathid)0;
+    if (own > 0)
+        own = collective_ownfolder(own, 1);
     if (own >= 0) {
         t_pathid documents = top ? path_userdocfolder() : (t_pathid)0;
         if (!documents || path_createfolder(documents, path_userzubfoldername(), &own))

@@ -2,6 +2,8 @@
 // folder of a device.
 #include "files/paths/relativepath.h"
 #include "files/userfolders/productfolder.h"
+#include "kernel/containers/dictionary_files.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
@@ -20,6 +22,7 @@
 #include "zub/typedmess.h"
 
 #include <cstring>
+#include <utility>
 
 // --- The folder of a project
 
@@ -309,11 +312,57 @@ static bool has_patcher(_project* x, const char* name, t_pathid folder) {
            !strcmp(found, name);
 }
 
+static _project* begin(const char* name, t_pathid folder, long flags) {
+    auto* const x =
+        (_project*)object_new("nobox"_sym, "project"_sym, gensym(name), (long)folder, flags);
+    if (!x)
+        return nullptr;
+    if (!open_projects() && (open_projects() = linklist_new()))
+        linklist_flags(open_projects(), KFLAG_REF);
+    if (open_projects())
+        linklist_append(open_projects(), x);
+    project_watch_savedfiles(linklist_getsize(open_projects()));
+    return x;
+}
+
+static bool lists_patcher(const char* file, t_pathid folder, const char* name) {
+    _dictionary* d = nullptr;
+    if (dictionary_readunconverted(file, folder, &d) || !d)
+        return false;
+    _dictionary* const patchers = dictionary_in(dictionary_in(d, "contents"_sym), "patchers"_sym);
+    const bool listed = patchers && dictionary_hasentry(patchers, gensym(name));
+    object_free(d);
+    return listed;
+}
+
+// The one around that folder which lists this patcher, without its window and its other patchers.
+// It stays as long as something of it is open.
+static _project* begin_around(const char* name, t_pathid path) {
+    char own[PATH_NAME_SIZE];
+    t_pathid parent = 0;
+    for (t_pathid folder = path; folder < 0 && !path_getname(folder, own, &parent);
+         folder = std::exchange(parent, 0)) {
+        const std::string file = std::string(own) + PROJECT_SUFFIX;
+        if (path_exists(folder, file.c_str()))
+            return lists_patcher(file.c_str(), folder, name)
+                       ? begin(own, folder, PROJECT_NOAUTOOPEN)
+                       : nullptr;
+    }
+    return nullptr;
+}
+
 void* project_open_ownfile(const char* name, short path) {
     for (const linklistelem* e = open_projects() ? open_projects()->head : nullptr; e; e = e->next)
         if (auto* const x = (_project*)e->thing; x && !x->freeing && has_patcher(x, name, path))
             return project_open_patcher(x, name, 0);
-    return nullptr;
+    _project* const closed = begin_around(name, path);
+    if (!closed)
+        return nullptr;
+    void* const patcher =
+        has_patcher(closed, name, path) ? project_open_patcher(closed, name, 0) : nullptr;
+    if (!patcher && project_isopen(closed))
+        project_free_later(closed);
+    return patcher;
 }
 
 _project* project_load(const char* filename, short folder) {
@@ -321,6 +370,7 @@ _project* project_load(const char* filename, short folder) {
         if (auto* const x = (_project*)e->thing;
             x && !x->freeing && project_load_find(x, filename, folder)) {
             object_method(x, "vis"_sym);
+            project_open_toplevels(x);
             return x;
         }
     std::string name = filename;
@@ -341,16 +391,8 @@ _project* project_load(const char* filename, short folder) {
             return nullptr;
         }
     }
-    auto* const x =
-        (_project*)object_new("nobox"_sym, "project"_sym, gensym(name.c_str()), (long)folder, 0L);
-    if (!x)
-        return nullptr;
-    if (!open_projects() && (open_projects() = linklist_new()))
-        linklist_flags(open_projects(), KFLAG_REF);
-    if (open_projects())
-        linklist_append(open_projects(), x);
-    project_watch_savedfiles(linklist_getsize(open_projects()));
-    if (!x->hideprojectwindow)
+    _project* const x = begin(name.c_str(), folder, 0);
+    if (x && !x->hideprojectwindow)
         object_method(x, "vis"_sym);
     return x;
 }

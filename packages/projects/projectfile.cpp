@@ -21,6 +21,7 @@
 #include "zub/typedmess.h"
 
 #include <cstring>
+#include <utility>
 
 std::string project_filename(_project* x) {
     return std::string(x->name->name) + PROJECT_SUFFIX;
@@ -249,6 +250,21 @@ static void open_toplevel(_project* x, symbol* name) {
     object_method(item->document, "vis"_sym);
 }
 
+static void open_later(_project* x, dataspec* item) {
+    if (!x->noautoopen && item->toplevel && project_spec_ispatcher(item))
+        defer_low(x, (method)open_toplevel, item->name, 0, nullptr);
+}
+
+void project_open_toplevels(_project* x) {
+    if (!std::exchange(x->noautoopen, 0))
+        return; // that was done when it was read
+    const auto open = +[](_project* project, dataspec* item, catref*, void*) {
+        open_later(project, item);
+        return 0L;
+    };
+    project_iterate_specs(x, open, nullptr);
+}
+
 t_pathid project_saved_place(_project* x, _dictionary* place) {
     t_pathid folder = 0;
     char name[PATH_NAME_SIZE];
@@ -288,13 +304,11 @@ static void read_item(_project* x, symbol* key, _dictionary* entry) {
     if (!item)
         return;
     keep_place(item, place);
-    symbol* const itemname = item->name;
     if (project_add_dataspec(x, item)) {
-        error("project: error adding dataspec for %s (invalid data type)", itemname->name);
+        error("project: error adding dataspec for %s (invalid data type)", item->name->name);
         return project_free_dataspec(x, item);
     }
-    if (!x->noautoopen && item->toplevel && project_spec_ispatcher(item))
-        defer_low(x, (method)open_toplevel, itemname, 0, nullptr);
+    open_later(x, item);
 }
 
 long project_deserialize_contents(_project* x, _dictionary* contents) {

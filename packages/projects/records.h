@@ -260,6 +260,7 @@ std::string project_filename(_project* x);
 // As project_doresolvefile. The name becomes that on disk, which may differ in its letters.
 long project_resolvefile(_project* x, char* name, short* path, long collectives);
 t_pathid project_saved_place(_project* x, _dictionary* place); // 0: no such folder now
+void project_open_toplevels(_project* x); // of one that began for a single patcher
 void project_remove_items(_project* x);
 void project_rename_dataspec(_project* x, dataspec* item, const char* name);
 void project_unwatch_dataspec(_project* x, dataspec* item);

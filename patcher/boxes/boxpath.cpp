@@ -44,11 +44,9 @@ static const char* id_of(const _jbox* box) {
     return box->id ? box->id->name : "";
 }
 
-symbol* jbox_get_boxpath(_jbox* box) {
-    if (!box)
-        return ps_;
-    std::string path = id_of(box);
-    for (auto* x = (_jpatcher*)box->patcher; x;) {
+std::string boxpath_start(_jpatcher* x) {
+    std::string path;
+    while (x) {
         const Around holder = around(x);
         if (!holder.box || !*id_of(holder.box))
             break;
@@ -58,7 +56,11 @@ symbol* jbox_get_boxpath(_jbox* box) {
         path = element + "::" + path;
         x = (_jpatcher*)holder.box->patcher;
     }
-    return gensym(path.c_str());
+    return path;
+}
+
+symbol* jbox_get_boxpath(_jbox* box) {
+    return box ? gensym((boxpath_start((_jpatcher*)box->patcher) + id_of(box)).c_str()) : ps_;
 }
 
 long jbox_containsvsttilde(_jbox* box) {

@@ -20,6 +20,9 @@ void jbox_quickref_makeobject(_jbox* box, void* view, long inlet, symbol* select
 void jbox_append_boxview_attributes(_jbox* box, _dictionary* d); // of a patcher shown in the box
 }
 
+// What the paths of all boxes in the patcher begin with: "obj-3::", or nothing in a document.
+std::string boxpath_start(_jpatcher* x);
+
 // The patcher in the box of that path, from `top` on; `top` itself for an empty one.
 _jpatcher* patcher_at(_jpatcher* top, std::string path);
 

@@ -9,6 +9,7 @@
 #include "patcher/editing/controller.h"
 #include "patcher/editing/keptsteps.h"
 #include "patcher/editing/newobjects.h"
+#include "patcher/editing/stateedits.h"
 #include "patcher/fields.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
@@ -32,6 +33,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
 #include <set>
 #include <utility>
 #include <vector>
@@ -406,26 +408,17 @@ static void parts_goon(const Traveller& x, _dictionary* d) {
     parts_give(x, d, true);
 }
 
-// --- Where the patcher's snapshots look for its state
+// --- Where the patcher's snapshots look for its state. They hear of all boxes at once.
 
-static symbol* document_of(const Traveller& x) {
-    return jpatcher_patcherid((_jpatcher*)jpatcher_get_toppatcher(x.box->patcher));
+static symbol* document_of(const _jbox* box) {
+    return jpatcher_patcherid((_jpatcher*)jpatcher_get_toppatcher(box->patcher));
 }
 
 static void place_take(const Traveller& x, _dictionary* d) {
-    if (!x.own && !(x.held && snapshotlist_of(x.held)))
-        return;
-    dictionary_appendsym(d, "##document##"_sym, document_of(x));
-    dictionary_appendsym(d, "##boxpath##"_sym, jbox_get_boxpath(x.box));
-}
-
-static void place_give(const Traveller& x, _dictionary* d) {
-    symbol *document = nullptr, *before = nullptr;
-    if (dictionary_getsym(d, "##document##"_sym, &document) || document != document_of(x) ||
-        dictionary_getsym(d, "##boxpath##"_sym, &before))
+    if (!x.recorded || (!x.own && !(x.held && snapshotlist_of(x.held))))
         return; // as most boxes
-    if (symbol* const now = jbox_get_boxpath(x.box); before != now)
-        jpatcher_snapshots_boxmoved(jpatcher_get_toppatcher(x.box->patcher), before, now);
+    dictionary_appendsym(d, "##document##"_sym, document_of(x.box));
+    dictionary_appendsym(d, "##boxpath##"_sym, jbox_get_boxpath(x.box));
 }
 
 // --- All of it
@@ -450,7 +443,7 @@ static constexpr struct Kind {
     {Road::reread, windows_take, nullptr, windows_give},
     {Road::reread, editor_take, nullptr, editor_give},
     {Road::moved, outside_take, outside_give, nullptr},
-    {Road::moved, place_take, nullptr, place_give},
+    {Road::moved, place_take, nullptr, nullptr},
 };
 
 static void take(const Traveller& x, _dictionary* d) {
@@ -526,14 +519,39 @@ void passage_give(_jbox* box, _dictionary* record) {
         s_arriving.push_back({patcher, id, Owned<_dictionary>(dictionary_clone(d))});
 }
 
+static _jbox* arrived(const Arriving& x) {
+    void* const patcher = jpatcher_frompatcherid(x.patcher);
+    return patcher ? jpatcher_getboxfromid(patcher, x.box) : nullptr;
+}
+
+static void tell_snapshots(const std::vector<Arriving>& all) {
+    std::map<_jpatcher*, BoxMoves> moves; // in each document
+    _jpatcher* last = nullptr;            // others may lie in a box there
+    for (const Arriving& each : all) {
+        const symbol* const document = text_at(each.d.get(), "##document##"_sym);
+        _jbox* const box = *document->name ? arrived(each) : nullptr;
+        if (!box || document != document_of(box))
+            continue;
+        last = (_jpatcher*)box->patcher;
+        symbol* const before = text_at(each.d.get(), "##boxpath##"_sym);
+        symbol* const now = jbox_get_boxpath(box);
+        if (before != now)
+            moves[(_jpatcher*)jpatcher_get_toppatcher(last)].emplace_back(before, now);
+    }
+    for (const auto& [document, these] : moves)
+        if (Passage::road() == Road::moved) // the others know the way back
+            jpatchercontroller_movestates(last->controller, these);
+        else
+            jpatcher_snapshots_boxesmoved(document, these);
+}
+
 void passage_arrive() {
     s_new.clear();
     const std::vector<Arriving> all = std::exchange(s_arriving, {});
-    for (const Arriving& each : all) {
-        void* const patcher = jpatcher_frompatcherid(each.patcher);
-        if (_jbox* const box = patcher ? jpatcher_getboxfromid(patcher, each.box) : nullptr)
+    tell_snapshots(all);
+    for (const Arriving& each : all)
+        if (_jbox* const box = arrived(each))
             give(who_crosses(box, each.d.get()), each.d.get(), true);
-    }
 }
 
 // --- The same object with other settings

@@ -24,6 +24,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstddef>
 #include <unordered_map>
 #include <unordered_set>
@@ -31,6 +32,7 @@
 
 static zubclass* s_class;
 static _linklist* s_newgroups; // the log
+static long s_newest;          // the age of the last one
 
 static _linklist* groups_of(void* patcher) {
     void* groups = nullptr;
@@ -169,8 +171,7 @@ _jboxgroup* jboxgroup_new(symbol*, long count, atom* atoms) {
     auto* const x = (_jboxgroup*)object_alloc(s_class);
     if (!x)
         return nullptr;
-    static long made;
-    x->age = ++made;
+    x->age = ++s_newest;
     x->components = new_references();
     x->refresh = qelem_new(x, (method)refresh);
     if (count > 0)
@@ -229,7 +230,29 @@ long jboxgroup_removebox(_jboxgroup* x, _jbox* box, void* view) {
     return 0;
 }
 
+static void renumber(const _linklist* groups) {
+    long number = 0;
+    for (_jboxgroup* const x : items<_jboxgroup>(groups))
+        x->number = ++number;
+}
+
+static void insert(_linklist* groups, _jboxgroup* x, long place) {
+    if (place >= groups->count) {
+        x->number = linklist_append(groups, x);
+        return;
+    }
+    linklist_insertindex(groups, x, place);
+    renumber(groups);
+    for (_jboxgroup* const each : items<_jboxgroup>(groups))
+        if (each->number >= x->number)
+            each->age = ++s_newest;
+}
+
 long jboxgroup_newforpatcherview(void* view, _jpatcher* patcher, long count, atom* atoms) {
+    return jboxgroup_newat(view, patcher, LONG_MAX, count, atoms);
+}
+
+long jboxgroup_newat(void* view, _jpatcher* patcher, long place, long count, atom* atoms) {
     main_thread_only();
     if (!patcher || count < 1 || !atoms)
         return KERR_GENERIC;
@@ -244,7 +267,7 @@ long jboxgroup_newforpatcherview(void* view, _jpatcher* patcher, long count, ato
     _jboxgroup* const x = jboxgroup_new(nullptr, count, atoms); // a message holds fewer boxes
     if (!x)
         return KERR_GENERIC;
-    x->number = linklist_append(groups, x);
+    insert(groups, x, place);
     x->attached = 1;
     if (view)
         jboxgroup_init_patcherview(x, view);
@@ -321,10 +344,12 @@ boxgroups boxgroups_around(_jpatcher* patcher, long count, const atom* atoms) {
                     reached.push_back(other);
     }
     boxgroups result;
+    long place = -1;
     for (const _jboxgroup* const x : items<_jboxgroup>(groups_of(patcher))) {
+        ++place;
         if (!touched.count(x))
             continue;
-        std::vector<atom>& ids = result.emplace_back();
+        std::vector<atom>& ids = result.emplace_back(BoxGroup{place, {}}).boxes;
         for (const _jbox* const box : items<_jbox>(x->boxes))
             atom_setsym(&ids.emplace_back(), box->id);
     }
@@ -459,12 +484,10 @@ long jpatcher_freegroup_withboxes(_jpatcher* patcher, long count, atom* atoms) {
     const long result =
         (ends ? jpatchercontroller_jboxgroup_delete : jpatchercontroller_jboxgroup_remove)(
             jpatcher_get_controller(patcher), count, atoms);
-    long number = 0;
-    for (_jboxgroup* x : items<_jboxgroup>(groups_of(patcher))) {
-        x->number = ++number;
+    renumber(groups_of(patcher));
+    for (const _jboxgroup* x : items<_jboxgroup>(groups_of(patcher)))
         for (void* outline : items<void>(x->components))
             g_windows.boxgroupcomponent_show(outline);
-    }
     return result;
 }
 

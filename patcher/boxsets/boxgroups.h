@@ -23,8 +23,12 @@ struct _jboxgroup {
 };
 
 // All groups that have something in common with these boxes, or with each other through a box that
-// two of them share: what a change may touch. Boxes stand there by their ids, as they may go.
-using boxgroups = std::vector<std::vector<atom>>;
+// two of them share: what a change may touch.
+struct BoxGroup {
+    long place;              // in the patcher's list, from 0
+    std::vector<atom> boxes; // their ids, as they may go
+};
+using boxgroups = std::vector<BoxGroup>;
 boxgroups boxgroups_around(_jpatcher* patcher, long count, const atom* boxes);
 
 extern "C" {
@@ -45,6 +49,9 @@ void jboxgroup_appendbox(_jboxgroup* x, _jbox* box, long flags);
 long jboxgroup_removebox(_jboxgroup* x, _jbox* box, void* view);
 void jpatcher_freegroup(_jpatcher* patcher, _jboxgroup* x);
 long jboxgroup_newforpatcherview(void* view, _jpatcher* patcher, long count, atom* atoms);
+// The same where a group was in the list: those behind it stay the newer ones. Beyond the end:
+// last.
+long jboxgroup_newat(void* view, _jpatcher* patcher, long place, long count, atom* atoms);
 long jpatcher_newboxgroup(_jpatcher* patcher, symbol* selector, long count, atom* atoms);
 
 // New lists, which own nothing; null when there is no such group. The newest comes first.

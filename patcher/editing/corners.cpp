@@ -117,12 +117,8 @@ void edits_keepnewcord(_jpatchline* line) {
 }
 
 // "setcorners" cord, whether each end follows its box, x, y, x, y...
-static invocation* put_back(jpatchercontroller* x, symbol* message, const KeptCorners::cord& cord,
-                            const KeptCorners::portids& ports,
+static invocation* put_back(jpatchercontroller* x, symbol* message, _dictionary* moniker,
                             const KeptCorners::corners& corners) {
-    const auto& [from, outlet, to, inlet] = cord;
-    _dictionary* const moniker =
-        moniker_for_cord({from, outlet, ports.outlet}, {to, inlet, ports.inlet});
     if (!moniker)
         return nullptr;
     Arguments arguments = Arguments()
@@ -132,6 +128,15 @@ static invocation* put_back(jpatchercontroller* x, symbol* message, const KeptCo
     for (const _pt& point : corners.points)
         arguments.add(point.x).add(point.y);
     return arguments.send_to(x, message);
+}
+
+static invocation* put_back(jpatchercontroller* x, symbol* message, const KeptCorners::cord& cord,
+                            const KeptCorners::portids& ports,
+                            const KeptCorners::corners& corners) {
+    const auto& [from, outlet, to, inlet] = cord;
+    return put_back(x, message,
+                    moniker_for_cord({from, outlet, ports.outlet}, {to, inlet, ports.inlet}),
+                    corners);
 }
 
 // Edited corners end as they would be read from a file: nearly below a port means below it.
@@ -203,6 +208,72 @@ void KeptCorners::recordOutside(jpatchercontroller* x) const {
     for (const auto& [cord, corners] : corners_around(x->patcher))
         undoable_command_add_do_invocation(command, put_back(x, message, cord, any, corners),
                                            nullptr, nullptr);
+}
+
+// What the messages in a list set outside, by the names of the cords.
+
+static std::map<KeptCorners::cord, invocation*> set_outside(const _linklist* list) {
+    std::map<KeptCorners::cord, invocation*> all;
+    for (const linklistelem* e = list->head; e; e = e->next) {
+        auto* const each = (invocation*)e->thing;
+        _dictionary* const d = each->message == "setoutercorners"_sym && each->count > 2 &&
+                                       atomisdictionary(each->atoms)
+                                   ? (_dictionary*)each->atoms->value.as_obj
+                                   : nullptr;
+        long outlet = 0, inlet = 0;
+        if (d && !dictionary_getlong(d, "outletnum"_sym, &outlet) &&
+            !dictionary_getlong(d, "inletnum"_sym, &inlet))
+            all[{text_at(d, "box1"_sym), outlet, text_at(d, "box2"_sym), inlet}] = each;
+    }
+    return all;
+}
+
+static KeptCorners::corners corners_in(const invocation* x) {
+    KeptCorners::corners found{int8_t(atom_getlong(x->atoms + 1)),
+                               int8_t(atom_getlong(x->atoms + 2)),
+                               {}};
+    for (long i = 3; i + 1 < x->count; i += 2)
+        found.points.push_back({atom_getfloat(x->atoms + i), atom_getfloat(x->atoms + i + 1)});
+    return found;
+}
+
+static void set_corners(invocation* x, const KeptCorners::corners& corners) {
+    invocation* const renewed = put_back(
+        nullptr, nullptr, dictionary_clone((_dictionary*)x->atoms->value.as_obj), corners);
+    if (!renewed)
+        return;
+    std::swap(x->count, renewed->count);
+    std::swap(x->atoms, renewed->atoms);
+    object_free(renewed);
+}
+
+OuterCorners::OuterCorners(const _jpatcher* patcher, const undoable_command* step, bool undo)
+    : patcher(patcher), running(set_outside(undo ? step->undo_list : step->do_list)) {
+    const auto before = set_outside(undo ? step->do_list : step->undo_list);
+    if (running.empty() && before.empty())
+        return;
+    std::map<KeptCorners::cord, KeptCorners::corners> now = corners_around(patcher);
+    const auto follow = [&](const KeptCorners::cord& cord) {
+        const auto left = before.find(cord), next = running.find(cord);
+        if (now[cord] == (left == before.end() ? KeptCorners::corners{} : corners_in(left->second)))
+            return;
+        for (const auto& [list, found] : {std::pair(&before, left), {&running, next}})
+            if (found != list->end())
+                set_corners(found->second, now[cord]);
+    };
+    for (const auto& each : before)
+        follow(each.first);
+    for (const auto& each : running)
+        if (!before.contains(each.first))
+            follow(each.first);
+}
+
+void OuterCorners::keep() const {
+    if (running.empty())
+        return;
+    std::map<KeptCorners::cord, KeptCorners::corners> now = corners_around(patcher);
+    for (const auto& [cord, message] : running)
+        set_corners(message, now[cord]);
 }
 
 // The numbers of cords whose corners a step of undo puts back, by their patchers' ids.

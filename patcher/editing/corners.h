@@ -51,6 +51,18 @@ private:
     bool edited = false;
 };
 
+// While a step is undone or redone. The patcher around may have edited corners of the cords at its
+// box since: these stay as they are, in both directions.
+class OuterCorners {
+public:
+    OuterCorners(const _jpatcher* patcher, const undoable_command* step, bool undo);
+    void keep() const; // as they are then, for the other direction
+
+private:
+    const _jpatcher* const patcher;
+    const std::map<KeptCorners::cord, invocation*> running; // what sets them
+};
+
 // Ends a step of undo or redo. Since its corners were recorded, boxes around the patcher or ports
 // of those in it may have moved, which belongs to other patchers' steps.
 void corners_followboxes();

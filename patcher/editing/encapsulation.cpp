@@ -464,9 +464,9 @@ std::vector<Record> cords_through(const jpatchercontroller* x, _jbox* box, const
 
 // Under the boxes' new names.
 static void group_again(jpatchercontroller* x, const boxgroups& groups, const BoxIds& ids) {
-    for (const std::vector<atom>& group : groups) {
+    for (const BoxGroup& group : groups) {
         std::vector<atom> members;
-        for (const atom& old : group)
+        for (const atom& old : group.boxes)
             if (const auto found = ids.find(atom_getsym(&old)); found != ids.end())
                 atom_setsym(&members.emplace_back(), found->second);
         jpatchercontroller_jboxgroup_create(x, (long)members.size(), members.data());

@@ -484,7 +484,7 @@ static void process_boxes(jpatchercontroller* x, long bits, std::vector<atom> bo
     if (bits & NEWOBJECTS_CONNECT)
         jpatchercontroller_autoconnectnewobjects(x);
     if (command) {
-        append_undo(x, "removeobjects"_sym, Arguments().add_monikers(x, count, boxes.data()));
+        append_undo(x, "removeobjects"_sym, Arguments().add_boxnames(x, count, boxes.data()));
         if (bits & NEWOBJECTS_RECORDLATER)
             save_boxes_later(x, bits & ~done_with, boxes);
         else
@@ -638,7 +638,7 @@ static long removeobjects(jpatchercontroller* x, symbol* message, long count, at
             step.drop();
             return KERR_GENERIC;
         }
-        append_do(x, message, Arguments().add_monikers(x, count, atoms));
+        append_do(x, message, Arguments().add_boxnames(x, count, atoms));
     } else if (refresh && !editorlog_tellsboxes()) {
         if (undoable_command* const running = undomanager_currentcommand(x->undo))
             refresh_boxes(x, running, count, atoms);

@@ -1,6 +1,7 @@
 // Boxes that an edit makes or removes: how they are recorded, and what happens to new ones.
 #pragma once
 
+#include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/controller.h"
 
 #include <vector>
@@ -57,7 +58,7 @@ public:
 
 private:
     jpatchercontroller* controller;
-    std::vector<std::vector<atom>> groups; // of ids, which the new boxes take over
+    const boxgroups groups; // of ids, which the new boxes take over
 };
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

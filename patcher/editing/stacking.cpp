@@ -12,6 +12,7 @@
 #include "zub/linklist.h"
 
 #include <algorithm>
+#include <climits>
 #include <iterator>
 #include <list>
 #include <unordered_map>
@@ -146,13 +147,18 @@ static long setzorder(jpatchercontroller* x, symbol*, long count, atom* pairs) {
 
 static std::vector<atom> members_of(const boxgroups& groups) {
     std::vector<atom> all;
-    for (const std::vector<atom>& group : groups)
-        all.insert(all.end(), group.begin(), group.end());
+    for (const BoxGroup& group : groups)
+        all.insert(all.end(), group.boxes.begin(), group.boxes.end());
     return all;
 }
 
 static Arguments names_of(const jpatchercontroller* x, const std::vector<atom>& boxes) {
     return Arguments().add_boxnames(x, (long)boxes.size(), boxes.data());
+}
+
+// Before the boxes there may be the place of a group that was there before. Else it is the last.
+static long place_in(long count, const atom* atoms) {
+    return count > 0 && atoms->type == ATYPE_LONG ? atoms->value.as_long : (long)LONG_MAX;
 }
 
 template <class Change>
@@ -176,9 +182,13 @@ static long change_groups(jpatchercontroller* x, symbol* message, long count, at
         step.drop();
         return KERR_NONE;
     }
-    append_do(x, message, Arguments().add_boxnames(x, count, boxes));
+    Arguments done;
+    if (const long place = place_in(count, boxes); place != LONG_MAX)
+        done.add(place);
+    append_do(x, message, done.add_boxnames(x, count, boxes));
     for (auto group = before.rbegin(); group != before.rend(); ++group)
-        append_undo(x, "boxgroup_create"_sym, names_of(x, *group));
+        append_undo(x, "boxgroup_create"_sym,
+                    Arguments().add(group->place).add_all(names_of(x, group->boxes)));
     if (!now.empty())
         append_undo(x, "boxgroup_delete"_sym, names_of(x, now));
     return KERR_NONE;
@@ -195,7 +205,8 @@ static long boxgroup_create(jpatchercontroller* x, symbol* message, long count, 
     if (members.size() < 2 && !is_replaying(x)) // a file may have groups of one
         return KERR_GENERIC;
     return change_groups(x, message, count, boxes, [&](void* view) {
-        return jboxgroup_newforpatcherview(view, x->patcher, (long)members.size(), members.data());
+        return jboxgroup_newat(view, x->patcher, place_in(count, boxes), (long)members.size(),
+                               members.data());
     });
 }
 

@@ -3,8 +3,10 @@
 #include "kernel/checks.h"
 #include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxpath.h"
 #include "patcher/editing/controller.h"
 #include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
@@ -13,6 +15,9 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/typedmess.h"
+
+#include <string>
+#include <utility>
 
 // --- Snapshots: object, then what the message says
 
@@ -142,6 +147,35 @@ static long autosavesnapshot(jpatchercontroller* x, symbol* message, long count,
     return 0;
 }
 
+// "movestates" came there here there here...: the paths of boxes that were cut there and pasted
+// here. The patcher may lie in another box by the time that undo takes them back.
+static long movestates(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+    const std::string start = boxpath_start(x->patcher);
+    BoxMoves moves;
+    for (long i = 1; i + 1 < count; i += 2) {
+        symbol *const there = atom_getsym(atoms + i),
+                      *const here = gensym((start + atom_getsym(atoms + i + 1)->name).c_str());
+        moves.push_back(atom_getlong(atoms) ? std::pair(there, here) : std::pair(here, there));
+    }
+    jpatcher_snapshots_boxesmoved(jpatcher_get_toppatcher(x->patcher), moves);
+    return KERR_NONE;
+}
+
+void jpatchercontroller_movestates(void* controller, const BoxMoves& moves) {
+    auto* const x = (jpatchercontroller*)controller;
+    if (!jpatcher_snapshots_boxesmoved(jpatcher_get_toppatcher(x->patcher), moves) || !x->command)
+        return;
+    const size_t start = boxpath_start(x->patcher).size();
+    const auto describe = [&](long came) {
+        Arguments arguments = Arguments().add(came);
+        for (const auto& [there, here] : moves)
+            arguments.add(there).add(gensym(here->name + start));
+        return arguments;
+    };
+    append_do(x, "movestates"_sym, describe(1));
+    append_undo(x, "movestates"_sym, describe(0));
+}
+
 // --- From the object itself
 
 static jpatchercontroller* controller_of(void* object) {
@@ -268,6 +302,7 @@ const editmessage state_edits[] = {
     {"namesnapshot", namesnapshot},
     {"autosavesnapshot", autosavesnapshot},
     {"setsnapshots", setsnapshots},
+    {"movestates", movestates},
     {"adddependency", refuse},
     {"setdependency", refuse},
     {"removedependency", refuse},

@@ -3,7 +3,7 @@
 // Dictionaries stay the caller's. Main thread. Results are 0 or those of the owner, else -1.
 #pragma once
 
-#include "zub/base.h"
+#include "patcher/snapshots/snapshotlist.h"
 
 struct _dictionary;
 struct invocation;
@@ -29,6 +29,9 @@ invocation* jpatchercontroller_deletesnapshotinvocation(void* object, symbol* id
 invocation* jpatchercontroller_movesnapshotinvocation(void* object, symbol* id, long position);
 invocation* jpatchercontroller_namesnapshotinvocation(void* object, symbol* id, symbol* before,
                                                       symbol* now);
+
+// Boxes that were cut are here now, and undo takes their states back.
+void jpatchercontroller_movestates(void* controller, const BoxMoves& moves);
 
 // --- Dependencies are no part of what can be undone: these record nothing and return -1
 

@@ -31,15 +31,19 @@
 RegroupBoxes::RegroupBoxes(jpatchercontroller* x, long count, const atom* boxes)
     : controller(x), groups(boxgroups_around(x->patcher, count, boxes)) {
     std::vector<atom> all;
-    for (const std::vector<atom>& group : groups)
-        all.insert(all.end(), group.begin(), group.end());
+    for (const BoxGroup& group : groups)
+        all.insert(all.end(), group.boxes.begin(), group.boxes.end());
     if (!all.empty())
         jpatchercontroller_jboxgroup_delete(x, (long)all.size(), all.data());
 }
 
 void RegroupBoxes::regroup() {
-    for (const std::vector<atom>& group : groups)
-        jpatchercontroller_jboxgroup_create(controller, (long)group.size(), group.data());
+    for (const BoxGroup& group : groups) {
+        std::vector<atom> atoms(1);
+        atom_setlong(atoms.data(), group.place);
+        atoms.insert(atoms.end(), group.boxes.begin(), group.boxes.end());
+        jpatchercontroller_jboxgroup_create(controller, (long)atoms.size(), atoms.data());
+    }
 }
 
 // Typing. The box grows with each letter, long before there is a step: undo goes by what was noted

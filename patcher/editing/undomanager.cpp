@@ -290,6 +290,8 @@ static long run_top(undomanager* x, _linklist* from, _linklist* to, int8_t& insi
     editorlog_willrun((jpatchercontroller*)x->owner, command, &inside == &x->insideundo);
     if (to == x->redostack)
         crossing_fallsbehind(top(to));
+    const OuterCorners outside(((jpatchercontroller*)x->owner)->patcher, command,
+                               &inside == &x->insideundo);
     ++inside;
     ++x->runs;
     undoable_command* const outer = std::exchange(x->current, command);
@@ -298,6 +300,7 @@ static long run_top(undomanager* x, _linklist* from, _linklist* to, int8_t& insi
     x->current = outer;
     --inside;
     corners_followboxes();
+    outside.keep();
     linklist_insertindex(to, command, 0);
     return KERR_NONE;
 }

@@ -8,6 +8,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/boxpath.h"
@@ -22,7 +23,8 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
-#include <cstring>
+#include <map>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -202,22 +204,47 @@ static std::vector<_dictionary*> payloads_of(void* patcher) {
     return all;
 }
 
-void jpatcher_snapshots_boxmoved(void* patcher, symbol* from, symbol* to) {
+// The path itself, then those of the boxes around, until use(length) answers true.
+template <class Use> static void each_start(const std::string& path, Use use) {
+    for (size_t end = path.size(); end != path.npos && end && !use(end);)
+        end = path.rfind("::", end - 1);
+}
+
+bool jpatcher_snapshots_boxesmoved(void* patcher, const BoxMoves& moves) {
     main_thread_only();
-    const std::string before = std::string(from->name) + "::";
+    std::vector<std::pair<_dictionary*, std::string>> states; // with their paths
+    std::set<std::string> known;
     for (_dictionary* const payload : payloads_of(patcher)) {
         _dictionary* const children = dictionary_in(payload, "childsnapshots"_sym);
-        for (symbol* const key : keys_of(children)) {
-            _dictionary* const child = dictionary_in(children, key);
-            symbol* path = nullptr;
-            if (child && !dictionary_getsym(child, "boxpath"_sym, &path) &&
-                (std::string(path->name) + "::").starts_with(before))
-                dictionary_appendsym(
-                    child, "boxpath"_sym,
-                    gensym(
-                        (to->name + std::string(path->name).substr(strlen(from->name))).c_str()));
-        }
+        for (symbol* const key : keys_of(children))
+            if (_dictionary* const state = dictionary_in(children, key)) {
+                const std::string path = text_at(state, "boxpath"_sym)->name;
+                states.emplace_back(state, path);
+                each_start(path,
+                           [&](size_t end) { return !known.insert(path.substr(0, end)).second; });
+            }
     }
+    std::map<std::string, std::string> ways, back;
+    for (const auto& [from, to] : moves)
+        if (from != to && known.contains(from->name) &&
+            ways.try_emplace(from->name, to->name).second)
+            back[to->name] = from->name;
+    for (const auto& [to, from] : back) {
+        std::string free = from; // where no box is any more
+        while (free != to && back.contains(free))
+            free = back.at(free);
+        ways.try_emplace(to, free);
+    }
+    for (const auto& [state, path] : states)
+        each_start(path, [&](size_t end) {
+            const auto way = ways.find(path.substr(0, end));
+            if (way == ways.end())
+                return false;
+            dictionary_appendsym(state, "boxpath"_sym,
+                                 gensym((way->second + path.substr(end)).c_str()));
+            return true;
+        });
+    return !ways.empty();
 }
 
 void jpatcher_snapshots_parameterrenamed(void* patcher, symbol* from, symbol* to) {

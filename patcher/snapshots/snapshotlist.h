@@ -17,6 +17,7 @@
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 struct clock;
@@ -82,8 +83,6 @@ void jpatcher_free_snapshotlist(void* patcher);
 _snapshotlist* jpatcher_get_snapshotlist(void* patcher); // or null
 void jpatcher_snapshot_appendtodictionary(void* patcher, _dictionary* d);
 void jpatcher_snapshots_parameterrenamed(void* patcher, symbol* from, symbol* to);
-// What had snapshots of its own at or below one path is at or below another now.
-void jpatcher_snapshots_boxmoved(void* patcher, symbol* from, symbol* to);
 void jpatcher_aftersnapshotrestore(_jpatcher* x); // tells the patcher's clients and boxes
 
 void snapshotlist_deleteallsnapshots(_snapshotlist* x); // with the files that it wrote
@@ -96,6 +95,12 @@ void snapshotlist_exportall(void* client); // the user chooses the file, as in t
 void snapshotlist_importany(void* client);
 void snapshotlist_notify(_snapshotlist* x, symbol* name, symbol* message, void* sender, void* data);
 }
+
+// Boxes moved at once: what had snapshots of its own at or below one path is at or below another
+// now. Whose box has gone from there stands under the old path until that comes back. False when no
+// snapshot holds any of it.
+using BoxMoves = std::vector<std::pair<symbol*, symbol*>>; // paths: from, to
+bool jpatcher_snapshots_boxesmoved(void* patcher, const BoxMoves& moves);
 
 _snapshotlist* snapshotlist_of(void* client);                  // or null
 bool snapshotlist_awaits(_snapshotlist* x, symbol* parameter); // see `awaited`

@@ -60,6 +60,7 @@ struct snapshotwish {
     symbol* pathname = ps_; // of a file
     bool replace = false;
     bool sameid = false; // of the one that is replaced
+    bool spare = false;  // nobody asked for it: it may be replaced by the next one
     long embed = 0;
 };
 
@@ -154,7 +155,9 @@ static void take(_snapshotlist* x, snapshotwish wish) {
     object_free(writer);
     if (!lives)
         return;
-    if (x->current < 0)
+    if (wish.spare)
+        dictionary_appendlong(snapshotlist_at(x, wish.index), "spare"_sym, 1);
+    if (x->current < 0 || wish.spare)
         x->current = wish.index;
     snapshotlist_setvalid(x, 1);
     if (tofile && lives)
@@ -213,10 +216,19 @@ void snapshotlist_autosave(_snapshotlist* x) {
     const eventcontext* const file = x->autosave ? snapshotlist_saving() : nullptr;
     if (!file || file->variant == EVENTVARIANT_LOG)
         return;
-    const bool own = x->current >= 0 && !x->data->lost; // taken or restored by the client
+    long index = x->current;
+    const auto is_spare = [&] {
+        _dictionary* const snapshot = snapshotlist_at(x, index);
+        return snapshot && dictionary_hasentry(snapshot, "spare"_sym);
+    };
+    const bool own = index >= 0 && !x->data->lost; // taken or restored by the client
+    if (!own)
+        for (index = snapshotlist_count(x) - 1; index >= 0 && !is_spare();)
+            --index;
     snapshotwish wish;
-    wish.index = own ? x->current : snapshotlist_count(x);
-    wish.replace = own;
+    wish.replace = index >= 0;
+    wish.index = wish.replace ? index : snapshotlist_count(x);
+    wish.spare = !own || is_spare();
     wish.sameid = true; // what was done before the client was saved can still be undone
     wish.embed = !snapshotlist_hascurrent(x);
     take(x, wish);
@@ -226,6 +238,9 @@ _dictionary* snapshotlist_changedstate(_snapshotlist* x) {
     _dictionary* now = nullptr;
     if (!x->valid && !x->nested && snapshotlist_hascurrent(x) && snapshotlist_saving())
         snapshotlist_momentary_snapshot(x, &now);
+    // Their boxes are saved with them.
+    if (_dictionary* const payload = dictionary_in(now, "snapshot"_sym))
+        dictionary_deleteentry(payload, "childsnapshots"_sym);
     return now;
 }
 

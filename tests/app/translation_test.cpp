@@ -47,6 +47,7 @@ private:
 
 TEST_F(Translation, ReplacesTextsByThoseOfTheChosenFolder) {
     write("support/translations/de/texts.csv", "\"Open\",\"Öffnen\"\r\n%d boxes,%d Kästen\r\n"
+                                               "Undo,\"Back \"\"one\"\"\"\r\n"
                                                "%s is bad,%n böse\r\n");
     write("support/translations/de/menus.txt", "\"Close\" = \"Schließen\";");
     write("support/translations/de/inside/no.csv", "Open,never");
@@ -60,6 +61,7 @@ TEST_F(Translation, ReplacesTextsByThoseOfTheChosenFolder) {
     EXPECT_STREQ(str_tr("Unknown"), "Unknown");
     EXPECT_EQ(symbol_tr(nullptr), nullptr);
     EXPECT_EQ(String_tr("Open"), juce::String::fromUTF8("Öffnen"));
+    EXPECT_EQ(TRANS("Undo"), "Back \"one\""); // as in the menu of a text field
     char text[64];
     EXPECT_EQ(sprintf_tr(text, "%d boxes", 3), 9);
     EXPECT_STREQ(text, "3 Kästen");

@@ -112,6 +112,13 @@ std::vector<fs::path> shipped() {
 
 } // namespace
 
+TEST_F(ShippedPatchers, AskForTheSoundThatTheyMiss) {
+    make("drum: hit~ kick");
+    EXPECT_EQ(posted(), "");
+    make("drum: hit~");
+    EXPECT_EQ(posted(), "which sound? Type its name behind that of the object, as \"hit~ kick\"");
+}
+
 TEST_F(ShippedPatchers, NeverStartle) {
     constexpr double loudest = -12;
     int sounding = 0;

@@ -397,7 +397,11 @@ TEST_F(PluginFiles, AreInSnapshotsOfTheirOwnAndOfTheirPatcher) {
 
     // What was set since comes with the file, not what the snapshot had.
     tell(held(), "list", "0 0.5");
+    const std::string now = string_getptr((_string*)object_attr_getobj(held(), "state"_sym));
     ASSERT_EQ(jpatcher_saveto(p, nullptr, "set.zubpat", files.id(), 0), 0);
+    const std::string saved = files.read("set.zubpat");
+    ASSERT_NE(saved.find(now), std::string::npos);
+    EXPECT_EQ(saved.find(now), saved.rfind(now)); // once: they may be large
     object_free(p);
     p = (_jpatcher*)jpatcher_load("set.zubpat", files.id(), 0, nullptr);
     jpatcher_loadbang(p);
@@ -405,6 +409,23 @@ TEST_F(PluginFiles, AreInSnapshotsOfTheirOwnAndOfTheirPatcher) {
     EXPECT_EQ(level(), "0.5");
     EXPECT_EQ(restored(held(), "1"), "0.75");
     EXPECT_EQ(restored(p, "0"), "0.25");
+}
+
+TEST_F(PluginFiles, ThatComeLateAreAsTheirSnapshotsSay) {
+    make("fx: vst~ gain");
+    send("fx", "0 0.25");
+    const std::string state =
+        string_getptr((_string*)object_attr_getobj((*this)["fx"], "state"_sym));
+    const fs::path late = folder / "late/gain.vst3"; // which nobody knows
+    fs::create_directories(late.parent_path());
+    fs::create_symlink(fs::path(AUDIOPLUGINS) / "gain.vst3", late);
+    make("fx: vst~ " + late.string() + " @state " + state + "\nnext: vst~ " + late.string());
+    object_method_parse((*this)["fx"], "addsnapshot"_sym, "0 soft", nullptr);
+    ASSERT_FALSE(object_method((*this)["next"], "cansnapshot"_sym));
+    EXPECT_TRUE(wait([&] { return object_method((*this)["next"], "cansnapshot"_sym); }));
+    EXPECT_EQ(object_attr_getlong((*this)["fx"], "snapshotvalid"_sym), 1);
+    send("fx", "0 0.5");
+    EXPECT_EQ(object_attr_getlong((*this)["fx"], "snapshotvalid"_sym), 0);
 }
 
 TEST_F(PluginFiles, OfOneNameAreBothKnownAndNotScannedAgain) {

@@ -538,11 +538,12 @@ TEST_F(Storage, KeepsADictionaryThatItsFileDoesntHold) {
     path_setdefault(id(), 0);
     const struct {
         std::string messages, answer;
-        bool copied = false;
+        bool copied = false, missing = false;
     } cases[] = {{"get a", "1: a 4"},
                  {"set a 2", "1: a 2"},
                  {"set a 2", "1: a 2", true},
                  {"set a 2; export \"" + folder.string() + "/copy.json\"", "1: a 2"},
+                 {"set a 2; export \"" + folder.string() + "/copy.json\"", "1: a 2", false, true},
                  {"set a 2; writeagain", "1: a 4"},
                  {"read other.json", "1: a 3"},
                  {"read other.json; read song.json", "1: a 4"}};
@@ -551,6 +552,8 @@ TEST_F(Storage, KeepsADictionaryThatItsFileDoesntHold) {
         write("song.json", R"({"a": 1})");
         write("other.json", R"({"a": 3})");
         _jbox* box = object_box("dict words song.json @embed 1");
+        if (c.missing)
+            std::filesystem::remove(folder / "song.json");
         send(box, c.messages);
         sent();
         if (c.copied) { // and only the copy is left

@@ -269,6 +269,14 @@ TEST_F(Dict, KeepsWhatItsFileLacks) {
     net.free("from");
     next.send("to", "writeagain");
     EXPECT_NE(files.read("words.json").find("6"), std::string::npos);
+
+    // The next one doesn't bring back what the file holds when that was only copied to another.
+    next.send("to", "set a 7");
+    next.send("to", "export \"" + files.folder.string() + "/copy.json\"");
+    Network third("third: " + text);
+    third.listen("third");
+    third.send("third", "get a");
+    EXPECT_EQ(heard(), "third 1: a 7");
     EXPECT_EQ(posted(), "");
 }
 

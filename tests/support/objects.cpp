@@ -25,7 +25,7 @@ void ObjectTest::SetUp() {
     posted();
 }
 
-static std::vector<atom> atoms_from_text(std::string text) {
+std::vector<atom> atoms_from_text(std::string text) {
     binbuf* b = binbuf_new();
     char* first = text.data();
     binbuf_text(b, &first, (long)text.size());

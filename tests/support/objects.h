@@ -37,6 +37,8 @@ public:
 
 void start_objects(); // once the kernel runs
 
+std::vector<atom> atoms_from_text(std::string text); // as messages are read
+
 // The way of an object box: null when the text makes no object.
 void* object_from_text(const std::string& text);
 

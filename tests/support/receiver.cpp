@@ -11,12 +11,15 @@
 struct receiver_data {
     std::string name;
     std::function<void()> react;
+    std::function<void(const std::string&, long, const atom*)> take;
 };
 
 static std::mutex s_lock;
 static std::string s_heard;
 
 static void hear(receiver* x, const std::string& message, long argc, const atom* argv) {
+    if (x->data->take)
+        return x->data->take(message, argc, argv);
     std::ostringstream line;
     line << x->data->name << ": " << message;
     for (long i = 0; i < argc; ++i) {
@@ -98,12 +101,16 @@ receiver* receiver_new(const std::string& name, Understands what) {
     if (!c)
         c = make_class(what);
     receiver* x = (receiver*)object_alloc(c);
-    x->data = new receiver_data{name, {}};
+    x->data = new receiver_data{name, {}, {}};
     return x;
 }
 
 void receiver_react(receiver* x, std::function<void()> react) {
     x->data->react = std::move(react);
+}
+
+void receiver_take(receiver* x, std::function<void(const std::string&, long, const atom*)> take) {
+    x->data->take = std::move(take);
 }
 
 std::string heard() {

@@ -25,6 +25,9 @@ receiver* receiver_new(const std::string& name, Understands what = Understands::
 // Runs after each message is written down. It may free the receiver.
 void receiver_react(receiver* x, std::function<void()> react);
 
+// Gets the messages instead, with their names.
+void receiver_take(receiver* x, std::function<void(const std::string&, long, const atom*)> take);
+
 // What all receivers heard since the last call, one message a line: "name: int 3".
 std::string heard();
 

@@ -1,7 +1,9 @@
 #include "ui/tables/HierarchicalTableListBox.h"
 
 #include "ui/lookandfeel/ZubLookAndFeel.h"
+#include "zub/translation.h"
 
+#include <cstdio>
 #include <utility>
 
 using Rows = SectionedRows<HierarchicalTableListBoxModel>;
@@ -14,10 +16,13 @@ bool HierarchicalTableListBoxModel::sectionShowsMoreOrLess(void* section) {
 
 juce::String HierarchicalTableListBoxModel::getSectionHeaderShowMoreText(void* section) {
     const int few = getSectionDefaultShowingItemCount(section);
-    if (sectionShowsAll(section))
-        return "Show First " + juce::String(few) + " Results";
     const int more = few == 0 ? 0 : std::max(0, getNumRowsForSection(section) - few);
-    return "Show " + juce::String(more) + " More";
+    char text[256];
+    if (sectionShowsAll(section))
+        snprintf(text, sizeof text, format_tr("Show First %d Results"), few);
+    else
+        snprintf(text, sizeof text, format_tr("Show %d More"), more);
+    return juce::String::fromUTF8(text);
 }
 
 namespace {

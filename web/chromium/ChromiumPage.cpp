@@ -760,17 +760,18 @@ void ChromiumPage::frameNavigated(const std::string& session, const Value& event
     author = std::min(author, author_of(url));
     if (ready && arriving.insert(frame["id"].string()).second)
         tell([](PageEvents& e) { e.OnLoadStart(); });
-    tell([&](PageEvents& e) { e.OnAddressChange(url); });
+    tell([&](PageEvents& e) { e.OnAddressChange(url, isMain); });
 }
 
 void ChromiumPage::navigatedWithin(const std::string&, const Value& event) {
     const std::string& url = event["url"].string();
-    if (event["frameId"].string() == targetId) {
+    const bool isMain = event["frameId"].string() == targetId;
+    if (isMain) {
         address = url;
         leaving = false;
     }
     readHistory();
-    tell([&](PageEvents& e) { e.OnAddressChange(url); });
+    tell([&](PageEvents& e) { e.OnAddressChange(url, isMain); });
 }
 
 void ChromiumPage::crashed(const std::string&, const Value& event) {

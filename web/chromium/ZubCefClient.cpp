@@ -102,8 +102,8 @@ void ZubCefClient::SendMessage(long id, const char* name, long count, const atom
 
 // --- What the delegate hears
 
-void ZubCefClient::OnAddressChange(const std::string& url) {
-    tell("onaddresschange", url.c_str());
+void ZubCefClient::OnAddressChange(const std::string& url, bool isMain) {
+    tell("onaddresschange", url.c_str(), (long)isMain);
 }
 
 void ZubCefClient::OnTitleChange(const std::string& title) {

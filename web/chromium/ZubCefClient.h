@@ -73,7 +73,7 @@ public:
     std::string draggedFiles;
 
     // --- From the engine
-    void OnAddressChange(const std::string& url) override;
+    void OnAddressChange(const std::string& url, bool isMain) override;
     void OnLoadStart() override;
     void OnLoadEnd(int httpStatus) override;
     void OnTitleChange(const std::string& title) override;

@@ -142,7 +142,7 @@ void cweb_paint(_cweb* x, void* view) {
 void cweb_doseturl(_cweb* x, symbol* url) {
     x->page.url = url && url != ps_ ? cweb_fileurl_removepath_insearchpath(x, url) : ps_;
     x->shown->components.forEach([x](CefComponent& c) { cweb_doloadurl(x, c, x->page.url); });
-    watch_pagefile(&x->page);
+    watch_pagefile(&x->page, x->page.url->name);
     jbox_redraw(&x->page.box);
 }
 
@@ -172,7 +172,9 @@ long cweb_attr_setrendermode(_cweb* x, void*, long count, atom* atoms) {
 
 // --- What the page tells
 
-void cweb_onaddresschange(_cweb* x, const char* url) {
+void cweb_onaddresschange(_cweb* x, const char* url, long isMain) {
+    if (isMain)
+        follow_pagefile(&x->page, url);
     outlet_send sends;
     outlet_sends_begin(&sends, x->page.outlet);
     send_text(&x->page, "url"_sym, url);

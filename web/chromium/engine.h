@@ -71,7 +71,8 @@ class PageEvents {
 public:
     virtual ~PageEvents() = default;
 
-    virtual void OnAddressChange(const std::string& url) = 0; // of any frame, as the next two
+    // Of any frame, as the next two.
+    virtual void OnAddressChange(const std::string& url, bool isMain) = 0;
     virtual void OnLoadStart() = 0;
     virtual void OnLoadEnd(int httpStatus) = 0;
     virtual void OnTitleChange(const std::string& title) = 0;

@@ -86,7 +86,7 @@ void read_address(_rudi* x, symbol* url, bool record) {
     x->pendingurl = x->shown->components.empty() ? url : nullptr;
     if (url)
         x->shown->components.forEach([x](MyWebComponent& c) { navigate(x, c); });
-    watch_pagefile(&x->page);
+    watch_pagefile(&x->page, x->page.url->name);
     jbox_redraw(&x->page.box);
 }
 
@@ -383,7 +383,7 @@ void rudi_historycallback(_rudi* x, const char* url) {
     // As the patcher holds it: page and patcher can move together.
     symbol* const held = cweb_fileurl_removepath_insearchpath(x, (symbol*)address);
     if (std::exchange(x->page.url, held) != held)
-        watch_pagefile(&x->page);
+        follow_pagefile(&x->page, held->name);
     jbox_redraw(&x->page.box);
     send_text(&x->page, "url"_sym, address->name);
 }
@@ -402,7 +402,7 @@ void rudi_errorcallback(_rudi* x, const char* text) {
     if (symbol* const url = std::exchange(x->previousurl, nullptr)) { // null: a link failed
         x->page.url = url;
         x->page.title = x->previoustitle;
-        watch_pagefile(&x->page);
+        watch_pagefile(&x->page, x->page.url->name);
         jbox_redraw(&x->page.box);
     }
     send_text(&x->page, "error"_sym, text);

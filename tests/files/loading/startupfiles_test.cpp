@@ -171,6 +171,12 @@ TEST_F(Dates, FollowTheLocalZone) {
     EXPECT_STREQ(text, "Mar 7, 2021, 9:05 PM");
     sysdateformat_formatdatetime(&date, 0, 0, text, 4);
     EXPECT_STREQ(text, "Mar");
+    const auto english = std::exchange(g_upcalls.str_tr, [](const char* word) {
+        return !strcmp(word, "Mar") ? "Mrz" : !strcmp(word, "PM") ? "nachmittags" : word;
+    });
+    sysdateformat_formatdatetime(&date, 0, 0, text, sizeof text);
+    EXPECT_STREQ(text, "Mrz 7, 2021, 9:05 nachmittags");
+    g_upcalls.str_tr = english;
     if (before)
         setenv("TZ", kept.c_str(), 1);
     else

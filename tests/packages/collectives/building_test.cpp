@@ -1,4 +1,5 @@
 // A patcher with all that it needs, in one file that opens anywhere.
+#include "kernel/containers/dictobj.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collectives/record.h"
 #include "packages/dependencies.h"
@@ -15,9 +16,11 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/dictionary.h"
 #include "zub/eventcontext.h"
 #include "zub/fileformat.h"
 #include "zub/fileusage.h"
+#include "zub/format.h"
 #include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
@@ -451,6 +454,37 @@ TEST_F(Building, TakesTheFileOfADictAlongAgain) {
         ASSERT_EQ(s_loaded.size(), 1u);
         object_free(std::exchange(song, s_loaded[0]));
     }
+    posted();
+}
+
+TEST_F(Building, ReadsWhatItHasWrittenItself) {
+    write("source/words.json", R"({"a": 1})");
+    write("source/song.zubpat", patcher(object("dict d words.json")));
+    object_free(std::exchange(song, (_jpatcher*)fileload("song.zubpat", id("source"))));
+    ASSERT_EQ(build("song.zbf"), 0) << posted();
+    object_free(std::exchange(song, nullptr));
+    const auto value = [](_jpatcher* document) {
+        void* const dict = jbox_getobject(jpatcher_getboxfromid(document, "o"_sym));
+        long number = 0;
+        if (_dictionary* const d = dictobj_findregistered_retain("d"_sym)) {
+            dictionary_getlong(d, "a"_sym, &number);
+            dictobj_release(d);
+        }
+        object_method_parse(dict, "set"_sym, "a 2", nullptr);
+        object_method_parse(dict, "write"_sym, "words.json", nullptr);
+        return number;
+    };
+    for (const long expected : {1, 2}) {
+        xpcoll* const x = xpcoll_open("song.zbf", id(), 0x7a624063, 0, 0, nullptr);
+        ASSERT_TRUE(x);
+        s_loaded.clear();
+        xpcoll_setclientcallback(x, this, (method)take);
+        xpcoll_load(x, 0, nullptr);
+        ASSERT_EQ(s_loaded.size(), 1u);
+        EXPECT_EQ(value(s_loaded[0]), expected);
+        object_free(s_loaded[0]);
+    }
+    path_deletefolder(path_userdocfolder(), path_userzubfoldername());
     posted();
 }
 

@@ -269,6 +269,46 @@ TEST_F(Projects, TakeInWhatTheirPatchersAreSavedAs) {
     object_free(patcher);
 }
 
+// As when a sorted one is closed, and somebody opens its patcher from the desktop.
+TEST_F(Projects, OpenWithTheirPatchersAndGoWithThem) {
+    jpatcher_api_init();
+    start_objects();
+    write("song/song.zubproj", R"({"name": "song", "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1},
+                     "set.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1}}}})");
+    for (const char* const each : {"main", "set", "alien"})
+        write("song/patchers/" + std::string(each) + ".zubpat", R"({"patcher": {"boxes": []}})");
+    write("song/media/kick.wav", "kick");
+    const auto count = [] {
+        int all = 0;
+        project_each_open([&](_project*) { ++all; });
+        return all;
+    };
+    const t_pathid patchers = id("song/patchers");
+    EXPECT_EQ(project_open_ownfile("alien.zubpat", patchers), nullptr);
+    EXPECT_EQ(count(), 0);
+
+    void* patcher = project_open_ownfile("main.zubpat", patchers);
+    ASSERT_TRUE(patcher);
+    char name[PATH_NAME_SIZE] = "kick.wav";
+    t_pathid path = 0;
+    uint32_t type = 0;
+    EXPECT_EQ(locatefile_forobject(patcher, name, &path, &type, nullptr, 0), 0);
+    EXPECT_EQ(path, id("song/media"));
+    turn();
+    EXPECT_EQ(count(), 1);
+    _project* const x = open(""); // now it is wanted as a whole
+    ASSERT_TRUE(x);
+    EXPECT_FALSE(item(x, "set.zubpat")->document);
+    turn();
+    EXPECT_EQ(count(), 1);
+    ASSERT_TRUE(item(x, "set.zubpat")->document);
+    object_free(item(x, "set.zubpat")->document);
+    object_free(patcher);
+    turn();
+    EXPECT_EQ(count(), 0);
+}
+
 TEST_F(Projects, FindWhatTheirPatchersHaveJustWritten) {
     jpatcher_api_init();
     start_objects();

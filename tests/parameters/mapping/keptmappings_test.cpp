@@ -158,6 +158,27 @@ TEST_F(KeptMappings, GoWithABoxThatIsCutAndPasted) {
     EXPECT_EQ(maps(), before);
 }
 
+TEST_F(KeptMappings, ComeBackFromASubpatcherWhereTheirBoxWasPasted) {
+    newobject_sprintf(p, "@zubclass newobj @text p @id s");
+    const std::string before = state(), order = names(p);
+    const std::string mapped = maps();
+    void* const inside = jpatcher_get_controller(jbox_get_object(jpatcher_getboxfromid(p, "s"_sym)));
+    send("cut", {object_atom(a)});
+    jpatchercontroller_paste(inside);
+    run_queue();
+    EXPECT_EQ(maps(), mapped);
+    const std::string pasted = state();
+    jpatchercontroller_undo(inside);
+    jpatchercontroller_undo(controller);
+    run_queue();
+    EXPECT_EQ(state(), before);
+    EXPECT_EQ(names(p), order);
+    jpatchercontroller_redo(controller);
+    jpatchercontroller_redo(inside);
+    run_queue();
+    EXPECT_EQ(state(), pasted);
+}
+
 // Whoever pastes the text of a whole patcher adds it to the document.
 TEST_F(KeptMappings, ArePastedBesideThoseThatAreThere) {
     const std::string before = maps(), old = saved(p);

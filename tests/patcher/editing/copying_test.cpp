@@ -1,6 +1,8 @@
 // Copying, pasting, duplicating and what comes in from elsewhere.
 
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/owned.h"
+#include "patcher/boxes/boxpath.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/newobjects.h"
@@ -8,6 +10,7 @@
 #include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/scripting/scripting.h"
+#include "patcher/snapshots/snapshotlist.h"
 #include "platform/desktop.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
@@ -240,6 +243,50 @@ TEST_F(Copying, BringsBackTheCordsOutsideOfInletsThatWereCut) {
     jpatchercontroller_cutboxes(inside, 2, ports);
     jpatchercontroller_paste(x); // elsewhere
     EXPECT_EQ(p->lines->count, 0);
+}
+
+// The patcher's snapshots know plug-ins by the paths of their boxes.
+TEST_F(Copying, LeavesSnapshotsTheStatesOfWhatWasCut) {
+    for (const char* const id : {"s", "t"})
+        newobject_sprintf(p, "@zubclass newobj @text p @id %s", id);
+    _snapshotlist* const list = jpatcher_get_snapshotlist(p);
+    snapshotlist_append(list, new_container(parse(R"({"snapshot": {"childsnapshots": {
+        "one": {"boxpath": "s::plugin"}, "two": {"boxpath": "other"}}}})")),
+                        false);
+    const auto paths = [list] {
+        _dictionary* const states =
+            dictionary_in(dictionary_in(snapshotlist_at(list, 0), "snapshot"_sym),
+                          "childsnapshots"_sym);
+        std::string all;
+        for (symbol* const key : keys_of(states))
+            all += std::string(text_at(dictionary_in(states, key), "boxpath"_sym)->name) + " ";
+        return all;
+    };
+    const auto inside = [this](const std::string& path) { return patcher_at(p, path)->controller; };
+    send("cut", {"s"});
+    jpatchercontroller_paste(inside("t"));
+    EXPECT_EQ(paths(), "t::s::plugin other ");
+    // Both patchers have steps of their own.
+    send("encapsulate", {"t"});
+    const std::string packed = boxes_of(p);
+    EXPECT_EQ(paths(), packed + "::t::s::plugin other ");
+    jpatchercontroller_undo(inside(packed + "::t"));
+    jpatchercontroller_undo(x);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(boxes_of(p), "t s");
+    EXPECT_EQ(paths(), "s::plugin other ");
+    jpatchercontroller_redo(x);
+    jpatchercontroller_redo(inside("t"));
+    EXPECT_EQ(paths(), "t::s::plugin other ");
+
+    // Two that change places, and one that comes where another was deleted.
+    const BoxMoves moves{{"t"_sym, "other"_sym}, {"other"_sym, "t"_sym}};
+    EXPECT_TRUE(jpatcher_snapshots_boxesmoved(p, moves));
+    EXPECT_EQ(paths(), "other::s::plugin t ");
+    EXPECT_TRUE(jpatcher_snapshots_boxesmoved(p, {{"other"_sym, "t"_sym}}));
+    EXPECT_EQ(paths(), "t::s::plugin other ");
+    EXPECT_FALSE(jpatcher_snapshots_boxesmoved(p, {{"gone"_sym, "t"_sym}}));
+    EXPECT_EQ(paths(), "t::s::plugin other ");
 }
 
 TEST_F(Copying, DuplicatesWithoutTheClipboard) {

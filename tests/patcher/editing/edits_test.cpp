@@ -6,6 +6,7 @@
 #include "tests/patcher/support/steps.h"
 #include "zub/attr.h"
 #include "zub/object_attr.h"
+#include "zub/sysmem.h"
 #include "zub/textfield.h"
 
 #include <cstring>
@@ -479,6 +480,36 @@ TEST_F(Edits, UndoASettingOfASubpatcherThatCameBack) {
     EXPECT_EQ(object_attr_getsym(inner(), "title"_sym), ps_);
 }
 
+TEST_F(Edits, LeaveCornersOutsideThatWereMovedSince) {
+    make({"a"});
+    _dictionary* const d = parse(R"({"zubclass": "newobj", "id": "s", "text": "p verse",
+        "patching_rect": [100, 200, 50, 22], "patcher": {"boxes": [
+            {"box": {"zubclass": "inlet", "id": "i", "patching_rect": [10, 10, 30, 30]}}]}})");
+    jpatchercontroller_createobject(x, d, 0);
+    object_free(d);
+    auto* const cord = (_jpatchline*)connect(box("a"), 0, box("s"), 0);
+    const auto bend = [cord](double height) {
+        atom points[] = {float_atom(5), float_atom(height), float_atom(110), float_atom(height)};
+        object_attr_setvalueof(cord, "midpoints"_sym, 4, points);
+    };
+    const auto height = [cord] { return cord->trail->count ? cord->trail->points[0].y : 0; };
+    bend(60);
+    void* const inside = ((_jpatcher*)jbox_get_object(box("s")))->controller;
+    const atom inlet = symbol_atom("i");
+    const _rect there{70, 70, 30, 30};
+    jpatchercontroller_setboxrect(inside, SETBOXRECT_RECORD, &inlet, "patching_rect"_sym, &there);
+    jpatchercontroller_undo(inside);
+    EXPECT_EQ(height(), 60);
+    jpatchercontroller_redo(inside);
+    bend(80);
+    for (int i = 0; i < 2; ++i) {
+        jpatchercontroller_undo(inside);
+        EXPECT_EQ(height(), 80);
+        jpatchercontroller_redo(inside);
+        EXPECT_EQ(height(), 80);
+    }
+}
+
 // As when a clock plays a box of a group.
 TEST_F(Edits, LetAttributesOfGroupedBoxesChangeOnAnyThread) {
     make({"a", "b"});
@@ -729,6 +760,32 @@ TEST_F(Edits, KeepGroupsWhole) {
     EXPECT_TRUE(jboxgroup_boxisgrouped(box("a")));
     expect_one_step([&] { call(jpatchercontroller_removeobjects, {"a"}); });
     EXPECT_FALSE(jboxgroup_boxisgrouped(box("b"))); // nobody is left beside it
+}
+
+// The newest one of a box counts.
+TEST_F(Edits, LeaveGroupsInTheirOrder) {
+    make({"b", "c", "d", "e"});
+    newobject_sprintf(p, "@zubclass newobj @id a @text \"t i\"");
+    for (const Names& ids : {Names{"a", "b"}, {"c", "d"}, {"d", "e"}})
+        call(jpatchercontroller_jboxgroup_create, ids);
+    const auto groups = [this] {
+        const std::string all = saved(p);
+        return all.substr(all.find("\"boxgroups\""));
+    };
+    const std::string before = groups();
+    expect_one_step([&] {
+        jpatchercontroller_beginentertext(x, box("a"));
+        jpatchercontroller_entertext(x, box("a"), 0, "int 5");
+    });
+    EXPECT_EQ(groups(), before);
+    expect_one_step([&] { call(jpatchercontroller_removeobjects, {"c"}); });
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(groups(), before);
+    long count = 0;
+    atom* newest = nullptr;
+    ASSERT_EQ(jboxgroup_boxes_forbox(box("d"), &count, &newest), 0);
+    EXPECT_EQ(atom_getobj(newest + 1), box("e"));
+    sysmem_freeptr(newest);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

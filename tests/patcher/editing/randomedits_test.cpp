@@ -393,20 +393,12 @@ protected:
         text = rest.append(text, last);
     }
 
-    // Boxes in their order; cords and groups may come in any.
+    // Boxes and groups in their order; cords may come in any.
     std::string file() const {
         _dictionary* const d = dictionary_new();
         jpatcher_appendtodictionary(p, d);
         void* patcher = nullptr;
         dictionary_getdictionary(d, "patcher"_sym, &patcher);
-        std::vector<std::string> groups;
-        long count = 0;
-        atom* atoms = nullptr;
-        dictionary_getatoms((_dictionary*)patcher, "boxgroups"_sym, &count, &atoms);
-        for (long i = 0; i < count; ++i)
-            groups.push_back(::json((_dictionary*)atoms[i].value.as_obj));
-        std::sort(groups.begin(), groups.end());
-        forget_entries((_dictionary*)patcher, {"boxgroups"_sym});
         forget_unknown((_dictionary*)patcher);
         jpatcher_sortdictionary(d);
         std::string text = ::json(d);
@@ -415,8 +407,6 @@ protected:
         // What comes out of an inlet's box is what goes in first, so it depends on the cords'
         // order.
         erase_each(text, "\"outlettype\":", "]");
-        for (const std::string& group : groups)
-            text += "\n" + group;
         object_free(d);
         return text;
     }

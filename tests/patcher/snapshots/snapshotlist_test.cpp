@@ -667,6 +667,27 @@ TEST_F(Snapshots, StayWhenThePatcherIsSavedAndTheCurrentOneIsGone) {
     }
 }
 
+// One that nobody asked for gives way to the next.
+TEST_F(Snapshots, DontPileUpWhenThePatcherIsSavedAfterAnotherStateCame) {
+    object_attr_setlong(p, "autosave"_sym, 1);
+    take("addsnapshot", "0 verse", 1);
+    settle();
+    _dictionary* state = nullptr;
+    ASSERT_EQ(snapshotlist_momentary_snapshot(jpatcher_get_snapshotlist(p), &state), 0);
+    const auto save_as = [&](double value) {
+        object_method(p, "applysnapshot"_sym, state);
+        turn(knob, value);
+        settle();
+        EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
+        return listed();
+    };
+    EXPECT_EQ(save_as(2), "verse:1 song:2*");
+    EXPECT_EQ(save_as(3), "verse:1 song:3*");
+    by_hand([&] { object_method(p, "setsnapshotname"_sym, 1L, "mine"_sym); });
+    EXPECT_EQ(save_as(4), "verse:1 mine:3 verse:4*");
+    object_free(state);
+}
+
 TEST_F(Snapshots, LeaveAPatcherWithoutAFileAsItWasAfterACrash) {
     g_editorlogs_folder = id("logs");
     show(p);

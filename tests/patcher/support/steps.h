@@ -56,7 +56,7 @@ protected:
         object_method_typed(x, gensym(message), (long)atoms.size(), atoms.data(), nullptr);
     }
 
-    // The file, a line for each box. Cords and groups may come in any order.
+    // The file, a line for each box. Cords may come in any order.
     std::string file() const {
         _dictionary* const d = dictionary_new();
         jpatcher_appendtodictionary(p, d);
@@ -70,7 +70,7 @@ protected:
             dictionary_getatoms((_dictionary*)patcher, key, &count, &atoms);
             for (long i = 0; i < count; ++i)
                 all.push_back(::json((_dictionary*)atoms[i].value.as_obj));
-            if (key != "boxes"_sym)
+            if (key == "lines"_sym)
                 std::sort(all.begin(), all.end());
             for (const std::string& each : all)
                 text += each + "\n";

@@ -221,6 +221,7 @@ TEST_F(FontPanel, GivesSelectedBoxesWhatIsChosenInItsWindow) {
     EXPECT_EQ(field->getText(), "12");
     const auto choose_row = [](juce::ListBox& list, int row) {
         EXPECT_TRUE(wait_until([&] { // a slow window lays out its rows later
+            list.getTopLevelComponent()->toFront(false); // the patcher's may have come over it
             list.scrollToEnsureRowIsOnscreen(row);
             click(list, list.getRowPosition(row, true).getCentre());
             handle_messages();
@@ -244,8 +245,7 @@ TEST_F(FontPanel, GivesSelectedBoxesWhatIsChosenInItsWindow) {
     handle_messages();
     EXPECT_EQ(fonts(), "Lato Bold 23, Lato Bold 23, Arial 12, ");
     // Another family keeps the typeface that it has, too.
-    families->keyPressed(juce::KeyPress('j', {}, 'j'));
-    handle_messages();
+    choose_row(*families, all.indexOf("JetBrains Mono"));
     EXPECT_EQ(fonts(), "JetBrains Mono Bold 23, JetBrains Mono Bold 23, Arial 12, ");
 
     long handled = 0;

@@ -17,6 +17,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/jpatcher.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
@@ -242,6 +243,43 @@ TEST_F(FrameBars, ErrorsAreShownOnceAndLeadToTheirBox) {
         jpatcher_clear_obtrusiveerror(p, 0);
     }
     object_free(p);
+}
+
+TEST_F(FrameBars, ErrorsHaveALinkAndGoWhenTheyAreClosed) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const p = new_patcher(some_boxes);
+    _patcherview* const view = open(p);
+    const auto bar = [view] { return view->frame->getBar(PatcherFrameComponent::errorBar); };
+    static int mended;
+    mended = 0;
+    object_addmethod(
+        p, (method) + [](void*) { ++mended; }, "mendit", ATYPE_CANT, 0);
+    jpatcher_error_obtrusive(p, nullptr, "a lost file", "Mend", "patcher:mendit", nullptr);
+    jpatcher_error_obtrusive(p, nullptr, "another one", nullptr, nullptr, nullptr);
+    ASSERT_TRUE(wait_until([&] { return bar() && bar()->getAlpha() == 1; }));
+    const juce::Component* link = nullptr;
+    for (const juce::Component* const child : bar()->getChildren())
+        if (child->isVisible() && dynamic_cast<const juce::HyperlinkButton*>(child))
+            link = child;
+    ASSERT_NE(link, nullptr);
+    click_on(*link);
+    EXPECT_EQ(mended, 1);
+    const auto shown = [&] {
+        const char* text = nullptr;
+        jpatcher_get_obtrusiveerror(p, 0, nullptr, &text, nullptr, nullptr, nullptr, nullptr,
+                                    nullptr);
+        return std::string(text ? text : "");
+    };
+    const auto close = [&] {
+        click_on(*bar(), {(float)bar()->getWidth() - 13, (float)bar()->getHeight() / 2});
+    };
+    EXPECT_EQ(shown(), "a lost file");
+    close();
+    EXPECT_EQ(shown(), "another one");
+    close();
+    EXPECT_TRUE(wait_until([&] { return !bar(); }));
+    EXPECT_EQ(mended, 1);
 }
 
 TEST_F(FrameBars, GreyOutADisabledPatcherThatOneCanRepair) {

@@ -463,8 +463,7 @@ TEST_F(Toolbars, SearchTheWindowOrTheFiles) {
     juce::TextEditor* editor = find_editor();
     ASSERT_NE(editor, nullptr);
     editor->keyPressed(juce::KeyPress(juce::KeyPress::returnKey));
-    settle();
-    ASSERT_NE(view->frame->getSidebarPage(), nullptr);
+    ASSERT_TRUE(wait_until([&] { return view->frame->getSidebarPage() != nullptr; }));
     EXPECT_EQ(object_classname(view->frame->getSidebarPage()->owner), "sidebarsearch"_sym);
 
     // An owner that can search.
@@ -479,7 +478,7 @@ TEST_F(Toolbars, SearchTheWindowOrTheFiles) {
     object_attr_setobj(view, "owner"_sym, owner);
     s_searched.clear();
     type("!");
-    EXPECT_EQ(s_searched, "slow voices!\n");
+    EXPECT_TRUE(wait_until([] { return s_searched == "slow voices!\n"; })) << s_searched;
 
     // The toolbar slides away, and comes for a search.
     view->frame->setPinned(item(view, "searchbar")->getToolbar().getSide(), false);
@@ -494,9 +493,9 @@ TEST_F(Toolbars, SearchTheWindowOrTheFiles) {
     EXPECT_EQ(editor->getHighlightedText(), "slow voices!");
     EXPECT_EQ(s_searched, "slow voices!\n");
     EXPECT_TRUE(editor->hasKeyboardFocus(true));
+    // The field tells of the key a little later, and only then of what that did to its text.
     editor->keyPressed(juce::KeyPress(juce::KeyPress::escapeKey));
-    settle();
-    EXPECT_EQ(s_searched, "slow voices!\n\n");
+    EXPECT_TRUE(wait_until([] { return s_searched == "slow voices!\n\n"; })) << s_searched;
     EXPECT_FALSE(text_hasfocus()); // keys are for the patcher again
     object_attr_setobj(view, "owner"_sym, nullptr);
     object_free(owner);

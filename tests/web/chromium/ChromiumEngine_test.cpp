@@ -20,7 +20,7 @@ namespace {
 // Writes down what the engine reports, and keeps the latest picture.
 class Listener : public PageEvents {
 public:
-    void OnAddressChange(const std::string& url) override { address = url; }
+    void OnAddressChange(const std::string& url, bool) override { address = url; }
     void OnLoadStart() override { loads += "start "; }
     void OnLoadEnd(int httpStatus) override {
         if (httpStatus) // frames have none when their addresses lead nowhere

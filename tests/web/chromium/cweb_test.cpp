@@ -182,6 +182,28 @@ TEST_F(WebBox, ShowsPagesAsOtherProgramsWriteThem) {
     ASSERT_NE(((pagebox*)box)->watcher, nullptr);
     object_method(box, "filechanged"_sym, "page.html", (long)files.id());
     EXPECT_EQ(engine->heard(), "reload");
+
+    // The watch follows the page, but not what it shows in frames.
+    const auto address = [&](const char* name) {
+        return "file://" + (files.folder / name).string();
+    };
+    const auto watched = [&] {
+        const auto* const x = (pagebox*)box;
+        return std::string(x->watcher ? x->watchedname->name : "");
+    };
+    files.write("form.html", "<input>");
+    const auto* const first = ((pagebox*)box)->watcher;
+    events()->OnAddressChange(address("page.html#end"), true);
+    EXPECT_EQ(((pagebox*)box)->watcher, first);
+    events()->OnAddressChange(address("form.html"), false);
+    EXPECT_EQ(watched(), "page.html");
+    events()->OnAddressChange(address("form.html"), true);
+    EXPECT_EQ(watched(), "form.html");
+    events()->OnAddressChange("http://localhost/a", true);
+    EXPECT_EQ(watched(), "");
+    events()->OnAddressChange(address("page.html"), true);
+    EXPECT_EQ(watched(), "page.html");
+
     say("read", {symbol_atom("http://localhost/b")});
     EXPECT_EQ(((pagebox*)box)->watcher, nullptr);
 }
@@ -190,7 +212,7 @@ TEST_F(WebBox, TellsOfThePage) {
     make(R"("url": "http://localhost/a", "patcher_title": 1, "patcher_title_prefix": "Docs")");
     open();
     events()->OnLoadStart();
-    events()->OnAddressChange("http://localhost/b");
+    events()->OnAddressChange("http://localhost/b", true);
     events()->OnTitleChange("Help");
     events()->OnLoadEnd(404);
     events()->OnCustomScheme("zubmessage:note/60", true);
@@ -416,7 +438,7 @@ TEST_F(WebBox, DescribesDraggedFiles) {
 
 TEST_F(WebBox, MayGoInAnyMessage) {
     const std::function<void(PageEvents&)> reports[] = {
-        [](PageEvents& e) { e.OnAddressChange("http://localhost/b"); },
+        [](PageEvents& e) { e.OnAddressChange("http://localhost/b", true); },
         [](PageEvents& e) { e.OnTitleChange("Title"); },
         [](PageEvents& e) { e.OnLoadStart(); },
         [](PageEvents& e) { e.OnLoadEnd(200); },

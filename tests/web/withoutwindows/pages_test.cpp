@@ -12,7 +12,7 @@ namespace {
 // Looks at each picture as a view does.
 class Viewer : public PageEvents {
 public:
-    void OnAddressChange(const std::string&) override {}
+    void OnAddressChange(const std::string&, bool) override {}
     void OnLoadStart() override {}
     void OnLoadEnd(int) override {}
     void OnTitleChange(const std::string&) override {}

@@ -1,0 +1,75 @@
+// What the whole program shows, window by window, against tests/painted/cases. Colours, texts,
+// places and shapes are compared, no pixels. After a change that is meant,
+// ZUB_PAINT_ANEW=1 build/zub_tests --gtest_filter=*Painted* stores all anew.
+#include "tests/app/support/program.h"
+
+#include <gtest/gtest.h>
+#include <juce_core/juce_core.h>
+
+#include <algorithm>
+#include <fstream>
+#include <iterator>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+const fs::path s_folder = "tests/painted";
+constexpr juce::int64 s_day = 1767268800000; // 1 January 2026, 12:00
+
+std::vector<std::string> cases() {
+    std::vector<std::string> names;
+    std::error_code elsewhere; // others may list the tests
+    for (const auto& each : fs::directory_iterator(s_folder / "cases", elsewhere))
+        names.push_back(each.path().stem());
+    std::sort(names.begin(), names.end());
+    return names;
+}
+
+std::string read(const fs::path& name) {
+    std::ifstream file(name);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+class Painted : public testing::TestWithParam<std::string> {};
+
+} // namespace
+
+TEST_P(Painted, AsStored) {
+    if (!Program::isBuilt())
+        GTEST_SKIP() << "the program is not built";
+    char name[] = "/tmp/zub_painted.XXXXXX";
+    const fs::path folder = fs::canonical(mkdtemp(name)), home = folder / "home";
+    const fs::path plugins = home / "Documents/Zub 8/Packages/Painter/extensions";
+    const fs::path stored = s_folder / "cases" / (GetParam() + ".txt");
+    fs::create_directories(plugins);
+    fs::copy(fs::read_symlink("/proc/self/exe").parent_path() / "painted/painter.zbo",
+             plugins / "painter.zbo", fs::copy_options::recursive);
+    const std::string steps = read(stored);
+    for (const auto& each : fs::directory_iterator(s_folder))
+        if (const fs::path file = each.path().filename();
+            steps.find("open " + file.stem().string() + "\n") != steps.npos) {
+            fs::copy(each.path(), folder);
+            juce::File((folder / file).string())
+                .setLastModificationTime(juce::Time(s_day)); // dialogs show it
+        }
+    std::ofstream(folder / "case") << steps;
+    const fs::path settings = home / ".config/Velloc/Zub 8/Settings";
+    fs::create_directories(settings);
+    std::ofstream(settings / "zubpreferences.zubpref")
+        << R"({"preferences": {"zubatstartup": 0, "newpatchershowsdrawer": 0, "startuptour": 0}})";
+    Program zub({}, {"HOME=" + home.string(), "PAINTED=" + folder.string(), "TZ=UTC",
+                     "FONTCONFIG_FILE=" + (fs::current_path() / s_folder / "fonts.conf").string()});
+    EXPECT_TRUE(zub.logs("painted: end\n")) << zub.log;
+    const std::string differences = read(folder / "differences");
+    if (getenv("ZUB_PAINT_ANEW"))
+        fs::copy(folder / "case", stored, fs::copy_options::overwrite_existing);
+    else
+        EXPECT_EQ(differences, "");
+    fs::remove_all(folder);
+}
+
+INSTANTIATE_TEST_SUITE_P(Windows, Painted, testing::ValuesIn(cases()),
+                         [](const auto& info) { return info.param; });
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,0 +1,24 @@
+// What stands in a window, a line for each component that is seen: "kind x y width height 'what it
+// says' sum", below its parent. The sum is that of its drawing.
+#pragma once
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include <vector>
+
+struct ShownComponent {
+    juce::String line;
+    juce::StringArray steps; // of its drawing
+};
+
+std::vector<ShownComponent> shown_in(juce::Component& window);
+
+juce::Component* find_kind(juce::Component& in, const juce::String& kind); // the first, or null
+
+// The place on the screen where a window says exactly this, drawn or as a hint: the first from the
+// front. The window comes along; null: nowhere.
+juce::Component* find_text(const juce::String& text, juce::Point<int>& place);
+
+std::vector<juce::Component*> shown_windows(); // the front one first, without shadows
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

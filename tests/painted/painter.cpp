@@ -1,0 +1,326 @@
+// Loaded into the whole program, it takes the steps of a case (README.md), and compares what is
+// shown with what stands there.
+#include "tests/painted/components.h"
+#include "zub/atom.h"
+#include "zub/format.h"
+#include "zub/loader.h"
+#include "zub/path.h"
+#include "zub/symbol.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <cstdlib>
+#include <fstream>
+#include <iostream>
+#include <map>
+
+namespace {
+
+// What turns `from` into `to`: tells of lines that only one of them has, in order.
+template <class Before, class After>
+void compare(const juce::StringArray& from, const juce::StringArray& to, Before gone, After added) {
+    const int rows = from.size() + 1, columns = to.size() + 1;
+    std::vector<int> common((size_t)(rows * columns)); // lines of the rests
+    const auto at = [&](int i, int j) -> int& { return common[(size_t)(i * columns + j)]; };
+    for (int i = from.size(); --i >= 0;)
+        for (int j = to.size(); --j >= 0;)
+            at(i, j) =
+                from[i] == to[j] ? at(i + 1, j + 1) + 1 : std::max(at(i + 1, j), at(i, j + 1));
+    for (int i = 0, j = 0; i < from.size() || j < to.size();)
+        if (i < from.size() && j < to.size() && from[i] == to[j])
+            ++i, ++j;
+        else if (j == to.size() || (i < from.size() && at(i + 1, j) >= at(i, j + 1)))
+            gone(i++);
+        else
+            added(j++);
+}
+
+struct Step {
+    juce::String text;
+    juce::StringArray stored; // below it
+};
+
+class Painter : private juce::Timer {
+public:
+    explicit Painter(const juce::File& whatToDo) : folder(whatToDo) {
+        for (const juce::String& line :
+             juce::StringArray::fromLines(folder.getChildFile("case").loadFileAsString()))
+            if (line.startsWith("    "))
+                steps.back().stored.add(line.substring(4));
+            else if (line.isNotEmpty())
+                steps.push_back({line, {}});
+        startTimer(tick);
+    }
+
+private:
+    static constexpr int tick = 30, patience = 30000, rest = 1500; // milliseconds
+
+    const juce::File folder;
+    const bool anew = getenv("ZUB_PAINT_ANEW") != nullptr;
+    std::vector<Step> steps;
+    size_t next = 0;
+    juce::uint32 begun = 0; // the step
+    juce::uint32 told = 0;
+    juce::Point<int> found;
+    juce::StringArray before; // in all windows
+    juce::StringArray last;
+    juce::uint32 since = 0;                         // when that was first seen
+    std::map<juce::String, juce::StringArray> seen; // by words and title
+    juce::String differences;
+    bool busy = false;
+
+    juce::String rest_of(const juce::String& step) const {
+        return step.fromFirstOccurrenceOf(" ", false, false).trim();
+    }
+
+    void timerCallback() override {
+        if (!next && !begun)
+            juce::Desktop::setMousePosition({5000, 5000}); // the last corner, or it would hover
+        const juce::uint32 now = juce::Time::getMillisecondCounter();
+        if (busy)
+            return;
+        if (!begun)
+            begun = now;
+        if (now - told > 5000) { // who waits for the log sees that it goes on
+            told = now;
+            std::cerr << "painted: waits" << std::endl;
+        }
+        if (!rests() && now - begun < patience)
+            return;
+        if (next == steps.size())
+            return finish();
+        const Step& step = steps[next];
+        if (step.text.startsWithChar('#')) {
+            ++next;
+        } else if (take(step)) {
+            ++next;
+            begun = 0;
+            std::cerr << "painted: " << step.text << std::endl;
+        } else if (now - begun > patience) {
+            differences << step.text << ": there is nothing to do this with\n";
+            finish();
+        }
+    }
+
+    // All that the last step brought about has come, as far as no clock is awaited.
+    bool rests() {
+        juce::StringArray lines;
+        for (juce::Component* const window : shown_windows())
+            for (const ShownComponent& each : shown_in(*window))
+                lines.add(each.line);
+        return lines == std::exchange(before, lines) &&
+               !juce::Desktop::getInstance().getAnimator().isAnimating();
+    }
+
+    void finish() {
+        stopTimer();
+        juce::String text;
+        for (const Step& step : steps) {
+            text << step.text << "\n";
+            for (const juce::String& line : step.stored)
+                text << "    " << line << "\n";
+        }
+        folder.getChildFile("case").replaceWithText(text, false, false, "\n");
+        folder.getChildFile("differences").replaceWithText(differences, false, false, "\n");
+        std::cerr << "painted: end" << std::endl;
+    }
+
+    // --- Steps: false as long as one can't be taken
+
+    bool take(const Step& step) {
+        const juce::String command = step.text.upToFirstOccurrenceOf(" ", false, false);
+        const juce::String words = rest_of(step.text);
+        if (command == "look")
+            return look(words);
+        if (command == "open")
+            return open(words);
+        if (command == "tell")
+            return tell(words);
+        if (command == "key" || command == "type")
+            return type(command, words);
+        return point(command, words);
+    }
+
+    bool open(const juce::String& name) {
+        t_pathid place = 0;
+        char file[PATH_NAME_SIZE];
+        const juce::String path = folder.getChildFile(name + ".zubpat").getFullPathName();
+        return !path_frompathname(path.toRawUTF8(), &place, file) && dropload(file, place);
+    }
+
+    bool tell(const juce::String& words) {
+        void* const x = gensym(words.upToFirstOccurrenceOf(" ", false, false).toRawUTF8())->thing;
+        long count = 0;
+        atom* atoms = nullptr;
+        if (!x || atom_setparse(&count, &atoms, rest_of(words).toRawUTF8()) || !count)
+            return false;
+        later([=] {
+            typedmess(x, atom_getsym(atoms), (short)(count - 1), atoms + 1);
+            sysmem_freeptr(atoms);
+        });
+        return true;
+    }
+
+    // A dialog may stay open in there.
+    void later(std::function<void()> work) {
+        busy = true;
+        juce::MessageManager::callAsync([this, work = std::move(work)] {
+            busy = false;
+            work();
+        });
+    }
+
+    bool type(const juce::String& command, const juce::String& words) {
+        const std::vector<juce::Component*> windows = shown_windows();
+        juce::ComponentPeer* const peer = windows.empty() ? nullptr : windows[0]->getPeer();
+        if (!peer)
+            return false;
+        later([=] {
+            const auto press = [=](const juce::KeyPress& key) {
+                if (juce::ComponentPeer::isValidPeer(peer)) {
+                    juce::ModifierKeys::currentModifiers = key.getModifiers();
+                    peer->handleKeyPress(key);
+                    juce::ModifierKeys::currentModifiers = {};
+                }
+            };
+            if (command == "key")
+                return press(juce::KeyPress::createFromDescription(words));
+            for (auto c = words.getCharPointer(); !c.isEmpty();) {
+                const juce::juce_wchar letter = c.getAndAdvance();
+                press(juce::KeyPress((int)letter, {}, letter));
+            }
+        });
+        return true;
+    }
+
+    bool point(const juce::String& command, const juce::String& words) {
+        const std::vector<juce::Component*> windows = shown_windows();
+        if (windows.empty())
+            return false;
+        juce::Component* window = windows[0];
+        juce::Point<int> place = found;
+        if (words.startsWithChar('\'')) {
+            window = find_text(words.unquoted(), place);
+            if (!window || place != std::exchange(found, place))
+                return false; // it may still move
+        } else if (words.isNotEmpty()) {
+            const auto numbers = juce::StringArray::fromTokens(words, false);
+            const auto from_edge = [](int number, int size) {
+                return number < 0 ? size + number : number;
+            };
+            place = window->localPointToGlobal(
+                juce::Point<int>(from_edge(numbers[0].getIntValue(), window->getWidth()),
+                                 from_edge(numbers[1].getIntValue(), window->getHeight())));
+            found = place;
+        }
+        const int button = command == "rightclick" ? juce::ModifierKeys::rightButtonModifier
+                                                   : juce::ModifierKeys::leftButtonModifier;
+        std::vector<int> states{0};
+        if (command == "press")
+            states = {0, button};
+        else if (command == "doubleclick")
+            states = {0, button, 0, button, 0};
+        else if (command.endsWith("click"))
+            states = {0, button, 0};
+        else if (command != "hover" && command != "release")
+            return false;
+        later([=] { send(window->getPeer(), place, states); });
+        return true;
+    }
+
+    static void send(juce::ComponentPeer* peer, juce::Point<int> place,
+                     const std::vector<int>& states) {
+        // Ahead of the clock, to which the framework compares: see tests/ui/support/hand.h.
+        static juce::int64 now = juce::Time::currentTimeMillis() + 3'600'000;
+        now += 1000;
+        for (const int buttons : states) {
+            if (!juce::ComponentPeer::isValidPeer(peer))
+                return;
+            juce::ModifierKeys::currentModifiers = juce::ModifierKeys(buttons);
+            peer->handleMouseEvent(juce::MouseInputSource::mouse,
+                                   peer->globalToLocal(place.toFloat()),
+                                   juce::ModifierKeys(buttons), 0, 0, now += 20);
+            juce::ModifierKeys::currentModifiers = {};
+        }
+    }
+
+    // --- Looks
+
+    static juce::Component* find(const juce::String& words) {
+        const std::vector<juce::Component*> windows = shown_windows();
+        for (juce::Component* const window : windows)
+            if (words.isEmpty() || window->getName().contains(words))
+                return window;
+        for (juce::Component* const window : windows)
+            if (juce::Component* const part = find_kind(*window, words))
+                return part;
+        return nullptr;
+    }
+
+    bool look(const juce::String& words) {
+        juce::Component* const window = find(words);
+        if (!window)
+            return false;
+        const std::vector<ShownComponent> shown = shown_in(*window);
+        juce::StringArray lines;
+        for (const ShownComponent& each : shown)
+            lines.add(each.line);
+        juce::StringArray& known = seen[words + " " + window->getName()];
+        const juce::StringArray changes = since_before(known, lines);
+        const bool isshorter = !known.isEmpty() && 2 * changes.size() < lines.size();
+        Step& step = steps[next];
+        const juce::uint32 now = juce::Time::getMillisecondCounter();
+        if (lines != last) {
+            last = lines;
+            since = now;
+        }
+        const juce::StringArray& text = isshorter ? changes : lines;
+        if (text != step.stored) {
+            if (now - since < rest || (!anew && now - begun < patience))
+                return false;
+            tell_differences(step, text, shown);
+            step.stored = text;
+        }
+        known = lines;
+        return true;
+    }
+
+    static juce::StringArray since_before(const juce::StringArray& known,
+                                          const juce::StringArray& lines) {
+        juce::StringArray changes;
+        compare(
+            known, lines, [&](int i) { changes.add("- " + known[i].trimStart()); },
+            [&](int i) { changes.add("+ " + lines[i].trimStart()); });
+        if (changes.isEmpty())
+            changes.add("as before");
+        return changes;
+    }
+
+    // With what is drawn by those components that are new.
+    void tell_differences(const Step& step, const juce::StringArray& text,
+                          const std::vector<ShownComponent>& shown) {
+        differences << step.text << "\n";
+        compare(
+            step.stored, text,
+            [&](int i) { differences << "  stored: " << step.stored[i] << "\n"; },
+            [&](int i) {
+                differences << "  now:    " << text[i] << "\n";
+                const juce::String line = text[i].trimCharactersAtStart("+ ");
+                for (const ShownComponent& each : shown)
+                    if (each.line.trimStart() == line) {
+                        for (const juce::String& drawn : each.steps)
+                            differences << "            " << drawn << "\n";
+                        break;
+                    }
+            });
+    }
+};
+
+} // namespace
+
+extern "C" void ext_main(void*) {
+    if (const char* const folder = getenv("PAINTED"))
+        new Painter(juce::File(folder)); // until the program ends
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
