@@ -32,8 +32,8 @@ template <class Call> bool keeps_something(Call call) {
         const held before;
         call();
         const held after;
-        growing += after.room > before.room || after.bytes > before.bytes ||
-                   after.files > before.files;
+        growing +=
+            after.room > before.room || after.bytes > before.bytes || after.files > before.files;
     }
     return growing > 20;
 }

@@ -1,6 +1,5 @@
-#include "zub/systhread.h"
-
 #include "kernel/checks.h"
+#include "zub/systhread.h"
 
 #include <gtest/gtest.h>
 

@@ -381,7 +381,8 @@ TEST_F(Times, AreAttributes) {
 }
 
 TEST_F(Times, AttributesTellTheInspectorAboutThemselves) {
-    zubclass* const c = class_new("everytimeattribute", nullptr, nullptr, sizeof(object), nullptr, 0);
+    zubclass* const c =
+        class_new("everytimeattribute", nullptr, nullptr, sizeof(object), nullptr, 0);
     class_time_addattr(c, "interval", "Interval",
                        TIME_LOOKAHEAD | TIME_LIMITED | TIME_TRANSPORT | TIME_EVENTLIST);
     const struct {
@@ -408,10 +409,9 @@ TEST_F(Times, AttributesTellTheInspectorAboutThemselves) {
         EXPECT_STREQ(text("category"), each.category);
         EXPECT_STREQ(text("style"), each.style);
         EXPECT_STREQ(text("timeobj"), each.timeobj);
-        EXPECT_EQ(object_attr_get(attribute, "save"_sym)
-                      ? object_attr_getlong(attribute, "save"_sym)
-                      : 0,
-                  each.save);
+        EXPECT_EQ(
+            object_attr_get(attribute, "save"_sym) ? object_attr_getlong(attribute, "save"_sym) : 0,
+            each.save);
     }
     class_free(c);
 }
