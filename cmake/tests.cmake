@@ -178,13 +178,16 @@ target_link_libraries(stage PRIVATE own_sources)
 set_target_properties(stage PROPERTIES PREFIX ""
                       LIBRARY_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/restart/stage.zbo/Contents/Linux")
 # What compares the windows of the whole program with stored ones.
-add_library(painter MODULE EXCLUDE_FROM_ALL tests/painted/painter.cpp tests/painted/components.cpp
-                                            tests/painted/recorder.cpp)
+file(GLOB painter_sources CONFIGURE_DEPENDS tests/painted/*.cpp)
+add_library(painter MODULE EXCLUDE_FROM_ALL ${painter_sources})
 target_link_libraries(painter PRIVATE own_sources juce_settings)
 set_target_properties(painter PROPERTIES PREFIX "" LIBRARY_OUTPUT_DIRECTORY
                       "${CMAKE_BINARY_DIR}/painted/painter.zbo/Contents/Linux")
+add_library(painted_day MODULE EXCLUDE_FROM_ALL tests/painted/day/day.c)
+set_target_properties(painted_day PROPERTIES PREFIX "" OUTPUT_NAME day
+                      LIBRARY_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/painted")
 if(TARGET zub_tests)
-    add_dependencies(zub_tests stage painter)
+    add_dependencies(zub_tests stage painter painted_day)
 endif()
 
 # A host for devices: a program with a window, and the object that opens a device in there. See

@@ -15,7 +15,7 @@ namespace fs = std::filesystem;
 namespace {
 
 const fs::path s_folder = "tests/painted";
-constexpr juce::int64 s_day = 1767268800000; // 1 January 2026, 12:00
+constexpr juce::int64 s_day = 1768478400000; // 15 January 2026, 12:00
 
 std::vector<std::string> cases() {
     std::vector<std::string> names;
@@ -43,8 +43,8 @@ TEST_P(Painted, AsStored) {
     const fs::path plugins = home / "Documents/Zub 8/Packages/Painter/extensions";
     const fs::path stored = s_folder / "cases" / (GetParam() + ".txt");
     fs::create_directories(plugins);
-    fs::copy(fs::read_symlink("/proc/self/exe").parent_path() / "painted/painter.zbo",
-             plugins / "painter.zbo", fs::copy_options::recursive);
+    const fs::path built = fs::read_symlink("/proc/self/exe").parent_path() / "painted";
+    fs::copy(built / "painter.zbo", plugins / "painter.zbo", fs::copy_options::recursive);
     const std::string steps = read(stored);
     for (const auto& each : fs::directory_iterator(s_folder))
         if (const fs::path file = each.path().filename();
@@ -59,6 +59,8 @@ TEST_P(Painted, AsStored) {
     std::ofstream(settings / "zubpreferences.zubpref")
         << R"({"preferences": {"zubatstartup": 0, "newpatchershowsdrawer": 0, "startuptour": 0}})";
     Program zub({}, {"HOME=" + home.string(), "PAINTED=" + folder.string(), "TZ=UTC",
+                     "LD_PRELOAD=" + (built / "day.so").string(),
+                     "ASAN_OPTIONS=detect_leaks=0:verify_asan_link_order=0",
                      "FONTCONFIG_FILE=" + (fs::current_path() / s_folder / "fonts.conf").string()});
     EXPECT_TRUE(zub.logs("painted: end\n")) << zub.log;
     const std::string differences = read(folder / "differences");

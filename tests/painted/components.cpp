@@ -44,7 +44,9 @@ static DrawingRecorder drawn_by(juce::Component& c) {
 
 static juce::String hint_of(juce::Component& c) {
     auto* const client = dynamic_cast<juce::TooltipClient*>(&c);
-    return client ? client->getTooltip() : juce::String();
+    juce::String hint = client ? client->getTooltip() : juce::String();
+    leave_out_folder(hint);
+    return hint;
 }
 
 static juce::String quoted(const juce::String& text) {

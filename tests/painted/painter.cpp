@@ -1,6 +1,7 @@
 // Loaded into the whole program, it takes the steps of a case (README.md), and compares what is
 // shown with what stands there.
 #include "tests/painted/components.h"
+#include "tests/painted/index.h"
 #include "zub/atom.h"
 #include "zub/format.h"
 #include "zub/loader.h"
@@ -49,11 +50,13 @@ public:
                 steps.back().stored.add(line.substring(4));
             else if (line.isNotEmpty())
                 steps.push_back({line, {}});
+        if (!steps.empty() && steps[0].text == "index") // before there is a window
+            make_index();
         startTimer(tick);
     }
 
 private:
-    static constexpr int tick = 30, patience = 30000, rest = 1500; // milliseconds
+    static constexpr int tick = 30, patience = 30000, rest = 3000; // milliseconds
 
     const juce::File folder;
     const bool anew = getenv("ZUB_PAINT_ANEW") != nullptr;
@@ -63,6 +66,7 @@ private:
     juce::uint32 told = 0;
     juce::Point<int> found;
     juce::StringArray before; // in all windows
+    int calm = 0;             // so often the same
     juce::StringArray last;
     juce::uint32 since = 0;                         // when that was first seen
     std::map<juce::String, juce::StringArray> seen; // by words and title
@@ -95,21 +99,31 @@ private:
         } else if (take(step)) {
             ++next;
             begun = 0;
+            if (!step.text.startsWith("look"))
+                calm = 0;
             std::cerr << "painted: " << step.text << std::endl;
         } else if (now - begun > patience) {
-            differences << step.text << ": there is nothing to do this with\n";
+            differences << step.text << ": there is nothing to do this with, in";
+            for (const juce::Component* const window : shown_windows())
+                differences << " '" << window->getName() << "'";
+            differences << "\n";
             finish();
         }
     }
 
-    // All that the last step brought about has come, as far as no clock is awaited.
+    // All that the last step brought about has come, as far as no clock is awaited: nothing changes
+    // while the program handles its events some times.
     bool rests() {
+        constexpr int enough = 5;
         juce::StringArray lines;
         for (juce::Component* const window : shown_windows())
             for (const ShownComponent& each : shown_in(*window))
                 lines.add(each.line);
-        return lines == std::exchange(before, lines) &&
-               !juce::Desktop::getInstance().getAnimator().isAnimating();
+        calm = lines == std::exchange(before, lines) &&
+                       !juce::Desktop::getInstance().getAnimator().isAnimating()
+                   ? calm + 1
+                   : 0;
+        return calm >= enough;
     }
 
     void finish() {
@@ -132,6 +146,8 @@ private:
         const juce::String words = rest_of(step.text);
         if (command == "look")
             return look(words);
+        if (command == "index")
+            return true;
         if (command == "open")
             return open(words);
         if (command == "tell")
@@ -224,8 +240,21 @@ private:
             states = {0, button, 0};
         else if (command != "hover" && command != "release")
             return false;
-        later([=] { send(window->getPeer(), place, states); });
+        later([=] {
+            if (command != "click" || !choose(*window, place))
+                send(window->getPeer(), place, states);
+        });
         return true;
+    }
+
+    // Menus follow the display's own pointer: their entries are pressed as by who reads them aloud.
+    static bool choose(juce::Component& window, juce::Point<int> place) {
+        juce::Component* const under = window.getComponentAt(window.getLocalPoint(nullptr, place));
+        juce::AccessibilityHandler* const entry =
+            under ? under->getAccessibilityHandler() : nullptr;
+        return entry && entry->getRole() == juce::AccessibilityRole::menuItem &&
+               (entry->getActions().invoke(juce::AccessibilityActionType::showMenu) ||
+                entry->getActions().invoke(juce::AccessibilityActionType::press));
     }
 
     static void send(juce::ComponentPeer* peer, juce::Point<int> place,

@@ -99,6 +99,16 @@ TEST_F(MapEdits, AreLearnedWhileTheSchedulerRunsOnAnotherThread) {
         run_queue();
     });
     EXPECT_EQ(a->value, 4); // the messages keep their order
+    const auto learned = [&] { return parameter_map_getmaps(table(), "midi"_sym)[0]; };
+    EXPECT_EQ(learned().flags, uint32_t(MAP_VALUE));
+    elsewhere([] {
+        critical_enter(nullptr);
+        send_midi(1, 60, 90, 3);
+        critical_exit(nullptr);
+    });
+    run_queue();
+    EXPECT_EQ(maps(), "60.note.3.chan.midi -> a 0..127");
+    EXPECT_EQ(learned().flags, uint32_t(MAP_PRESS | MAP_VALUE));
     parameter_map_mappingenabled(p, "midi"_sym, 0);
 }
 

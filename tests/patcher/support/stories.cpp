@@ -1,0 +1,443 @@
+#include "tests/patcher/support/stories.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "parameters/parameters.h"
+#include "parameters/record.h"
+#include "patcher/check.h"
+#include "patcher/patcher.h"
+#include "patcher/scripting/scripting.h"
+#include "tests/patcher/support/records.h"
+#include "tests/patcher/support/shippedboxes.h"
+#include "tests/support/atoms.h"
+#include "tests/support/objects.h"
+#include "zub/atom.h"
+#include "zub/atomtext.h"
+#include "zub/attr.h"
+#include "zub/itm.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <set>
+#include <sstream>
+
+void StoryTest::SetUp() {
+    CordTest::SetUp();
+    start_objects();
+    itm_initclass();
+    load_shippedboxes();
+    lookup = g_upcalls.localize_lookupstring;
+    g_upcalls.localize_lookupstring = [](symbol*, symbol* element, const char** text) {
+        *text = element->name;
+        return 0L;
+    };
+    usual = json_value::parse(saved(new_patcher()))["patcher"];
+    posted();
+}
+
+void StoryTest::TearDown() {
+    g_upcalls.localize_lookupstring = lookup;
+    for (_dictionary* const each : records)
+        object_free(each);
+    CordTest::TearDown();
+}
+
+jpatchercontroller* StoryTest::controller() const {
+    return (jpatchercontroller*)jpatcher_get_controller(p);
+}
+
+undoable_command* StoryTest::top() const {
+    const _linklist* const all = controller()->undo->undostack;
+    return all->head ? (undoable_command*)all->head->thing : nullptr;
+}
+
+// --- What there is
+
+// The settings that every new patcher has say nothing, wherever one lies in a record. Nor does the
+// number under which this run knows it.
+static void shorten(json_value& record, const json_value& usual) {
+    if (record.is_object()) {
+        if (const auto patcher = record.find("patcher"); patcher != record.end())
+            for (const auto& [key, value] : usual.items())
+                if (patcher->contains(key) && (*patcher)[key] == value)
+                    patcher->erase(key);
+        record.erase("##document##");
+    }
+    if (record.is_structured())
+        for (json_value& each : record)
+            shorten(each, usual);
+}
+
+static void flatten(const json_value& patcher, const std::string& in,
+                    std::map<std::string, std::string>& all) {
+    std::string keys;
+    for (const auto& [key, value] : patcher.items()) {
+        keys += (keys.empty() ? "" : " ") + key;
+        std::string order;
+        if (key == "boxes") {
+            for (const json_value& each : value) {
+                const json_value& box = each["box"];
+                const std::string id = in + box.value("id", "");
+                order += (order.empty() ? "" : " ") + box.value("id", "");
+                for (const auto& [name, setting] : box.items())
+                    if (name == "patcher")
+                        flatten(setting, id + "/", all);
+                    else if (name == "patching_rect" && box["zubclass"] == "newobj")
+                        all[id + ".place"] = setting[0].dump() + "," + setting[1].dump();
+                    else if (name != "id") // the fonts of the machine decide how large texts are
+                        all[id + "." + name] = setting.dump();
+            }
+            all[in + key] = order;
+        } else if (key == "lines") {
+            for (const json_value& each : value) {
+                json_value cord = each["patchline"];
+                const auto port = [&](const char* end) {
+                    const json_value place = cord[end];
+                    cord.erase(end);
+                    return place[0].get<std::string>() + ":" + place[1].dump();
+                };
+                const std::string from = port("source"), to = port("destination");
+                all[in + from + "-" + to] = cord.dump();
+            }
+        } else if (key != "appversion") {
+            all[in + key] = value.dump();
+        }
+    }
+    all[in + "keys"] = keys;
+}
+
+StoryTest::flatrecord StoryTest::state() const {
+    flatrecord all;
+    json_value record = json_value::parse(saved(whole))["patcher"];
+    shorten(record, usual);
+    flatten(record, "", all);
+    return all;
+}
+
+void StoryTest::compare(const char* when, const flatrecord& before, const flatrecord& now) {
+    std::set<std::string> keys;
+    for (const flatrecord* const each : {&before, &now})
+        for (const auto& entry : *each)
+            keys.insert(entry.first);
+    for (const std::string& key : keys) {
+        const auto was = before.find(key), is = now.find(key);
+        if (is == now.end())
+            say(when + key + " is gone");
+        else if (was == before.end() || was->second != is->second)
+            say(when + key + ": " + is->second);
+    }
+}
+
+// --- What is said of it
+
+// Each notice once: how often one comes is a matter of speed.
+void StoryTest::say_told(const char* when) {
+    for (int i = 0; i < 3; ++i) // controls get their values a little later
+        pass_time(20);
+    std::set<std::string> all;
+    std::istringstream notices(notified());
+    for (std::string each; std::getline(notices, each);)
+        all.insert(each);
+    std::string text;
+    for (const std::string& each : all)
+        text += (text.empty() ? "" : ", ") + each;
+    if (!text.empty())
+        say(when + text);
+    std::istringstream lines(posted());
+    for (std::string each; std::getline(lines, each);)
+        say("posted " + each);
+    if (const std::string faults = patcher_check(whole); !faults.empty())
+        say("FAULTS " + faults);
+}
+
+void StoryTest::report() {
+    controller()->endtime = -1e9; // or a quick edit would go on with the step before
+    say_told("told ");
+    const flatrecord before = std::exchange(last, state());
+    compare("", before, last);
+    undoable_command* const step = top();
+    if (!step || step->serialnumber == std::exchange(lastserial, step->serialnumber))
+        return;
+    say("step " + std::string(*step->kind->name ? step->kind->name : step->name));
+    EXPECT_EQ(jpatchercontroller_undo(controller()), 0);
+    say_told("undone told ");
+    compare("undone ", before, state());
+    EXPECT_EQ(jpatchercontroller_redo(controller()), 0);
+    say_told("redone told ");
+    compare("redone ", last, state());
+    lastserial = top() ? top()->serialnumber : 0;
+}
+
+// --- What is done
+
+void* StoryTest::named(const std::string& name) const {
+    if (name == "patcher")
+        return p;
+    const auto box = [this](const std::string& id) {
+        return jpatcher_getboxfromid(p, gensym(id.c_str()));
+    };
+    if (const size_t dot = name.find('.'); dot != name.npos) { // what belongs to a control
+        void* const x = box(name.substr(0, dot));
+        return name.ends_with(".valueof") ? object_attr_get(x, "valueof"_sym)
+                                          : (void*)object_parameter_getparameter(x);
+    }
+    const size_t middle = name.find('-'), first = name.find(':'), second = name.rfind(':');
+    if (middle == name.npos || first > middle || second == first || second == name.npos)
+        return box(name);
+    return jpatcher_getpatchline(p, box(name.substr(0, first)), atol(&name[first + 1]),
+                                 box(name.substr(middle + 1, second - middle - 1)),
+                                 atol(&name[second + 1]));
+}
+
+// From a list in JSON. "@a" is the object itself, not its name.
+std::vector<atom> StoryTest::arguments(const std::string& json) {
+    records.push_back(parse((R"({"all": )" + (json.empty() ? "[]" : json) + "}").c_str()));
+    long count = 0;
+    atom* atoms = nullptr;
+    dictionary_getatoms(records.back(), "all"_sym, &count, &atoms);
+    std::vector<atom> all(atoms, atoms + count);
+    for (atom& each : all)
+        if (each.type == ATYPE_SYM && *each.value.as_sym->name == '@')
+            atom_setobj(&each, named(each.value.as_sym->name + 1));
+    return all;
+}
+
+void StoryTest::open(const std::string& json) {
+    _dictionary* const d = parse(json.c_str());
+    void* inner = nullptr;
+    if (dictionary_getdictionary(d, "patcher"_sym, &inner))
+        inner = d;
+    whole = p = new_patcher(::json((_dictionary*)inner).c_str());
+    object_free(d);
+    show(p);
+    lastserial = 0;
+}
+
+static std::string text_of(void* x, symbol* name) {
+    long count = 0, size = 0;
+    atom* atoms = nullptr;
+    char* text = nullptr;
+    object_attr_getvalueof(x, name, &count, &atoms);
+    std::string all;
+    for (long i = 0; i < count; ++i)
+        if (atoms[i].type == ATYPE_OBJ)
+            all = "(object)";
+    if (all.empty() && count > 0 && !atom_gettext(count, atoms, &size, &text, 0) && text)
+        all = text;
+    sysmem_freeptr(text);
+    sysmem_freeptr(atoms);
+    return all;
+}
+
+static std::vector<symbol*> attributes_of(void* x) {
+    long count = 0;
+    symbol** names = nullptr;
+    object_attr_getnames(x, &count, &names);
+    std::vector<symbol*> all(names, names + count);
+    sysmem_freeptr(names);
+    std::ranges::sort(all, {}, [](const symbol* each) { return std::string(each->name); });
+    return all;
+}
+
+// What the inspector and others know of them.
+void StoryTest::describe_attributes(void* x) {
+    for (symbol* const name : attributes_of(x)) {
+        auto* const attribute = (_attr*)object_attr_get(x, name);
+        std::ostringstream text;
+        text << name->name << " (" << attribute->type->name << " " << std::hex
+             << (attribute->flags & ~ATTR_FLAG_TOUCHED) << ")";
+        std::set<std::string> all;
+        for (symbol* const each : attributes_of(attribute))
+            all.insert(std::string(each->name) + "=" + text_of(attribute, each));
+        for (const std::string& each : all)
+            text << " " << each;
+        say(text.str());
+    }
+}
+
+// Another value of the same kind.
+static std::vector<atom> other_value(void* x, symbol* name) {
+    long count = 0;
+    atom* atoms = nullptr;
+    object_attr_getvalueof(x, name, &count, &atoms);
+    std::vector<atom> all(atoms, atoms + count);
+    sysmem_freeptr(atoms);
+    if (all.empty())
+        all.push_back(symbol_atom(""));
+    for (atom& each : all)
+        switch (each.type) {
+        case ATYPE_LONG:
+            atom_setlong(&each, each.value.as_long ? 0 : 1);
+            break;
+        case ATYPE_FLOAT:
+            atom_setfloat(&each, each.value.as_float < 0.5 ? each.value.as_float + 0.5
+                                                           : each.value.as_float / 2);
+            break;
+        case ATYPE_SYM:
+            atom_setsym(&each, "other"_sym);
+            break;
+        default:
+            return {};
+        }
+    return all;
+}
+
+// Each setting by an edit, which is undone at the end.
+void StoryTest::vary_attributes(void* x, const std::string& name) {
+    param_object* const parameter = name == "patcher" ? nullptr : object_parameter_getparameter(x);
+    void* const owner = parameter ? (void*)parameter : x;
+    for (symbol* const each : attributes_of(owner)) {
+        std::vector<atom> value = other_value(owner, each);
+        if (value.empty() || !object_attr_usercanset(owner, each))
+            continue;
+        say("- " + std::string(each->name) + " " + text_of(owner, each));
+        const long count = (long)value.size();
+        const atom object = object_atom(named(name));
+        if (parameter)
+            jpatchercontroller_setparameterattr(controller(), parameter->longname, each, count,
+                                                value.data());
+        else if (x == p)
+            jpatchercontroller_setpatcherattr(controller(), each, count, value.data());
+        else
+            jpatchercontroller_setattr(controller(), 1, &object, each, 0, count, value.data());
+        say("is " + text_of(owner, each));
+        const long before = lastserial;
+        report();
+        if (lastserial != before)
+            jpatchercontroller_undo(controller());
+        notified();
+        last = state();
+        lastserial = top() ? top()->serialnumber : 0;
+    }
+}
+
+// Edits that aren't messages: the last arguments are the objects.
+void StoryTest::call(const std::string& name, const std::vector<atom>& a) {
+    jpatchercontroller* const x = controller();
+    const auto number = [&](size_t i) { return atom_getlong(&a[i]); };
+    const auto real = [&](size_t i) { return atom_getfloat(&a[i]); };
+    const auto object = [&](size_t i) { return atom_getobj(&a[i]); };
+    const long count = (long)a.size();
+    long answer = 0;
+    if (name == "movelines")
+        answer = jpatchercontroller_movelines(x, 1, count - 2, &a[2], real(0), real(1));
+    else if (name == "movesegment")
+        answer = jpatchercontroller_movesegment(x, object(3), 1, number(0), real(1), real(2));
+    else if (name == "removesegment")
+        answer = jpatchercontroller_removesegment(x, object(1), number(0));
+    else if (name == "straighten")
+        answer = jpatchercontroller_alignconnections_imp(x, count, a.data());
+    else if (name == "connect")
+        answer = jpatchercontroller_connectobjects(x, object(0), number(1), object(2), number(3),
+                                                   nullptr);
+    else if (name == "setdefaults")
+        answer = jpatchercontroller_setdefaults(x, count - 1, &a[1], number(0));
+    else if (name == "pasteat")
+        answer = jpatchercontroller_pasteat(x, real(0), real(1));
+    else if (name == "pasterecord")
+        answer = jpatchercontroller_pastedictobjat(x, (_dictionary*)object(2), real(0), real(1));
+    else if (name == "replaceboxes")
+        answer = jpatchercontroller_replaceboxes(x, (_dictionary*)object(0), count - 1, &a[1], 0);
+    else if (name == "type") {
+        jpatchercontroller_beginentertext(x, object(0));
+        answer = jpatchercontroller_entertext(x, object(0), 0, atom_getsym(&a[1])->name);
+    } else
+        ADD_FAILURE() << "no such edit: " << name;
+    if (answer)
+        say("answers " + std::to_string(answer));
+}
+
+void StoryTest::act(const std::string& line) {
+    std::istringstream words(line);
+    std::string verb, what, rest;
+    words >> verb >> what;
+    std::getline(words >> std::ws, rest);
+    if (verb == "patcher") { // and how it differs from an empty one, or from nothing
+        const std::string record = what + " " + rest;
+        last.clear();
+        if (what != "{}") {
+            open("{}");
+            last = state();
+        }
+        open(record);
+    } else if (verb == "again") { // from its file
+        open(saved(whole));
+    } else if (verb == "in") { // a box, or the whole again
+        p = what == "patcher" ? whole
+                              : (_jpatcher*)jpatcher_subpatcherfrombox_withindex(named(what), 0);
+        if (!jpatcher_get_firstview(p))
+            show(p);
+        lastserial = top() ? top()->serialnumber : 0;
+    } else if (verb == "edit") {
+        std::vector<atom> atoms = arguments(rest);
+        symbol* const message = gensym(what.c_str());
+        if (const long answer = (long)object_method(controller(), message, message,
+                                                    (long)atoms.size(), atoms.data()))
+            say("answers " + std::to_string(answer));
+    } else if (verb == "script") {
+        std::vector<atom> atoms = arguments(rest);
+        atoms.insert(atoms.begin(), symbol_atom(what.c_str()));
+        jpatcher_script(p, "script"_sym, (long)atoms.size(), atoms.data());
+    } else if (verb == "send") {
+        std::istringstream parts(rest);
+        std::string message, values;
+        parts >> message;
+        std::getline(parts >> std::ws, values);
+        std::vector<atom> atoms = arguments(values);
+        object_method_typed(named(what), gensym(message.c_str()), (long)atoms.size(), atoms.data(),
+                            nullptr);
+    } else if (verb == "call") {
+        call(what, arguments(rest));
+    } else if (verb == "undo" || verb == "redo") {
+        (verb == "undo" ? jpatchercontroller_undo : jpatchercontroller_redo)(controller());
+        lastserial = top() ? top()->serialnumber : 0;
+    } else if (verb == "describe") {
+        return describe_attributes(named(what));
+    } else if (verb == "vary") {
+        return vary_attributes(named(what), what);
+    } else {
+        ADD_FAILURE() << "no such word: " << line;
+        return;
+    }
+    report();
+}
+
+void StoryTest::tell(const std::string& file) {
+    std::ifstream in(file);
+    const std::string stored{std::istreambuf_iterator<char>(in), {}};
+    std::istringstream lines(stored);
+    for (std::string line; std::getline(lines, line);) {
+        if (line.starts_with(" "))
+            continue;
+        result += line + "\n";
+        if (!line.empty() && line[0] != '#')
+            act(line);
+    }
+    if (getenv("ZUB_WRITE_ANSWERS")) {
+        std::ofstream(file) << result;
+        return;
+    }
+    std::istringstream was(stored), is(result);
+    std::string before, now, action;
+    for (long number = 1, shown = 0; shown < 10; ++number) {
+        const bool more = (bool)std::getline(was, before);
+        if (!std::getline(is, now) && !more)
+            break;
+        if (!now.starts_with(" "))
+            action = now;
+        if (before != now) {
+            ADD_FAILURE() << file << ":" << number << ": " << action << "\nstored " << before
+                          << "\nnow    " << now;
+            ++shown;
+        }
+    }
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

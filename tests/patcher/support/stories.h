@@ -1,0 +1,60 @@
+// Stories of patchers, each line with all that came of it: the step that undo keeps, what the file
+// of the patcher says differently, what its views were told, what was posted. Each step is undone
+// and done again at once, which has to lead to the same files: it says "undone" or "redone" where
+// it doesn't.
+//
+//     edit hide ["a"]
+//       told box hidden a, patcher dirty, patcher editended
+//       a.hidden: 1
+//       step hide
+//
+// The lines without a blank in front are read, those below them compared. With ZUB_WRITE_ANSWERS in
+// the environment these are written anew: read them before they are committed.
+#pragma once
+
+#include "patcher/editing/controller.h"
+#include "tests/patcher/support/generator.h"
+#include "tests/patcher/support/textbox.h"
+
+#include <map>
+#include <string>
+#include <vector>
+
+class StoryTest : public CordTest {
+protected:
+    void SetUp() override;
+    void TearDown() override;
+
+public:
+    void tell(const std::string& file);
+
+private:
+    using flatrecord = std::map<std::string, std::string>; // "a.hidden" is "1"
+
+    void act(const std::string& line);
+    void call(const std::string& name, const std::vector<atom>& arguments);
+    void open(const std::string& json);
+    void describe_attributes(void* x);
+    void vary_attributes(void* x, const std::string& name);
+    void report();
+    void say(const std::string& line) { result += "  " + line + "\n"; }
+    void say_told(const char* when);
+    void compare(const char* when, const flatrecord& before, const flatrecord& now);
+
+    flatrecord state() const;
+    std::vector<atom> arguments(const std::string& json);
+    void* named(const std::string& name) const; // "patcher", "a", "a.valueof", "a:0-b:1"
+    jpatchercontroller* controller() const;
+    undoable_command* top() const;
+
+    _jpatcher* whole = nullptr; // whose file is compared
+    _jpatcher* p = nullptr;     // that is edited: the same, or one inside
+    json_value usual;           // what the file of an empty patcher says
+    flatrecord last;
+    long lastserial = 0;
+    std::string result;
+    std::vector<_dictionary*> records; // of arguments
+    long (*lookup)(symbol*, symbol*, const char**) = nullptr;
+};
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
