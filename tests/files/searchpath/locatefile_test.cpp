@@ -418,8 +418,11 @@ TEST_F(SearchPath, GivesEachSettingASlot) {
     atom_setlong(&number, 20);
     char pathname[PATH_NAME_SIZE];
     path_topathname(id("a"), nullptr, pathname);
-    search("a"); // so that it leaves the search path again
+    write("a/within.txt", "text");
+    EXPECT_EQ(found("within.txt"), "(none)");
     set({number, sym(pathname), sym("label")});
+    EXPECT_EQ(found("within.txt"), "a/within.txt TEXT");
+    search("a"); // so that it leaves the search path again
     EXPECT_EQ(path_getprefsize(1), 20);
     symbol* text;
     EXPECT_EQ(path_getprefstring(1, 20, &text), 0);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <csignal>
 #include <cstddef>
 #include <cstdio>
@@ -17,6 +18,7 @@
 #include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 #include <utility>
 
@@ -56,13 +58,19 @@ static void clean(const std::string& name) {
 
 SharedDisplay::SharedDisplay() {
     const char* const numbers = getenv("ZUB_TEST_DISPLAYS");
-    std::istringstream read(numbers ? numbers : "");
-    for (std::string number; name.empty() && read >> number;) {
-        lock = open(("/tmp/.X" + number + "-lock").c_str(), O_RDONLY | O_CLOEXEC); // the server's
-        if (lock >= 0 && flock(lock, LOCK_EX | LOCK_NB) == 0)
-            name = ":" + number;
-        else if (lock >= 0)
-            close(std::exchange(lock, -1));
+    // One may have become free behind the search, while another test took the next.
+    for (int tries = 0; numbers && name.empty() && tries < 20; ++tries) {
+        if (tries)
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        std::istringstream read(numbers);
+        for (std::string number; name.empty() && read >> number;) {
+            lock =
+                open(("/tmp/.X" + number + "-lock").c_str(), O_RDONLY | O_CLOEXEC); // the server's
+            if (lock >= 0 && flock(lock, LOCK_EX | LOCK_NB) == 0)
+                name = ":" + number;
+            else if (lock >= 0)
+                close(std::exchange(lock, -1));
+        }
     }
     if (!name.empty())
         clean(name);
