@@ -1,5 +1,6 @@
 #include "system/systhread.h"
 
+#include "kernel/checks.h"
 #include "kernel/text/wholechars.h"
 #include "zub/outlet.h"
 #include "zub/post.h"
@@ -340,7 +341,7 @@ long systhread_mutex_new(systhread_mutex** mutex, long flags) {
     pthread_mutexattr_init(&attributes);
     if (flags & SYSTHREAD_MUTEX_RECURSIVE)
         pthread_mutexattr_settype(&attributes, PTHREAD_MUTEX_RECURSIVE);
-    else if (flags & SYSTHREAD_MUTEX_ERRORCHECK)
+    else if (flags & SYSTHREAD_MUTEX_ERRORCHECK || g_checks)
         pthread_mutexattr_settype(&attributes, PTHREAD_MUTEX_ERRORCHECK);
     const int failed = pthread_mutex_init(&made->native, &attributes);
     pthread_mutexattr_destroy(&attributes);
@@ -358,12 +359,19 @@ long systhread_mutex_free(systhread_mutex* mutex) {
     return 0;
 }
 
+// In tests, whoever locks twice or unlocks what it doesn't hold is stopped there.
+static long expected(int failed) {
+    if (failed && g_checks)
+        check_failed(std::strerror(failed), std::source_location::current());
+    return failed;
+}
+
 long systhread_mutex_lock(systhread_mutex* mutex) {
-    return pthread_mutex_lock(&mutex->native);
+    return expected(pthread_mutex_lock(&mutex->native));
 }
 
 long systhread_mutex_unlock(systhread_mutex* mutex) {
-    return pthread_mutex_unlock(&mutex->native);
+    return expected(pthread_mutex_unlock(&mutex->native));
 }
 
 long systhread_mutex_trylock(systhread_mutex* mutex) {
@@ -436,10 +444,7 @@ long systhread_cond_wait(systhread_cond* cond, systhread_mutex* mutex) {
 
 long systhread_cond_timedwait(systhread_cond* cond, systhread_mutex* mutex, double seconds) {
     constexpr double longest = 31'536'000; // a year
-    if (!(seconds > 0))
-        seconds = 0;
-    else if (seconds >= 2147483648.0)
-        seconds = longest;
+    seconds = seconds > 0 ? std::min(seconds, longest) : 0;
     const auto whole = static_cast<time_t>(seconds);
     timespec until;
     clock_gettime(CLOCK_MONOTONIC, &until);
@@ -540,7 +545,7 @@ long critical_exit(critical_region* region) {
     region = resolve(region);
     if ((region->owner.load(std::memory_order_relaxed) & ~critical_region::contended) !=
         pthread_self())
-        return EPERM;
+        return expected(EPERM);
     if (region->depth > 0)
         --region->depth;
     else

@@ -201,12 +201,9 @@ long reg_object_singlesym_split(symbol* single, symbol** name_space, symbol** na
         return KERR_GENERIC;
     std::string_view text = single->name + 4;
     size_t colon = text.find(':');
-    if (colon == text.npos || colon > 2047 || text.size() - colon - 1 > 2047)
+    if (colon == text.npos)
         return KERR_GENERIC;
-    char space[2048];
-    memcpy(space, text.data(), colon);
-    space[colon] = 0;
-    symbol* found_space = gensym(space);
+    symbol* found_space = gensym(std::string(text.substr(0, colon)).c_str());
     symbol* found_name = gensym(text.data() + colon + 1);
     if (!found_space || !found_name || !registry_entry(found_space, found_name))
         return KERR_GENERIC;

@@ -4,6 +4,7 @@
 #include "files/types/filetype.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/registry.h"
+#include "kernel/checks.h"
 #include "kernel/containers/atomarray.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/containers/hashtab.h"
@@ -38,6 +39,7 @@
 #include <cstdarg>
 #include <cstring>
 #include <initializer_list>
+#include <string>
 #include <strings.h>
 
 _hashtab* _class_namespace;
@@ -69,6 +71,21 @@ void* method_false(void*, ...) {
 
 // Making classes.
 
+static bool takes_all(int8_t type) {
+    return type == ATYPE_GIMME || type == ATYPE_CANT || type == ATYPE_GIMMEBACK;
+}
+
+void check_types(const messlist& entry) {
+    if (!g_checks)
+        return;
+    for (const int8_t* t = entry.types; *t; ++t)
+        if (takes_all(*t) ? t > entry.types || t[1] : *t < ATYPE_LONG || *t > ATYPE_DEFSYM)
+            check_failed(("not a list of types that ends with 0: those of \"" +
+                          std::string(entry.selector->name) + "\"")
+                             .c_str(),
+                         std::source_location::current());
+}
+
 int read_types(messlist& entry, va_list& types) {
     int n = 0;
     for (; n < most_types; ++n) {
@@ -76,6 +93,7 @@ int read_types(messlist& entry, va_list& types) {
         if (!entry.types[n])
             break;
     }
+    check_types(entry);
     return n;
 }
 
@@ -102,10 +120,13 @@ zubclass* class_new(const char* name, method constructor, method free_function, 
     va_start(types, type);
     for (int i = 0; i < 6; ++i) {
         const auto t = create->types[i] = (int8_t)(i ? va_arg(types, int) : type);
-        if (!t || t == ATYPE_GIMME || t == ATYPE_CANT || t == ATYPE_GIMMEBACK)
+        if (takes_all(t) && g_checks)
+            create->types[i + 1] = (int8_t)va_arg(types, int);
+        if (!t || takes_all(t))
             break;
     }
     va_end(types);
+    check_types(*create);
     c->constructor = create;
 
     const int64_t kind = CLASS_KIND_OBEX;

@@ -42,5 +42,6 @@ long object_sendbox(void* x, symbol* selector, long count, atom* atoms);
 // Reads argument types into an entry, up to the 0 that ends them or as many as fit. Returns how
 // many.
 int read_types(messlist& entry, va_list& types);
+void check_types(const messlist& entry); // in tests: a list without its 0 goes on with anything
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

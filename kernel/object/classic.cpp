@@ -53,6 +53,7 @@ void add_entry(method function, symbol* selector, int type = 0) {
 void add_entry(method function, symbol* selector, int type, va_list more) {
     messlist entry = {selector, function, {}};
     read_types(entry.types, 7, type, more);
+    check_types(entry);
     if (messlist* added = install_add(s_util_zub_install))
         *added = entry;
 }
@@ -187,6 +188,7 @@ void setup(messlist** table, method constructor, method free_function, long size
     va_start(more, type);
     read_types(completed->types, 6, type, more);
     va_end(more);
+    check_types(*completed);
 
     // The loader's entry doesn't outlive the loading.
     auto kept = (messlist*)sysmem_newptr(sizeof(messlist));

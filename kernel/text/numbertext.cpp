@@ -30,7 +30,7 @@ void eatzeros(char* text, int64_t integerpart) {
 }
 
 long correctfloat(char* d) {
-    if (strnlen(d, 5) < 5)
+    if (strlen(d) < 5)
         return 0;
     if (d[1] == '9' && d[2] == '9') {
         if (d[0] == '9')

@@ -95,6 +95,24 @@ TEST(Resampling, GivesWhatTheFilterSays) {
     }
 }
 
+// So an even area stays even, whatever lies between two pixels.
+TEST(Resampling, SharesOutTheWholePixel) {
+    for (const auto& [filter, support] : filters) {
+        if (filter == own_filter)
+            continue;
+        SCOPED_TRACE(support);
+        for (double x = -0.5; x < 0.5; x += 1 / 64.) {
+            double sum = 0;
+            for (int i = -4; i <= 4; ++i)
+                sum += filter(x + i);
+            EXPECT_NEAR(sum, 1, filter == bitwrap_lanczos3_filter ? 0.02 : 1e-9) << x;
+        }
+        EXPECT_NEAR(filter(support + 0.01), 0, 1e-9);
+        EXPECT_NEAR(filter(-support - 0.01), 0, 1e-9);
+        EXPECT_GE(filter(0), filter(0.45 * support));
+    }
+}
+
 TEST(Resampling, KeepsAnImageOfTheSameSize) {
     const Picture from(4, 4), to(4, 4);
     for (size_t i = 0; i < from.size(); ++i)

@@ -71,6 +71,16 @@ TEST_F(Fonts, FindFamiliesAndStylesByName) {
 }
 
 // Widths in saved files come from fonts of the same measures: 2048 units to 12 points.
+TEST_F(Fonts, TakeTheFaceOfABox) {
+    for (const long face : {0, 1, 2, 3}) { // 1 bold, 2 italic
+        const font_ptr made(jfont_create_from_zubfont("Arial", face, 12), jfont_destroy);
+        const font_ptr same(jfont_create("Arial", face >> 1, face & 1, 12), jfont_destroy);
+        const font_ptr other(jfont_create("Arial", !(face >> 1), face & 1, 12), jfont_destroy);
+        EXPECT_TRUE(jfont_isequalto(made.get(), same.get())) << face;
+        EXPECT_FALSE(jfont_isequalto(made.get(), other.get())) << face;
+    }
+}
+
 TEST_F(Fonts, MeasureInPoints) {
     const font_ptr f = font();
     double width, height;

@@ -1,5 +1,6 @@
 #include "kernel/checks.h"
 #include "kernel/containers/wordlock.h"
+#include "zub/class.h"
 
 #include <gtest/gtest.h>
 
@@ -39,6 +40,25 @@ TEST(Checks, SeeWhoHoldsALock) {
     EXPECT_TRUE(lock_isheld(shared));
     shared.unlock_shared();
     EXPECT_FALSE(lock_isheld(shared));
+}
+
+// Tests find whoever does this: in what users run, the results are error codes.
+TEST(ChecksDeathTest, StopWhoeverBreaksTheRules) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    systhread_mutex* mutex = nullptr;
+    ASSERT_EQ(systhread_mutex_new(&mutex, SYSTHREAD_MUTEX_NORMAL), 0);
+    EXPECT_DEATH(systhread_mutex_unlock(mutex), "not permitted");
+    EXPECT_DEATH((systhread_mutex_lock(mutex), systhread_mutex_lock(mutex)), "deadlock");
+    EXPECT_DEATH(critical_exit(nullptr), "not permitted");
+    systhread_mutex_free(mutex);
+
+    zubclass* const c = class_new("open-ended", nullptr, nullptr, sizeof(object), nullptr, 0);
+    const auto function = (method) + [] {};
+    EXPECT_DEATH(class_addmethod(c, function, "x", ATYPE_CANT, 1, 0), "types.*\"x\"");
+    EXPECT_DEATH(class_addmethod(c, function, "x", ATYPE_LONG, ATYPE_GIMME, 0), "types.*\"x\"");
+    EXPECT_DEATH(class_new("y", nullptr, nullptr, sizeof(object), nullptr, ATYPE_CANT, 1),
+                 "types.*\"y\"");
+    class_free(c);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

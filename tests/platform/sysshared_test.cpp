@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <linux/capability.h>
 #include <string>
+#include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -51,6 +54,55 @@ TEST(SysShared, IsTheSameInTwoProcesses) {
     for (const char* each : {"/dev/shm/zub_test", "/dev/shm/sem.zub_test"})
         for (const char* end : {"", "a", "b"})
             unlink((each + std::to_string(getpid()) + end).c_str());
+}
+
+// As the system finds it: a write of our own would end the test.
+static bool can_write(sysshmem* memory) {
+    int ends[2];
+    if (pipe(ends))
+        return false;
+    const bool can = write(ends[1], "y", 1) == 1 && read(ends[0], sysshmem_getptr(memory), 1) == 1;
+    close(ends[0]);
+    close(ends[1]);
+    return can;
+}
+
+TEST(SysShared, IsWrittenOnlyByThoseWhoAskedForIt) {
+    const std::string name = "zub_readonly" + std::to_string(getpid());
+    const std::string file = "/dev/shm/" + name;
+    for (const long made : {0L, (long)SYSSHMEM_READONLY}) {
+        sysshmem* memory = nullptr;
+        ASSERT_EQ(sysshmem_alloc(&memory, name.c_str(), 100, made), 0);
+        EXPECT_EQ(can_write(memory), !made);
+        for (const long opened : {0L, (long)SYSSHMEM_READONLY}) {
+            SCOPED_TRACE("made with " + std::to_string(made) + ", opened with " +
+                         std::to_string(opened));
+            sysshmem* same = nullptr;
+            ASSERT_EQ(sysshmem_open(&same, name.c_str(), opened), 0);
+            EXPECT_EQ(sysshmem_getsize(same), 100u);
+            EXPECT_EQ(can_write(same), !opened);
+            EXPECT_EQ(sysshmem_close(same), 0);
+        }
+        EXPECT_EQ(sysshmem_close(memory), 0);
+    }
+    // What may only be read, by a process without the rights that root has over files.
+    ASSERT_EQ(chmod(file.c_str(), 0444), 0);
+    const pid_t child = fork();
+    if (child == 0) {
+        __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+        __user_cap_data_struct none[2]{};
+        sysshmem* same = nullptr;
+        if (syscall(SYS_capset, &header, none))
+            _exit(1);
+        if (!sysshmem_open(&same, name.c_str(), 0) || same)
+            _exit(2);
+        _exit(sysshmem_open(&same, name.c_str(), SYSSHMEM_READONLY) ? 3 : 0);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(WEXITSTATUS(status), 0);
+    EXPECT_TRUE(WIFEXITED(status));
+    unlink(file.c_str());
 }
 
 TEST(SysShared, FailsWithoutWhatItNeeds) {

@@ -1,4 +1,5 @@
 #include "system/qelem.h"
+#include "tests/support/kept.h"
 #include "tests/support/scheduler.h"
 #include "zub/clock.h"
 #include "zub/object.h"
@@ -140,6 +141,21 @@ TEST_F(Queues, RunAnElementOnceHoweverOftenItWasSet) {
     EXPECT_EQ(s_log, "bfaa");
 }
 
+TEST_F(Queues, TakeOldPlugInsIdleElementsForOrdinaryOnes) {
+    entry a("a"), b("b"), c("c");
+    qelem_idleset(a.element);
+    qelem_idleset(b.element);
+    qelem_idlefront(c.element);
+    qelem_idleunset(a.element);
+    sched_printqueue();
+    char expected[100];
+    snprintf(expected, sizeof expected, "0: %lx\n1: %lx", (unsigned long)c.element,
+             (unsigned long)b.element);
+    EXPECT_EQ(posted(), expected);
+    sched_dequeue();
+    EXPECT_EQ(s_log, "cb");
+}
+
 TEST_F(Queues, LoseNothingThatAnotherThreadWroteBeforeSetting) {
     struct counter {
         std::atomic<long> written{0};
@@ -268,6 +284,16 @@ TEST_F(Queues, DeferCallsToTheMainThread) {
     const std::vector<atom> many(40000, s_numbers[0]);
     EXPECT_EQ(defer_low(receiver, call, gensym("list"), 40000, many.data()), nullptr);
     EXPECT_NE(posted().find("40000"), std::string::npos);
+
+    elsewhere([&] {
+        post_sym(receiver, gensym("100% done"));
+        error_sym(receiver, gensym("100% wrong"));
+    });
+    EXPECT_EQ(posted(), "");
+    sched_dequeue();
+    const std::string told = posted();
+    EXPECT_NE(told.find("100% done"), std::string::npos) << told;
+    EXPECT_NE(told.find("100% wrong"), std::string::npos) << told;
     freeobject(receiver);
 }
 
@@ -292,6 +318,45 @@ TEST_F(Queues, ForgetCallsWhoseReceiverIsFreed) {
     sysqelem_dequeue();
     EXPECT_EQ(s_log, "");
     EXPECT_EQ(finalised, 2);
+}
+
+TEST_F(Queues, KeepNothingOfWhatIsOver) {
+    const std::pair<const char*, std::function<void()>> calls[] = {
+        {"an element",
+         [] {
+             qelem* const q = qelem_new(nullptr, (method)log_call);
+             qelem_set(q);
+             qelem_free(q);
+         }},
+        {"calls of a receiver that is freed",
+         [] {
+             void* const receiver = new_receiver();
+             defer_low(receiver, (method)log_call, gensym("low"), 2, s_numbers);
+             defer_sys_low(receiver, (method)log_call, gensym("sys"), 2, s_numbers);
+             schedule_delay(receiver, (method)log_call, 5, gensym("later"), 2, s_numbers);
+             freeobject(receiver);
+         }},
+        {"calls that were made",
+         [&] {
+             defer_low(nullptr, (method)log_call, gensym("low"), 2, s_numbers);
+             defer_sys_low(nullptr, (method)log_call, gensym("sys"), 2, s_numbers);
+             schedule_delay(nullptr, (method)log_call, 5, gensym("later"), 2, s_numbers);
+             pass_time(10);
+             sched_dequeue();
+             sysqelem_dequeue();
+             s_log.clear();
+         }},
+        {"a scheduler with its clocks",
+         [] {
+             scheduler* const s = scheduler_new();
+             struct clock* const c = clock_new_withscheduler(nullptr, (method)log_call, s);
+             clock_fdelay(c, 10);
+             freeobject(c);
+             freeobject(s);
+         }},
+    };
+    for (const auto& [name, call] : calls)
+        EXPECT_FALSE(keeps_something(call)) << name;
 }
 
 TEST_F(Queues, ScheduleCallsByTimeAndDelay) {

@@ -1,3 +1,4 @@
+#include "kernel/checks.h"
 #include "zub/systhread.h"
 
 #include <gtest/gtest.h>
@@ -166,7 +167,9 @@ TEST(CriticalRegions, ShareTheGlobalOneUnderBothNames) {
     };
     critical_exit(nullptr);
     EXPECT_TRUE(busy());
+    g_checks = false;
     EXPECT_NE(std::async(std::launch::async, [] { return critical_exit(nullptr); }).get(), 0);
+    g_checks = true;
     critical_exit(nullptr);
     EXPECT_FALSE(busy());
 }

@@ -45,7 +45,6 @@ public:
 CloseButton::CloseButton(const juce::String& name) : Button(name) {
     setWantsKeyboardFocus(false);
     setMouseClickGrabsKeyboardFocus(false);
-    setBroughtToFrontOnMouseClick(false);
 }
 
 CloseButton::~CloseButton() {

@@ -384,7 +384,6 @@ ColourSelectorWithSwatches::ColourSelectorWithSwatches(int shownSections, int ga
     setOpaque(true);
     setWantsKeyboardFocus(true);
     setBroughtToFrontOnMouseClick(true);
-    setMouseClickGrabsKeyboardFocus(true);
     setName("Colour");
     setSize(300, 420);
 }

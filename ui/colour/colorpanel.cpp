@@ -42,7 +42,6 @@ struct colorpanel {
     colorproxy* client;
     _jrgba color;
     int8_t shown;
-    int8_t tracking;
     juce::Timer* mouse; // while it runs, it waits for the end of a drag
     symbol* editedid;   // the patcher that a drag colours, in one step; or null
 };
@@ -62,15 +61,9 @@ class ColorPanelMouseTrackTimer : public juce::Timer {
 public:
     explicit ColorPanelMouseTrackTimer(colorpanel* colorPanel) : panel(colorPanel) {}
 
-    void arm() {
-        armed = true;
-        startTimer(100);
-    }
-
     void timerCallback() override {
-        if (!armed || juce::ModifierKeys::getCurrentModifiersRealtime().isLeftButtonDown())
+        if (juce::ModifierKeys::getCurrentModifiersRealtime().isLeftButtonDown())
             return;
-        armed = false;
         stopTimer();
         end_edit(panel);
         object_notify(panel, "colormouseup"_sym, nullptr);
@@ -78,15 +71,13 @@ public:
 
 private:
     colorpanel* const panel;
-    bool armed = false;
 };
 } // namespace
 
 static void colorpanel_startmousetracktimer(colorpanel* x) {
     if (!x->mouse)
         x->mouse = new ColorPanelMouseTrackTimer(x);
-    ((ColorPanelMouseTrackTimer*)x->mouse)->arm();
-    x->tracking = 1;
+    x->mouse->startTimer(100);
 }
 
 // --- The client
@@ -104,9 +95,8 @@ static void colorpanel_enable(colorproxy* proxy, const _jrgba* color, long show)
     if (!x)
         return;
     if (!color) {
-        if (x->tracking && x->mouse)
+        if (x->mouse)
             x->mouse->stopTimer();
-        x->tracking = 0;
         end_edit(x);
         if (proxy == x->client)
             let_go(x);

@@ -117,7 +117,6 @@ void FontPanelListBox::focusLost(FocusChangeType) {
 FontPanelSlider::FontPanelSlider() : Slider(LinearVertical, NoTextBox) {
     setRange(1, 100, 1);
     setWantsKeyboardFocus(true);
-    setMouseClickGrabsKeyboardFocus(true);
 }
 
 bool FontPanelSlider::keyPressed(const juce::KeyPress& key) {

@@ -136,9 +136,7 @@ class IrregularListBox::ListViewport : public Viewport {
 public:
     explicit ListViewport(IrregularListBox& owner) : list(owner) {
         setWantsKeyboardFocus(false);
-        auto content = std::make_unique<Component>();
-        content->setWantsKeyboardFocus(false);
-        setViewedComponent(content.release());
+        setViewedComponent(new Component);
     }
 
     RowComponent* componentOf(int row) const {

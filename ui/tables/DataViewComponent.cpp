@@ -160,9 +160,7 @@ void DataViewComponent::layOut() {
         listBox->setHeaderHeight(headerHeight);
     constexpr int tallest = 16384; // as windows: it makes a component for every row that fits
     if (there && listBox && model)
-        listBox->setBounds(getLocalBounds()
-                               .withHeight(std::min(getHeight(), tallest))
-                               .reduced((int)jdataview_getinset(model)));
+        listBox->setBounds(getLocalBounds().withHeight(std::min(getHeight(), tallest)));
 }
 
 void DataViewComponent::handleAsyncUpdate() {

@@ -13,7 +13,6 @@ InfoButtonComponent::InfoButtonComponent(DataViewComponent& view, const DataView
                                          juce::Colour glyph)
     : owner(view), cell(explainedCell), fillColour(fill), glyphColour(glyph) {
     setBounds(screenBounds);
-    setOpaque(false);
     startTimer(200);
 }
 

@@ -119,7 +119,6 @@ public:
         : DataTableComponent(view, cellOptions, cellArgument), label(*this, cellOptions) {
         label.setComponentID("text");
         label.setFont(view->getFont());
-        label.setJustificationType(juce::Justification::centredLeft);
         addAndMakeVisible(label);
         if (!(options & JCELL_TEXT_BUTTON))
             return;

@@ -27,7 +27,6 @@ static const juce::Displays::Display* display_of(juce::Rectangle<int> area) {
 // --- Life
 
 JPopupHolderComponent::JPopupHolderComponent(_patcherview* shownView) : view(shownView) {
-    setWantsKeyboardFocus(false);
     PatcherComponent* shown = nullptr;
     object_method(view, "patchercomponent"_sym, &shown);
     setPatcherComponent(shown);

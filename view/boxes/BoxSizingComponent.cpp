@@ -32,7 +32,6 @@ BoxSizingComponent::BoxSizingComponent(PatcherComponent& patcherComponent,
     : ZoomableComponent(patcherComponent.getZoomController()), canvas(patcherComponent),
       box(boxComponent), behaviour(edges), position(place) {
     setInterceptsMouseClicks(false, false);
-    setWantsKeyboardFocus(false);
     canvas.getHideWhenDraggingLayer().addAndMakeVisible(this);
     updateComponentBounds();
     box.addComponentListener(this);

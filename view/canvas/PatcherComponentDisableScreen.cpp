@@ -3,7 +3,6 @@
 PatcherComponentDisableScreen::PatcherComponentDisableScreen(juce::Component& watchedComponent,
                                                              juce::Colour overlay)
     : watched(&watchedComponent), colour(overlay) {
-    setInterceptsMouseClicks(true, true);
     setAlwaysOnTop(true);
     setBounds(watched->getLocalBounds());
     watched->addComponentListener(this);

@@ -36,7 +36,6 @@ constexpr int line_room = 1 + 2 * around_line - 2 * space; // the spaces of its 
 class PatcherToolbarComponent::FoldButton : public juce::Component {
 public:
     explicit FoldButton(PatcherToolbarComponent& toolbarComponent) : toolbar(toolbarComponent) {
-        setWantsKeyboardFocus(false);
         setMouseClickGrabsKeyboardFocus(false);
         setRepaintsOnMouseActivity(true);
         setTitle("...");
@@ -86,7 +85,6 @@ PatcherToolbarComponent::PatcherToolbarComponent(PatcherFrameComponent& frameCom
                                                  Side whichSide, jtoolbar* definition)
     : frame(frameComponent), side(whichSide), bar(definition),
       foldButton(std::make_unique<FoldButton>(*this)) {
-    setWantsKeyboardFocus(false);
     setMouseClickGrabsKeyboardFocus(false);
     addChildComponent(*foldButton);
     for (_jtoolbaritem* const item : *bar->items) {

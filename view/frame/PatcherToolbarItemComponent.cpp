@@ -23,7 +23,6 @@ constexpr int hold_time = 300; // milliseconds until the menu of a command's but
 PatcherToolbarItemComponent::PatcherToolbarItemComponent(PatcherToolbarComponent& toolbarComponent,
                                                          _jtoolbaritem* shownItem)
     : toolbar(toolbarComponent), item(shownItem) {
-    setWantsKeyboardFocus(false);
     setMouseClickGrabsKeyboardFocus(false);
     symbol* label = nullptr;
     jtoolbaritem_getlabel(item, &label);

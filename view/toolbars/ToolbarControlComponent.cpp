@@ -12,7 +12,6 @@
 ToolbarControlComponent::ToolbarControlComponent(PatcherToolbarItemComponent* hostingItem,
                                                  void* ownerObject, _jcontrol* definition)
     : item(hostingItem), owner(ownerObject), control(definition) {
-    setWantsKeyboardFocus(false);
     setMouseClickGrabsKeyboardFocus(false);
 }
 

@@ -25,7 +25,6 @@ AutoCompletionComponent::AutoCompletionComponent(BoxComponent& boxComponent,
                                                  TextfieldTextEditor& textEditor,
                                                  void* completionClient, double bottomMargin)
     : box(boxComponent), editor(textEditor), client(completionClient), margin(bottomMargin) {
-    setWantsKeyboardFocus(false);
     setMouseClickGrabsKeyboardFocus(false);
     setAlwaysOnTop(true);
     setOpaque(!juce::Desktop::canUseSemiTransparentWindows());

@@ -153,7 +153,6 @@ CefComponentOffscreen::CefComponentOffscreen(std::shared_ptr<ZubCefClient> itsCl
                                              std::shared_ptr<CefJuceImageRenderer> itsRenderer)
     : client(std::move(itsClient)), renderer(std::move(itsRenderer)) {
     setWantsKeyboardFocus(true);
-    setMouseClickGrabsKeyboardFocus(true);
     renderer->AddCefJuceImageRendererListener(this);
     questionChanged(*renderer);
 }

@@ -24,7 +24,6 @@ constexpr int slide_time = 600; // milliseconds
 
 TourHolderComponent::TourHolderComponent(_patcherview* shownView)
     : view(shownView), guide(tourguide_of(shownView->patcher)), canvas(shownView->canvas) {
-    setWantsKeyboardFocus(false);
     addAndMakeVisible(*canvas);
 }
 

@@ -95,6 +95,9 @@ TEST_F(ObFile, ReadsWhatItWrote) {
         object_attr_setlong(x, gensym("position"), 0);
         EXPECT_EQ(ask(x, c.write, c.values), c.written);
         object_attr_setlong(x, gensym("position"), 0);
+        if (strstr(c.read, "int") || strstr(c.read, "float")) {
+            EXPECT_EQ(ask(x, c.read, {}), "");
+        }
         EXPECT_EQ(ask(x, c.read, {long_atom(1000000000)}), c.back); // more than there is
         EXPECT_EQ(ask(x, c.read, {long_atom(1)}), "");
     }

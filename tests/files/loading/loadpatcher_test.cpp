@@ -8,6 +8,7 @@
 #include "zub/bus.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/fileformat.h"
 #include "zub/hashtab.h"
 #include "zub/loader.h"
 #include "zub/nametab.h"
@@ -15,6 +16,8 @@
 #include "zub/qelem.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
+
+#include <cstring>
 
 namespace fs = std::filesystem;
 
@@ -193,6 +196,35 @@ TEST_F(Loader, HandsOtherFilesToWhoeverKnowsThem) {
     EXPECT_EQ(posted(), "");
     EXPECT_EQ(dropload("x.zubpat", id("a")), 1);
     EXPECT_NE(happened().find("vis"), std::string::npos);
+
+    g_upcalls.project_load = [](const char* name, short) {
+        taken += "project:" + std::string(name) + " ";
+        return (void*)&taken;
+    };
+    g_upcalls.project_unpack = [](const char* name, short) {
+        taken += "unpack:" + std::string(name) + " ";
+        return (void*)nullptr; // it failed
+    };
+    g_upcalls.lesson_open = [](const char* name, short, long show) {
+        taken += "lesson:" + std::string(name) + (show ? " " : "(hidden) ");
+        return (void*)&taken;
+    };
+    const struct {
+        const char *name, *type;
+        long result;
+        const char* taken;
+    } cases[] = {
+        {"a.testproj", "mPrj", 1, "project:a.testproj "},
+        {"a.testzip", "mZip", 0, "unpack:a.testzip "},
+        {"a.testlesson", "mLsn", 0, "lesson:a.testlesson a.testlesson "},
+    };
+    for (const auto& c : cases) {
+        fileformat_add(gensym(strchr(c.name, '.')), gensym(c.type), 0, gensym(""), gensym("x"));
+        write(std::string("a/") + c.name, "{}");
+        taken.clear();
+        EXPECT_EQ(dropload(c.name, id("a")), c.result);
+        EXPECT_EQ(taken, c.taken);
+    }
 }
 
 TEST_F(Loader, FindsTheWindowThatShowsAFile) {

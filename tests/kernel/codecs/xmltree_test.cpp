@@ -125,6 +125,11 @@ TEST_F(XmlTree, ConvertsValuesBothWays) {
     EXPECT_EQ(linklist_getsize(e->attributes), 1);
     EXPECT_EQ(xmltree_element_removeattribute(e, name), 0);
     EXPECT_EQ(xmltree_element_removeattribute(e, name), -1);
+    xmltree_element_setattribute_long(e, name, 4);
+    xmltree_element_removeattributenode(
+        e, (xmltree_attribute*)xmltree_element_getattributenode(e, name));
+    EXPECT_EQ(linklist_getsize(e->attributes), 0);
+    EXPECT_EQ(x->node.nodename, common_sym(empty)); // only some kinds have a name
 }
 
 TEST_F(XmlTree, ForgetsItsFileWhenToldNone) {

@@ -75,6 +75,12 @@ TEST_F(AtomArray, HoldsACopyOfItsAtoms) {
     sysmem_freeptr(copy);
     EXPECT_EQ(atomarray_setatoms(array, 0, nullptr), KERR_GENERIC);
     EXPECT_EQ(atomarray_getsize(array), 0);
+    fill("abc");
+    atomarray_clear(array);
+    EXPECT_EQ(array->av, nullptr);
+    atomarray_clear(array);
+    atomarray_appendatom(array, letters("d").data());
+    EXPECT_EQ(text_of(array), "d");
 }
 
 TEST_F(AtomArray, GrowsAndShrinksAnywhere) {

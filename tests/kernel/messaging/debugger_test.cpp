@@ -14,6 +14,7 @@
 #include "zub/registry.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
+#include "zub/typedmess.h"
 
 #include <vector>
 
@@ -94,6 +95,9 @@ TEST_F(MessageDebugger, RecordsMessagesInProgress) {
         EXPECT_EQ(object_attr_getsym(base, gensym("patchersym")), gensym("<none>"));
         msg_stack_node* top = msg_stack_node_getindex(base, 1);
         EXPECT_EQ(top, msg_stack_getstacktop(msg_stack_current()));
+        EXPECT_EQ(object_method(top, gensym("getsrc")), box[1]);
+        EXPECT_EQ(object_method(top, gensym("getdst")), box[2]);
+        EXPECT_EQ(object_method(base, gensym("getdst")), box[1]);
         long count = 0;
         atom* arguments = nullptr;
         object_attr_getvalueof(top, gensym("arguments"), &count, &arguments);

@@ -242,6 +242,13 @@ TEST_F(Proxies, TellTheInletInNestedSends) {
     EXPECT_EQ(proxy_getinlet(a.x), 0);
     EXPECT_EQ(a.x->inlet, 0);
 
+    a.x->inlet = 7; // whatever the object kept there comes back
+    seen.clear();
+    outlet_int(start, 0);
+    EXPECT_EQ(seen, "a2");
+    EXPECT_EQ(a.x->inlet, 7);
+    a.x->inlet = 0;
+
     // Straight back into its own left inlet.
     outlet_rm(a.out, proxy_getinletptr(b.proxy[0]));
     outlet_add(a.out, a.x);

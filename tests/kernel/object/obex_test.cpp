@@ -130,7 +130,8 @@ TEST_F(Extensions, TellAboutAttributesThatComeAndGo) {
     object_deleteattr(x, name);
     EXPECT_EQ(object_deleteattr(x, name), KERR_NONE);
     EXPECT_EQ(s_heard, "attr_added attr_modified attr_deleted ");
-    object_sticky_clear(x, common_sym(attributes), nullptr);
+    EXPECT_EQ(object_sticky_clear(x, common_sym(attributes), nullptr), KERR_NONE);
+    EXPECT_EQ(object_sticky_clear(x, common_sym(attributes), nullptr), KERR_GENERIC);
     EXPECT_EQ(object_attributes(x), nullptr);
     freeobject(x);
 }

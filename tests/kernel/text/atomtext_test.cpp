@@ -31,7 +31,7 @@ TEST_F(AtomText, ReadsEveryForm) {
         {"1.5 5. .25 -0.5 -.5 -.", "f1.5 f5 f0.25 f-0.5 f-0.5 f0"},
         {"foo +5 1e5 12abc 0X1F -0x10 0x - . .. 1.2.3 inf nan",
          "sfoo s+5 s1e5 s12abc s0X1F s-0x10 s0x s- s. s.. s1.2.3 sinf snan"},
-        {"0x1.5 0x1g 00x1", "s0x1.5 s0x1g s00x1"},
+        {"0x1.5 0x1g 0xg1 0x 00x1 0xa", "s0x1.5 s0x1g s0xg1 s0x s00x1 l10"},
         {"99999999999999999999 -99999999999999999999",
          "l9223372036854775807 l-9223372036854775808"},
         {"a b;c,d", "sa sb ; sc , sd"},

@@ -45,6 +45,15 @@ TEST_F(Binbuf, KeepsTypesBeforeValues) {
     EXPECT_EQ(x->used, 32);
     EXPECT_EQ(std::string(*x->storage, 5), std::string("\x01\x0A\x02\x03\0", 5));
     EXPECT_EQ(sysmem_handlesize(x->storage), 32u);
+
+    binbuf_clear(x); // as a new one
+    binbuf* const made = binbuf_new();
+    EXPECT_EQ(x->used, made->used);
+    EXPECT_EQ(x->type_area, made->type_area);
+    EXPECT_EQ(x->count, made->count);
+    EXPECT_EQ(sysmem_handlesize(x->storage), sysmem_handlesize(made->storage));
+    EXPECT_EQ(held(), "");
+    object_free(made);
 }
 
 TEST_F(Binbuf, LeavesRoomForMore) {

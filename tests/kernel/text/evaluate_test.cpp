@@ -209,6 +209,21 @@ TEST_F(Evaluate, TakesTheNumbersOfATable) {
     EXPECT_EQ(reinterpret_cast<int64_t*>(*numbers)[2], 3);
     EXPECT_EQ(posted(), "extra baggage after table");
     sysmem_freehandle(numbers);
+
+    const atom atoms[] = {symbol_atom("table"), long_atom(4), long_atom(-5), float_atom(6)};
+    EXPECT_EQ(atombuf_gethandle(0, atoms, &numbers, &count, gensym("table")), 1);
+    EXPECT_EQ(atombuf_gethandle(4, atoms, &numbers, &count, gensym("bag")), 1);
+    EXPECT_EQ(atombuf_gethandle(4, atoms + 1, &numbers, &count, gensym("table")), 1);
+    for (const long given : {4, 3, 1}) { // the float is too much
+        ASSERT_EQ(atombuf_gethandle(given, atoms, &numbers, &count, gensym("table")), 0);
+        ASSERT_EQ(count, given == 1 ? 0 : 2);
+        if (count) {
+            EXPECT_EQ(reinterpret_cast<int64_t*>(*numbers)[0], 4);
+            EXPECT_EQ(reinterpret_cast<int64_t*>(*numbers)[1], -5);
+        }
+        EXPECT_EQ(posted(), given == 4 ? "extra baggage after table" : "");
+        sysmem_freehandle(numbers);
+    }
     EXPECT_EQ(binbuf_loadeval(x, 0, nullptr, nullptr), nullptr); // no class holds them
 }
 

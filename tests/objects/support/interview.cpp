@@ -78,6 +78,9 @@ std::string Interview::told() {
     for (std::string line; std::getline(lines, line);)
         if (!appeared || line != "~drawn")
             said.push_back((line[0] == '~' ? "" : "! ") + line);
+    said.erase(std::unique(said.begin(), said.end(),
+                           [](auto& a, auto& b) { return a == b && a[0] == '~'; }),
+               said.end());
     std::string all;
     for (const std::string& each : std::exchange(said, {}))
         all += (all.empty() ? "" : " | ") + in_one_line(each);

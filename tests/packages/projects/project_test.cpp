@@ -7,11 +7,14 @@
 #include "patcher/snapshots/snapshot.h"
 #include "tests/packages/projects/projecttest.h"
 #include "tests/support/keptdesktop.h"
+#include "tests/support/listener.h"
 #include "tests/support/objects.h"
+#include "tests/support/receiver.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/dictionary_files.h"
 #include "zub/jpatcher.h"
 #include "zub/object_attr.h"
 #include "zub/objectfiles.h"
@@ -98,6 +101,64 @@ TEST_F(Projects, KeepWhatTheyHoldOverTime) {
     fileinfo info;          // else a double click opens it as text
     EXPECT_EQ(path_fileinfo("song.zubproj", id("song"), &info), 0);
     EXPECT_EQ(info.type, filetype("mPrj"));
+}
+
+TEST_F(Projects, BeginWithAPatcher) {
+    jpatcher_api_init();
+    start_objects();
+    id("made");
+    _project* const x = project_create_named("fresh", id("made"));
+    ASSERT_TRUE(x);
+    EXPECT_EQ(listing("made"),
+              "fresh fresh/fresh.zubproj fresh/patchers fresh/patchers/fresh.zubpat");
+    _dictionary* read = nullptr;
+    ASSERT_EQ(dictionary_read("fresh.zubproj", id("made/fresh"), &read), 0);
+    EXPECT_EQ(json(read), R"({"name":"fresh","version":1,"readonly":0,"contents":{"patchers":)"
+                          R"({"fresh.zubpat":{"kind":"patcher","local":1,"toplevel":1}}}})");
+    object_free(read);
+    ASSERT_TRUE(item(x, "fresh.zubpat"));
+    EXPECT_TRUE(item(x, "fresh.zubpat")->toplevel);
+    EXPECT_EQ(x->readonly, 0);
+    EXPECT_FALSE(project_create_named("fresh", id("made"))); // is there
+    EXPECT_FALSE(project_create_named("a/b", id("made")));
+    EXPECT_FALSE(project_create_named("", id("made")));
+}
+
+TEST_F(Projects, TellWhatComesAndGoes) {
+    write("song/media/kick.wav", "kick");
+    _project* const x = open();
+    ASSERT_TRUE(x);
+    std::string told;
+    Listener listener([&](symbol* message, void*, void* data) {
+        if (message == "add"_sym || message == "delete"_sym)
+            told += std::string(message->name) + " " + ((itemrecord*)data)->name + " " +
+                    std::to_string(((itemrecord*)data)->path == id("song/media")) + " ";
+    });
+    listener.attach(x);
+    project_add_file(x, "kick.wav", id("song/media"), nullptr, nullptr);
+    EXPECT_EQ(told, "add kick.wav 1 ");
+    EXPECT_EQ(project_delete_dataspec(x, item(x, "kick.wav"), 0), 0);
+    EXPECT_EQ(told, "add kick.wav 1 delete kick.wav 1 ");
+    project_changed(x);
+}
+
+// Every setting differs from that of a new project.
+TEST_F(Projects, AreWrittenAsTheyWereRead) {
+    write("song/media/kick.wav", "kick");
+    write("song/patchers/a.zubpat", R"({"patcher": {}})");
+    _project* const x = open(R"({"name": "song", "version": 1, "creationdate": 3590052493,
+        "modificationdate": 3590052494, "viewrect": [11.0, 22.0, 333.0, 444.0], "autoorganize": 0,
+        "hideprojectwindow": 1, "showdependencies": 0, "autolocalize": 1, "browsertext": "Blue",
+        "contents": {"patchers": {"a.zubpat": {"kind": "patcher", "local": 1}},
+                     "media": {"kick.wav": {"kind": "audiofile", "local": 1}}},
+        "layout": {}, "searchpath": {}, "detailsvisible": 1, "kdevtype": 1633771873, "readonly": 1,
+        "devpathtype": 0, "devpath": ".", "sortmode": 2, "viewmode": 1})");
+    ASSERT_TRUE(x);
+    _dictionary *read = nullptr, *const written = project_serialize(x);
+    ASSERT_EQ(dictionary_read("song.zubproj", id("song"), &read), 0);
+    EXPECT_EQ(json(written), json(read));
+    object_free(written);
+    object_free(read);
 }
 
 namespace {
@@ -209,44 +270,61 @@ TEST_F(Projects, TakeInWhatTheirPatchersAreSavedAs) {
     object_free(patcher);
 }
 
-// As when a sorted one is closed, and somebody opens its patcher from the desktop.
+// As when one is closed, and somebody opens its patcher from the desktop.
 TEST_F(Projects, OpenWithTheirPatchersAndGoWithThem) {
     jpatcher_api_init();
     start_objects();
     write("song/song.zubproj", R"({"name": "song", "contents": {
         "patchers": {"main.zubpat": {"kind": "patcher", "local": 1},
                      "set.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1}}}})");
-    for (const char* const each : {"main", "set", "alien"})
-        write("song/patchers/" + std::string(each) + ".zubpat", R"({"patcher": {"boxes": []}})");
+    for (const char* const each : {"main", "patchers/set", "patchers/alien"})
+        write("song/" + std::string(each) + ".zubpat", R"({"patcher": {"boxes": []}})");
     write("song/media/kick.wav", "kick");
+    write("song/openactions.txt", "; projectear hear;");
+    receiver* const ear = receiver_new("ear");
+    "projectear"_sym->thing = &ear->ob;
     const auto count = [] {
         int all = 0;
         project_each_open([&](_project*) { ++all; });
         return all;
     };
-    const t_pathid patchers = id("song/patchers");
-    EXPECT_EQ(project_open_ownfile("alien.zubpat", patchers), nullptr);
+    EXPECT_EQ(project_open_ownfile("alien.zubpat", id("song/patchers")), nullptr);
     EXPECT_EQ(count(), 0);
 
-    void* patcher = project_open_ownfile("main.zubpat", patchers);
-    ASSERT_TRUE(patcher);
-    char name[PATH_NAME_SIZE] = "kick.wav";
-    t_pathid path = 0;
-    uint32_t type = 0;
-    EXPECT_EQ(locatefile_forobject(patcher, name, &path, &type, nullptr, 0), 0);
-    EXPECT_EQ(path, id("song/media"));
-    turn();
-    EXPECT_EQ(count(), 1);
+    const std::string before = listing("song"), file = read("song/song.zubproj");
+    void* patcher = nullptr;
+    for (int i = 0; i < 2; ++i) {
+        object_free(patcher);
+        turn();
+        EXPECT_EQ(count(), 0);
+        patcher = project_open_ownfile("main.zubpat", id("song"));
+        ASSERT_TRUE(patcher);
+        char name[PATH_NAME_SIZE] = "kick.wav";
+        t_pathid path = 0;
+        uint32_t type = 0;
+        EXPECT_EQ(locatefile_forobject(patcher, name, &path, &type, nullptr, 0), 0);
+        EXPECT_EQ(path, id("song/media"));
+        turn();
+        EXPECT_EQ(count(), 1);
+        // Nobody has asked for more.
+        EXPECT_EQ(heard(), "");
+        EXPECT_EQ(listing("song"), before);
+        EXPECT_EQ(read("song/song.zubproj"), file);
+    }
     _project* const x = open(""); // now it is wanted as a whole
     ASSERT_TRUE(x);
     EXPECT_FALSE(item(x, "set.zubpat")->document);
     turn();
     EXPECT_EQ(count(), 1);
+    EXPECT_EQ(heard(), "ear: hear");
+    EXPECT_EQ(located(x, "main.zubpat"), "song/patchers/main.zubpat");
     ASSERT_TRUE(item(x, "set.zubpat")->document);
     object_free(item(x, "set.zubpat")->document);
     object_free(patcher);
     turn();
     EXPECT_EQ(count(), 0);
+    "projectear"_sym->thing = nullptr;
+    object_free(ear);
 }
 
 TEST_F(Projects, FindWhatTheirPatchersHaveJustWritten) {

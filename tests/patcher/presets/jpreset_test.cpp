@@ -301,6 +301,38 @@ TEST_F(Preset, OutlivesWhatItKeeps) {
         << saved_box(&x->box);
 }
 
+// Whichever of its boxes are gone, or are others by now, the rest gets back what it had.
+TEST_F(Preset, BringsBackAllThatIsLeft) {
+    enum Fate { stays, goes, changes };
+    const char* const names[] = {"a", "b", "c"};
+    for (int all = 0; all < 27; ++all) {
+        const Fate fates[] = {Fate(all / 9), Fate(all / 3 % 3), Fate(all % 3)};
+        keeper* boxes[3];
+        for (int i = 0; i < 3; ++i) {
+            boxes[i] = add(names[i]);
+            boxes[i]->value = i + 1;
+        }
+        send("store", "1");
+        std::string expected, found;
+        for (int i = 0; i < 3; ++i) {
+            if (fates[i] != stays)
+                object_free(std::exchange(boxes[i], nullptr));
+            if (fates[i] == changes)
+                boxes[i] = add(names[i], "otherkeeper");
+            if (boxes[i])
+                boxes[i]->value = 0;
+            expected += fates[i] == stays ? std::to_string(i + 1) : fates[i] == goes ? "-" : "0";
+        }
+        send("int", "1");
+        for (keeper* const each : boxes)
+            found += each ? std::to_string(each->value) : "-";
+        EXPECT_EQ(found, expected);
+        for (keeper* const each : boxes)
+            if (each)
+                object_free(each);
+    }
+}
+
 TEST_F(Preset, IsSavedWithThePatcherAndInFiles) {
     const TestFolder folder;
     keeper* const a = add("a");

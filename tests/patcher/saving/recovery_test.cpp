@@ -33,9 +33,12 @@
 
 #include <algorithm>
 #include <chrono>
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <sys/file.h>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 extern short g_editorlogs_folder;
@@ -300,6 +303,16 @@ TEST_F(PatcherWorkspace, BringsBackMainPatchersOfProjectsInTheirPlace) {
     write("album/patchers/main.zubpat", read("song.zubpat"));
     write("album/album.zubproj", R"({"name": "album", "readonly": 0, "contents": {"patchers": {
         "main.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1}}}})");
+    // One that was opened by itself comes back by itself.
+    auto* const alone = (_jpatcher*)project_open_ownfile("main.zubpat", id("album/patchers"));
+    ASSERT_TRUE(alone);
+    show(alone);
+    jpatcher_getzubworkspacedata(alone, data);
+    EXPECT_TRUE(dictionary_hasentry(data, "filepath"_sym));
+    EXPECT_FALSE(dictionary_hasentry(data, "projectfilepath"_sym));
+    object_free(alone);
+    project_free_open();
+
     for (const bool whole : {false, true}) { // the log holds steps, or all of the patcher
         SCOPED_TRACE(whole);
         auto* const crashed = (_jpatcher*)fileload("main.zubpat", id("album/patchers"));
@@ -665,6 +678,44 @@ TEST_F(PatcherRestart, FindsTheFileThatGotAnotherName) {
         EXPECT_EQ(x->filename, gensym(each.file));
         EXPECT_EQ(left(x, "a"), 100);
         close_all();
+    }
+}
+
+// A second program on the same desktop: the first one's patchers are open there, and not lost.
+TEST_F(PatcherRestart, LeavesAloneWhatAProgramHoldsThatStillRuns) {
+    char place[PATH_NAME_SIZE];
+    path_toabsolutesystempath(g_editorlogs_folder, "", place);
+    const std::filesystem::path kept = place;
+    const auto hold = [](const std::filesystem::path& lock) { // as another program would
+        const int file = open(lock.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+        if (file >= 0 && !flock(file, LOCK_EX | LOCK_NB))
+            return file;
+        close(file);
+        return -1;
+    };
+    for (const bool runs : {true, false}) {
+        SCOPED_TRACE(runs ? "it runs" : "it has ended");
+        const int first = runs ? hold(kept / "session-0.lock") : -1;
+        ASSERT_EQ(first >= 0, runs);
+        auto* const edited = (_jpatcher*)fileload("song.zubpat", id());
+        show(edited);
+        move(edited, "a", 100);
+        EXPECT_EQ(restart(edited, "song.zubpat", "song.zubpat"),
+                  runs ? "" : "There were unsaved edits in: song.zubpat");
+        EXPECT_EQ(opened_beside(before) != nullptr, !runs);
+        for (const char* const each : {"session-0.lock", "session-0.list"})
+            EXPECT_EQ(std::filesystem::exists(kept / each), runs) << each;
+        symbol* log = ps_;
+        dictionary_getsym(data, "logfilename"_sym, &log);
+        EXPECT_TRUE(std::filesystem::exists(kept / log->name)) << "who has it open goes on with it";
+        // Neither does anybody take what this one holds.
+        const std::string own = "session-" + std::to_string(getpid()) + ".lock";
+        ASSERT_TRUE(std::filesystem::exists(kept / own));
+        EXPECT_EQ(hold(kept / own), -1);
+        close_all();
+        EXPECT_FALSE(std::filesystem::exists(kept / own));
+        if (runs)
+            close(first);
     }
 }
 

@@ -380,6 +380,42 @@ TEST_F(Times, AreAttributes) {
     EXPECT_EQ(itm_getnamed("elsewhere"_sym, nullptr, nullptr, 0), nullptr);
 }
 
+TEST_F(Times, AttributesTellTheInspectorAboutThemselves) {
+    zubclass* const c =
+        class_new("everytimeattribute", nullptr, nullptr, sizeof(object), nullptr, 0);
+    class_time_addattr(c, "interval", "Interval",
+                       TIME_LOOKAHEAD | TIME_LIMITED | TIME_TRANSPORT | TIME_EVENTLIST);
+    const struct {
+        const char *name, *label, *category, *style, *timeobj;
+        long save;
+    } cases[] = {
+        {"interval", "Interval", "Timing", "time", "", 0},
+        {"lookahead", "Lookahead", "", "", "interval", 0},
+        {"defer", "Defer", "Timing", "onoff", "interval", 0},
+        {"transport", "Transport", "Timing", "", "interval", 2},
+        {"eventlist", "Event List", "Timing", "", "interval", 0},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        void* const attribute = class_attr_get(c, gensym(each.name));
+        ASSERT_TRUE(attribute);
+        const auto text = [=](const char* key) {
+            symbol* const found = object_attr_get(attribute, gensym(key))
+                                      ? object_attr_getsym(attribute, gensym(key))
+                                      : nullptr;
+            return found ? found->name : "";
+        };
+        EXPECT_STREQ(text("label"), each.label);
+        EXPECT_STREQ(text("category"), each.category);
+        EXPECT_STREQ(text("style"), each.style);
+        EXPECT_STREQ(text("timeobj"), each.timeobj);
+        EXPECT_EQ(
+            object_attr_get(attribute, "save"_sym) ? object_attr_getlong(attribute, "save"_sym) : 0,
+            each.save);
+    }
+    class_free(c);
+}
+
 // Settable clocks.
 
 namespace {

@@ -11,6 +11,7 @@
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cmath>
@@ -108,6 +109,13 @@ TEST_F(Transport, FollowsAnotherClockSource) {
 
     static double ticks;
     itm_clocksource* const source = itm_clocksource_getnamed("nobodyyet"_sym, 0);
+    long count = 0;
+    symbol** names = nullptr;
+    itm_getclocksources(&count, &names);
+    EXPECT_EQ(std::count(names, names + count, "nobodyyet"_sym), 1);
+    EXPECT_EQ(std::count(names, names + count, "internal"_sym), 1);
+    EXPECT_EQ(std::count(names, names + count, "nobody"_sym), 0);
+    sysmem_freeptr(names);
     source->getticks = [](itm_clocksource*, itm*, double* t) { *t = ticks; };
     source->getstate = [](itm_clocksource*, itm*) { return 1l; };
     ticks = 700;

@@ -146,6 +146,12 @@ protected:
         at(box, x, y, release);
     }
 
+    std::string shown(popupbox box) const {
+        const std::string all =
+            (const char*)object_method(popup->boxes[box]->textfield, "getptr"_sym);
+        return all.substr(0, all.find("  ")); // an arrow may follow
+    }
+
     static std::string told() { return std::exchange(s_told, {}); }
     std::string color() const { return text(owner->fill.color); }
 
@@ -205,12 +211,15 @@ TEST_F(ColorPopup, MakesOneEditOfOneDragWithoutEcho) {
     click(BOX_OPACITY, 0.5, 0.5);
     EXPECT_EQ(told(), "begin, 00FF00, end");
     EXPECT_NEAR(owner->fill.color.alpha, 0.5, 0.02);
+    EXPECT_EQ(shown(BOX_OPACITYVALUE),
+              std::to_string(std::lround(owner->fill.color.alpha * 100)) + "%");
 
     // Somebody else changes the colour: the popup shows it, and tells nothing.
     const _jrgba red{1, 0, 0, 1};
     object_attr_setjrgba(owner, "color"_sym, &red);
     object_notify(owner, "colorchanged"_sym, nullptr);
     EXPECT_EQ(told(), "");
+    EXPECT_EQ(shown(BOX_OPACITYVALUE), "100%");
     click(BOX_VARIATIONS, 0.99, 0.5);
     EXPECT_EQ(told(), "begin, 660000, end");
     close();
@@ -276,6 +285,15 @@ TEST_F(ColorPopup, EditsTheColorsAndTheDirectionOfGradients) {
     colorpopup_setfilltype(popup, 1);
     const auto hidden = [&](popupbox box) { return popup->boxes[box]->hidden != 0; };
     EXPECT_TRUE(hidden(BOX_HUE) && hidden(BOX_CHOOSER) && !hidden(BOX_GRADIENT));
+    const auto expect_texts = [this] {
+        char angle[100], proportion[100];
+        snprintf(angle, sizeof angle, "Angle: %.1f\u00b0", owner->fill.angle);
+        snprintf(proportion, sizeof proportion, "Blend Point: %.1f%%",
+                 owner->fill.proportion * 100);
+        EXPECT_EQ(shown(BOX_ANGLE), angle);
+        EXPECT_EQ(shown(BOX_BLENDPOINT), proportion);
+    };
+    expect_texts();
     told();
     // One end of the gradient is at the right edge. It goes to the top, half as far away.
     at(BOX_GRADIENT, 0.97, 0.5, pressed);
@@ -283,6 +301,7 @@ TEST_F(ColorPopup, EditsTheColorsAndTheDirectionOfGradients) {
     at(BOX_GRADIENT, 0.5, 0.275, release);
     EXPECT_NEAR(owner->fill.angle, 90, 0.01);
     EXPECT_NEAR(owner->fill.proportion, 0.5, 0.01);
+    expect_texts();
     EXPECT_EQ(text(owner->fill.color1), "0000FF");
     EXPECT_TRUE(told().starts_with("begin, "));
     colorpopup_setfilltype(popup, 0);
@@ -298,11 +317,6 @@ TEST_F(ColorPopup, ChoosesFromItsMenus) {
     const auto choose_from = [this](popupbox box, const std::string& entry) {
         choose(entry);
         click(box, 0.5, 0.5);
-    };
-    const auto shown = [this](popupbox box) {
-        const std::string all =
-            (const char*)object_method(popup->boxes[box]->textfield, "getptr"_sym);
-        return all.substr(0, all.find("  ")); // an arrow follows
     };
     const auto copied = [] {
         const sysmem_handle text = sysmem_newhandle(0);

@@ -18,6 +18,9 @@
 #include "zub/json.h"
 #include "zub/object.h"
 
+#include <functional>
+#include <utility>
+
 class Menus : public ViewTest {
 protected:
     void SetUp() override {
@@ -358,6 +361,53 @@ TEST_F(Menus, RunNoItemOfAnotherCommand) {
 }
 
 // --- The menu bar
+
+// As plug-ins make them.
+TEST_F(Menus, ChangeEntryByEntry) {
+    _jm* const menu = sysmenu_new(0, "Menu");
+    _jm* more = sysmenu_new(0, "More");
+    const auto entries = [menu] {
+        std::string all;
+        for (long i = 1; i <= sysmenu_itemcount(menu); ++i) {
+            char text[2048];
+            long checked = -1;
+            sysmenu_gettext(menu, i, text);
+            sysmenu_getcheck(menu, i, &checked);
+            const _jm* const entry = (*menu->items)[(size_t)i - 1];
+            all += (i > 1 ? ", " : "") + std::string(entry->separator ? "-" : text) +
+                   (checked ? " checked" : "") + (entry->enabled ? "" : " grey") +
+                   (entry->header ? " header" : "") +
+                   (entry->id ? " " + std::to_string(entry->id) : "") +
+                   (entry->submenu ? " >" + std::string(entry->submenu->title->name) : "");
+        }
+        return all;
+    };
+    const std::pair<std::function<void()>, const char*> steps[] = {
+        {[=] { sysmenu_appenditem(menu, "one"); }, "one"},
+        {[=] { sysmenu_appendseparator(menu); }, "one, -"},
+        {[=] { sysmenu_appendrawitem(menu, "two"); }, "one, -, two"},
+        {[=] { sysmenu_appenditem(menu, "-3"); }, "one, -, two,  -3"},
+        {[=] { sysmenu_setitem(menu, 1, 0); }, "one grey, -, two,  -3"},
+        {[=] { sysmenu_checkitem(menu, 3, 5); }, "one grey, -, two checked,  -3"},
+        {[=] { sysmenu_setheader(menu, 4, 1); }, "one grey, -, two checked,  -3 header"},
+        {[=] { sysmenu_settext(menu, 4, "four"); }, "one grey, -, two checked, four header"},
+        {[=] { sysmenu_deleteitem(menu, 2); }, "one grey, two checked, four header"},
+        {[=] { sysmenu_deleteitem(menu, 4); }, "one grey, two checked, four header"}, // none
+        {[=] { sysmenu_cmdid_set(menu, 2, 77); }, "one grey, two checked 77, four header"},
+        {[=] { sysmenu_deleteitem(menu, 3); }, "one grey, two checked 77"},
+        {[=] { sysmenu_assignsubmenu(menu, 1, more); }, "one grey >More, two checked 77"},
+        {[&] { sysmenu_dispose(std::exchange(more, nullptr)); }, "one grey, two checked 77"},
+        {[=] { sysmenu_deleteallitems(menu); }, ""},
+    };
+    for (const auto& [change, expected] : steps) {
+        change();
+        EXPECT_EQ(entries(), expected);
+    }
+    char title[2048];
+    sysmenu_gettitle(menu, title);
+    EXPECT_STREQ(title, "Menu");
+    sysmenu_dispose(menu);
+}
 
 TEST_F(Menus, BecomeTheFrameworksOwn) {
     _jm* const menu = jm_new(0, "Test");

@@ -523,9 +523,25 @@ TEST_F(DataView, TellsWhenItHasTheKeyboard) {
     EXPECT_EQ(table.asked("focuslost"), 0);
     juce::Component::unfocusAllComponents();
     EXPECT_EQ(table.asked("focuslost"), 1);
+    click(shown, 10, 22 + 5);
+    EXPECT_EQ(table.asked("focusgained"), 2);
+    juce::Component::unfocusAllComponents();
     jdataview_setkeyfocusable(table.data, 0);
     shown.getListBox()->grabKeyboardFocus();
-    EXPECT_EQ(table.asked("focusgained"), 1);
+    EXPECT_EQ(table.asked("focusgained"), 2);
+}
+
+TEST_F(DataView, LetsTheMouseMoveColumnsThatMayBeMoved) {
+    for (const long may : {1, 0}) {
+        Table table({"a", "b", "c"}, 1);
+        jcolumn_setdraggable(table.column("a"), may);
+        DataViewComponent& shown = table.show(view);
+        mouse_press(shown, 50, 10);
+        for (const int x : {80, 120, 160})
+            mouse_drag(shown, x, 10);
+        mouse_release(shown, 160, 10);
+        EXPECT_EQ(shown.getVisibleIndexOfColumn(table.column("a")), may);
+    }
 }
 
 TEST_F(DataView, DragsTheObjectsOfItsRows) {
@@ -579,6 +595,78 @@ TEST_F(DataView, EditsTheSelectedRowByReturn) {
     EXPECT_TRUE(edited("b")); // the first that can be
     jdataview_setreturnkeycolumn(table.data, table.column("c"));
     EXPECT_TRUE(edited("c"));
+    jdataview_setreturnkeycolumn(table.data, nullptr);
+    table.components["a"] = JCOLUMN_COMPONENT_TEXT;
+    jdataview_redrawrow(table.data, table.row(2));
+    handle_messages();
+    EXPECT_TRUE(edited("a"));
+}
+
+TEST_F(DataView, SelectsAndDeletesRowsOfEachViewByItself) {
+    Table table({"a"}, 5);
+    jdataview_setcanselectmultiple(table.data, 1);
+    _patcherview* const second = show(new_patcher());
+    DataViewComponent& first = table.show(view);
+    DataViewComponent& other = table.show(second);
+    const auto read = [](void** rows) { // and frees them
+        std::string all;
+        for (void** row = rows; row && *row; ++row)
+            all += std::to_string((long)*row) + " ";
+        sysmem_freeptr(rows);
+        return all;
+    };
+    const auto selected = [&](void* in) {
+        return read(jdataview_getselectedrowsforview(table.data, in));
+    };
+    first.selectRows({table.row(2), table.row(3)});
+    EXPECT_EQ(selected(view), "2 3 ");
+    EXPECT_EQ(selected(second), "");
+    EXPECT_EQ(jdataview_selectedrowcountforview(table.data, view), 2);
+    EXPECT_EQ(jdataview_selectedrowcountforview(table.data, second), 0);
+    EXPECT_TRUE(jdataview_has_selection(table.data));
+    table.heard();
+    jdataview_applytoselectedrows(table.data, "doubleclick"_sym, 1);
+    EXPECT_EQ(table.heard(), "doubleclick a 2\ndoubleclick a 3");
+
+    jdataview_deleteselectedrows(table.data);
+    EXPECT_EQ(table.order(), "1 4 5");
+    EXPECT_EQ(selected(view), "");
+    EXPECT_FALSE(jdataview_has_selection(table.data));
+    jdataview_deleteselectedrows(table.data); // none
+    EXPECT_EQ(table.order(), "1 4 5");
+    other.selectRows({table.row(4)});
+    first.selectRows({table.row(5)});
+    first.deselect();
+    EXPECT_EQ(selected(view), "");
+    EXPECT_EQ(selected(second), "4 ");
+    jdataview_deleteselectedrowsforview(table.data, second);
+    EXPECT_EQ(table.order(), "1 5");
+
+    _jdvsection* const more = jdataview_newsection(table.data, "more", nullptr, nullptr, 0, 1);
+    void* rows[] = {table.row(7), table.row(6)};
+    jdataview_addrowstosection(table.data, more, 2, rows);
+    EXPECT_EQ(read(jdataview_getallrows(table.data)), "1 5 7 6 ");
+    long count = 0;
+    EXPECT_EQ(read(jdataview_section_getallrows(table.data, more, &count)), "7 6 ");
+    EXPECT_EQ(count, 2);
+}
+
+TEST_F(DataView, ShowsScrollBarsInAllOfItsViews) {
+    Table table({"a"}, 40);
+    _patcherview* const second = show(new_patcher());
+    const auto shown = [](DataViewComponent& v) {
+        v.resized();
+        return v.getVertScrollBar()->isVisible();
+    };
+    DataViewComponent& first = table.show(view);
+    EXPECT_TRUE(shown(first));
+    jdataview_setscrollvisible(table.data, 0, 1);
+    EXPECT_FALSE(shown(first));
+    DataViewComponent& other = table.show(second); // also in one that comes later
+    EXPECT_FALSE(shown(other));
+    jdataview_setscrollvisible(table.data, 1, 0);
+    EXPECT_TRUE(shown(first));
+    EXPECT_TRUE(shown(other));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -155,6 +155,53 @@ TEST_F(Typing, GoesOnInANewBoxAfterShiftReturn) {
         preferences_setlong(name, 0);
 }
 
+TEST_F(Typing, BeginsWithTheKeysOfTheCanvas) {
+    m_obj_init(); // which makes the preferences
+    constexpr int shift = juce::ModifierKeys::shiftModifier;
+    const struct {
+        const char* preference; // that is on
+        Key key;
+        bool taken;
+        const char* edited; // "-": nothing
+        long boxes;
+    } cases[] = {
+        {"", Key(Key::returnKey, 0, '\r'), true, "t b", 1},
+        {"", Key(Key::returnKey, shift, '\r'), true, "t b", 1},
+        {"patchingmechanics", Key(Key::returnKey, shift, '\r'), true, "", 2},
+        {"", Key('N', shift, 'N'), false, "-", 1},
+        {"patchingmechanics", Key('N', shift, 'N'), true, "", 2},
+        {"", Key('O', 0, 'o'), true, "", 2},
+        {"", Key('X', 0, 'x'), false, "-", 1},
+        {"autoboxedit_patching", Key('X', 0, 'x'), true, "x", 1},
+    };
+    const char* const preferences[] = {"patchingmechanics", "autoboxedit_patching"};
+    atom letter[4];
+    for (int i = 0; const char* const word : {"o", "patcher", "insertobj", "newobj"})
+        atom_setsym(letter + i++, gensym(word));
+    object_method_typed("zub"_sym->thing, "definecommand"_sym, 4, letter, nullptr);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        for (const char* const each : preferences)
+            preferences_setlong(each, each == std::string(c.preference));
+        const _jbox* const box = object_box("t b");
+        atom done;
+        object_method_typed(view, "selectall"_sym, 0, nullptr, &done);
+        EXPECT_EQ(view->canvas->keyPressedFromContentComponent(c.key), c.taken);
+        EXPECT_EQ(editor() ? editor()->getText() : "-", juce::String(c.edited));
+        EXPECT_EQ(jpatcher_get_count(patcher), c.boxes);
+        if (c.boxes > 1 && view->editbox) { // below the selected one
+            const _rect &made = ((const _jbox*)view->editbox)->patching_rect,
+                        &above = box->patching_rect;
+            EXPECT_EQ(made.y, std::round(above.y + above.height + 20));
+        }
+        view->canvas->endEdit();
+        while (void* const each = jpatcher_get_firstobject(patcher))
+            object_free(each);
+    }
+    for (const char* const each : preferences)
+        preferences_setlong(each, 0);
+}
+
 // What is typed next would make boxes, a letter each.
 TEST_F(Typing, GoesOnWithTheWordsOfAComment) {
     load_external("comment");

@@ -6,9 +6,11 @@
 #include "browser/windows/filebrowser/owners.h"
 #include "files/userfolders/productfolder.h"
 #include "kernel/attributes/attributetable.h"
+#include "kernel/object/symbol_literal.h"
 #include "packages/collections.h"
 #include "patcher/startupclasses.h"
 #include "tests/browser/support/fileindex.h"
+#include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/listener.h"
@@ -25,6 +27,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 
 namespace {
@@ -161,8 +164,11 @@ TEST_F(Categories, SearchNamesByTheirBeginningsAndParts) {
 }
 
 TEST_F(Categories, FindTheDescriptionInAText) {
-    for (const auto& [text, description] :
-         {std::pair("## Great sound ##", "Great sound"), {"a ##abc##", "abc"}, {"## open", ""}}) {
+    const std::string all(600, 'x'), long_text = "##" + all + "##", most = all.substr(0, 511);
+    for (const auto& [text, description] : {std::pair("## Great sound ##", "Great sound"),
+                                            {"a ##abc##", "abc"},
+                                            {"## open", ""},
+                                            {long_text.c_str(), most.c_str()}}) {
         _dictionary* const d = dictionary_new();
         categoryowner_append_description(text, d);
         EXPECT_STREQ(get_text(d, "description"_sym), description);
@@ -223,6 +229,57 @@ TEST_F(Categories, ListSoundsByLength) {
     EXPECT_EQ(details(owner("browser_audio", variant), result(0)),
               "Name: first.wav<br/><br/>Format: WAVE<br/>Length: 0.6 seconds<br/>6 Channels");
     EXPECT_EQ(find("browser_audio", variant, "la"), "last.wav audiofile");
+}
+
+// Short ones are counted in samples, from the top of the slider on.
+TEST_F(Categories, NarrowSoundsToTheLengthsOfTheirSlider) {
+    load_external("comment");
+    load_external("rslider");
+    object* const x = owner("browser_audio", new_variant());
+    _jpatcher* const panel = new_patcher();
+    const _rect area{0, 0, 100, 254};
+    object_method(x, "filtertab_layout"_sym, model, panel, nullptr, &area);
+    _jbox* slider = nullptr;
+    std::map<double, std::string> labels; // by their height
+    for (void* each = jpatcher_get_firstobject(panel); each; each = jbox_get_nextobject(each)) {
+        auto* const box = (_jbox*)each;
+        if (object_classname(box) == "rslider"_sym)
+            slider = box;
+        else
+            labels[box->patching_rect.y] = (const char*)object_method(box->textfield, "getptr"_sym);
+    }
+    std::string texts;
+    for (const auto& [y, text] : labels)
+        texts += text + ", ";
+    EXPECT_EQ(texts, "600 samples, 275 ms, 1.1 seconds, 3.5 seconds, 16 seconds, ");
+    ASSERT_NE(slider, nullptr);
+    const auto move = [&](long low, long high) {
+        atom ends[2];
+        atom_setlong(ends, low);
+        atom_setlong(ends + 1, high);
+        object_method_typed(slider, "set"_sym, 2, ends, nullptr);
+    };
+    const struct {
+        long low, high;
+        double least, most; // milliseconds
+    } cases[] = {
+        {0, 127, 0, 1200000},   {108, 117, 2.268, 22.676}, {93, 103, 45.351, 158.73},
+        {91, 92, 181.406, 200}, {57, 75, 600, 1500},       {30, 42, 3000, 6000},
+        {12, 22, 10000, 20000}, {3, 8, 40000, 90000},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.low);
+        move(c.low, c.high);
+        _dictionary* extra = nullptr;
+        object_method(x, "ouc_dictionary"_sym, 0L, 0L, &extra);
+        double least = -1, most = -1;
+        dictionary_getfloat(extra, "minduration"_sym, &least);
+        dictionary_getfloat(extra, "maxduration"_sym, &most);
+        EXPECT_NEAR(least, c.least, 0.001);
+        EXPECT_NEAR(most, c.most, 0.001);
+        object_free(extra);
+    }
+    move(25, 75); // as it was
 }
 
 TEST_F(Categories, ListSnippetsForTheirKindOfPatcher) {

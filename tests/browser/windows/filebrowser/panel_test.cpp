@@ -9,8 +9,10 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
+#include "ui/buttons/svgcolor.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -22,6 +24,7 @@
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
+#include "zub/typedmess.h"
 
 #include <memory>
 
@@ -166,6 +169,7 @@ TEST_F(Panels, LetGoOfWhatIsDragged) {
 TEST_F(Panels, RememberTheirTab) {
     if (!runs_on_display())
         return;
+    index->add("object", "", {{"_name", "glow"}, {"_package", "Vurble"}, {"_tags", "Light"}});
     _patcherview* const view = open_window();
     run(view, "browser_objects");
     _patcherbrowser* x = panel_of(view);
@@ -174,12 +178,24 @@ TEST_F(Panels, RememberTheirTab) {
     atom_setlong(&second, 1);
     object_attr_setvalueof(x->filtertabs, "selected"_sym, 1, &second);
     settle();
-    EXPECT_EQ(names(x), "blur"); // Vurble
-    run(view, "browser_objects");
-    run(view, "browser_objects");
-    x = panel_of(view);
+    EXPECT_EQ(names(x), "blur glow"); // Vurble
+    const auto open_again = [&] {
+        run(view, "browser_objects");
+        run(view, "browser_objects");
+        return panel_of(view);
+    };
+    x = open_again();
     ASSERT_NE(x, nullptr);
-    EXPECT_EQ(names(x), "blur");
+    EXPECT_EQ(names(x), "blur glow");
+
+    choose("Light"); // and the part of it
+    using popup = void (*)(void*, long, _rect);
+    ((popup)zgetfn(x, "filtertab_itemsubmenupopup"_sym))(x, 1, {200, 200, 80, 20});
+    settle();
+    EXPECT_EQ(names(x), "glow");
+    x = open_again();
+    ASSERT_NE(x, nullptr);
+    EXPECT_EQ(names(x), "glow");
 }
 
 // What plays in a grid plays on when somebody chooses the grid again.
@@ -190,9 +206,11 @@ TEST_F(Panels, MakeResultsAnewOnlyForAnotherView) {
     run(view, "browser_images");
     _patcherbrowser* const x = panel_of(view);
     ASSERT_NE(x, nullptr);
-    const auto choose = [&](panelview which) {
+    const auto show_as = [&](panelview which) {
         object_method(x, "clickscreen_mousedown"_sym, x->choices[which].area);
         settle();
+        for (int i = 0; i < VIEW_COUNT; ++i)
+            EXPECT_EQ(((const svgcolor*)x->choices[i].icon)->state, i == which);
         return object_classname(x->results)->name;
     };
     save(paint(x->view, 2), "panel.png");
@@ -206,10 +224,10 @@ TEST_F(Panels, MakeResultsAnewOnlyForAnotherView) {
             pixels += drawn.getPixelAt(i % drawn.getWidth(), i / drawn.getWidth()).getAlpha() > 0;
         EXPECT_GT(pixels, 10);
     }
-    EXPECT_STREQ(choose(VIEW_LIST), "results");
-    EXPECT_STREQ(choose(VIEW_GRID), "photogrid");
+    EXPECT_STREQ(show_as(VIEW_LIST), "results");
+    EXPECT_STREQ(show_as(VIEW_GRID), "photogrid");
     object_attr_setlong(x->results, "itemsize"_sym, 77);
-    EXPECT_STREQ(choose(VIEW_GRID), "photogrid");
+    EXPECT_STREQ(show_as(VIEW_GRID), "photogrid");
     EXPECT_EQ(object_attr_getlong(x->results, "itemsize"_sym), 77);
 }
 

@@ -3,8 +3,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/completion.h"
 #include "patcher/boxes/objectcategories.h"
+#include "tests/browser/support/fileindex.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
+#include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
@@ -12,10 +14,15 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/hashtab.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/path.h"
+#include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
+
+#include <cstring>
+#include <utility>
 
 namespace {
 
@@ -139,6 +146,45 @@ TEST_F(ObjectLists, ExplainAnOperatorInABubble) {
     ASSERT_NE(help, nullptr);
     EXPECT_EQ(object_classname(help), "jpatcher"_sym);
     object_free(help);
+}
+
+TEST_F(ObjectLists, LeadFromTheBubbleToThePageOfTheOperator) {
+    if (!runs_on_display())
+        return;
+    load_external("rondo.button");
+    load_external("comment");
+    FileIndex index;
+    _jpatcher* const p = new_patcher();
+    _jbox* const box = new_box(p, "viewbox", R"({"patching_rect": [50, 50, 50, 20]})");
+    _patcherview* const view = show(p);
+    receiver* const program = receiver_new("program");
+    void* const before = std::exchange("zub"_sym->thing, (object*)program);
+    const std::pair<const char*, const char*> pages[] = {
+        {R"({"module": ["vbl"]})", "fexo_vurble_operators.zubvig.xml"},
+        {R"({"module": ["dsp"]})", "fexo~_operators.zubvig.xml"},
+        {R"({"module": ["common"]})", "fexo_common_operators.zubvig.xml"},
+        {R"({"digest": "Unequal"})", "fexo_common_operators.zubvig.xml"},
+    };
+    for (const bool named : {false, true}) {
+        if (named) // by its object
+            object_addmethod(
+                box, (method) + [](void*, char* name) { strcpy(name, "noteq"); }, "helpname",
+                ATYPE_CANT, 0);
+        for (const auto& [description, page] : pages) {
+            index.describe("dsp.fexo", "!=", description);
+            void* const bubble = object_new("nobox"_sym, "helpover"_sym, view, "dsp.fexo"_sym, box,
+                                            "!="_sym, "1 when <b>not</b> equal");
+            ASSERT_NE(bubble, nullptr);
+            ::heard();
+            object_method_typed(bubble, "linkaction"_sym, 0, nullptr, nullptr);
+            for (int i = 0; i < 5; ++i)
+                sched_dequeue();
+            EXPECT_EQ(::heard(),
+                      std::string("program: showdoc ") + page + (named ? "  noteq" : ""));
+        }
+    }
+    "zub"_sym->thing = (object*)before;
+    object_free(program);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,11 +1,18 @@
 #include "browser/windows/palette/palettepopup.h"
+#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/objectcategories.h"
+#include "tests/externals/support/externals.h"
+#include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
 #include "zub/object.h"
+#include "zub/path.h"
 #include "zub/typedmess.h"
+
+#include <set>
 
 namespace {
 
@@ -21,6 +28,32 @@ protected:
     }
     static _jpatcher* palette_patcher(void* palette) {
         return (_jpatcher*)((object**)((object*)palette + 1))[0];
+    }
+    static std::vector<_jbox*> boxes(void* palette, symbol* classname) {
+        std::vector<_jbox*> found;
+        for (void* box = jpatcher_get_firstobject(palette_patcher(palette)); box;
+             box = jbox_get_nextobject(box))
+            if (object_classname(jbox_get_object(box)) == classname)
+                found.push_back((_jbox*)box);
+        return found;
+    }
+    // Its pictures and texts, with their places. Those of texts depend on the font.
+    static std::string seen(void* palette) {
+        std::set<std::string> all;
+        for (const _jbox* const each : boxes(palette, "svgcolor"_sym))
+            if (const _rect& r = each->patching_rect; r.x >= 0)
+                all.insert(std::string(object_attr_getsym((void*)each, "dataname"_sym)->name) +
+                           " as " + object_attr_getsym((void*)each, "filename"_sym)->name + " " +
+                           std::to_string((int)r.x) + " " + std::to_string((int)r.y));
+        for (const _jbox* const each : boxes(palette, "comment"_sym)) {
+            const std::string text = (const char*)object_method(each->textfield, "getptr"_sym);
+            if (each->patching_rect.x >= 0 && !text.empty())
+                all.insert(text + " " + std::to_string((int)each->patching_rect.y));
+        }
+        std::string text;
+        for (const std::string& each : all)
+            text += (text.empty() ? "" : ", ") + each;
+        return text;
     }
 };
 
@@ -68,6 +101,51 @@ TEST_F(Palette, InsertsWhatIsClickedAsOneStep) {
         classes += std::string(object_classname(jbox_get_object(box))->name) + " ";
     EXPECT_NE(classes.find("pack"), std::string::npos) << classes;
     object_free(palette);
+}
+
+TEST_F(Palette, ShowsACategoryAndExplainsWhatIsUnderTheMouse) {
+    if (!runs_on_display())
+        return;
+    load_external("comment");
+    load_external("rondo.line");
+    const TestFolder files;
+    const t_pathid before = path_getsupportpath();
+    path_setsupportpath(files.id("support"));
+    files.write("support/interfaces/obj-qlookup.json", R"({
+        "viewbox": {"palette": {"category": ["Basic"], "pic": "face.svg"}, "digest": "Has a face"},
+        "svgcolor": {"palette": {"category": ["Basic", "Faces"]}},
+        "clickscreen": {"palette": {"category": ["Faces"]}},
+        "unknown": {"palette": {"category": ["Faces"]}},
+        "pack": {"category": ["Basic"]}})");
+    ASSERT_EQ(objdata_load(), 0);
+    _patcherview* const view = show(new_patcher());
+    const auto open = [&](const char* command) {
+        void* const palette = object_new("box"_sym, "palettepopup"_sym);
+        object_method(palette, "open"_sym, view, gensym(command));
+        return palette;
+    };
+    void* palette = open("objectpalette");
+    const std::string tabs = "Basic 5, Faces 5, ";
+    const std::string basic = "svgcolor as svgcolor.svg 12 45, viewbox as face.svg 44 45";
+    EXPECT_EQ(seen(palette), tabs + basic);
+    point(palette, "mouseenter", "viewbox");
+    EXPECT_EQ(seen(palette), "Basic 5, Faces 5, Has a face 87, svgcolor as svgcolor.svg 12 45, "
+                             "viewbox 87, viewbox as face.svg 44 45");
+    point(palette, "mouseleave", "viewbox");
+    EXPECT_EQ(seen(palette), tabs + basic);
+
+    const std::vector<_jbox*> clicks = boxes(palette, "clickscreen"_sym);
+    ASSERT_EQ(clicks.size(), 2);
+    const bool first = clicks[0]->patching_rect.x > clicks[1]->patching_rect.x;
+    object_method(palette, "clickscreen_mousedown"_sym, clicks[first ? 0 : 1]);
+    const std::string faces =
+        tabs + "clickscreen as clickscreen.svg 12 45, svgcolor as svgcolor.svg 44 45";
+    EXPECT_EQ(seen(palette), faces);
+    object_free(palette);
+    palette = open("anotherpalette"); // where one was last
+    EXPECT_EQ(seen(palette), faces);
+    object_free(palette);
+    path_setsupportpath(before);
 }
 
 // While it is open, nobody else gets the keys.
