@@ -56,19 +56,20 @@ public:
     }
 
 private:
-    static constexpr int tick = 30, patience = 30000, rest = 3000; // milliseconds
+    static constexpr int tick = 30; // milliseconds
+    // In ticks: while the machine is busy, they take longer, as all does.
+    static constexpr int patience = 400, rest = 100;
 
     const juce::File folder;
     const bool anew = getenv("ZUB_PAINT_ANEW") != nullptr;
     std::vector<Step> steps;
     size_t next = 0;
-    juce::uint32 begun = 0; // the step
-    juce::uint32 told = 0;
+    int waited = 0; // for the step
     juce::Point<int> found;
     juce::StringArray before; // in all windows
     int calm = 0;             // so often the same
     juce::StringArray last;
-    juce::uint32 since = 0;                         // when that was first seen
+    int since = 0;                                  // was that seen first
     std::map<juce::String, juce::StringArray> seen; // by words and title
     juce::String differences;
     bool busy = false;
@@ -78,31 +79,23 @@ private:
     }
 
     void timerCallback() override {
-        if (!next && !begun)
+        if (!next && !waited)
             juce::Desktop::setMousePosition({5000, 5000}); // the last corner, or it would hover
-        const juce::uint32 now = juce::Time::getMillisecondCounter();
         if (busy)
             return;
-        if (!begun)
-            begun = now;
-        if (now - told > 5000) { // who waits for the log sees that it goes on
-            told = now;
+        if (++waited % 50 == 0) // who waits for the log sees that it goes on
             std::cerr << "painted: waits" << std::endl;
-        }
-        if (!rests() && now - begun < patience)
+        const bool looks = next < steps.size() && steps[next].text.startsWith("look");
+        if (!looks && !rests() && waited < patience)
             return;
         if (next == steps.size())
             return finish();
         const Step& step = steps[next];
-        if (step.text.startsWithChar('#')) {
+        if (take(step)) {
             ++next;
-        } else if (take(step)) {
-            ++next;
-            begun = 0;
-            if (!step.text.startsWith("look"))
-                calm = 0;
+            waited = calm = 0;
             std::cerr << "painted: " << step.text << std::endl;
-        } else if (now - begun > patience) {
+        } else if (waited > 2 * patience) {
             differences << step.text << ": there is nothing to do this with, in";
             for (const juce::Component* const window : shown_windows())
                 differences << " '" << window->getName() << "'";
@@ -189,7 +182,10 @@ private:
     bool type(const juce::String& command, const juce::String& words) {
         const std::vector<juce::Component*> windows = shown_windows();
         juce::ComponentPeer* const peer = windows.empty() ? nullptr : windows[0]->getPeer();
-        if (!peer)
+        // The display gives a dialog the keys some time after it is shown.
+        const juce::Component* const focused = juce::Component::getCurrentlyFocusedComponent();
+        if (!peer || (dynamic_cast<juce::AlertWindow*>(windows[0]) && waited < rest &&
+                      !(focused && windows[0]->isParentOf(focused))))
             return false;
         later([=] {
             const auto press = [=](const juce::KeyPress& key) {
@@ -298,14 +294,16 @@ private:
         const juce::StringArray changes = since_before(known, lines);
         const bool isshorter = !known.isEmpty() && 2 * changes.size() < lines.size();
         Step& step = steps[next];
-        const juce::uint32 now = juce::Time::getMillisecondCounter();
         if (lines != last) {
             last = lines;
-            since = now;
+            since = waited;
         }
         const juce::StringArray& text = isshorter ? changes : lines;
         if (text != step.stored) {
-            if (now - since < rest || (!anew && now - begun < patience))
+            // After the first difference there may be many.
+            const bool settled =
+                waited - since >= rest && (anew || differences.isNotEmpty() || waited >= patience);
+            if (!settled && waited < 2 * patience) // some things never rest
                 return false;
             tell_differences(step, text, shown);
             step.stored = text;

@@ -9,6 +9,7 @@
 #include "tests/support/keptdesktop.h"
 #include "tests/support/listener.h"
 #include "tests/support/objects.h"
+#include "tests/support/receiver.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -269,44 +270,61 @@ TEST_F(Projects, TakeInWhatTheirPatchersAreSavedAs) {
     object_free(patcher);
 }
 
-// As when a sorted one is closed, and somebody opens its patcher from the desktop.
+// As when one is closed, and somebody opens its patcher from the desktop.
 TEST_F(Projects, OpenWithTheirPatchersAndGoWithThem) {
     jpatcher_api_init();
     start_objects();
     write("song/song.zubproj", R"({"name": "song", "contents": {
         "patchers": {"main.zubpat": {"kind": "patcher", "local": 1},
                      "set.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1}}}})");
-    for (const char* const each : {"main", "set", "alien"})
-        write("song/patchers/" + std::string(each) + ".zubpat", R"({"patcher": {"boxes": []}})");
+    for (const char* const each : {"main", "patchers/set", "patchers/alien"})
+        write("song/" + std::string(each) + ".zubpat", R"({"patcher": {"boxes": []}})");
     write("song/media/kick.wav", "kick");
+    write("song/openactions.txt", "; projectear hear;");
+    receiver* const ear = receiver_new("ear");
+    "projectear"_sym->thing = &ear->ob;
     const auto count = [] {
         int all = 0;
         project_each_open([&](_project*) { ++all; });
         return all;
     };
-    const t_pathid patchers = id("song/patchers");
-    EXPECT_EQ(project_open_ownfile("alien.zubpat", patchers), nullptr);
+    EXPECT_EQ(project_open_ownfile("alien.zubpat", id("song/patchers")), nullptr);
     EXPECT_EQ(count(), 0);
 
-    void* patcher = project_open_ownfile("main.zubpat", patchers);
-    ASSERT_TRUE(patcher);
-    char name[PATH_NAME_SIZE] = "kick.wav";
-    t_pathid path = 0;
-    uint32_t type = 0;
-    EXPECT_EQ(locatefile_forobject(patcher, name, &path, &type, nullptr, 0), 0);
-    EXPECT_EQ(path, id("song/media"));
-    turn();
-    EXPECT_EQ(count(), 1);
+    const std::string before = listing("song"), file = read("song/song.zubproj");
+    void* patcher = nullptr;
+    for (int i = 0; i < 2; ++i) {
+        object_free(patcher);
+        turn();
+        EXPECT_EQ(count(), 0);
+        patcher = project_open_ownfile("main.zubpat", id("song"));
+        ASSERT_TRUE(patcher);
+        char name[PATH_NAME_SIZE] = "kick.wav";
+        t_pathid path = 0;
+        uint32_t type = 0;
+        EXPECT_EQ(locatefile_forobject(patcher, name, &path, &type, nullptr, 0), 0);
+        EXPECT_EQ(path, id("song/media"));
+        turn();
+        EXPECT_EQ(count(), 1);
+        // Nobody has asked for more.
+        EXPECT_EQ(heard(), "");
+        EXPECT_EQ(listing("song"), before);
+        EXPECT_EQ(read("song/song.zubproj"), file);
+    }
     _project* const x = open(""); // now it is wanted as a whole
     ASSERT_TRUE(x);
     EXPECT_FALSE(item(x, "set.zubpat")->document);
     turn();
     EXPECT_EQ(count(), 1);
+    EXPECT_EQ(heard(), "ear: hear");
+    EXPECT_EQ(located(x, "main.zubpat"), "song/patchers/main.zubpat");
     ASSERT_TRUE(item(x, "set.zubpat")->document);
     object_free(item(x, "set.zubpat")->document);
     object_free(patcher);
     turn();
     EXPECT_EQ(count(), 0);
+    "projectear"_sym->thing = nullptr;
+    object_free(ear);
 }
 
 TEST_F(Projects, FindWhatTheirPatchersHaveJustWritten) {
