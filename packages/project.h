@@ -16,7 +16,9 @@ struct catref;          // one of the six categories that files are sorted into
 struct dataspec;        // a file of a project
 struct searchpathentry; // a folder that a project searches
 
-enum { PROJECT_NOAUTOOPEN = 1, PROJECT_NODATABASE = 2 }; // flags of a new project
+// Flags of a new project. A quiet one only finds files for its patchers: it sends no messages and
+// sorts nothing before somebody opens it, too.
+enum { PROJECT_NOAUTOOPEN = 1, PROJECT_NODATABASE = 2, PROJECT_QUIET = 4 };
 constexpr const char* PROJECT_SUFFIX = ".zubproj";
 constexpr short PROJECT_INPATCHER = 0x7fff; // in place of a folder: it has no file of its own
 
@@ -33,6 +35,7 @@ void project_free(_project* x);
 long project_unload(_project* x); // out of the list of open projects
 long project_initload(_project* x);
 void project_do_reload(_project* x);
+bool project_isquiet(const void* x);                         // any object may be asked
 _project* project_unpack(const char* archive, short folder); // opens it; or null
 // A copy in a folder of its own below `destination`, 0 for where projects go. Null when the name is
 // taken or no plain name, or when the copy failed.

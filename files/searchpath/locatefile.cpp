@@ -287,9 +287,10 @@ static std::array<t_pathid, 2> own_folders() {
 // What the patchers of a collective have written goes before what that holds.
 static bool find_written(char* name, t_pathid* id, uint32_t* type, const uint32_t* types,
                          short count) {
-    const std::optional<t_pathid> document =
-        *name && !g_collective_exclusive ? current_document() : std::nullopt;
-    const t_pathid folder = document ? collective_ownfolder(*document, 0) : (t_pathid)0;
+    const t_pathid document =
+        *name && !g_collective_exclusive ? current_document().value_or(0) : (t_pathid)0;
+    // Most documents lie in folders, and the user's takes time to find.
+    const t_pathid folder = document > 0 ? collective_ownfolder(document, 0) : (t_pathid)0;
     return folder && (!search_pathname(folder, name, id, type, types, 0, count) ||
                       folders(folder).locate(name, id, type, types, count));
 }

@@ -288,6 +288,10 @@ bool project_isopen(const void* x) {
     return open_projects() && linklist_objptr2index(open_projects(), (void*)x) >= 0;
 }
 
+bool project_isquiet(const void* x) {
+    return project_isopen(x) && ((const _project*)x)->quiet;
+}
+
 void project_each_open(const std::function<void(_project*)>& visit) {
     std::vector<_project*> all;
     for (const linklistelem* e = open_projects() ? open_projects()->head : nullptr; e; e = e->next)
@@ -344,9 +348,8 @@ static _project* begin_around(const char* name, t_pathid path) {
          folder = std::exchange(parent, 0)) {
         const std::string file = std::string(own) + PROJECT_SUFFIX;
         if (path_exists(folder, file.c_str()))
-            return lists_patcher(file.c_str(), folder, name)
-                       ? begin(own, folder, PROJECT_NOAUTOOPEN)
-                       : nullptr;
+            return lists_patcher(file.c_str(), folder, name) ? begin(own, folder, PROJECT_QUIET)
+                                                             : nullptr;
     }
     return nullptr;
 }
@@ -369,8 +372,8 @@ _project* project_load(const char* filename, short folder) {
     for (const linklistelem* e = open_projects() ? open_projects()->head : nullptr; e; e = e->next)
         if (auto* const x = (_project*)e->thing;
             x && !x->freeing && project_load_find(x, filename, folder)) {
-            object_method(x, "vis"_sym);
-            project_open_toplevels(x);
+            if (!project_endquiet(x) || !x->hideprojectwindow)
+                object_method(x, "vis"_sym);
             return x;
         }
     std::string name = filename;

@@ -216,7 +216,8 @@ long project_organize(_project* x, long force) {
                    leftfolders(x),
                    linkedfiles(top),
                    files_ineditors()};
-    project_do_organize(run, listedfolder(top), x->name->name);
+    if (!x->quiet)
+        project_do_organize(run, listedfolder(top), x->name->name);
     if (run.moved) {
         project_pathcache_rebuild(x);
         project_follow_files(x);

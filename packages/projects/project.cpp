@@ -108,6 +108,7 @@ _project* project_new(symbol* name, short folder, long flags) {
     x->creationdate = x->modificationdate = systime_seconds();
     x->preferlocal = x->autoorganize = x->autoorganizesaved = x->showdependencies = 1;
     x->noautoopen = flags & PROJECT_NOAUTOOPEN ? 1 : 0;
+    x->quiet = flags & PROJECT_QUIET ? 1 : 0;
     x->nodatabase = flags & PROJECT_NODATABASE ? 1 : 0;
     x->viewrect[2] = 300;
     x->viewrect[3] = 500;

@@ -251,18 +251,21 @@ static void open_toplevel(_project* x, symbol* name) {
 }
 
 static void open_later(_project* x, dataspec* item) {
-    if (!x->noautoopen && item->toplevel && project_spec_ispatcher(item))
+    if (!x->noautoopen && !x->quiet && item->toplevel && project_spec_ispatcher(item))
         defer_low(x, (method)open_toplevel, item->name, 0, nullptr);
 }
 
-void project_open_toplevels(_project* x) {
-    if (!std::exchange(x->noautoopen, 0))
-        return; // that was done when it was read
+bool project_endquiet(_project* x) {
+    if (!std::exchange(x->quiet, 0))
+        return false;
+    project_organize_setup(x, 1);
     const auto open = +[](_project* project, dataspec* item, catref*, void*) {
         open_later(project, item);
         return 0L;
     };
     project_iterate_specs(x, open, nullptr);
+    defer_low(x, (method)project_openactions_read, nullptr, 0, nullptr);
+    return true;
 }
 
 t_pathid project_saved_place(_project* x, _dictionary* place) {
@@ -432,7 +435,8 @@ long project_initload(_project* x) {
     };
     project_iterate_specs(x, take_opened, nullptr); // they find all of its files now
     project_view_update(x);
-    defer_low(x, (method)project_openactions_read, nullptr, 0, nullptr);
+    if (!x->quiet)
+        defer_low(x, (method)project_openactions_read, nullptr, 0, nullptr);
     return KERR_NONE;
 }
 

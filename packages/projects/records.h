@@ -113,7 +113,7 @@ struct _project {
     char autolocalize;
     long openitemcount;
     filewatcher* folderwatchers[6];
-    char noautoopen;
+    char noautoopen, quiet; // see the flags
     void* searchpatheditor;
     double viewrect[4];
     void *detailsbox, *dividerbox;
@@ -260,7 +260,7 @@ std::string project_filename(_project* x);
 // As project_doresolvefile. The name becomes that on disk, which may differ in its letters.
 long project_resolvefile(_project* x, char* name, short* path, long collectives);
 t_pathid project_saved_place(_project* x, _dictionary* place); // 0: no such folder now
-void project_open_toplevels(_project* x); // of one that began for a single patcher
+bool project_endquiet(_project* x); // as if it were read now; false when it isn't quiet
 void project_remove_items(_project* x);
 void project_rename_dataspec(_project* x, dataspec* item, const char* name);
 void project_unwatch_dataspec(_project* x, dataspec* item);

@@ -228,12 +228,11 @@ static std::map<KeptCorners::cord, invocation*> set_outside(const _linklist* lis
     return all;
 }
 
-static KeptCorners::corners corners_in(const invocation* x) {
-    KeptCorners::corners found{int8_t(atom_getlong(x->atoms + 1)),
-                               int8_t(atom_getlong(x->atoms + 2)),
-                               {}};
-    for (long i = 3; i + 1 < x->count; i += 2)
-        found.points.push_back({atom_getfloat(x->atoms + i), atom_getfloat(x->atoms + i + 1)});
+static KeptCorners::corners corners_in(long count, const atom* atoms) {
+    KeptCorners::corners found{
+        int8_t(atom_getlong(atoms + 1)), int8_t(atom_getlong(atoms + 2)), {}};
+    for (long i = 3; i + 1 < count; i += 2)
+        found.points.push_back({atom_getfloat(atoms + i), atom_getfloat(atoms + i + 1)});
     return found;
 }
 
@@ -247,25 +246,51 @@ static void set_corners(invocation* x, const KeptCorners::corners& corners) {
     object_free(renewed);
 }
 
+// The numbers of cords whose corners a step of undo puts back, by their patchers' ids.
+static std::map<symbol*, std::set<int64_t>> s_putback;
+
+static long set_corners(_jpatchline* line, const KeptCorners::corners& corners) {
+    const auto count = (long)corners.points.size();
+    if (jpatchline_alloctrail(line, count))
+        return KERR_OUT_OF_MEMORY;
+    line->trail->count = count;
+    std::copy(corners.points.begin(), corners.points.end(), line->trail->points);
+    line->straightstart = corners.straightstart;
+    line->straightend = corners.straightend;
+    s_putback[jpatcher_patcherid(line->patcher)].insert(line->number);
+    jpatchline_notifychanged(line);
+    return KERR_NONE;
+}
+
+static OuterCorners::cord lasting_name(const _jpatchline* line) {
+    const auto [outlet, inlet] = ports_of(line);
+    return {line->box1->id, outlet, outlet ? 0 : line->outletnum,
+            line->box2->id, inlet,  inlet ? 0 : line->inletnum};
+}
+
 OuterCorners::OuterCorners(const _jpatcher* patcher, const undoable_command* step, bool undo)
     : patcher(patcher), running(set_outside(undo ? step->undo_list : step->do_list)) {
     const auto before = set_outside(undo ? step->do_list : step->undo_list);
-    if (running.empty() && before.empty())
+    if ((running.empty() && before.empty()) || !patcher->box || !patcher->box->patcher)
         return;
-    std::map<KeptCorners::cord, KeptCorners::corners> now = corners_around(patcher);
-    const auto follow = [&](const KeptCorners::cord& cord) {
-        const auto left = before.find(cord), next = running.find(cord);
-        if (now[cord] == (left == before.end() ? KeptCorners::corners{} : corners_in(left->second)))
+    for_lines(patcher->box, [&](const _jpatchline* line) {
+        const auto left = before.find(name_of(line));
+        const KeptCorners::corners now = corners_of(line);
+        if (now == (left == before.end() ? KeptCorners::corners{}
+                                         : corners_in(left->second->count, left->second->atoms)))
             return;
-        for (const auto& [list, found] : {std::pair(&before, left), {&running, next}})
-            if (found != list->end())
-                set_corners(found->second, now[cord]);
-    };
-    for (const auto& each : before)
-        follow(each.first);
-    for (const auto& each : running)
-        if (!before.contains(each.first))
-            follow(each.first);
+        edited[lasting_name(line)] = now;
+        if (left != before.end())
+            set_corners(left->second, now);
+    });
+}
+
+void OuterCorners::putBack() const {
+    if (!edited.empty() && patcher->box && patcher->box->patcher)
+        for_lines(patcher->box, [this](_jpatchline* line) {
+            if (const auto found = edited.find(lasting_name(line)); found != edited.end())
+                set_corners(line, found->second);
+        });
 }
 
 void OuterCorners::keep() const {
@@ -275,9 +300,6 @@ void OuterCorners::keep() const {
     for (const auto& [cord, message] : running)
         set_corners(message, now[cord]);
 }
-
-// The numbers of cords whose corners a step of undo puts back, by their patchers' ids.
-static std::map<symbol*, std::set<int64_t>> s_putback;
 
 void corners_followboxes() {
     for (const auto& [patcher, numbers] : std::exchange(s_putback, {})) {
@@ -296,19 +318,7 @@ static long setcorners(jpatchercontroller* x, symbol* message, long count, atom*
                              : jpatcher_objectformoniker(patcher, atoms->value.as_obj);
     if (!object || object_classname(object) != "jpatchline"_sym)
         return KERR_GENERIC;
-    auto* const line = (_jpatchline*)object;
-    const long points = (count - 3) / 2;
-    if (jpatchline_alloctrail(line, points))
-        return KERR_OUT_OF_MEMORY;
-    line->trail->count = points;
-    for (long i = 0; i < points; ++i)
-        line->trail->points[i] = {atom_getfloat(atoms + 3 + 2 * i),
-                                  atom_getfloat(atoms + 4 + 2 * i)};
-    line->straightstart = int8_t(atom_getlong(atoms + 1));
-    line->straightend = int8_t(atom_getlong(atoms + 2));
-    s_putback[jpatcher_patcherid(line->patcher)].insert(line->number);
-    jpatchline_notifychanged(line);
-    return KERR_NONE;
+    return set_corners((_jpatchline*)object, corners_in(count, atoms));
 }
 
 const editmessage corner_edits[] = {

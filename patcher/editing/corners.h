@@ -56,11 +56,16 @@ private:
 class OuterCorners {
 public:
     OuterCorners(const _jpatcher* patcher, const undoable_command* step, bool undo);
-    void keep() const; // as they are then, for the other direction
+    void putBack() const; // once the step has run
+    void keep() const;    // as they are then, for the other direction
+
+    // The ids of both boxes, with those of the ports that the step may move, else with numbers.
+    using cord = std::tuple<symbol*, symbol*, long, symbol*, symbol*, long>;
 
 private:
     const _jpatcher* const patcher;
     const std::map<KeptCorners::cord, invocation*> running; // what sets them
+    std::map<cord, KeptCorners::corners> edited;
 };
 
 // Ends a step of undo or redo. Since its corners were recorded, boxes around the patcher or ports

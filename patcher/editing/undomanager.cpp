@@ -299,6 +299,7 @@ static long run_top(undomanager* x, _linklist* from, _linklist* to, int8_t& insi
     crossing_ends();
     x->current = outer;
     --inside;
+    outside.putBack();
     corners_followboxes();
     outside.keep();
     linklist_insertindex(to, command, 0);

@@ -9,6 +9,7 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "packages/project.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/passage.h"
 #include "patcher/defaults/templates.h"
@@ -202,7 +203,8 @@ void jpatcher_getzubworkspacedata(_jpatcher* x, _dictionary* d) {
         dictionary_appendsym(d, "lesson"_sym, lesson.file);
         dictionary_appendlong(d, "lessonstep"_sym, lesson.step);
     }
-    if (object* const project = patcher_project(x))
+    // A quiet one comes with the patcher's file again.
+    if (object* const project = patcher_project(x); project && !project_isquiet(project))
         append_text(d, "projectfilepath"_sym, object_attr_getsym(project, "filepath"_sym));
     jpatcher_traverse(x, (method)jpatcher_getzubworkspacedata_fun, d, nullptr);
 }

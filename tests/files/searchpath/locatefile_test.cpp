@@ -318,6 +318,29 @@ TEST_F(SearchPath, TakesFoldersAgainThatComeBack) {
     EXPECT_EQ(found("one.zubpat"), "drive/one.zubpat JSON");
 }
 
+// Somebody looked for a file while its folder was away, and only others tell of a change then.
+TEST_F(SearchPath, FindsWhatWasMissedOnceItIsBack) {
+    write("drive/deep/one.zubpat", "{}");
+    write("drive/deep/two.zubpat", "{}");
+    write("other/three.zubpat", "{}");
+    search("drive");
+    const t_pathid other = search("other");
+    id("away");
+    fs::rename(folder / "drive/deep", folder / "away/deep");
+    EXPECT_EQ(found("one.zubpat"), "(none)");
+    EXPECT_EQ(found("two", {"JSON"}), "(none)");
+    for (int i = 0; i < 2; ++i) { // still away
+        path_pathcache_notifyfolderchanged(nullptr, other);
+        EXPECT_EQ(found("one.zubpat"), "(none)");
+    }
+    fs::rename(folder / "away/deep", folder / "drive/deep");
+    EXPECT_EQ(found("one.zubpat"), "(none)"); // nobody has told yet
+    path_pathcache_notifyfolderchanged(nullptr, other);
+    EXPECT_EQ(found("one.zubpat"), "drive/deep/one.zubpat JSON");
+    EXPECT_EQ(found("two", {"JSON"}), "drive/deep/two.zubpat JSON");
+    EXPECT_EQ(found("three.zubpat"), "other/three.zubpat JSON");
+}
+
 // Nothing happens in the empty folder, which lies below the drive from then on.
 TEST_F(SearchPath, FindsWhatADriveBringsThatIsMountedOverAnEmptyFolder) {
     const std::string drive = folder / "my drive";

@@ -175,6 +175,33 @@ TEST_F(FileFormat, ListsTypesInTheirOrder) {
     EXPECT_TRUE(typelist_included(type_code("zb@s"), types, 0));
 }
 
+TEST_F(FileFormat, KindsHoldForSmallAndCapitalLetters) {
+    fileformat_add(gensym(".shot"), gensym("SHOT"), 0, nullptr, gensym("shotfile"));
+    fileformat_add(gensym(".REEL"), gensym("REEL"), 0, nullptr, gensym("reelfile"));
+    const struct {
+        const char *name, *type, *kind;
+    } cases[] = {
+        {"one.shot", nullptr, "shotfile"},   {"TWO.SHOT", nullptr, "shotfile"},
+        {"Three.Shot", nullptr, "shotfile"}, {"four.reel", nullptr, "reelfile"},
+        {"FIVE.REEL", nullptr, "reelfile"},  {"SIX.SHOT", "REEL", "shotfile"}, // the suffix decides
+        {"SEVEN", "REEL", "reelfile"},       {"EIGHT", nullptr, "file"},
+        {"NINE.SHOTS", nullptr, "file"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const long missing = strcmp(c.kind, "file") ? 0 : -1;
+        symbol* kind = nullptr;
+        const uint32_t type = c.type ? type_code(c.type) : 0;
+        EXPECT_EQ(filekind_getname_fromfilename(c.name, type, &kind), missing);
+        EXPECT_STREQ(kind->name, c.kind);
+        if (c.type)
+            continue;
+        write(c.name, "\1"); // a file on the disk says the same
+        EXPECT_EQ(filekind_getname(c.name, id(), &kind), missing);
+        EXPECT_STREQ(kind->name, c.kind);
+    }
+}
+
 TEST_F(FileFormat, KindsOfAFolderReachThreeLevelsDown) {
     const std::vector<atom> definition{symbol_atom("example"), symbol_atom("@parent"),
                                        symbol_atom("patcher"), symbol_atom("@folder"),

@@ -200,6 +200,27 @@ TEST_F(Attributes, ScaleAndClipWhatIsSetNotTheCallersAtoms) {
     EXPECT_EQ(attr_addfilter_clip(nullptr, 0, 1, 1, 1), KERR_GENERIC);
 }
 
+TEST_F(Attributes, HandOutTheirFilterForSetting) {
+    for (const bool sets : {false, true})
+        for (const bool gets : {false, true}) {
+            SCOPED_TRACE(testing::Message() << sets << gets);
+            void* const a = attribute_new("a", gensym("long"), 0, nullptr, nullptr);
+            if (sets)
+                attr_addfilterset_clip(a, 0, 10, 1, 1);
+            if (gets)
+                attr_addfilterget_clip(a, 0, 20, 1, 1);
+            void* const filter = object_method(a, gensym("get_filterset"));
+            EXPECT_EQ(filter != nullptr, sets);
+            if (filter) {
+                EXPECT_EQ(object_attr_getfloat(filter, gensym("max")), 10);
+                object_attr_setfloat(filter, gensym("max"), 15); // it is the attribute's own
+            }
+            set(a, {long_atom(50)});
+            EXPECT_EQ(get(a), sets ? "l15" : gets ? "l20" : "l50");
+            object_free(a);
+        }
+}
+
 static long add_one(void* owner, void* attribute, long count, atom* atoms) {
     for (long i = 0; i < count; ++i)
         atom_setlong(atoms + i, atom_getlong(atoms + i) + 1);

@@ -9,6 +9,7 @@
 #include "tests/support/keptdesktop.h"
 #include "tests/support/listener.h"
 #include "tests/support/objects.h"
+#include "tests/support/receiver.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -23,6 +24,8 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cstring>
+#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -269,44 +272,61 @@ TEST_F(Projects, TakeInWhatTheirPatchersAreSavedAs) {
     object_free(patcher);
 }
 
-// As when a sorted one is closed, and somebody opens its patcher from the desktop.
+// As when one is closed, and somebody opens its patcher from the desktop.
 TEST_F(Projects, OpenWithTheirPatchersAndGoWithThem) {
     jpatcher_api_init();
     start_objects();
     write("song/song.zubproj", R"({"name": "song", "contents": {
         "patchers": {"main.zubpat": {"kind": "patcher", "local": 1},
                      "set.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1}}}})");
-    for (const char* const each : {"main", "set", "alien"})
-        write("song/patchers/" + std::string(each) + ".zubpat", R"({"patcher": {"boxes": []}})");
+    for (const char* const each : {"main", "patchers/set", "patchers/alien"})
+        write("song/" + std::string(each) + ".zubpat", R"({"patcher": {"boxes": []}})");
     write("song/media/kick.wav", "kick");
+    write("song/openactions.txt", "; projectear hear;");
+    receiver* const ear = receiver_new("ear");
+    "projectear"_sym->thing = &ear->ob;
     const auto count = [] {
         int all = 0;
         project_each_open([&](_project*) { ++all; });
         return all;
     };
-    const t_pathid patchers = id("song/patchers");
-    EXPECT_EQ(project_open_ownfile("alien.zubpat", patchers), nullptr);
+    EXPECT_EQ(project_open_ownfile("alien.zubpat", id("song/patchers")), nullptr);
     EXPECT_EQ(count(), 0);
 
-    void* patcher = project_open_ownfile("main.zubpat", patchers);
-    ASSERT_TRUE(patcher);
-    char name[PATH_NAME_SIZE] = "kick.wav";
-    t_pathid path = 0;
-    uint32_t type = 0;
-    EXPECT_EQ(locatefile_forobject(patcher, name, &path, &type, nullptr, 0), 0);
-    EXPECT_EQ(path, id("song/media"));
-    turn();
-    EXPECT_EQ(count(), 1);
+    const std::string before = listing("song"), file = read("song/song.zubproj");
+    void* patcher = nullptr;
+    for (int i = 0; i < 2; ++i) {
+        object_free(patcher);
+        turn();
+        EXPECT_EQ(count(), 0);
+        patcher = project_open_ownfile("main.zubpat", id("song"));
+        ASSERT_TRUE(patcher);
+        char name[PATH_NAME_SIZE] = "kick.wav";
+        t_pathid path = 0;
+        uint32_t type = 0;
+        EXPECT_EQ(locatefile_forobject(patcher, name, &path, &type, nullptr, 0), 0);
+        EXPECT_EQ(path, id("song/media"));
+        turn();
+        EXPECT_EQ(count(), 1);
+        // Nobody has asked for more.
+        EXPECT_EQ(heard(), "");
+        EXPECT_EQ(listing("song"), before);
+        EXPECT_EQ(read("song/song.zubproj"), file);
+    }
     _project* const x = open(""); // now it is wanted as a whole
     ASSERT_TRUE(x);
     EXPECT_FALSE(item(x, "set.zubpat")->document);
     turn();
     EXPECT_EQ(count(), 1);
+    EXPECT_EQ(heard(), "ear: hear");
+    EXPECT_EQ(located(x, "main.zubpat"), "song/patchers/main.zubpat");
     ASSERT_TRUE(item(x, "set.zubpat")->document);
     object_free(item(x, "set.zubpat")->document);
     object_free(patcher);
     turn();
     EXPECT_EQ(count(), 0);
+    "projectear"_sym->thing = nullptr;
+    object_free(ear);
 }
 
 TEST_F(Projects, FindWhatTheirPatchersHaveJustWritten) {
@@ -382,6 +402,80 @@ TEST_F(Projects, FindFilesInsideFirstUnlessTheyAreWantedFromOutside) {
     project_unwatch_dataspec(x, item(x, "kick.wav"));
     EXPECT_EQ(located(x, "kick.wav"), "search/kick.wav");
     project_watch_dataspec(x, item(x, "kick.wav"));
+}
+
+namespace {
+
+// Stands for the box of the project's window that shows the details of an item.
+struct detailsbox {
+    object ob;
+    std::string* text;
+};
+
+void escapedtext(detailsbox*, const char* text, char** escaped) {
+    *escaped = (char*)sysmem_newptr((long)strlen(text) + 1);
+    strcpy(*escaped, text);
+}
+
+void prepend(detailsbox* x, const char* text) {
+    x->text->insert(0, text);
+}
+
+detailsbox* detailsbox_new(std::string& text) {
+    static zubclass* s_class;
+    if (!s_class) {
+        s_class = class_new("testdetailsbox", nullptr, nullptr, sizeof(detailsbox), nullptr, 0);
+        class_addmethod(s_class, (method)escapedtext, "escapedtext", ATYPE_CANT, 0);
+        class_addmethod(s_class, (method)prepend, "prepend2", ATYPE_CANT, 0);
+        class_register("nobox"_sym, s_class);
+    }
+    auto* const x = (detailsbox*)object_alloc(s_class);
+    x->text = &text;
+    return x;
+}
+
+} // namespace
+
+TEST_F(Projects, TellWhereAFileLiesAndWhereItWasExpected) {
+    for (const char* const name :
+         {"song/media/kick.wav", "song/media/clank.wav", "search/clonk.wav", "search/thud.wav"})
+        write(name, "sound");
+    search("search");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "autoorganize": 0, "contents": {
+        "media": {"kick.wav": {"kind": "audiofile", "local": 1},
+                  "thud.wav": {"kind": "audiofile", "local": 1},
+                  "clank.wav": {"kind": "audiofile"},
+                  "clonk.wav": {"kind": "audiofile"},
+                  "gone.wav": {"kind": "audiofile", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    const auto conform =
+        std::exchange(g_upcalls.zubdb_pathname_conform, [](const char* pathname, char* conformed) {
+            strcpy(conformed, strchr(pathname, '/'));
+            return (long)KERR_NONE;
+        });
+    std::string text;
+    x->detailsbox = detailsbox_new(text);
+    const std::string inside = "<i>" + (folder / "song/media/").string(),
+                      outside = "<i>" + (folder / "search/").string();
+    const struct {
+        const char* name;
+        std::string place;
+    } cases[] = {
+        {"kick.wav", inside + "kick.wav</i> (project folder)"},
+        {"clank.wav", inside + "clank.wav</i> (project folder) [expected global]"},
+        {"clonk.wav", outside + "clonk.wav</i> (global)"},
+        {"thud.wav", outside + "thud.wav</i> (global) [expected project-managed]"},
+        {"gone.wav", "<i><b>missing</b></i>"},
+    };
+    for (const auto& c : cases) {
+        text.clear();
+        project_categoryitemselected(x, project_find_cat("audiofile"_sym), gensym(c.name));
+        EXPECT_EQ(text, "<b>" + std::string(c.name) + "</b><br />Kind: <i>audiofile</i><br />" +
+                            "Path: " + c.place + "<br />");
+    }
+    object_free(x->detailsbox);
+    x->detailsbox = nullptr;
+    g_upcalls.zubdb_pathname_conform = conform;
 }
 
 TEST_F(Projects, UseASearchFolderAgainThatComesBack) {

@@ -510,6 +510,44 @@ TEST_F(Edits, LeaveCornersOutsideThatWereMovedSince) {
     }
 }
 
+TEST_F(Edits, LeaveCornersOutsideToCordsWhoseInletsChangePlaces) {
+    make({"a"});
+    _dictionary* const d = parse(R"({"zubclass": "newobj", "id": "s", "text": "p verse",
+        "patching_rect": [100, 200, 50, 22], "patcher": {"boxes": [
+            {"box": {"zubclass": "inlet", "id": "i", "patching_rect": [10, 10, 30, 30]}},
+            {"box": {"zubclass": "inlet", "id": "j", "patching_rect": [90, 10, 30, 30]}}]}})");
+    jpatchercontroller_createobject(x, d, 0);
+    object_free(d);
+    _jpatchline* const cords[] = {(_jpatchline*)connect(box("a"), 0, box("s"), 0),
+                                  (_jpatchline*)connect(box("a"), 0, box("s"), 1)};
+    const auto bend = [](_jpatchline* cord, double height) {
+        atom points[] = {float_atom(5), float_atom(height), float_atom(110), float_atom(height)};
+        object_attr_setvalueof(cord, "midpoints"_sym, 4, points);
+    };
+    const auto heights = [&cords] {
+        std::string all;
+        for (const _jpatchline* const cord : cords)
+            all += std::to_string(cord->inletnum) + ":" +
+                   (cord->trail->count ? std::to_string((long)cord->trail->points[0].y) : "-") +
+                   " ";
+        return all;
+    };
+    bend(cords[0], 60);
+    bend(cords[1], 90);
+    void* const inside = ((_jpatcher*)jbox_get_object(box("s")))->controller;
+    const atom inlet = symbol_atom("i");
+    const _rect there{170, 10, 30, 30};
+    jpatchercontroller_setboxrect(inside, SETBOXRECT_RECORD, &inlet, "patching_rect"_sym, &there);
+    EXPECT_EQ(heights(), "1:60 0:90 ");
+    bend(cords[0], 80);
+    for (int i = 0; i < 2; ++i) {
+        jpatchercontroller_undo(inside);
+        EXPECT_EQ(heights(), "0:80 1:90 ");
+        jpatchercontroller_redo(inside);
+        EXPECT_EQ(heights(), "1:80 0:90 ");
+    }
+}
+
 // As when a clock plays a box of a group.
 TEST_F(Edits, LetAttributesOfGroupedBoxesChangeOnAnyThread) {
     make({"a", "b"});

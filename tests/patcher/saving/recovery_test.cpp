@@ -303,6 +303,16 @@ TEST_F(PatcherWorkspace, BringsBackMainPatchersOfProjectsInTheirPlace) {
     write("album/patchers/main.zubpat", read("song.zubpat"));
     write("album/album.zubproj", R"({"name": "album", "readonly": 0, "contents": {"patchers": {
         "main.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1}}}})");
+    // One that was opened by itself comes back by itself.
+    auto* const alone = (_jpatcher*)project_open_ownfile("main.zubpat", id("album/patchers"));
+    ASSERT_TRUE(alone);
+    show(alone);
+    jpatcher_getzubworkspacedata(alone, data);
+    EXPECT_TRUE(dictionary_hasentry(data, "filepath"_sym));
+    EXPECT_FALSE(dictionary_hasentry(data, "projectfilepath"_sym));
+    object_free(alone);
+    project_free_open();
+
     for (const bool whole : {false, true}) { // the log holds steps, or all of the patcher
         SCOPED_TRACE(whole);
         auto* const crashed = (_jpatcher*)fileload("main.zubpat", id("album/patchers"));

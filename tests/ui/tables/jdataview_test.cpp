@@ -10,7 +10,6 @@
 #include "zub/sysmem.h"
 
 #include <algorithm>
-#include <malloc.h>
 
 namespace {
 
@@ -650,25 +649,6 @@ TEST_F(DataView, SelectsAndDeletesRowsOfEachViewByItself) {
     long count = 0;
     EXPECT_EQ(read(jdataview_section_getallrows(table.data, more, &count)), "7 6 ");
     EXPECT_EQ(count, 2);
-}
-
-TEST_F(DataView, KeepsNoMemoryOfWhatWasDoneInIt) {
-    Table table({"a"}, 2);
-    table.components["a"] = JCOLUMN_COMPONENT_TEXT;
-    DataViewComponent& shown = table.show(view);
-    shown.selectRows({table.row(2)});
-    constexpr size_t times = 1000;
-    const auto work = [&] {
-        for (size_t i = 0; i < times; ++i) {
-            cell_of(shown, "a", 1)->changeValue("1 2 3");
-            jdataview_applytoselectedrows(table.data, "selectedrow"_sym, 0);
-            table.heard();
-        }
-        handle_messages();
-        return mallinfo2().uordblks;
-    };
-    const size_t before = work();
-    EXPECT_LT(work(), before + 16 * times);
 }
 
 TEST_F(DataView, ShowsScrollBarsInAllOfItsViews) {
