@@ -43,6 +43,8 @@ add_dependencies(program apiframework)
 # in which nothing is left open.
 add_library(apirecorder MODULE EXCLUDE_FROM_ALL tests/apiframework/recorder.cpp)
 target_include_directories(apirecorder PRIVATE ${CMAKE_BINARY_DIR}/generated)
+add_library(olderapirecorder MODULE EXCLUDE_FROM_ALL tests/apiframework/recorder.cpp)
+target_compile_definitions(olderapirecorder PRIVATE OLDER_FRAMEWORK)
 add_custom_target(linkedplugins)
 function(add_linkedplugin name)
     add_library(linked_${name} MODULE EXCLUDE_FROM_ALL ${ARGN})
@@ -62,6 +64,6 @@ endforeach()
 set_source_files_properties(bench/apibinding/binding_bench.cpp PROPERTIES COMPILE_DEFINITIONS
                             "APIFRAMEWORK=\"$<TARGET_FILE:apiframework>\"")
 set_source_files_properties(tests/apibinding/binding_test.cpp PROPERTIES COMPILE_DEFINITIONS
-    "APIFRAMEWORK=\"$<TARGET_FILE:apiframework>\";APIRECORDER=\"$<TARGET_FILE:apirecorder>\";LINKEDPLUGINS=\"${CMAKE_BINARY_DIR}/linkedplugins\"")
+    "APIFRAMEWORK=\"$<TARGET_FILE:apiframework>\";APIRECORDER=\"$<TARGET_FILE:apirecorder>\";OLDERAPIRECORDER=\"$<TARGET_FILE:olderapirecorder>\";LINKEDPLUGINS=\"${CMAKE_BINARY_DIR}/linkedplugins\"")
 
 # Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -117,6 +117,24 @@ TEST_F(Binding, HandsOverEachFunctionInTheOrderOfTheList) {
     EXPECT_EXIT(test(), testing::ExitedWithCode(0), "");
 }
 
+TEST_F(Binding, HandsOverOnlyWhatAnOlderFrameworkKnows) {
+    const auto test = [&] {
+        framework_in(own, OLDERAPIRECORDER);
+        machoglue_init();
+        const std::map<std::string, void (*)()> known{{"atom_getlong", (void (*)())atom_getlong},
+                                                      {"gensym", (void (*)())gensym}};
+        std::set<std::string> heard;
+        for (const auto& [name, function] : heard_in(own)) {
+            EXPECT_TRUE(known.contains(name) && known.at(name) == function) << name;
+            heard.insert(name);
+        }
+        EXPECT_EQ(heard.size(), known.size());
+        machoglue_close();
+        finish();
+    };
+    EXPECT_EXIT(test(), testing::ExitedWithCode(0), "");
+}
+
 TEST_F(Binding, BearsFrameworksThatAreMissingOrBroken) {
     const struct {
         bool own, ownloads, machine, heard;

@@ -62,7 +62,10 @@ TEST_P(Painted, AsStored) {
                      "LD_PRELOAD=" + (built / "day.so").string(),
                      "ASAN_OPTIONS=detect_leaks=0:verify_asan_link_order=0",
                      "FONTCONFIG_FILE=" + (fs::current_path() / s_folder / "fonts.conf").string()});
-    EXPECT_TRUE(zub.logs("painted: end\n")) << zub.log;
+    bool done = false;
+    for (int i = 0; i < 10 && !done; ++i) // it may say nothing for long on a busy machine
+        done = zub.logs("painted: end\n");
+    EXPECT_TRUE(done) << zub.log;
     const std::string differences = read(folder / "differences");
     if (getenv("ZUB_PAINT_ANEW"))
         fs::copy(folder / "case", stored, fs::copy_options::overwrite_existing);

@@ -698,13 +698,19 @@ TEST(Program, IsOpenedAgainOnlyWhenItHasEnded) {
     if (!std::filesystem::exists(relaunch))
         GTEST_SKIP() << "the program is not built";
     setenv("RELAUNCH", relaunch.c_str(), 1);
+    // The first one ends once the helper waits for it, or has opened the program.
     FILE* run = popen(R"sh(
         cd "$(mktemp -d)"
         mkdir -p "a b.app/Contents/Linux"
-        printf '#!/bin/sh\necho opened\n' > "a b.app/Contents/Linux/zub"
+        printf '#!/bin/sh\necho opened\ntouch opened\n' > "a b.app/Contents/Linux/zub"
         chmod +x "a b.app/Contents/Linux/zub"
-        (sleep 0.3; echo ended) &
-        "$RELAUNCH" "$PWD/a b.app" $!
+        (until [ -e opened ] || grep -qs ^Pid: "/proc/$(cat helper)/fdinfo/"*; do sleep 0.01; done
+         echo ended) 2> /dev/null &
+        first=$!
+        sh -c 'echo $$ > helper; exec "$RELAUNCH" "$PWD/a b.app" '$first
+        wait
+        "$RELAUNCH" "$PWD/a b.app" $first
+        "$RELAUNCH" "$PWD/none.app" $first 2> /dev/null || echo failed
         rm -r "$PWD"
     )sh",
                       "r");
@@ -713,7 +719,7 @@ TEST(Program, IsOpenedAgainOnlyWhenItHasEnded) {
     for (int c; (c = fgetc(run)) != EOF;)
         output += static_cast<char>(c);
     pclose(run);
-    EXPECT_EQ(output, "ended\nopened\n");
+    EXPECT_EQ(output, "ended\nopened\nopened\nfailed\n");
 }
 
 TEST_F(ProgramTest, AnswersOtherPrograms) {

@@ -92,8 +92,9 @@ TEST_F(NodeScript, RunsOnInAnotherBox) {
         let count = 0;
         require("readline").createInterface({ input: process.stdin }).on("line", () =>
             console.log(process.argv[2], ++count));)");
-    Network net("x: node.script count.js\ny: node.script count.js\nz: node.script count.js");
-    for (const char* const name : {"x", "y", "z"})
+    Network net("x: node.script count.js\ny: node.script count.js\nz: node.script count.js\n"
+                "w: node.script count.js");
+    for (const char* const name : {"x", "y", "z", "w"})
         net.listen(name);
     net.send("x", "script start so");
     net.send("x", "next");
@@ -103,15 +104,21 @@ TEST_F(NodeScript, RunsOnInAnotherBox) {
     net.send("y", "next");
     EXPECT_EQ(heard_soon("so"), "y 0: so 2");
 
+    // The box may be gone before another one takes its place, as when it is packed.
+    const auto replace = [&](const char* from, const char* to, bool later) {
+        _dictionary* const d = dictionary_new();
+        object_method(net[from], "appendprogress"_sym, d);
+        net.free(from);
+        if (later)
+            sched_dequeue();
+        object_method(net[to], "takeprogress"_sym, d);
+        object_free(d);
+        net.send(to, "next");
+        return heard_soon("so");
+    };
+    EXPECT_EQ(replace("y", "z", false), "z 0: so 3");
     // Once the edit is over, nobody else goes on with it: it begins again.
-    _dictionary* const d = dictionary_new();
-    object_method(net["y"], "appendprogress"_sym, d);
-    net.free("y");
-    sched_dequeue();
-    object_method(net["z"], "takeprogress"_sym, d);
-    object_free(d);
-    net.send("z", "next");
-    EXPECT_EQ(heard_soon("so"), "z 1: started\nz 0: so 1");
+    EXPECT_EQ(replace("z", "w", true), "w 1: started\nw 0: so 1");
 }
 
 TEST_F(NodeScript, WritesTheLogOfThePreferences) {

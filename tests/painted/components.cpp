@@ -145,6 +145,14 @@ std::vector<ShownComponent> shown_in(juce::Component& window) {
     return lines;
 }
 
+juce::String layout_of(const juce::Component& window) {
+    juce::String all = window.getBounds().toString();
+    for (const juce::Component* const child : window.getChildren())
+        if (child->isVisible() && !is_left_out(*child))
+            all << ";" << layout_of(*child);
+    return all;
+}
+
 juce::Component* find_kind(juce::Component& in, const juce::String& kind) {
     if (!in.isVisible())
         return nullptr;

@@ -1,5 +1,5 @@
-// Puts a small index of files behind the file browser, and a text about one class, until the program
-// ends: it has none of its own (browser/search/sources.h).
+// Puts a small index of files behind the file browser, and a text about one class, until the
+// program ends: it has none of its own (browser/search/sources.h).
 #pragma once
 
 void make_index();

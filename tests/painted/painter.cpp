@@ -66,8 +66,8 @@ private:
     size_t next = 0;
     int waited = 0; // for the step
     juce::Point<int> found;
-    juce::StringArray before; // in all windows
-    int calm = 0;             // so often the same
+    juce::String before; // the layout of all windows
+    int calm = 0;        // so often the same
     juce::StringArray last;
     int since = 0;                                  // was that seen first
     std::map<juce::String, juce::StringArray> seen; // by words and title
@@ -108,11 +108,10 @@ private:
     // while the program handles its events some times.
     bool rests() {
         constexpr int enough = 5;
-        juce::StringArray lines;
-        for (juce::Component* const window : shown_windows())
-            for (const ShownComponent& each : shown_in(*window))
-                lines.add(each.line);
-        calm = lines == std::exchange(before, lines) &&
+        juce::String layout;
+        for (const juce::Component* const window : shown_windows())
+            layout << layout_of(*window) << '\n';
+        calm = layout == std::exchange(before, layout) &&
                        !juce::Desktop::getInstance().getAnimator().isAnimating()
                    ? calm + 1
                    : 0;

@@ -124,8 +124,12 @@ TEST_F(Reference, NarrowsItsEntriesByATypedText) {
     } cases[] = {
         {"perform_filter_contains", "", 3},
         {"perform_filter_contains", "Add", 2},
+        {"perform_filter_contains", "min", 2},
+        {"perform_filter_contains", "inu", 2}, // anywhere in the name
+        {"perform_filter_contains", "dds", 2}, // or in what is written
         {"perform_filter_startswith", "Add", 0},
         {"perform_filter_startswith", "min", 2},
+        {"perform_filter_startswith", "inu", 0},
         {"perform_filter_contains", "TEXT", 0}, // nobody has written it yet
         {"perform_filter_contains", longest.c_str(), 0},
     };

@@ -24,6 +24,8 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cstring>
+#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -400,6 +402,80 @@ TEST_F(Projects, FindFilesInsideFirstUnlessTheyAreWantedFromOutside) {
     project_unwatch_dataspec(x, item(x, "kick.wav"));
     EXPECT_EQ(located(x, "kick.wav"), "search/kick.wav");
     project_watch_dataspec(x, item(x, "kick.wav"));
+}
+
+namespace {
+
+// Stands for the box of the project's window that shows the details of an item.
+struct detailsbox {
+    object ob;
+    std::string* text;
+};
+
+void escapedtext(detailsbox*, const char* text, char** escaped) {
+    *escaped = (char*)sysmem_newptr((long)strlen(text) + 1);
+    strcpy(*escaped, text);
+}
+
+void prepend(detailsbox* x, const char* text) {
+    x->text->insert(0, text);
+}
+
+detailsbox* detailsbox_new(std::string& text) {
+    static zubclass* s_class;
+    if (!s_class) {
+        s_class = class_new("testdetailsbox", nullptr, nullptr, sizeof(detailsbox), nullptr, 0);
+        class_addmethod(s_class, (method)escapedtext, "escapedtext", ATYPE_CANT, 0);
+        class_addmethod(s_class, (method)prepend, "prepend2", ATYPE_CANT, 0);
+        class_register("nobox"_sym, s_class);
+    }
+    auto* const x = (detailsbox*)object_alloc(s_class);
+    x->text = &text;
+    return x;
+}
+
+} // namespace
+
+TEST_F(Projects, TellWhereAFileLiesAndWhereItWasExpected) {
+    for (const char* const name :
+         {"song/media/kick.wav", "song/media/clank.wav", "search/clonk.wav", "search/thud.wav"})
+        write(name, "sound");
+    search("search");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "autoorganize": 0, "contents": {
+        "media": {"kick.wav": {"kind": "audiofile", "local": 1},
+                  "thud.wav": {"kind": "audiofile", "local": 1},
+                  "clank.wav": {"kind": "audiofile"},
+                  "clonk.wav": {"kind": "audiofile"},
+                  "gone.wav": {"kind": "audiofile", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    const auto conform =
+        std::exchange(g_upcalls.zubdb_pathname_conform, [](const char* pathname, char* conformed) {
+            strcpy(conformed, strchr(pathname, '/'));
+            return (long)KERR_NONE;
+        });
+    std::string text;
+    x->detailsbox = detailsbox_new(text);
+    const std::string inside = "<i>" + (folder / "song/media/").string(),
+                      outside = "<i>" + (folder / "search/").string();
+    const struct {
+        const char* name;
+        std::string place;
+    } cases[] = {
+        {"kick.wav", inside + "kick.wav</i> (project folder)"},
+        {"clank.wav", inside + "clank.wav</i> (project folder) [expected global]"},
+        {"clonk.wav", outside + "clonk.wav</i> (global)"},
+        {"thud.wav", outside + "thud.wav</i> (global) [expected project-managed]"},
+        {"gone.wav", "<i><b>missing</b></i>"},
+    };
+    for (const auto& c : cases) {
+        text.clear();
+        project_categoryitemselected(x, project_find_cat("audiofile"_sym), gensym(c.name));
+        EXPECT_EQ(text, "<b>" + std::string(c.name) + "</b><br />Kind: <i>audiofile</i><br />" +
+                            "Path: " + c.place + "<br />");
+    }
+    object_free(x->detailsbox);
+    x->detailsbox = nullptr;
+    g_upcalls.zubdb_pathname_conform = conform;
 }
 
 TEST_F(Projects, UseASearchFolderAgainThatComesBack) {

@@ -20,6 +20,7 @@
 #include "zub/format.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/loader.h"
+#include "zub/menu.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
@@ -177,6 +178,35 @@ TEST_F(ParameterWindows, MapWhatIsClickedToWhatMoves) {
     EXPECT_FALSE(parameter_map_ismapping(p, nullptr));
     for (const _patcherview* each : {view, second})
         EXPECT_EQ(each->canvas->getMappingOverlay(), nullptr);
+}
+
+// Each command ends what it began, and takes over from the other one.
+TEST_F(ParameterWindows, MapEitherControllersOrKeys) {
+    _patcherview* const view = show(p);
+    const auto state = [&] {
+        symbol* type = ps_;
+        std::string text = parameter_map_ismapping(p, &type) ? type->name : "nothing";
+        for (const char* const each : {"mapmidi", "mapkeys"}) {
+            long ticked = 0;
+            EXPECT_TRUE(can(view, each));
+            EXPECT_EQ(jmenu_command_getstate(gensym(each), &ticked), 0);
+            if (ticked)
+                text += std::string(", ticked ") + each;
+        }
+        return text;
+    };
+    EXPECT_EQ(state(), "nothing");
+    const struct {
+        const char *command, *state;
+    } steps[] = {
+        {"mapmidi", "midi, ticked mapmidi"}, {"mapkeys", "key, ticked mapkeys"},
+        {"mapmidi", "midi, ticked mapmidi"}, {"mapmidi", "nothing"},
+        {"mapkeys", "key, ticked mapkeys"},  {"mapkeys", "nothing"},
+    };
+    for (const auto& each : steps) {
+        run(view, each.command);
+        EXPECT_EQ(state(), each.state) << "after " << each.command;
+    }
 }
 
 // The release of what was pressed before says nothing.

@@ -1,8 +1,10 @@
 // Every widget in every theme: text has to stand out from what lies under it, whatever the state.
 #include "files/paths/pathobject.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
+#include "ui/lookandfeel/floating.h"
 #include "zub/jcolor.h"
 
 #include <cmath>
@@ -163,6 +165,53 @@ TEST_F(Look, KeepsTextReadable) {
         }
     }
     load("default.zubtheme");
+}
+
+// What is painted again, in whatever parts, looks as it did.
+TEST_F(Look, GivesWhatFloatsAShadowWhereWindowsMayBeTransparent) {
+    if (!runs_on_display())
+        return;
+    const juce::Rectangle<int> all(0, 0, 240, 200), panel(60, 60, 120, 80);
+    const juce::Colour fill = juce::Colours::orange;
+    const auto paint = [&](juce::Rectangle<int> part) {
+        const juce::Image image(juce::Image::ARGB, all.getWidth(), all.getHeight(), true);
+        juce::Graphics g(image);
+        g.reduceClipRegion(part);
+        paint_floating(g, panel, fill);
+        return image;
+    };
+    EXPECT_EQ(get_roomforshadow(), 0);
+    const juce::Image flat = paint(all);
+    for (const juce::Point<int> each : {all.getPosition(), panel.getCentre()})
+        EXPECT_EQ(flat.getPixelAt(each.x, each.y), fill) << each.toString();
+
+    const Compositing compositing;
+    const int room = get_roomforshadow();
+    ASSERT_GT(room, 0);
+    const juce::Image whole = paint(all);
+    const auto seen = [&](int x, int y) { return (int)whole.getPixelAt(x, y).getAlpha(); };
+    EXPECT_EQ(whole.getPixelAt(panel.getCentreX(), panel.getCentreY()), fill);
+    const juce::Rectangle<int> beside = panel.expanded(2), around = panel.expanded(room + 1);
+    for (const bool near : {true, false}) {
+        const juce::Rectangle<int>& edge = near ? beside : around;
+        for (const juce::Point<int> each : {juce::Point<int>(edge.getX(), edge.getCentreY()),
+                                            {edge.getRight(), edge.getCentreY()},
+                                            {edge.getCentreX(), edge.getY()},
+                                            {edge.getCentreX(), edge.getBottom()}}) {
+            EXPECT_EQ(seen(each.x, each.y) > 0, near) << each.toString();
+            EXPECT_LT(seen(each.x, each.y), 255) << each.toString();
+        }
+    }
+    for (const juce::Rectangle<int> part :
+         {panel.reduced(8), panel.expanded(10), panel.translated(30, 0), panel.translated(0, 120),
+          all.withWidth(100)}) {
+        const juce::Image again = paint(part);
+        int others = 0;
+        for (int x = part.getX(); x < part.getRight(); ++x)
+            for (int y = part.getY(); y < part.getBottom(); ++y)
+                others += again.getPixelAt(x, y) != whole.getPixelAt(x, y);
+        EXPECT_EQ(others, 0) << part.toString();
+    }
 }
 
 TEST_F(Look, GivesTheSizeOfTextByTheHeightOfItsLines) {

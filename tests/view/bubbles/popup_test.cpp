@@ -117,6 +117,42 @@ TEST_F(Bubbles, FindTheSideWithRoom) {
     }
 }
 
+TEST_F(Bubbles, StandCentredBelowTheirTargetOrAboveItAtTheEdgeOfTheScreen) {
+    if (!runs_on_display())
+        return;
+    const juce::Rectangle<int> screen =
+        juce::Desktop::getInstance().getDisplays().getPrimaryDisplay()->userArea;
+    constexpr int gap = 8, margin = 3; // between them, and around what is painted
+    MyBubbleMessageComponent bubble;
+    bubble.centreMode = true;
+    for (const char* const text : {"words", "many words, which need more than a single line as "
+                                            "they say all that there is to say about it"}) {
+        const auto place = [&](juce::Rectangle<int> target) {
+            bubble.showAt(target.getCentreX(), target.getCentreY(), target, text);
+            EXPECT_NEAR(bubble.getBounds().getCentreX(), target.getCentreX(), 1);
+            return bubble.getBounds().reduced(margin);
+        };
+        const juce::Rectangle<int> middle(screen.getCentreX(), screen.getCentreY(), 40, 20);
+        const int height = place(middle).getHeight();
+        const struct {
+            int room; // from the target to the lower edge
+            bool below;
+        } cases[] = {
+            {200, true},      {gap + height, true}, {gap + height - 1, false}, {height - 1, false},
+            {gap + 1, false}, {gap, false},         {gap - 1, false},          {0, false}};
+        for (const auto& each : cases) {
+            SCOPED_TRACE(each.room);
+            const auto target = middle.withY(screen.getBottom() - each.room - middle.getHeight());
+            const juce::Rectangle<int> found = place(target);
+            EXPECT_EQ(found.getHeight(), height);
+            if (each.below)
+                EXPECT_EQ(found.getY(), target.getBottom() + gap);
+            else
+                EXPECT_EQ(found.getBottom(), target.getY() - gap);
+        }
+    }
+}
+
 TEST_F(Bubbles, KeepShortTextsOnOneLine) {
     MyBubbleMessageComponent bubble;
     bubble.showAt({100, 100, 10, 10}, "one\ntwo");

@@ -4,7 +4,9 @@
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/patcher.h"
 #include "tests/support/objects.h"
+#include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
+#include "ui/menus/jmenu.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/jpatchercontroller.h"
@@ -198,6 +200,37 @@ TEST_F(EditCommands, ChangeWhatIsSelectedAndAreUndone) {
         }
         object_free(p);
         pass_time(0);
+    }
+}
+
+TEST_F(EditCommands, NameTheStepThatUndoAndRedoTake) {
+    read_interface();
+    start();
+    // As the menu shows it once it has asked.
+    const auto shown = [this](const char* command) {
+        char text[2048] = "";
+        if (!object_commandenabled(view, gensym(command)))
+            return std::string("-");
+        const t_jmenuitem* const item = jcommand_lookup(gensym(command))->items->front();
+        jm_gettext(item->parent->native, item->index, text);
+        return std::string(text);
+    };
+    const auto both = [&] { return shown("undo") + ", " + shown("redo"); };
+    EXPECT_EQ(both(), "-, -");
+    select("ab");
+    run("hide");
+    run("dup");
+    const struct {
+        const char *command, *shown;
+    } steps[] = {
+        {nullptr, "Undo Duplicate, -"},   {"undo", "Undo Hide on Lock, Redo Duplicate"},
+        {"undo", "-, Redo Hide on Lock"}, {"redo", "Undo Hide on Lock, Redo Duplicate"},
+        {"redo", "Undo Duplicate, -"},
+    };
+    for (const auto& each : steps) {
+        if (each.command)
+            run(each.command);
+        EXPECT_EQ(both(), each.shown);
     }
 }
 

@@ -1,10 +1,15 @@
 // Patch cords on the canvas: where they run, and how they are hit and painted.
+#include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/cordanimation.h"
+#include "patcher/cords/probes.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/menukeys.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/interfacefile.h"
+#include "ui/viewers/wiretap.h"
+#include "ui/windows/jclue.h"
+#include "view/cords/PatchlineBadgeComponent.h"
 #include "view/cords/PatchlineComponent.h"
 #include "view/gestures/loosecord.h"
 #include "zub/atom.h"
@@ -267,6 +272,49 @@ TEST_F(PatchlineView, HasHandlesAtItsEndsWhileItIsSelected) {
     EXPECT_EQ(layer.getNumChildComponents(), 1);
     object_free(other);
     EXPECT_EQ(layer.getNumChildComponents(), 0);
+}
+
+TEST_F(PatchlineView, ExplainsTheBadgeOfItsWatchpoint) {
+    const char* const clues[] = {"monitor",  "print",         "monitor_break",
+                                 "disabled", "break_enabled", "break_disabled"};
+    const struct {
+        long flags;
+        bool traces;
+        const char* clue;
+    } cases[] = {
+        {WIRETAP_WATCH, true, "monitor"},
+        {WIRETAP_WATCH, false, "monitor"},
+        {WIRETAP_WATCH | WIRETAP_PRINT, true, "print"},
+        {WIRETAP_WATCH | WIRETAP_BREAK, true, "monitor_break"},
+        {WIRETAP_WATCH | WIRETAP_BREAK | WIRETAP_PRINT, true, "monitor_break"},
+        {WIRETAP_BREAK, true, "break_enabled"},
+        {WIRETAP_BREAK, false, "break_disabled"},
+        {0, true, "disabled"},
+    };
+    jclue_initclass();
+    jpatchline_addwiretap(line, -1, WIRETAP_WATCH);
+    ASSERT_TRUE(component(line)->getBadge());
+    const auto traced = g_msg_debug_tracing.load();
+    for (const auto& each : cases) {
+        wiretap_set_flags(line->wiretap, each.flags);
+        g_msg_debug_tracing = each.traces;
+        std::string told;
+        for (const char* const clue : clues) { // it stays clear where the table lacks what is told
+            _dictionary* const table =
+                parse((R"({"class": "patchline_badge", "elements": [{"id": ")" + std::string(clue) +
+                       R"(", "text": "Some text."}]})")
+                          .c_str());
+            jclue_class_fromdictionary(table);
+            object_free(table);
+            component(line)->setMouseIsOver(true);
+            if (!jclue_isclear())
+                told += clue;
+            component(line)->setMouseIsOver(false);
+            EXPECT_TRUE(jclue_isclear());
+        }
+        EXPECT_EQ(told, each.clue) << each.flags;
+    }
+    g_msg_debug_tracing = traced;
 }
 
 TEST_F(PatchlineView, AClickOnItsBadgeSelectsItAloneAndOpensItsMenu) {
