@@ -438,6 +438,7 @@ void param_object_loadfn(param_object* p) {
         if (alive.x)
             param_object_readowner(p);
     } else if (first && cache.value) {
+        p->early = comes_back(patcher_of(p)); // its record may be newer than the file
         give_value(p, cache.value); // also when the owner has it: what hangs on it may not
     } else if (first) {
         p->early = 1;

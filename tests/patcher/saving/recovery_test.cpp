@@ -6,6 +6,8 @@
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/projects/records.h"
+#include "parameters/parameters.h"
+#include "parameters/record.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
@@ -14,6 +16,7 @@
 #include "patcher/saving/recovery.h"
 #include "patcher/saving/recoveryrecords.h"
 #include "tests/patcher/support/records.h"
+#include "tests/patcher/support/shippedboxes.h"
 #include "tests/patcher/support/textbox.h"
 #include "tests/support/atoms.h"
 #include "tests/support/failing.h"
@@ -149,6 +152,35 @@ TEST_F(PatcherWorkspace, BringsUnsavedEditsBack) {
     writing_finish();
     object_method(crashed, "restorefromzubworkspace"_sym, data, 0L);
     EXPECT_EQ(listing("logs"), "");
+}
+
+// What is mapped and what snapshots store is what one sees.
+TEST_F(PatcherWorkspace, BringsValuesBackForTheirParameters) {
+    load_shippedboxes();
+    write("keys.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "toggle", "id": "t", "parameter_enable": 1}}]}})");
+    const auto value = [](_jpatcher* x) {
+        const param_object* const p =
+            object_parameter_getparameter(jpatcher_getboxfromid(x, "t"_sym));
+        return p ? p->liveval : -1;
+    };
+    auto* const first = (_jpatcher*)fileload("keys.zubpat", id());
+    ASSERT_EQ(jpatcher_saveto(first, nullptr, "keys.zubpat", id(), 0), 0);
+    object_free(first);
+    auto* const crashed = (_jpatcher*)fileload("keys.zubpat", id());
+    show(crashed);
+    editorlog_writeall();
+    EXPECT_EQ(value(crashed), 0);
+    object_method(jpatcher_getboxfromid(crashed, "t"_sym), "int"_sym, 1L);
+    EXPECT_EQ(value(crashed), 1);
+    editorlog_writeall();
+    jpatcher_getzubworkspacedata(crashed, data);
+
+    const auto before = documents();
+    jpatcher_restorefromzubworkspace(data, 1);
+    _jpatcher* const x = opened_beside(before);
+    ASSERT_TRUE(x);
+    EXPECT_EQ(value(x), 1);
 }
 
 // How loud it was is no edit, and may be anything else than what its file says.
