@@ -35,7 +35,6 @@ void project_free(_project* x);
 long project_unload(_project* x); // out of the list of open projects
 long project_initload(_project* x);
 void project_do_reload(_project* x);
-bool project_isquiet(const void* x);                         // any object may be asked
 _project* project_unpack(const char* archive, short folder); // opens it; or null
 // A copy in a folder of its own below `destination`, 0 for where projects go. Null when the name is
 // taken or no plain name, or when the copy failed.

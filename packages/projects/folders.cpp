@@ -288,10 +288,6 @@ bool project_isopen(const void* x) {
     return open_projects() && linklist_objptr2index(open_projects(), (void*)x) >= 0;
 }
 
-bool project_isquiet(const void* x) {
-    return project_isopen(x) && ((const _project*)x)->quiet;
-}
-
 void project_each_open(const std::function<void(_project*)>& visit) {
     std::vector<_project*> all;
     for (const linklistelem* e = open_projects() ? open_projects()->head : nullptr; e; e = e->next)

@@ -231,6 +231,11 @@ static void unvis(_project* x) {
     g_windows.project_unvis(x);
 }
 
+// Somebody opened one of its patchers only: it finds their files, and shows nothing.
+static long isquiet(const _project* x) {
+    return x->quiet;
+}
+
 void project_add_messages(zubclass* c) {
     atom one;
     atom_setlong(&one, 1);
@@ -242,6 +247,7 @@ void project_add_messages(zubclass* c) {
         {"documentsaved", (method)project_document_saved},
         {"patcheropened", (method)project_take_patcher},
         {"patcherleft", (method)project_patcher_left},
+        {"isquiet", (method)isquiet},
         {"update", (method)project_view_update},
         {"getprojectpath", (method)project_getprojectfolder},
         {"getplugdevice", (method)getplugdevice},

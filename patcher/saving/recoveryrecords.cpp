@@ -9,7 +9,6 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
-#include "packages/project.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/passage.h"
 #include "patcher/defaults/templates.h"
@@ -204,7 +203,8 @@ void jpatcher_getzubworkspacedata(_jpatcher* x, _dictionary* d) {
         dictionary_appendlong(d, "lessonstep"_sym, lesson.step);
     }
     // A quiet one comes with the patcher's file again.
-    if (object* const project = patcher_project(x); project && !project_isquiet(project))
+    if (object* const project = patcher_project(x);
+        project && !object_method(project, "isquiet"_sym))
         append_text(d, "projectfilepath"_sym, object_attr_getsym(project, "filepath"_sym));
     jpatcher_traverse(x, (method)jpatcher_getzubworkspacedata_fun, d, nullptr);
 }
