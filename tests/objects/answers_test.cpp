@@ -192,7 +192,11 @@ TEST_F(EveryClassAnswers, SomeQuestion) {
 
 INSTANTIATE_TEST_SUITE_P(, Answers,
                          testing::Values("computing", "dictionaries", "faces", "midi", "numbers",
-                                         "patchers", "routing", "sound", "storage", "time"),
+                                         "patchers", "routing",
+#ifndef __SANITIZE_THREAD__ // without the audio engine
+                                         "sound",
+#endif
+                                         "storage", "time"),
                          [](const auto& each) { return std::string(each.param); });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
