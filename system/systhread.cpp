@@ -444,7 +444,10 @@ long systhread_cond_wait(systhread_cond* cond, systhread_mutex* mutex) {
 
 long systhread_cond_timedwait(systhread_cond* cond, systhread_mutex* mutex, double seconds) {
     constexpr double longest = 31'536'000; // a year
-    seconds = seconds > 0 ? std::min(seconds, longest) : 0;
+    if (!(seconds > 0))
+        seconds = 0;
+    else if (seconds >= 2147483648.0)
+        seconds = longest;
     const auto whole = static_cast<time_t>(seconds);
     timespec until;
     clock_gettime(CLOCK_MONOTONIC, &until);

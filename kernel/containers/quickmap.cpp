@@ -80,15 +80,18 @@ static long quickmap_compare_keys_numeric(_hashtab_entry* a, _hashtab_entry* b) 
 
 struct search {
     int64_t wanted;
+    int64_t before; // the key that the walk passed last
     bool found;
     void* key;
 };
 
 static long quickmap_find_p2(_hashtab_entry* entry, search* s) {
-    if (!s->found && (int64_t)entry->key >= s->wanted) {
+    const int64_t key = (int64_t)entry->key;
+    if (!s->found && key >= s->wanted && s->before <= s->wanted) {
         s->found = true;
         s->key = entry->key;
     }
+    s->before = key;
     return 0;
 }
 
@@ -97,7 +100,7 @@ long quickmap_lookup_key2_approximate(_quickmap* x, void* p2, void** p1, void** 
     const long result = quickmap_lookup_key2(x, p2, p1);
     if (!result)
         return result;
-    search s{(int64_t)p2, false, nullptr};
+    search s{(int64_t)p2, -1, false, nullptr};
     hashtab_funall_sorted(x->backward, (method)quickmap_find_p2, &s,
                           (method)quickmap_compare_keys_numeric);
     if (!s.found)

@@ -160,7 +160,9 @@ void DataViewComponent::layOut() {
         listBox->setHeaderHeight(headerHeight);
     constexpr int tallest = 16384; // as windows: it makes a component for every row that fits
     if (there && listBox && model)
-        listBox->setBounds(getLocalBounds().withHeight(std::min(getHeight(), tallest)));
+        listBox->setBounds(getLocalBounds()
+                               .withHeight(std::min(getHeight(), tallest))
+                               .reduced((int)jdataview_getinset(model)));
 }
 
 void DataViewComponent::handleAsyncUpdate() {

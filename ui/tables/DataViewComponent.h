@@ -186,7 +186,9 @@ public:
                                                  const juce::SparseSet<int>& rows) override;
     bool ignoreAllKeyPresses() override { return ignoresKeys; }
     void returnKeyPressedInSection(void* section, int row) override;
+    void deleteKeyPressedInSection(void* section, int row) override;
     bool otherKeyPressedInSection(const juce::KeyPress& key, void* section, int row) override;
+    bool keyPressedWhenNothingSelected(const juce::KeyPress& key) override;
 
 private:
     struct Notification;
@@ -225,6 +227,7 @@ private:
     void editSectionCell(const DataViewCell& cell);
     void resumeEdit();
     juce::TextEditor* getCellTextEditor() const;
+    bool doColumnCustomMenu(const DataViewCell& cell); // false: the table went meanwhile
 
     void paintBackground(juce::Graphics& g, int width, int height);
     juce::Colour getRowColour(void* reference, int listRow);

@@ -2,6 +2,7 @@
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
+#include "ui/menus/popupmenu.h"
 #include "ui/tables/DataTableComponent.h"
 #include "ui/tables/DataViewClickScreenComponent.h"
 #include "ui/tables/DataViewHover.h"
@@ -81,7 +82,7 @@ void DataViewComponent::sectionCellClicked(void* section, int row, int columnId,
                                            const juce::MouseEvent& e) {
     const DataViewCell cell{section, row, columnId};
     const SafePointer<DataViewComponent> there(this);
-    if (!model)
+    if (!doColumnCustomMenu(cell))
         return;
     listBox->grabKeyboardFocus();
     if (!there || !listBox)
@@ -146,6 +147,37 @@ void DataViewComponent::allRowsUnselected() {
         jdataview_unselected(model);
 }
 
+bool DataViewComponent::doColumnCustomMenu(const DataViewCell& cell) {
+    _jcolumn* const column = model ? jdataview_id2column(model, cell.column) : nullptr;
+    if (!column || !jcolumn_getcustommenu_setmsg(column))
+        return model != nullptr;
+    const Name name = nameOf(cell);
+    const SafePointer<DataViewComponent> there(this);
+    long count;
+    atom* items;
+    char* enabled;
+    jdataview_getcolumnmenuforcell(model, name.column, name.row, &count, &items, &enabled);
+    const juce::Colour header = interface_color("inspector_menuheader"_sym);
+    DarkStylePopupMenu menu(0, &header);
+    for (long i = 0; i < count; ++i) {
+        const juce::String text = juce::String::fromUTF8(atom_getsym(items + i)->name);
+        if (text == "-")
+            menu.addSeparator();
+        else
+            menu.addItem((int)i + 1, text, !enabled || enabled[i], false);
+    }
+    if (!there || !model)
+        return false;
+    menuShowing = true;
+    const int chosen = menu.show();
+    if (!there || !model)
+        return false;
+    menuShowing = false;
+    if (chosen)
+        jdataview_cellcolumnmenuresult(model, name.column, name.row, chosen);
+    return there && model;
+}
+
 // --- Keys
 
 void DataViewComponent::returnKeyPressedInSection(void* section, int row) {
@@ -163,6 +195,11 @@ void DataViewComponent::returnKeyPressedInSection(void* section, int row) {
     for (int i = 0; there && listBox && i < listBox->getHeader().getNumColumns(true); ++i)
         if (press(getColumnIdOfIndex(i, 1)))
             return;
+}
+
+void DataViewComponent::deleteKeyPressedInSection(void*, int) {
+    if (model && jdataview_getenabledeletekey(model))
+        jdataview_deleteselectedrows(model);
 }
 
 bool DataViewComponent::otherKeyPressedInSection(const juce::KeyPress& key, void* section, int) {
@@ -184,6 +221,10 @@ bool DataViewComponent::otherKeyPressedInSection(const juce::KeyPress& key, void
         jdataview_keynavigate(model, typed.toRawUTF8());
     }
     return false;
+}
+
+bool DataViewComponent::keyPressedWhenNothingSelected(const juce::KeyPress& key) {
+    return key.isKeyCode(juce::KeyPress::returnKey) && otherKeyPressedInSection(key, nullptr, 0);
 }
 
 // --- Dragging rows

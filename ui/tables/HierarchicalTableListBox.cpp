@@ -362,7 +362,7 @@ bool HierarchicalTableListBox::otherKeyPressed(const juce::KeyPress& key, int la
     const Call call(*this);
     const Place place = Rows(*sections).find(lastRow);
     if (!place.section)
-        return false;
+        return sections->keyPressedWhenNothingSelected(key);
     if (key.isKeyCode(juce::KeyPress::upKey)) {
         selectPrevious();
         return true;
@@ -378,6 +378,16 @@ void HierarchicalTableListBox::returnKeyPressed(int lastRow) {
     const Call call(*this);
     if (const Place place = sections ? Rows(*sections).find(lastRow) : Place(); place.section)
         sections->returnKeyPressedInSection(place.section, place.row);
+}
+
+void HierarchicalTableListBox::deleteKeyPressed(int lastRow) {
+    if (!sections)
+        return;
+    const Call call(*this);
+    if (const Place place = Rows(*sections).find(lastRow); place.section)
+        sections->deleteKeyPressedInSection(place.section, place.row);
+    else
+        sections->keyPressedWhenNothingSelected(juce::KeyPress(juce::KeyPress::deleteKey));
 }
 
 // --- Cells

@@ -84,7 +84,9 @@ public:
     // Keys
     virtual bool ignoreAllKeyPresses() = 0;
     virtual void returnKeyPressedInSection(void* section, int row) = 0; // row -1: its header
+    virtual void deleteKeyPressedInSection(void* section, int row) = 0;
     virtual bool otherKeyPressedInSection(const juce::KeyPress& key, void* section, int row) = 0;
+    virtual bool keyPressedWhenNothingSelected(const juce::KeyPress& key) = 0;
 };
 
 class HierarchicalTableListBox : public juce::TableListBox, private juce::TableListBoxModel {
@@ -167,6 +169,7 @@ private:
     int getColumnAutoSizeWidth(int columnId) override;
     juce::String getCellTooltip(int listRow, int columnId) override;
     void selectedRowsChanged(int lastRow) override;
+    void deleteKeyPressed(int lastRow) override;
     void returnKeyPressed(int lastRow) override;
     juce::var getDragSourceDescription(const juce::SparseSet<int>& rows) override;
 

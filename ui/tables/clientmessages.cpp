@@ -272,6 +272,17 @@ void jdataview_cellexit(_jdataview*, symbol*, void*, int, int) {
     jclue_clear();
 }
 
+long jdataview_getcolumnmenuforcell(_jdataview*, symbol*, void*, long* count, atom** items,
+                                    char** enabled) {
+    *count = 0;
+    *items = nullptr;
+    *enabled = nullptr;
+    return -1;
+}
+
+void jdataview_cellcolumnmenuresult(_jdataview*, symbol*, void*, long) {
+}
+
 // --- What the user does
 
 static void tell(_jdataview* x, symbol* message, symbol* column, void* row) {

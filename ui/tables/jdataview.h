@@ -180,6 +180,8 @@ void jdataview_getselectcolor(_jdataview* x, _jrgba* color);
 void jdataview_getheaderbgcolor(_jdataview* x, _jrgba* color);
 void jdataview_getheadertextcolor(_jdataview* x, _jrgba* color);
 void jdataview_getrowinset(_jdataview* x, long* top, long* bottom);
+long jdataview_getinset(_jdataview* x);           // 0
+long jdataview_getenabledeletekey(_jdataview* x); // 0
 
 // --- Cells
 
@@ -225,6 +227,9 @@ void jdataview_cellclick(_jdataview* x, symbol* column, void* row, int px, int p
 void jdataview_cellenter(_jdataview* x, symbol* column, void* row, int px, int py);
 void jdataview_cellmove(_jdataview* x, symbol* column, void* row, int px, int py); // nothing
 void jdataview_cellexit(_jdataview* x, symbol* column, void* row, int px, int py);
+long jdataview_getcolumnmenuforcell(_jdataview* x, symbol* column, void* row, long* count,
+                                    atom** items, char** enabled); // nothing
+void jdataview_cellcolumnmenuresult(_jdataview* x, symbol* column, void* row, long item);
 // What was typed there as the value, for sysmem_freeptr; not 0 when it can't be one. The client may
 // know better ("readcelltext") than by the value of now.
 long jdataview_readcelltext(_jdataview* x, symbol* column, void* row, const char* text, long* count,

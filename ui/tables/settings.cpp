@@ -111,6 +111,14 @@ long jdataview_getborderthickness(_jdataview* x) {
     return x->borderthickness;
 }
 
+long jdataview_getinset(_jdataview*) {
+    return 0;
+}
+
+long jdataview_getenabledeletekey(_jdataview*) {
+    return 0;
+}
+
 // --- Colours
 
 void jdataview_followtheme(_jdataview* x) {
