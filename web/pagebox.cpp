@@ -20,6 +20,7 @@
 
 #include <cstddef>
 #include <cstdio>
+#include <cstring>
 
 // --- Views
 
@@ -145,6 +146,8 @@ void follow_pagefile(pagebox* x, const char* url) {
     // Another place in the same page: a change of its file may be about to be told.
     if (x->watcher && file == x->watchedname && folder == x->watchedfolder)
         return;
+    if (!file && !strncmp(url, "file:", 5))
+        return; // it may come back: some programs remove a file before they write it
     leave_pagefile(x);
     if (!file || !(x->watcher = filewatcher_new(x, folder, name)))
         return;

@@ -24,6 +24,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <string_view>
 
 namespace {
 
@@ -132,13 +133,18 @@ bool lacks_name(sfplay* x, long argc, const atom* argv) {
     void* const typed = box && object_attr_get(box, gensym("frozen_text"))
                             ? object_attr_getobj(box, gensym("frozen_text"))
                             : nullptr;
-    if (!typed || !strstr(string_getptr((_string*)typed), "@audiofile #"))
+    constexpr char before[] = "@audiofile #";
+    const char* const place = typed ? strstr(string_getptr((_string*)typed), before) : nullptr;
+    if (!place)
         return false;
+    const std::string_view rest = place + strlen(before);
+    const std::string_view word = rest.substr(0, rest.find(' '));
+    const size_t suffix = std::min(word.find_first_not_of("0123456789"), word.size());
     const atom* const end = argv + argc;
     const atom* const key = std::find_if(
         argv, end, [](const atom& a) { return atom_getsym(&a) == gensym("@audiofile"); });
     const char* const name = end - key > 1 ? atom_getsym(key + 1)->name : "";
-    return *name == '0' && !soundfile_place(x, name);
+    return *name == '0' && word.substr(suffix) == name + 1 && !soundfile_place(x, name);
 }
 
 long sfplay_setfile(sfplay* x, void*, long count, atom* atoms) {

@@ -59,6 +59,7 @@ TEST_P(Painted, AsStored) {
     std::ofstream(settings / "zubpreferences.zubpref")
         << R"({"preferences": {"zubatstartup": 0, "newpatchershowsdrawer": 0, "startuptour": 0}})";
     Program zub({}, {"HOME=" + home.string(), "PAINTED=" + folder.string(), "TZ=UTC",
+                     "LC_ALL=C.UTF-8", // weeks begin on Sundays
                      "LD_PRELOAD=" + (built / "day.so").string(),
                      "ASAN_OPTIONS=detect_leaks=0:verify_asan_link_order=0",
                      "FONTCONFIG_FILE=" + (fs::current_path() / s_folder / "fonts.conf").string()});
@@ -71,7 +72,8 @@ TEST_P(Painted, AsStored) {
         fs::copy(folder / "case", stored, fs::copy_options::overwrite_existing);
     else
         EXPECT_EQ(differences, "");
-    fs::remove_all(folder);
+    std::error_code ignored; // the program may still write there
+    fs::remove_all(folder, ignored);
 }
 
 INSTANTIATE_TEST_SUITE_P(Windows, Painted, testing::ValuesIn(cases()),

@@ -117,6 +117,8 @@ TEST_F(ShippedPatchers, AskForTheSoundThatTheyMiss) {
     EXPECT_EQ(posted(), "");
     make("drum: hit~");
     EXPECT_EQ(posted(), "which sound? Type its name behind that of the object, as \"hit~ kick\"");
+    make("drum: hit~ 08_snare"); // only its file is missing
+    EXPECT_NE(posted().find("08_snare.wav"), std::string::npos);
 }
 
 TEST_F(ShippedPatchers, NeverStartle) {
