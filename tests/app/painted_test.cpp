@@ -1,6 +1,6 @@
 // What the whole program shows, window by window, against tests/painted/cases. Colours, texts,
 // places and shapes are compared, no pixels. After a change that is meant,
-// ZUB_PAINT_ANEW=1 build/zub_tests --gtest_filter=*Painted* stores all anew.
+// ZUB_STORE_ANEW=1 build/zub_tests --gtest_filter=*Painted* stores all anew.
 #include "tests/app/support/program.h"
 
 #include <gtest/gtest.h>
@@ -68,7 +68,7 @@ TEST_P(Painted, AsStored) {
         done = zub.logs("painted: end\n");
     EXPECT_TRUE(done) << zub.log;
     const std::string differences = read(folder / "differences");
-    if (getenv("ZUB_PAINT_ANEW"))
+    if (getenv("ZUB_STORE_ANEW"))
         fs::copy(folder / "case", stored, fs::copy_options::overwrite_existing);
     else
         EXPECT_EQ(differences, "");

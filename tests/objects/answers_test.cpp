@@ -1,5 +1,5 @@
 // Every class is asked everything that it understands, and its answers are those that stand in
-// answers/. With ZUB_WRITE_ANSWERS in the environment they are written anew, with questions for
+// answers/. With ZUB_STORE_ANEW in the environment they are written anew, with questions for
 // whatever nobody asked yet: read them before they are committed.
 #include "files/userfolders/dialogfolders.h"
 #include "kernel/object/symbol_literal.h"
@@ -10,6 +10,7 @@
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/searched.h"
+#include "tests/support/stored.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/itm.h"
@@ -21,11 +22,8 @@
 #include "zub/typedmess.h"
 
 #include <filesystem>
-#include <fstream>
-#include <map>
 #include <optional>
 #include <set>
-#include <sstream>
 
 namespace {
 
@@ -37,19 +35,6 @@ const std::set<std::string> s_unasked{
     "jbogus",      "juibogus", "newex", "newobj", // stand for others
     "testbox",     "toolfile", "ear",
 };
-
-std::string read_file(const std::filesystem::path& name) {
-    std::ifstream file(name);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
-
-std::vector<std::string> lines_of(const std::string& text) {
-    std::vector<std::string> all;
-    std::istringstream lines(text);
-    for (std::string line; std::getline(lines, line);)
-        all.push_back(line);
-    return all;
-}
 
 class EveryClassAnswers : public PatcherTest, public TestFolder {
 protected:
@@ -116,27 +101,6 @@ protected:
 
 class Answers : public EveryClassAnswers, public testing::WithParamInterface<const char*> {};
 
-std::string question_of(const std::string& line) {
-    return line.substr(0, line.find(" -> "));
-}
-
-void expect_same(const std::string& name, const std::string& stored, const std::string& now) {
-    const std::vector<std::string> was = lines_of(stored), is = lines_of(now);
-    std::string box;
-    size_t at = 0, differences = 0;
-    for (const std::string& line : is) {
-        if (!line.starts_with("  "))
-            box = question_of(line);
-        const bool asked = at < was.size() && question_of(was[at]) == question_of(line);
-        const std::string before = asked ? was[at++] : "(not there)";
-        if (before != line && ++differences <= 20)
-            ADD_FAILURE() << name << ":" << at << ": " << box << "\nstored " << before
-                          << "\nnow    " << line;
-    }
-    EXPECT_EQ(differences, 0u);
-    EXPECT_EQ(at, was.size());
-}
-
 } // namespace
 
 TEST_P(Answers, AreAsStored) {
@@ -163,13 +127,7 @@ TEST_P(Answers, AreAsStored) {
                                  (long)bytes.size(), 1, 0);
                          },
                          render});
-    const std::string stored = read_file(file);
-    const bool writes = getenv("ZUB_WRITE_ANSWERS");
-    const std::string now = interview.repeat(stored, writes);
-    if (writes)
-        std::ofstream(file) << now;
-    else
-        expect_same(file, stored, now);
+    expect_stored(file, interview.repeat(read_file(file), stores_anew()));
 }
 
 TEST_F(EveryClassAnswers, SomeQuestion) {

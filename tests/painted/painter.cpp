@@ -61,7 +61,7 @@ private:
     static constexpr int patience = 400, rest = 100;
 
     const juce::File folder;
-    const bool anew = getenv("ZUB_PAINT_ANEW") != nullptr;
+    const bool anew = getenv("ZUB_STORE_ANEW") != nullptr;
     std::vector<Step> steps;
     size_t next = 0;
     int waited = 0; // for the step

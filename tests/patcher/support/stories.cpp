@@ -11,6 +11,7 @@
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/atoms.h"
 #include "tests/support/objects.h"
+#include "tests/support/stored.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
@@ -22,9 +23,6 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <fstream>
-#include <iterator>
 #include <set>
 #include <sstream>
 
@@ -410,34 +408,14 @@ void StoryTest::act(const std::string& line) {
 }
 
 void StoryTest::tell(const std::string& file) {
-    std::ifstream in(file);
-    const std::string stored{std::istreambuf_iterator<char>(in), {}};
-    std::istringstream lines(stored);
-    for (std::string line; std::getline(lines, line);) {
+    for (const std::string& line : lines_of(read_file(file))) {
         if (line.starts_with(" "))
             continue;
         result += line + "\n";
         if (!line.empty() && line[0] != '#')
             act(line);
     }
-    if (getenv("ZUB_WRITE_ANSWERS")) {
-        std::ofstream(file) << result;
-        return;
-    }
-    std::istringstream was(stored), is(result);
-    std::string before, now, action;
-    for (long number = 1, shown = 0; shown < 10; ++number) {
-        const bool more = (bool)std::getline(was, before);
-        if (!std::getline(is, now) && !more)
-            break;
-        if (!now.starts_with(" "))
-            action = now;
-        if (before != now) {
-            ADD_FAILURE() << file << ":" << number << ": " << action << "\nstored " << before
-                          << "\nnow    " << now;
-            ++shown;
-        }
-    }
+    expect_stored(file, result);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -8,7 +8,7 @@
 //       a.hidden: 1
 //       step hide
 //
-// The lines without a blank in front are read, those below them compared. With ZUB_WRITE_ANSWERS in
+// The lines without a blank in front are read, those below them compared. With ZUB_STORE_ANEW in
 // the environment these are written anew: read them before they are committed.
 #pragma once
 
