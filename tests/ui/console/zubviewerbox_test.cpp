@@ -3,6 +3,8 @@
 #include "graphics/fonts.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/zubpcre.h"
+#include "tests/painted/components.h"
+#include "tests/support/stored.h"
 #include "tests/ui/console/support/console.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/offscreenwindow.h"
@@ -12,6 +14,7 @@
 #include "ui/console/zubwindow.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
@@ -213,6 +216,83 @@ TEST_F(ZubViewerBox, ShowsWhatARowIsAndFollowsTheTheme) {
         }
     }
     load_theme("default.zubtheme");
+}
+
+TEST_F(ZubViewerBox, DrawsItsLinesAsStored) {
+    load_theme("default.zubtheme");
+    std::string all;
+    const auto draw = [&](const char* what) {
+        all += std::string(what) + "\n" + drawing_of(component());
+    };
+    draw("nothing yet");
+
+    // Three lines are of a patcher in a device.
+    _jpatcher* const inside = new_patcher();
+    _jpatcher* const device = new_patcher(R"({"name": "Echo"})");
+    object_obex_storeflags(inside, "##plugdevice##"_sym, (object*)device, KFLAG_REF);
+    _jbox* const x = new_box(patcher, "viewbox", "{}");
+    _jbox* const devices = new_box(inside, "viewbox", "{}");
+    _jbox* const gone = new_box(patcher, "viewbox", "{}");
+    for (const int kind : {0, 1, 2, 3}) {
+        post(x, "of a box", kind);
+        post(nullptr, "of nobody", kind);
+    }
+    post(gone, "of one that is gone");
+    post(devices, "of a device");
+    store().queue.add(postrow_new(devices, 0, POSTFLAG_LINE, "first\nsecond", 7));
+    store().queue.add(postrow_new(nullptr, 0, POSTFLAG_LINE, "watched", 12345));
+    post(x, "many words that need more than one line where the list is narrow, and say nothing");
+    list();
+    object_free(gone);
+    draw("many lines");
+
+    // Under the mouse, in the first line of a row.
+    const auto point = [this](int row, float from_left) {
+        juce::IrregularListBox& rows = component().getListBox();
+        const juce::Point<int> corner = rows.getRowPosition(row, true).getPosition();
+        juce::Component* const at = rows.getComponentAt(corner.translated(5, 5));
+        const juce::Point<float> place(from_left, 5);
+        const juce::Time now = juce::Time::getCurrentTime();
+        at->mouseMove({juce::Desktop::getInstance().getMainMouseSource(),
+                       place,
+                       {},
+                       0,
+                       0,
+                       0,
+                       0,
+                       0,
+                       at,
+                       at,
+                       now,
+                       place,
+                       now,
+                       0,
+                       false});
+    };
+    juce::IrregularListBox& rows = component().getListBox();
+    rows.selectRow(0);
+    rows.selectRow(3, true, false);
+    point(0, 20);
+    draw("two selected, and the mouse over a name");
+    object_method(box, "focusgained"_sym, view);
+    point(8, 20);
+    draw("with the keys, and the mouse over the name of one that is gone");
+    object_method(box, "focuslost"_sym, view);
+    rows.deselectAllRows();
+    box->model->setShowTimes(true);
+    "##RondoVersionString##"_sym->thing = (object*)"11.2"_sym;
+    pass_time(70000);
+    component().setSize(260, 400);
+    draw("narrow, with times and devices");
+    point(9, 80);
+    point(10, 500);
+    draw("the mouse beyond a text");
+    "##RondoVersionString##"_sym->thing = nullptr;
+    zubviewerbox_setfont(box, "Lato"_sym, 20);
+    store().remove({store().getRows().begin() + 1, store().getRows().end()});
+    draw("one line, in a large font");
+    expect_stored("tests/ui/console/lines.txt", all);
+    object_obex_storeflags(inside, "##plugdevice##"_sym, nullptr, KFLAG_REF);
 }
 
 // The view takes its component along, and the lines go on.
