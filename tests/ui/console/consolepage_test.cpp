@@ -1,5 +1,7 @@
 // The console as a page, without a window: what its commands, search rows and settings make of it,
 // compared whole with page.txt.
+#include "files/types/filetype.h"
+#include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
@@ -15,6 +17,7 @@
 #include "zub/attr.h"
 #include "zub/menu.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/preferences.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -71,6 +74,11 @@ protected:
         text += "\n    selected";
         for (const Postrow* const row : zubviewerbox_makeselectedarray(x->viewerbox))
             text += " " + row->text + ",";
+        text += "\n    of";
+        for (const symbol* const name : store().getClasses())
+            text += " " + std::string(name->name);
+        text += ", " + std::to_string(store().getPosters().size()) + " objects, " +
+                std::to_string(store().getPatchers().size()) + " patchers";
         text += "\n    list at" + place(&x->viewerbox->box) + "\n    can";
         for (const char* const command :
              {"cut", "copy", "clr", "selectall", "windsaveas", "windsave", "showonlyerrors",
@@ -197,6 +205,17 @@ TEST_F(ConsolePage, HasItsSettings) {
         all += "    the list has " + std::string(box.fontname->name) + " " +
                std::to_string(std::lround(box.fontsize)) + "\n";
     };
+    for (const char* const name :
+         {"zubwindow_rect", "zubwindow_fontname", "zubwindow_fontsize", "zubwindow_dequeuesize",
+          "zubwindow_queuesize", "zubwindow_showtime", "zubwindow_showonlyerrors"}) {
+        all += std::string(name) + " is";
+        for (const char* const mark : {"label", "category", "style", "invisible", "save"}) {
+            void* const zub = "zub"_sym->thing;
+            const symbol* const value = object_attr_attr_getsym(zub, gensym(name), gensym(mark));
+            all += ", " + std::string(mark) + " '" + (value ? value->name : "") + "'";
+        }
+        all += "\n";
+    }
     tell("at first");
     const std::pair<const char*, std::vector<atom>> changes[] = {
         {"zubwindow_rect", {long_atom(10), long_atom(20), long_atom(300), long_atom(400)}},
@@ -222,6 +241,28 @@ TEST_F(ConsolePage, HasItsSettings) {
         tell((name + std::string(" = ") + describe(value)).c_str());
     }
     expect_stored("tests/ui/console/settings.txt", all);
+}
+
+TEST_F(ConsolePage, SaysHowItIsSaved) {
+    char extension[64] = "";
+    uint32_t type = 0, *types = nullptr;
+    long count = 0;
+    object_method(x, "getdefext"_sym, extension);
+    object_method(x, "getdeftype"_sym, &type);
+    object_method(x, "gettypelist"_sym, &count, &types);
+    EXPECT_STREQ(extension, ".txt");
+    EXPECT_EQ(type, filetype("TEXT"));
+    ASSERT_EQ(count, 1);
+    EXPECT_EQ(*types, type);
+    sysmem_freeptr(types);
+}
+
+// The list may go before its page.
+TEST_F(ConsolePage, OutlivesItsList) {
+    object_free(x->viewerbox);
+    EXPECT_EQ(x->viewerbox, nullptr);
+    resize(300, 200);
+    zubwindowcontroller_setfont(x, "Lato"_sym, 15);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

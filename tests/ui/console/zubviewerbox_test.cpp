@@ -19,6 +19,9 @@
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
 
+#include <functional>
+#include <utility>
+
 namespace {
 
 class ZubViewerBox : public ConsoleTest {
@@ -288,7 +291,12 @@ TEST_F(ZubViewerBox, DrawsItsLinesAsStored) {
     point(10, 500);
     draw("the mouse beyond a text");
     "##RondoVersionString##"_sym->thing = nullptr;
+    box->model->setShowTimes(false);
+    zubviewerbox_setfont(box, "JetBrains Mono"_sym, 11);
+    draw("in letters of one width");
     zubviewerbox_setfont(box, "Lato"_sym, 20);
+    draw("in a large font");
+    box->model->setShowTimes(true);
     store().remove({store().getRows().begin() + 1, store().getRows().end()});
     draw("one line, in a large font");
     expect_stored("tests/ui/console/lines.txt", all);
@@ -326,6 +334,48 @@ TEST_F(ZubViewerBox, DeletesTheLinesOfOneObject) {
     EXPECT_EQ(zubviewerbox_getshown(second).size(), 3u);
     const std::vector<object*> posters = store().getPosters();
     EXPECT_EQ(std::count(posters.begin(), posters.end(), (object*)x), 0);
+}
+
+// The messages by which its window chooses lines.
+TEST_F(ZubViewerBox, HearsWhatToShow) {
+    _jpatcher* const other = new_patcher();
+    post(new_box(patcher, "viewbox", "{}"), "mine");
+    post(new_box(other, "viewbox", "{}"), "other");
+    void* const plain = new_receiver();
+    post(plain, "plain");
+    list();
+    const auto filter = [this](symbol* name, long clear) {
+        object_method(box, "classfilter"_sym, name, clear);
+        box->model->filterChanged();
+    };
+    const auto choose = [this](_jpatcher* which, long add, long single, long clear) {
+        object_method(box, "patcherfilter"_sym, which, add, single, clear);
+        box->model->filterChanged();
+    };
+    const std::pair<std::function<void()>, const char*> steps[] = {
+        {[&] { filter("viewbox"_sym, 0); }, "mine other "},
+        {[&] { filter("testreceiver"_sym, 0); }, "mine other plain "},
+        {[&] { filter("testreceiver"_sym, 1); }, "plain "},
+        {[&] { filter(ps_, 1); }, "mine other plain "},
+        {[&] { filter(nullptr, 0); }, "mine other plain "},
+        {[&] { choose(patcher, 1, 0, 0); }, "mine "},
+        {[&] { choose(other, 1, 0, 0); }, "mine other "},
+        {[&] { choose(patcher, 0, 0, 0); }, "other "},
+        {[&] { choose(patcher, 0, 0, 0); }, "other "},
+        {[&] { choose(patcher, 1, 1, 0); }, "mine other "},
+        {[&] { choose(nullptr, 0, 0, 1); }, "mine "},
+        {[&] { choose(patcher, 0, 1, 0); }, "mine other plain "},
+    };
+    int number = 0;
+    for (const auto& [act, rows] : steps) {
+        act();
+        EXPECT_EQ(shown(), rows) << number;
+        const Postrow* const last = store().getRows().back();
+        EXPECT_EQ(object_method(box, "performfilter"_sym, last) != nullptr,
+                  std::string(rows).find("plain") != std::string::npos)
+            << number++;
+    }
+    object_free(plain);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

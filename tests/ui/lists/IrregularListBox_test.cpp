@@ -295,7 +295,9 @@ protected:
             if (auto* const tip = dynamic_cast<juce::TooltipClient*>(each); each->isVisible())
                 rows[tip->getTooltip().getIntValue()] =
                     std::to_string(each->getY()) + "+" + std::to_string(each->getHeight()) +
-                    (each->getNumChildComponents() ? " filled" : "") +
+                    (each->getNumChildComponents()
+                         ? " filled to " + std::to_string(each->getChildComponent(0)->getHeight())
+                         : "") +
                     (each->getMouseCursor() == juce::MouseCursor::CrosshairCursor ? " cross" : "");
         for (const auto& [row, place] : rows)
             text += " " + std::to_string(row) + ":" + place + ",";
@@ -417,6 +419,25 @@ TEST_F(ToldUnevenList, HearsOfEverythingThatIsDone) {
          }},
     };
     std::string told;
+    // From each place, to each row.
+    for (const int from : {0, 1, 21, 22, 23, 87, 88, 132, 153, 154, 252})
+        for (const bool selects : {false, true}) {
+            told += (selects ? "a row selected at " : "a row looked for at ") +
+                    std::to_string(from) + ":";
+            for (int row = 0; row < 10; ++row) {
+                list->deselectAllRows();
+                list->getViewport()->setViewPosition(0, from);
+                if (selects)
+                    list->selectRow(row);
+                else
+                    list->scrollToEnsureRowIsOnscreen(row);
+                told += " " + std::to_string(list->getViewport()->getViewPositionY());
+            }
+            told += "\n";
+        }
+    list->deselectAllRows();
+    list->getViewport()->setViewPosition(0, 0);
+    model.heard.clear();
     for (const auto& [name, act] : steps) {
         act();
         told += std::string(name) + "\n" + state();

@@ -4,6 +4,7 @@
 #include "patcher/snapshots/snapshotlist.h"
 #include "tests/externals/support/externals.h"
 #include "tests/painted/components.h"
+#include "tests/support/listener.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
@@ -460,6 +461,29 @@ TEST_F(SnapshotWindow, IsAsStoredAfterEachStep) {
             all += "    posted " + lines + "\n";
     }
     expect_stored("tests/ui/snapshots/page.txt", all);
+}
+
+// As the box of the toolbar needs it.
+TEST_F(SnapshotWindow, TellsOfTheSettingAndOfItsEnd) {
+    if (!runs_on_display())
+        return;
+    open();
+    ASSERT_NE(list, nullptr);
+    std::string told;
+    Listener listener([&](symbol* message, void* sender, void*) {
+        if (sender == window)
+            told += message->name + std::string(" ");
+    });
+    listener.attach(window);
+    click(1, 80); // "New..."
+    told.clear();
+    object_attr_setlong(p, "autosavesnapshot"_sym, 1);
+    settle();
+    EXPECT_EQ(told, "updateautosavesnapshotstate ");
+    object_free(p);
+    p = nullptr;
+    settle();
+    EXPECT_TRUE(told.ends_with("free ")) << told;
 }
 
 TEST_F(SnapshotWindow, HasAMenuForToolbars) {
