@@ -12,6 +12,7 @@
 #include "tests/support/stored.h"
 #include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
+#include "ui/windows/jclue.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/magnifier/magnifier.h"
 #include "zub/atom.h"
@@ -265,7 +266,7 @@ void ViewStoryTest::report() {
     }
     for (const auto& [what, all] : switches)
         say(what + all);
-    juce::Component* const shown = window().isShowing() ? find_kind(window(), watched) : nullptr;
+    juce::Component* const shown = find(watched);
     std::vector<juce::String> lines;
     if (shown)
         for (const ShownComponent& each : shown_in(*shown))
@@ -279,6 +280,19 @@ void ViewStoryTest::report() {
     if (!area.isEmpty() && !view->editbox) // where a caret blinks
         say("painted " + area.toString().toStdString());
     repainted.clear();
+}
+
+// By its class, or its title when it is a window. The patcher's own window comes first.
+juce::Component* ViewStoryTest::find(const juce::String& words) const {
+    std::vector<juce::Component*> all = shown_windows();
+    std::ranges::stable_partition(all, [this](const auto* each) { return each == &window(); });
+    for (juce::Component* const each : all)
+        if (juce::Component* const part = find_kind(*each, words))
+            return part;
+    for (juce::Component* const each : all)
+        if (each->getName() == words)
+            return each;
+    return nullptr;
 }
 
 // --- What is done
@@ -340,7 +354,8 @@ void ViewStoryTest::send_mouse(juce::Point<int> onScreen, const std::vector<int>
     }
 }
 
-void ViewStoryTest::use_mouse(const std::string& how, double x, double y, const std::string& keys) {
+void ViewStoryTest::use_mouse(const std::string& how, double x, double y, const std::string& keys,
+                              const juce::Component* in) {
     using Keys = juce::ModifierKeys;
     const auto has = [&keys](const char* key) { return keys.find(key) != keys.npos; };
     const int held = (has("shift") ? Keys::shiftModifier : 0) |
@@ -354,8 +369,9 @@ void ViewStoryTest::use_mouse(const std::string& how, double x, double y, const 
     else if (how == "click")
         states = has("double") ? std::vector{held, button, held, button, held}
                                : std::vector{held, button, held};
-    send_mouse(view->canvas->canvasToScreen(x, y), states);
     resting = how == "rest";
+    const juce::Point<int> place((int)x, (int)y);
+    send_mouse(in ? in->localPointToGlobal(place) : view->canvas->canvasToScreen(x, y), states);
 }
 
 void ViewStoryTest::press_key(const juce::KeyPress& key) {
@@ -475,6 +491,17 @@ void ViewStoryTest::act(const std::string& line) {
         const juce::uint32 end =
             juce::Time::getMillisecondCounter() + (juce::uint32)std::stoi(rest);
         EXPECT_TRUE(wait_until([end] { return juce::Time::getMillisecondCounter() >= end; }));
+    } else if (verb == "in") {
+        std::string kind, how, keys;
+        double x = 0, y = 0;
+        more >> kind >> how >> x >> y;
+        std::getline(more, keys);
+        const juce::Component* const part = find(kind);
+        if (!part)
+            return say("isn't there");
+        use_mouse(how, x, y, keys, part);
+    } else if (verb == "clue") {
+        jclue_show();
     } else if (verb == "magnify") {
         magnifier_toggle();
     } else if (verb == "window") {

@@ -29,7 +29,10 @@
 //     prefer assistance 1        a preference
 //     pause 300                  at least so many milliseconds
 //     magnify                    shows the magnifier, or hides it
-//     watch SidebarComponent     what is compared from here on: the first part of this class
+//     in FoldButton click 5 5    there, in pixels
+//     clue                       shows the window of clues
+//     watch SidebarComponent     what is compared from here on: the first part of this class, or
+//                                the window with this title
 //     window                     what else is shown, as soon as there is something
 #pragma once
 
@@ -57,7 +60,9 @@ private:
     void act(const std::string& line);
     void open(const std::string& json);
     void close();
-    void use_mouse(const std::string& how, double x, double y, const std::string& keys);
+    void use_mouse(const std::string& how, double x, double y, const std::string& keys,
+                   const juce::Component* in = nullptr); // else on the canvas
+    juce::Component* find(const juce::String& words) const;
     void send_mouse(juce::Point<int> onScreen, const std::vector<int>& states);
     void press_key(const juce::KeyPress& key);
     enum How { asMessage, asAttribute, asCode };
