@@ -108,6 +108,13 @@ static void flatten(const json_value& patcher, const std::string& in,
                 const std::string from = port("source"), to = port("destination");
                 all[in + from + "-" + to] = cord.dump();
             }
+        } else if (key == "snapshot" && value.contains("snapshotlist")) {
+            const json_value& list = value["snapshotlist"];
+            all[in + "snapshot"] = std::to_string(list.value("current_snapshot", -1)) + " " +
+                                   value.value("snapshot", json_value()).dump();
+            size_t number = 0;
+            for (const json_value& each : list["entries"])
+                all[in + "snapshot " + std::to_string(number++)] = each.dump();
         } else if (key != "appversion") {
             all[in + key] = value.dump();
         }
