@@ -371,6 +371,7 @@ TEST_F(Watchpoint, IsSwitchedInItsWindow) {
     EXPECT_EQ(jpatcher_get_firstview(patcher), nullptr);
     choose_in(on_number, "Show in Patcher");
     EXPECT_NE(jpatcher_get_firstview(patcher), nullptr);
+    EXPECT_TRUE(wait_until([&] { return !window->isActiveWindow(); })); // that comes to the front
     choose_in(on_number, "Remove Watchpoint");
     EXPECT_TRUE(wait_until([&] { return line->wiretap == nullptr; }));
     jpatchercontroller_undo(jpatcher_get_controller(patcher));
