@@ -61,7 +61,8 @@ add_test_program(zub_thread_tests
 target_link_libraries(zub_thread_tests engine_display PkgConfig::mp3 PkgConfig::juce_audio_needs)
 find_layer(upper_tests tests/ upper)
 find_sources(engine_tests tests/ audio externals)
-list(APPEND upper_tests ${engine_tests})
+list(APPEND upper_tests ${engine_tests} tests/objects/support/interview.cpp
+     tests/painted/components.cpp tests/painted/recorder.cpp tests/patcher/support/records.cpp)
 list(FILTER upper_tests EXCLUDE REGEX "^tests/web/webkit/|/withoutwindows/")
 if(upper_tests)
     add_test_program(zub_tests libzub-chromium "${prefix}" ${test_support} ${upper_tests})
