@@ -62,7 +62,8 @@ target_link_libraries(zub_thread_tests engine_display PkgConfig::mp3 PkgConfig::
 find_layer(upper_tests tests/ upper)
 find_sources(engine_tests tests/ audio externals)
 set(interview tests/objects/support/interview.cpp tests/patcher/support/records.cpp)
-list(APPEND upper_tests ${engine_tests} ${interview})
+list(APPEND upper_tests ${engine_tests} ${interview} tests/painted/components.cpp
+     tests/painted/recorder.cpp)
 list(FILTER upper_tests EXCLUDE REGEX "^tests/web/webkit/|/withoutwindows/")
 if(upper_tests)
     add_test_program(zub_tests libzub-chromium "${prefix}" ${test_support} ${upper_tests})

@@ -25,7 +25,8 @@ static bool is_left_out(const juce::Component& c) {
 // The folder of this run has another name each time.
 static void leave_out_folder(juce::String& text) {
     static const juce::String folder = getenv("PAINTED");
-    text = text.replace(folder, "...");
+    if (folder.isNotEmpty())
+        text = text.replace(folder, "...");
 }
 
 static DrawingRecorder drawn_by(juce::Component& c) {

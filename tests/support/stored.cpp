@@ -59,8 +59,8 @@ void expect_stored(const std::filesystem::path& file, const std::string& now) {
         // The nearest lines that are the same again: what is before them went and came.
         long gone = wasCount - a, came = isCount - b;
         for (long sum = 1; sum < reach; ++sum)
-            for (long k = std::max(0l, sum - (isCount - b - 1)); k <= std::min(sum, wasCount - a - 1);
-                 ++k)
+            for (long k = std::max(0l, sum - (isCount - b - 1));
+                 k <= std::min(sum, wasCount - a - 1); ++k)
                 if (was[(size_t)(a + k)] == is[(size_t)(b + sum - k)]) {
                     gone = k;
                     came = sum - k;
