@@ -70,9 +70,10 @@ if(upper_tests)
     precompile_windows(zub_tests)
 endif()
 # The second program, as far as it is another one.
-find_sources(webkit_tests tests/ web/webkit ui/support view/support)
-add_test_program(zub_webkit_tests libzub-webkit "${prefix}" ${test_support} ${webkit_tests}
-                 ${interview} tests/web/roads_test.cpp) # what holds for both
+find_sources(webkit_tests tests/ web/webkit)
+add_test_program(zub_webkit_tests libzub-webkit "${prefix}" ${test_support} ${webkit_tests} ${interview}
+                 tests/ui/support/display.cpp tests/view/support/view.cpp
+                 tests/web/roads_test.cpp) # what holds for both
 add_dependencies(zub_webkit_tests webkitviewer)
 target_compile_definitions(zub_webkit_tests PRIVATE WEBKITVIEWER="$<TARGET_FILE:webkitviewer>")
 set_source_files_properties(tests/externals/support/externals.cpp tests/patcher/support/shippedboxes.cpp
