@@ -9,6 +9,8 @@
 #include "zub/qelem.h"
 #include "zub/zubstring.h"
 
+#include <optional>
+
 struct dictobj {
     object ob;
     outlet* out; // the dictionary; scripts' objects have no outlets
@@ -84,9 +86,9 @@ void dictobj_writeagain(dictobj* x);
 void dictobj_filechanged(dictobj* x, const char* name, short folder);
 void dictobj_updatepath(dictobj* x); // the file was moved
 void dictobj_remember(dictobj* x, const char* name, t_pathid folder, bool watch);
-// Where that text names a file here: this one, or another one. Otherwise both are false.
-bool dictobj_finds(dictobj* x, const symbol* given, const char* file, t_pathid folder);
-bool dictobj_findsother(dictobj* x, const symbol* given, const char* file, t_pathid folder);
+// Whether that text names this file here, or another one. Neither when there is none.
+std::optional<bool> dictobj_finds(dictobj* x, const symbol* given, const char* file,
+                                  t_pathid folder);
 // For all that have the name: this file was read or written, which may be the one that they name.
 void dictobj_isasfile(symbol* name, const char* file, t_pathid folder);
 void dictobj_goonwith(dictobj* x, const symbol* file); // which isn't read

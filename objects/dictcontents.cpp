@@ -191,7 +191,8 @@ void dictobj_isasfile(symbol* name, const char* file, t_pathid folder) {
     symbol* const filename = gensym(file);
     for (dictobj* const each : instances_of(name)) {
         const bool known = each->found == filename && each->foundin == folder && !is_ahead(each);
-        if (known || !each->typed || !dictobj_finds(each, each->typed, file, folder))
+        if (known || !each->typed ||
+            !dictobj_finds(each, each->typed, file, folder).value_or(false))
             continue;
         each->found = filename;
         each->foundin = folder;
@@ -728,12 +729,12 @@ static bool takes_contents(dictobj* x) {
 // have changed the contents since. In another folder the same text may name another file.
 static bool has_read_typed(dictobj* x) {
     const auto names = [x](const symbol* file, t_pathid folder) {
-        return file && !dictobj_findsother(x, x->typed, file->name, folder);
+        return file && dictobj_finds(x, x->typed, file->name, folder).value_or(true);
     };
     for (dictobj* const each : instances_of(x->name))
         if (each != x && each->typed == x->typed &&
             (names(each->filename, each->folder) || names(each->found, each->foundin))) {
-            const symbol* const file = each->filename;
+            const symbol* const file = each->filename ? each->filename : each->packed;
             dictobj_remember(x, file ? file->name : nullptr, each->folder, true);
             x->found = each->found;
             x->foundin = each->foundin;

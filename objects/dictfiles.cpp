@@ -76,18 +76,14 @@ static bool locate(dictobj* x, const symbol* given, bool any, char* name, t_path
     return !locatefile_forobject(x, name, folder, type, nullptr, 0);
 }
 
-bool dictobj_finds(dictobj* x, const symbol* given, const char* file, t_pathid folder) {
+std::optional<bool> dictobj_finds(dictobj* x, const symbol* given, const char* file,
+                                  t_pathid folder) {
     char name[PATH_NAME_SIZE];
     t_pathid found = 0;
     uint32_t type = 0;
-    return locate(x, given, false, name, &found, &type) && found == folder && !strcmp(name, file);
-}
-
-bool dictobj_findsother(dictobj* x, const symbol* given, const char* file, t_pathid folder) {
-    char name[PATH_NAME_SIZE];
-    t_pathid found = 0;
-    uint32_t type = 0;
-    return locate(x, given, false, name, &found, &type) && (found != folder || strcmp(name, file));
+    if (!locate(x, given, false, name, &found, &type))
+        return std::nullopt;
+    return found == folder && !strcmp(name, file);
 }
 
 void dictobj_goonwith(dictobj* x, const symbol* file) {

@@ -241,12 +241,12 @@ static long obfile_writeline(obfile* x, symbol*, long argc, atom* argv, atom* re
 }
 
 static long obfile_readline(obfile* x, symbol*, long argc, atom* argv, atom* result) {
-    uint64_t start = 0;
-    if (x->file)
-        sysfile_getpos(x->file, &start);
     const auto wanted = (uint64_t)count_of(argc, argv, 512);
+    uint64_t start = 0;
+    if (!x->file || !wanted || sysfile_getpos(x->file, &start))
+        return 0;
     std::string line = read_bytes(x, wanted + 1); // one more: a break may be two bytes
-    if (line.empty() || !wanted)
+    if (line.empty())
         return 0;
     const size_t end = line.find_first_of("\r\n");
     uint64_t next = std::min<uint64_t>(line.size(), wanted);

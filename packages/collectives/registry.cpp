@@ -4,6 +4,7 @@
 #include "files/loading/startupfiles.h"
 #include "files/types/filetype.h"
 #include "kernel/checks.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collectives/merging.h"
 #include "packages/collectives/record.h"
@@ -14,6 +15,7 @@
 #include "zub/clock.h"
 #include "zub/eventcontext.h"
 #include "zub/fileformat.h"
+#include "zub/jpatcher.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
 #include "zub/object.h"
@@ -724,6 +726,13 @@ static bool found_first(const char* name, t_pathid volume, t_pathid* path, uint3
     return !lowpriority;
 }
 
+// Whether an object of another document asks for a file while this patcher loads.
+static bool asks_elsewhere(void* patcher) {
+    void* const asking = eventcontext_get()->object;
+    void* const around = asking && !jpatcher_is_patcher(asking) ? patcher_around(asking) : nullptr;
+    return around && jpatcher_get_toppatcher(around) != jpatcher_get_toppatcher(patcher);
+}
+
 long event_locatefile_collectiveload(char* name, t_pathid* path, uint32_t* type,
                                      const uint32_t* types, short count) {
     constexpr long not_found = 1;
@@ -736,6 +745,8 @@ long event_locatefile_collectiveload(char* name, t_pathid* path, uint32_t* type,
         const auto volume = (t_pathid)object_attr_getlong(each->object, "vol"_sym);
         if (volume <= 0)
             continue; // most patchers load from folders
+        if (asks_elsewhere(each->object))
+            return not_found;
         bool spare = false;
         t_pathid found = 0;
         uint32_t foundtype = 0;

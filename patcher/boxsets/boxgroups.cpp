@@ -122,9 +122,10 @@ static void jboxgroup_updaterect(_jboxgroup* x, void* view) {
     atom* boxes = nullptr;
     if (jboxgroup_boxes_forgroup(x, &count, &boxes))
         return;
-    _rect span{};
-    jpatcher_boxspan(patcherview_get_patcher(view), view, count, boxes, &span);
-    if (span.width > 0 && span.height > 0) {
+    const bool shown = std::any_of(boxes, boxes + count, [view](const atom& each) {
+        return !jbox_hiddenforview((_jbox*)atom_getobj(&each), view);
+    });
+    if (shown) {
         if (void* const outline = outline_in(x, view))
             g_windows.boxgroupcomponent_setboxes(outline, count, boxes);
         else if (void* const made = g_windows.boxgroupcomponent_new(view, x, count, boxes))

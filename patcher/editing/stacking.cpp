@@ -43,14 +43,24 @@ static void save_stacking(jpatchercontroller* x, long count, const atom* boxes) 
 
 using Reorder = long(_jpatcher* x, symbol* message, long count, atom* boxes);
 
+// Boxes that lie there already leave no step.
+static long take_places(jpatchercontroller* x, Transaction& step, Reorder* reorder, symbol* message,
+                        long count, atom* boxes) {
+    const std::vector<_jbox*> before = stack_of(x->patcher);
+    const long result = reorder(x->patcher, message, count, boxes);
+    if (!x->patcher->boxes->iterations && stack_of(x->patcher) == before) // or they move later
+        step.drop();
+    return result;
+}
+
 static long modify_order(jpatchercontroller* x, symbol* message, symbol* command, Reorder* reorder,
                          long count, atom* boxes) {
-    const Transaction step(x, jpatchercontroller_begintransaction_command, command);
+    Transaction step(x, jpatchercontroller_begintransaction_command, command);
     if (step) {
         save_stacking(x, count, boxes);
         append_do(x, message, Arguments().add_boxnames(x, count, boxes));
     }
-    return reorder(x->patcher, message, count, boxes);
+    return take_places(x, step, reorder, message, count, boxes);
 }
 
 static long bringtofront(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
@@ -64,10 +74,10 @@ static long sendtoback(jpatchercontroller* x, symbol* message, long count, atom*
 // Past one box. Redo may find another one there, which came out of a subpatcher meanwhile.
 static long move_past(jpatchercontroller* x, symbol* message, symbol* command, Reorder* reorder,
                       long count, atom* boxes) {
-    const Transaction step(x, jpatchercontroller_begintransaction_command, command);
+    Transaction step(x, jpatchercontroller_begintransaction_command, command);
     if (step)
         save_stacking(x, count, boxes);
-    const long result = reorder(x->patcher, message, count, boxes);
+    const long result = take_places(x, step, reorder, message, count, boxes);
     if (step)
         append_do(x, "setzorder"_sym, describe_stacking(x, count, boxes));
     return result;

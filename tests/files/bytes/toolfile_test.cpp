@@ -1,12 +1,16 @@
 #include "files/bytes/toolfile.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/stored.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
+#include "zub/format.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/symbol.h"
+#include "zub/sysfile.h"
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
@@ -47,6 +51,75 @@ TEST_F(ToolFile, ReadsWhatItWrote) {
     EXPECT_EQ(toolfile_new("missing", id(), 0), nullptr);
 }
 
+// Each step: what the call answers, and what it leaves.
+TEST_F(ToolFile, TellsWhatWorkedAtEachStep) {
+    std::string result;
+    toolfile* file = nullptr;
+    const auto step = [&](const char* what, long answer) {
+        result += std::string(what) + ": " + std::to_string(answer) + "\n  error " +
+                  std::to_string(toolfile_error(file)) + ", length " +
+                  std::to_string(toolfile_length(file)) + ", on disk " +
+                  std::to_string(read("data").size()) + "\n";
+    };
+    for (long version = 0; version < 5; ++version) {
+        file = toolfile_new("data", id(), 0x54455854);
+        result += "version " + std::to_string(version) + ": " +
+                  std::to_string(toolfile_check(file, version)) + "\n";
+        object_free(file);
+    }
+
+    result += "a file that is written\n";
+    file = toolfile_new("data", id(), 0x54455854);
+    const std::string block(512, 'a');
+    step("512 bytes", toolfile_fwrite(file, block.data(), 512));
+    step("one more", toolfile_putc(file, 'b'));
+    step("reading", toolfile_getc(file));
+    step("flush", toolfile_flush(file));
+    step("flush again", toolfile_flush(file));
+    step("back to 2", toolfile_seek(file, 2));
+    step("another", toolfile_putc(file, 'c'));
+    object_free(file);
+    EXPECT_EQ(read("data"), "aac" + std::string(509, 'a') + "b");
+
+    result += "a file that is read\n";
+    file = toolfile_new("data", id(), 0);
+    step("writing", toolfile_putc(file, 'd'));
+    step("flush", toolfile_flush(file));
+    step("to the last", toolfile_seek(file, 512));
+    step("the last", toolfile_getc(file));
+    step("behind it", toolfile_getc(file));
+    step("to 2", toolfile_seek(file, 2));
+    step("the third", toolfile_getc(file));
+    char few[3];
+    step("three", toolfile_fread(file, few, 3));
+    step("none", toolfile_fread(file, few, 0));
+    toolfile_seek(file, 511);
+    const sysmem_handle burped = toolfile_burp(file); // from there on
+    step("from memory", toolfile_getc(file));
+    EXPECT_EQ(toolfile_burp(file), nullptr); // there already
+    EXPECT_EQ(sysmem_handlesize(burped), 2u);
+    toolfile_freedata(file);
+    toolfile_freedata(file);
+    object_free(file);
+
+    result += "memory\n";
+    EXPECT_EQ(toolfile_fromhandle(nullptr, 3), nullptr);
+    for (const bool locked : {false, true}) {
+        const sysmem_handle bytes = sysmem_newhandle(4);
+        memcpy(*bytes, "wxyz", 4);
+        sysmem_lockhandle(bytes, locked);
+        file = toolfile_fromhandle(bytes, locked ? 100 : 3);
+        step("to 2", toolfile_seek(file, 2));
+        step("a byte", toolfile_getc(file));
+        step("the next", toolfile_getc(file));
+        step("writing", toolfile_putc(file, 'd'));
+        object_free(file);
+        result += "was locked: " + std::to_string(sysmem_lockhandle(bytes, 0)) + "\n";
+        sysmem_freehandle(bytes);
+    }
+    expect_stored("tests/files/bytes/toolfile.txt", result);
+}
+
 class ObFile : public FolderTest {
 protected:
     void* open(const char* access) {
@@ -59,12 +132,16 @@ protected:
         object_method_typed(x, gensym(selector), (long)arguments.size(), arguments.data(), &result);
         if (result.type != ATYPE_OBJ)
             return result.type ? describe({result}) : "";
-        long count;
-        atom* atoms;
-        atomarray_getatoms((_atomarray*)result.value.as_obj, &count, &atoms);
-        const std::string text = describe(count, atoms);
+        const std::string text = listed(result.value.as_obj);
         object_free(result.value.as_obj);
         return text;
+    }
+
+    static std::string listed(void* list) {
+        long count;
+        atom* atoms;
+        atomarray_getatoms((_atomarray*)list, &count, &atoms);
+        return describe(count, atoms);
     }
 };
 
@@ -141,6 +218,130 @@ TEST_F(ObFile, ReadsLinesOfAnyKind) {
     ask(x, "close", {});
     EXPECT_EQ(ask(x, "readbytes", {long_atom(1)}), "");
     object_free(x);
+}
+
+// What each message answers, and how it changes the object's attributes and its file.
+TEST_F(ObFile, AnswersEveryMessage) {
+    const char* const names[] = {"filename",  "isopen",    "position", "eof",     "access",
+                                 "byteorder", "linebreak", "filetype", "typelist"};
+    const struct {
+        const char* arguments; // of a new object: its file below the folder, then the others
+        std::vector<const char*> messages; // or "=attribute value"
+    } cases[] = {
+        {"", {"open", "writestring a", "readbytes 1", "readtext", "=position 3", "=eof 3"}},
+        {"missing read", {"readbytes 4", "close"}},
+        {"missing", {}},
+        {"text.txt",
+         {"readstring 3",    "readstring 0", "readstring -1", "writestring no", "=position 0",
+          "readline 2",      "readline",     "readline 0",    "readline 100",   "=position 0",
+          "readtext 0",      "=position 0",  "readtext",      "=position 100",  "readbytes 1",
+          "=eof -1",         "close",        "=access write", "open",           "readbytes 1",
+          "writestring new", "close"}},
+        {"text.txt read TEXT", {}},
+        {"text.txt read JSON maxb", {}},
+        {"below/new.txt write TEXT",
+         {"writeline one", "=linebreak mac", "writeline two", "=linebreak unix", "writeline three",
+          "=linebreak dos", "writeline", "writeline four", "=linebreak other"}},
+        {"none/new readwrite AB", {"writechars ab cd \"\" e", "=position 0", "readchars 9"}},
+        {"numbers readwrite",
+         {"writeint16 1 -2 70000 1.9",
+          "writeint32 1 -2 5000000000",
+          "writefloat32 1.5 -2",
+          "writefloat64 1.5",
+          "writebytes 1 -1 256",
+          "writebytes",
+          "=byteorder big",
+          "writeint16 1",
+          "writeint32 1",
+          "writefloat32 1.5",
+          "writefloat64 1.5",
+          "=position 0",
+          "readint16 1",
+          "=byteorder little",
+          "readint16 2",
+          "=byteorder other",
+          "readint16 0",
+          "=eof 11",
+          "readint32 1",
+          "=position 8",
+          "readint32 2",
+          "=position 9",
+          "readbytes 100"}},
+    };
+    std::string result;
+    const auto hex = [](const std::string& bytes) {
+        std::string text;
+        for (const unsigned char c : bytes)
+            if (char each[4]; c < ' ' || c > '~') {
+                snprintf(each, sizeof each, "\\%02x", c);
+                text += each;
+            } else {
+                text += (char)c;
+            }
+        return text;
+    };
+    write("text.txt", "one\r\ntwo\nthree");
+    id("below");
+    const t_pathid before = path_getdefault();
+    path_setdefault(id(), 0);
+    for (const auto& c : cases) {
+        std::string text = c.arguments;
+        result += "obfile " + text + "\n";
+        long count = 0;
+        atom* arguments = nullptr;
+        atom_setparse(&count, &arguments, text.c_str());
+        const std::string name = text.substr(0, text.find(' '));
+        if (count)
+            atom_setsym(arguments, gensym((folder / name).c_str()));
+        void* const x = object_new_typed(common_sym(nobox), gensym("obfile"), count, arguments);
+        sysmem_freeptr(arguments);
+        std::string old[std::size(names)], bytes;
+        const auto changes = [&] {
+            for (size_t i = 0; i < std::size(names); ++i) {
+                std::string now = describe(x, names[i]);
+                if (const size_t at = now.find(folder); at != std::string::npos)
+                    now.replace(at, folder.string().size(), "FOLDER");
+                if (now != old[i])
+                    result += "    " + std::string(names[i]) + " " + now + "\n";
+                old[i] = now;
+            }
+            const std::string now = hex(name.empty() ? "" : read(name));
+            if (now != bytes)
+                result += "    file " + now + "\n";
+            bytes = now;
+        };
+        changes();
+        for (const char* message : c.messages) {
+            result += "  " + std::string(message) + "\n";
+            count = 0;
+            atom* atoms = nullptr;
+            atom_setparse(&count, &atoms, message + (*message == '='));
+            symbol* const selector = atom_getsym(atoms);
+            if (*message == '=') {
+                object_attr_setvalueof(x, selector, count - 1, atoms + 1);
+            } else {
+                atom answer = {};
+                const auto code =
+                    (long)object_method_typed(x, selector, count - 1, atoms + 1, &answer);
+                std::string told = describe({answer});
+                if (answer.type == ATYPE_OBJ &&
+                    object_classname(answer.value.as_obj) == gensym("string"))
+                    told = "\"" + hex(string_getptr((_string*)answer.value.as_obj)) + "\"";
+                else if (answer.type == ATYPE_OBJ)
+                    told = listed(answer.value.as_obj);
+                if (answer.type == ATYPE_OBJ)
+                    object_free(answer.value.as_obj);
+                result += "    answers " + std::to_string(code) +
+                          (answer.type ? " " + told : std::string()) + "\n";
+            }
+            sysmem_freeptr(atoms);
+            changes();
+        }
+        object_free(x);
+    }
+    path_setdefault(before, 0);
+    result += "lies in " + listing() + "\n" + posted();
+    expect_stored("tests/files/bytes/obfile.txt", result);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

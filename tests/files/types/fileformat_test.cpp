@@ -1,8 +1,10 @@
 #include "files/paths/fileref.h"
 #include "tests/files/support/search.h"
 #include "tests/support/atoms.h"
+#include "tests/support/stored.h"
 #include "zub/fileformat.h"
 #include "zub/filekind.h"
+#include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
@@ -228,6 +230,128 @@ TEST_F(FileFormat, KindsOfAFolderReachThreeLevelsDown) {
     EXPECT_STREQ(kind->name, "file");
     EXPECT_EQ(filekind_getname_fromfilename("a.help", 0, &kind), 0);
     EXPECT_STREQ(kind->name, "helpfile");
+}
+
+// All that is known about types, suffixes and kinds, and what it makes of names and files.
+TEST_F(FileFormat, TellsAllOfNamesAndFiles) {
+    const auto begin_anew = [] { // other tests add some
+        filekind_shutdown();
+        fileformat_shutdown();
+        fileformat_init();
+    };
+    begin_anew();
+    std::string result;
+    const auto as_text = [](uint32_t type) {
+        char text[5];
+        fileformat_typetostring(type, text);
+        return std::string(type ? text : "none");
+    };
+    symbol* kinds[] = {gensym("soundfile"), gensym("take"), gensym("textfile")};
+    fileformat_addmulti(gensym(".Take"), gensym("TAKE"), 0, gensym("Take"), 3, kinds);
+    fileformat_addmulti(gensym(".take"), gensym("TAK2"), FILEFORMAT_KEEP_SUFFIX, nullptr, 0, kinds);
+    fileformat_add(gensym(".a.xml"), gensym("AXML"), 0, nullptr, gensym("page"));
+    const std::vector<std::vector<const char*>> definitions{
+        {},
+        {""},
+        {"take", "@parent", "soundfile", "@folder", "takes", "@showextension", "1"},
+        {"other", "@parent", "soundfile", "@folder", "others"},
+        {"take", "@parent", "none"},
+        {"soundfile", "@parent", "soundfile"},
+        {"other", "@parent", "take"},
+    };
+    for (const auto& definition : definitions) {
+        std::vector<atom> atoms;
+        for (const char* each : definition)
+            atoms.push_back(*each == '1' ? long_atom(1) : symbol_atom(each));
+        filekind_define(nullptr, nullptr, (long)atoms.size(), atoms.data());
+    }
+    filekind_seticonfileforname(gensym("other"), gensym("own.png"));
+    filekind_seticonfileforname(gensym("no such"), gensym("own.png"));
+    posted();
+    fileformat_printlist();
+    filekind_dump();
+    result += posted() + "\n";
+
+    long count;
+    symbol** names;
+    filekind_getnames(&count, &names);
+    for (long i = 0; i < count; ++i) {
+        uint32_t* types;
+        long number;
+        char suffixes;
+        const long code = filekind_getfiletypes(names[i], &number, &types, &suffixes);
+        result += "kind " + std::string(names[i]->name) + ", icon " +
+                  filekind_geticonfileforname(names[i])->name + ", " + std::to_string(code) +
+                  (suffixes ? " with suffixes" : "");
+        for (long k = 0; k < number; ++k)
+            result += " " + as_text(types[k]);
+        result += "\n";
+        sysmem_freeptr(types);
+    }
+    sysmem_freeptr(names);
+    long none = 7;
+    uint32_t* types;
+    char suffixes;
+    EXPECT_EQ(filekind_getfiletypes(gensym("no such"), &none, &types, &suffixes), -1);
+    EXPECT_EQ(none, 0);
+    EXPECT_EQ(filekind_geticonfileforname(gensym("no such")), nullptr);
+
+    for (const char* text : {"TEXT", "JSON", "zubb", "TAKE", "none"}) {
+        symbol *found[8], *first;
+        fileformat_typetosuffix(type_code(text), found, &count);
+        fileformat_typetofirstsuffix(type_code(text), &first);
+        result += std::string("type ") + text + ", first " + first->name + ", all";
+        for (long i = 0; i < count; ++i)
+            result += std::string(" ") + found[i]->name;
+        result += "\n";
+    }
+    const uint32_t wanted[] = {type_code("JSON"), type_code("TAKE"), type_code("AXML")};
+    for (const char* name : {"", "a", ".txt", "a.txt", "a.b.TXT", "a.", "a.pat", "a.zubpat",
+                             "a.zubhelp", "a.TAKE", "b.a.xml", "b.c.xml", ".xml", "a.none"}) {
+        char suffix[64], base[FILE_NAME_SIZE], shortened[FILE_NAME_SIZE], same[64];
+        uint32_t type = 7;
+        fileformat_divide(name, suffix, base);
+        result += "name \"" + std::string(name) + "\": " + base + " and " + suffix;
+        fileformat_suffix(name, suffix);
+        const long has = fileformat_type(name, &type);
+        result += ", suffix \"" + std::string(suffix) + "\" of " + as_text(has ? type : 0) + " " +
+                  as_text(fileformat_suffixtotype(suffix)) + ", flags " +
+                  std::to_string(fileformat_getflags(name)) +
+                  (fileformat_subok(suffix) ? ", may go without" : "");
+        fileformat_typesuffix(name, same, wanted, 3);
+        strcpy(shortened, name);
+        fileformat_stripsuffix(shortened, wanted, 3);
+        result += "\n  of three types: \"" + std::string(same) + "\", without " + shortened +
+                  ", could be " + std::to_string(fileformat_suffixcouldmap(name, wanted[1]));
+        for (const char* given : {"", "TEXT", "TAK2"}) {
+            symbol* kind;
+            const long code =
+                filekind_getname_fromfilename(name, *given ? type_code(given) : 0, &kind);
+            result += std::string(", kind ") + kind->name + (code ? "?" : "");
+        }
+        result += "\n";
+    }
+    for (const char* name :
+         {"a.take", "takes/a.take", "takes/x/y/z/a.take", "takes/x/y/z/0/a.take", "others/a.Take",
+          "takes/others/a.take", "others/takes/a.take", "text", "a.txt", "bare"}) {
+        write(name, strcmp(name, "bare") ? "text" : std::string("\1\2"));
+        const std::filesystem::path path = name;
+        const std::string file = path.filename();
+        const t_pathid where = id(path.parent_path());
+        symbol *type, *suffix, *kind;
+        filekind_gettypeandsuffix(file.c_str(), where, &type, &suffix);
+        const long code = filekind_getname(file.c_str(), where, &kind);
+        result += "file " + std::string(name) + ": " + type->name + " " + suffix->name + " " +
+                  kind->name + (code ? "?" : "");
+        filekind* found = nullptr;
+        if (!filekind_getobj(file.c_str(), where, &found))
+            for (const char* attribute :
+                 {"parent", "name", "showextension", "definedfoldername", "iconfile"})
+                result += ", " + std::string(attribute) + " " + describe(found, attribute);
+        result += "\n";
+    }
+    expect_stored("tests/files/types/fileformat.txt", result);
+    begin_anew();
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

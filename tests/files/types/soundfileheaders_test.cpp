@@ -1,6 +1,8 @@
 #include "files/types/filetype.h"
 #include "tests/support/folder.h"
+#include "tests/support/stored.h"
 #include "zub/soundfile.h"
+#include "zub/symobject.h"
 #include "zub/sysmem.h"
 
 #include <cstdlib>
@@ -175,6 +177,82 @@ TEST_F(SoundFileHeaders, SurviveDamage) {
             free_chunks(info);
         }
     }
+}
+
+// Every type of file with every kind of samples: its bytes, and what they are read as.
+TEST_F(SoundFileHeaders, OfEveryFormatAreReadBack) {
+    const struct {
+        const char* name;
+        uint32_t format;
+        std::vector<long> bytes;
+    } formats[] = {
+        {"integers", SOUNDFORMAT_INTEGER, {1, 2, 3, 4, 8}},
+        {"unsigned", SOUNDFORMAT_UNSIGNED, {1}},
+        {"floats", SOUNDFORMAT_FLOAT32, {4}},
+        {"floats", SOUNDFORMAT_FLOAT64, {8}},
+        {"ulaw", SOUNDFORMAT_ULAW, {1}},
+        {"alaw", SOUNDFORMAT_ALAW, {1}},
+    };
+    const auto as_text = [](uint32_t code) {
+        std::string text;
+        for (int shift = 24; shift >= 0; shift -= 8)
+            text += (char)(code >> shift);
+        return text[0] ? text : std::to_string(code);
+    };
+    std::string result;
+    const auto tell = [&](const std::string& bytes, const char(&type)[5]) {
+        t_soundfileinfo info;
+        const long code = parse(bytes, type, info);
+        result += "  read " + std::to_string(code);
+        if (!code)
+            result += ": " + std::string(info.name) + " " + as_text(info.filetype) + ", " +
+                      std::to_string(info.samplerate) + " Hz, " + std::to_string(info.channels) +
+                      " channels of " + std::to_string(info.bytespersample) + " bytes, " +
+                      std::to_string(info.bytesperframe) + " a frame, " +
+                      std::to_string(info.frames) + " frames, " + std::to_string(info.datasize) +
+                      " bytes from " + std::to_string(info.dataoffset) + ", " +
+                      as_text(info.format) + (info.bigendian ? ", big" : "");
+        result += "\n";
+        free_chunks(info);
+    };
+    const auto each = [&](const char(&type)[5]) {
+        for (const auto& [name, format, sizes] : formats)
+            for (const long bytes : sizes)
+                for (const long channels : {1, 3}) {
+                    const std::string header = this->made(type, 48, channels, bytes, 8000, format);
+                    result += std::string(type) + ", " + std::to_string(channels) + " of " +
+                              std::to_string(bytes) + " bytes, " + name + "\n  ";
+                    for (const unsigned char c : header) {
+                        char text[3];
+                        snprintf(text, sizeof text, "%02x", c);
+                        result += text;
+                    }
+                    result += "\n";
+                    tell(header + std::string(48, 1), type);
+                }
+    };
+    each("AIFF");
+    each("ULAW");
+    each("WAVE");
+    for (const uint64_t encoding : {0, 1, 4, 5, 6, 7, 8, 200}) {
+        result += "ULAW with encoding " + std::to_string(encoding) + "\n";
+        tell(bytes_of("2e736e64 0000001c 00000010 000000") + (char)encoding +
+                 bytes_of("0000ac44 00000001") + std::string(20, 1),
+             "ULAW");
+    }
+    result += posted() + "\n";
+    unsigned char rate[10];
+    for (const double value : {0.0, 1.0, -1.0, 0.5, 44100.0, 48000.25, 1e300, 1.0 / 0.0}) {
+        double_to_ieee_80(rate, value);
+        result += std::to_string((long)std::min(value, 1e9)) + " is ";
+        for (const unsigned char c : rate) {
+            char text[3];
+            snprintf(text, sizeof text, "%02x", c);
+            result += text;
+        }
+        result += "\n";
+    }
+    expect_stored("tests/files/types/soundfileheaders.txt", result);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -438,9 +438,10 @@ TEST_F(Building, LeavesOtherDocumentsAsTheyAre) {
     posted();
 }
 
-TEST_F(Building, TakesTheFileOfADictAlongAgain) {
+TEST_F(Building, TakesTheFileOfDictsAlongAgain) {
     write("source/words.json", R"({"a": 1})");
-    write("source/song.zubpat", patcher(object("dict d words.json")));
+    const std::string one = object("dict d words.json"); // of each name, one reads it for all
+    write("source/song.zubpat", patcher(one + one + object("dict e words.json")));
     s_report = nullptr;
     object_free(std::exchange(song, (_jpatcher*)fileload("song.zubpat", id("source"))));
     for (const char* name : {"first.zbf", "second.zbf"}) {
