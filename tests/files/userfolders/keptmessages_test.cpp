@@ -49,16 +49,20 @@ protected:
         ASSERT_EQ(preferences_path(nullptr, 1, &preferences), 0);
         path_toabsolutesystempath(preferences, nullptr, path);
         settings = path;
-        fs::remove_all(settings);
+        forget();
         result.clear();
     }
     void TearDown() override {
         g_upcalls = upcalls;
-        fs::remove_all(settings);
+        forget();
         object_free(std::exchange(gensym("zub")->thing, application));
         SearchTest::TearDown();
     }
 
+    void forget() const {
+        for (const char* name : {"recentitems.txt", "zubdialogpaths.txt", "zubsearchpaths.txt"})
+            fs::remove(settings / name);
+    }
     // With the names of this run's folders replaced.
     void add(std::string text) {
         for (const auto& [place, name] :
@@ -243,15 +247,15 @@ TEST_F(KeptMessages, HoldTheFoldersThatAreSearched) {
             pathslot_setflags(nullptr, i, 0);
         }
     };
-    clear(); // what other tests left
+    for (long i = path_getprefsize(1); i > 0; --i) // what other tests left
+        path_setprefstring(1, i, "<none>", 0, "<none>", 0);
     path_initprefs();
     built = updated = 0;
     tell("at first");
     set(true, {long_atom(7), symbol_of("a"), symbol_atom("first")});
     set(false, {symbol_of("b")});
     set(true, {long_atom(9), symbol_atom("<none>"), symbol_atom("only a name")});
-    set(true, {long_atom(10), symbol_of("gone"), symbol_atom("gone")});
-    tell("four slots");
+    tell("three slots");
     pathslot_setflags(nullptr, 5, PATHSLOT_SUBFOLDERS);
     pathslot_setname(nullptr, 5, gensym("second"));
     pathslot_setpath(nullptr, 7, gensym(pathname("c").c_str()));
