@@ -5,6 +5,7 @@
 #include "kernel/upcalls.h"
 #include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "tests/externals/support/externals.h"
 #include "tests/painted/components.h"
 #include "tests/support/atoms.h"
@@ -369,9 +370,20 @@ void ViewStoryTest::use_mouse(const std::string& how, double x, double y, const 
     else if (how == "click")
         states = has("double") ? std::vector{held, button, held, button, held}
                                : std::vector{held, button, held};
-    resting = how == "rest";
+    if (!in)
+        resting = how == "rest";
     const juce::Point<int> place((int)x, (int)y);
     send_mouse(in ? in->localPointToGlobal(place) : view->canvas->canvasToScreen(x, y), states);
+}
+
+// Some parts ask where the display's own pointer is.
+static void move_pointer(juce::Point<int> onScreen) {
+    juce::Desktop::setMousePosition(onScreen);
+    EXPECT_TRUE(wait_until([=] {
+        const juce::MouseInputSource mouse = juce::Desktop::getInstance().getMainMouseSource();
+        return mouse.getComponentUnderMouse() ==
+               juce::Desktop::getInstance().findComponentAt(onScreen);
+    }));
 }
 
 void ViewStoryTest::press_key(const juce::KeyPress& key) {
@@ -499,7 +511,18 @@ void ViewStoryTest::act(const std::string& line) {
         const juce::Component* const part = find(kind);
         if (!part)
             return say("isn't there");
-        use_mouse(how, x, y, keys, part);
+        if (how == "point")
+            move_pointer(part->localPointToGlobal(juce::Point<int>((int)x, (int)y)));
+        else
+            use_mouse(how, x, y, keys, part);
+    } else if (verb == "away") {
+        move_pointer({5000, 5000}); // the last corner
+    } else if (verb == "trouble") {
+        std::string name;
+        more >> name;
+        std::getline(more >> std::ws, rest);
+        jpatcher_error_obtrusive(p, named(name), rest.c_str(), "Look", "patcher:title seen",
+                                 nullptr);
     } else if (verb == "clue") {
         jclue_show();
     } else if (verb == "magnify") {

@@ -29,7 +29,9 @@
 //     prefer assistance 1        a preference
 //     pause 300                  at least so many milliseconds
 //     magnify                    shows the magnifier, or hides it
-//     in FoldButton click 5 5    there, in pixels
+//     in FoldButton click 5 5    there, in pixels; also "point", which brings the display's pointer
+//     away                       and takes it off all windows
+//     trouble a some words       an error of this box, above the patcher
 //     clue                       shows the window of clues
 //     watch SidebarComponent     what is compared from here on: the first part of this class, or
 //                                the window with this title
