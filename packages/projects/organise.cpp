@@ -304,7 +304,8 @@ long project_add_file(_project* x, const char* name, short folder, symbol* befor
     t_pathid fixed = 0, there = 0;
     bool local = true;
     if (project_has_path(x) && x->autolocalize) {
-        if (project_path_resolvefile_recursive(name, x->path, &there)) {
+        if (project_path_resolvefile_recursive(name, x->path, &there) ||
+            (there != folder && !same_content(there, name, folder, name))) { // a namesake
             there = project_getpathforcategory(x, category);
             if (there)
                 itemname = copy_keeping(folder, name, there);

@@ -2,6 +2,7 @@
 // places and shapes are compared, no pixels. After a change that is meant,
 // ZUB_STORE_ANEW=1 build/zub_tests --gtest_filter=*Painted* stores all anew.
 #include "tests/app/support/program.h"
+#include "tests/support/stored.h"
 
 #include <gtest/gtest.h>
 #include <juce_core/juce_core.h>
@@ -72,6 +73,8 @@ TEST_P(Painted, AsStored) {
         fs::copy(folder / "case", stored, fs::copy_options::overwrite_existing);
     else
         EXPECT_EQ(differences, "");
+    if (const fs::path classes = folder / "classes"; fs::exists(classes))
+        expect_stored(s_folder / "classes.txt", read(classes));
     std::error_code ignored; // the program may still write there
     fs::remove_all(folder, ignored);
 }

@@ -1,5 +1,6 @@
 // Loaded into the whole program, it takes the steps of a case (README.md), and compares what is
 // shown with what stands there.
+#include "tests/painted/classes.h"
 #include "tests/painted/components.h"
 #include "tests/painted/index.h"
 #include "zub/atom.h"
@@ -140,6 +141,9 @@ private:
             return look(words);
         if (command == "index")
             return true;
+        if (command == "classes")
+            return folder.getChildFile("classes").replaceWithText(all_classes(), false, false,
+                                                                  "\n");
         if (command == "open")
             return open(words);
         if (command == "tell")

@@ -7,6 +7,7 @@
 #include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
 #include "tests/support/objects.h"
+#include "tests/support/samples.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -206,26 +207,6 @@ static std::string saved_settings(_jbox* box) {
     const std::string text = json(d);
     object_free(d);
     return text;
-}
-
-// A few samples, and the root of their mean square. None is so exact that the processor counts.
-static std::string sound_of(const std::vector<double>& samples) {
-    char text[20];
-    std::string all;
-    const auto tell = [&](double value) {
-        snprintf(text, sizeof text, "%.4f ", std::round(value * 1e4) / 1e4 + 0.);
-        all += text;
-    };
-    double squares = 0;
-    for (size_t i = 0; i < samples.size(); ++i) {
-        squares += samples[i] * samples[i];
-        if (i % (samples.size() / 8 + 1) == 0)
-            tell(samples[i]);
-    }
-    all += "level ";
-    tell(std::sqrt(squares / (double)samples.size()));
-    all.pop_back();
-    return all;
 }
 
 void Interview::order(const std::string& word, const std::string& rest) {

@@ -5,6 +5,7 @@
 #include "packages/archive.h"
 #include "packages/projects/messages.h"
 #include "patcher/snapshots/snapshot.h"
+#include "tests/packages/projects/detailsbox.h"
 #include "tests/packages/projects/projecttest.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/listener.h"
@@ -403,38 +404,6 @@ TEST_F(Projects, FindFilesInsideFirstUnlessTheyAreWantedFromOutside) {
     EXPECT_EQ(located(x, "kick.wav"), "search/kick.wav");
     project_watch_dataspec(x, item(x, "kick.wav"));
 }
-
-namespace {
-
-// Stands for the box of the project's window that shows the details of an item.
-struct detailsbox {
-    object ob;
-    std::string* text;
-};
-
-void escapedtext(detailsbox*, const char* text, char** escaped) {
-    *escaped = (char*)sysmem_newptr((long)strlen(text) + 1);
-    strcpy(*escaped, text);
-}
-
-void prepend(detailsbox* x, const char* text) {
-    x->text->insert(0, text);
-}
-
-detailsbox* detailsbox_new(std::string& text) {
-    static zubclass* s_class;
-    if (!s_class) {
-        s_class = class_new("testdetailsbox", nullptr, nullptr, sizeof(detailsbox), nullptr, 0);
-        class_addmethod(s_class, (method)escapedtext, "escapedtext", ATYPE_CANT, 0);
-        class_addmethod(s_class, (method)prepend, "prepend2", ATYPE_CANT, 0);
-        class_register("nobox"_sym, s_class);
-    }
-    auto* const x = (detailsbox*)object_alloc(s_class);
-    x->text = &text;
-    return x;
-}
-
-} // namespace
 
 TEST_F(Projects, TellWhereAFileLiesAndWhereItWasExpected) {
     for (const char* const name :

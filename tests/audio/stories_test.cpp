@@ -1,0 +1,313 @@
+// What is heard and told of patchers that sound, whole: see support/toldstory.h.
+#include "files/types/filetype.h"
+#include "kernel/object/symbol_literal.h"
+#include "packages/dependencies.h"
+#include "patcher/boxes/objectbox.h"
+#include "tests/audio/engine.h"
+#include "tests/support/atoms.h"
+#include "tests/support/folder.h"
+#include "tests/support/goingon.h"
+#include "tests/support/objects.h"
+#include "tests/support/receiver.h"
+#include "tests/support/samples.h"
+#include "tests/support/searched.h"
+#include "tests/support/toldstory.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/clock.h"
+#include "zub/inlet.h"
+#include "zub/jbox.h"
+#include "zub/jpatcher.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/outlet.h"
+#include "zub/qelem.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <memory>
+#include <set>
+
+namespace {
+
+class SoundStories : public EngineTest,
+                     public TestFolder,
+                     public testing::WithParamInterface<const char*> {
+protected:
+    using Words = ToldStory::Words;
+
+    void SetUp() override {
+        EngineTest::SetUp();
+        keep_rate();
+        story.begin = [this] { begin(); };
+        story.state = [this] { return state(); };
+        story.told = [this] { return told(); };
+        story.files = [] { return ToldStory::State(); };
+        story.preparing = {"sound", "write", "move", "erase"};
+        add_verbs();
+        add_engineverbs();
+    }
+
+    void begin() {
+        for (const char* const each : {"samplerate", "audioclock", "vectorsize"})
+            object_attr_setlong(dsp(), gensym(each), 0);
+        object_attr_setlong(dsp(), "samplerate"_sym, 44100);
+        names.clear();
+        searched.clear();
+        make("");
+        object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
+        render(64);
+    }
+
+    std::string masked(std::string text) const {
+        for (size_t at = 0; (at = text.find(folder.string(), at)) != text.npos;)
+            text.replace(at, folder.string().size(), "~");
+        return text;
+    }
+    std::string told() {
+        pass_time(1);
+        for (int i = 0; i < 3; ++i)
+            sched_dequeue();
+        std::string all = ::heard();
+        if (!all.empty())
+            all += "\n";
+        if (const std::string lines = posted(); !lines.empty())
+            all += "posted " + lines + "\n";
+        return masked(all);
+    }
+
+    // --- What is compared
+
+    void* owner() const { // of the patcher's volume
+        void* found = nullptr;
+        object_obex_lookup(p, "##mixerpatcherowner##"_sym, &found);
+        return found;
+    }
+    static std::string describe_all(void* x, std::initializer_list<const char*> attributes) {
+        std::string all;
+        for (const char* const each : attributes)
+            all += (all.empty() ? "" : " ") + std::string(each) + "=" + ::describe(x, each);
+        return all;
+    }
+    ToldStory::State state() {
+        ToldStory::State all;
+        all["engine"] = describe_all(
+            dsp(), {"driver", "output", "samplerate", "vectorsize", "audioclock", "attr_dspstate"});
+        if (owner())
+            all["patcher"] = describe_all(owner(), {"started", "muted", "missing"}) + " " +
+                             describe_all(p, {"outputlevel", "outputmuted", "isolateaudio"});
+        for (const std::string& name : names)
+            if (const std::string text = describe(name); !text.empty())
+                all[name] = text;
+        return all;
+    }
+    std::string describe(const std::string& name) {
+        void* const x = (*this)[name];
+        std::string all;
+        for (const char* const each :
+             {"audiofile", "chosenfile", "sources", "chosenfiles", "autochan", "plugin"})
+            if (object_attr_get(x, gensym(each)))
+                all += (all.empty() ? "" : " ") + std::string(each) + "=" + ::describe(x, each);
+        if (zgetfn(x, "getplaystate"_sym)) {
+            long plays = 0, loops = 0;
+            double place = 0;
+            object_method(x, "getplaystate"_sym, &plays, &place, &loops);
+            char text[20];
+            snprintf(text, sizeof text, " at %.2f", place);
+            all += std::string(plays ? " plays" : " rests") + (loops ? " looped" : "") + text;
+        }
+        return masked(all);
+    }
+
+    // --- What is done
+
+    // A slope on the left, its half on the right.
+    void save(const std::string& name, long frames, double rate, long channels) const {
+        std::vector<float> values;
+        for (long i = 0; i < frames; ++i)
+            for (long c = 0; c < channels; ++c)
+                values.push_back((float)i / (float)frames / (float)(c + 1));
+        void* const file = object_new("nobox"_sym, "jsoundfile"_sym);
+        object_method(file, "open"_sym, (long)id(), name.c_str(), 0L, 0L);
+        object_method(file, "format"_sym, (long)filetype("WAVE"));
+        ((void (*)(void*, double))zgetfn(file, "sr"_sym))(file, rate);
+        EXPECT_FALSE(
+            object_method(file, "writefloats"_sym, values.data(), frames, channels, 32L, channels));
+        object_free(file);
+    }
+    std::string placed(const std::string& text) const { // "~" is the test's folder
+        std::string all = text;
+        for (size_t at = 0; (at = all.find('~', at)) != all.npos; ++at)
+            if (all.compare(at, 2, "~/") == 0)
+                all.replace(at, 1, folder.string());
+        return all;
+    }
+
+    void add_verbs() {
+        auto& verbs = story.verbs;
+        verbs["sound"] = [this](const Words& w) { // name, frames, rate, channels
+            save(w[0], std::stol(w[1]), w[2].empty() ? 44100 : std::stod(w[2]),
+                 w[3].empty() ? 2 : std::stol(w[3]));
+        };
+        verbs["write"] = [this](const Words& w) { write(w[0], w[1]); };
+        verbs["move"] = [this](const Words& w) {
+            std::filesystem::create_directories((folder / w[1]).parent_path());
+            std::filesystem::rename(folder / w[0], folder / w[1]);
+        };
+        verbs["erase"] = [this](const Words& w) { std::filesystem::remove(folder / w[0]); };
+        verbs["search"] = [this](const Words& w) {
+            searched.push_back(std::make_unique<Searched>(id(w[0])));
+        };
+        verbs["box"] = [this](const Words& w) {
+            add(w[0], placed(w[1]));
+            names.insert(w[0]);
+            listen(w[0]);
+            describe_ports((*this)[w[0]]);
+        };
+        verbs["cord"] = [this](const Words& w) {
+            connect(w[0], std::stol(w[1]), w[2], std::stol(w[3]));
+        };
+        verbs["cut"] = [this](const Words& w) {
+            disconnect(w[0], std::stol(w[1]), w[2], std::stol(w[3]));
+        };
+        verbs["remove"] = [this](const Words& w) {
+            names.erase(w[0]);
+            remove(w[0]);
+        };
+        verbs["tell"] = [this](const Words& w) {
+            send(w[0], placed(w[1]), w[2].empty() ? 0 : std::stol(w[2]));
+        };
+        verbs["set"] = [this](const Words& w) {
+            std::vector<atom> atoms = atoms_from_text(placed(w[2]));
+            object_attr_setvalueof(w[0] == "patcher" ? (void*)p : (*this)[w[0]],
+                                   gensym(w[1].c_str()), (long)atoms.size(), atoms.data());
+        };
+        verbs["goon"] = [this](const Words& w) { go_on((*this)[w[0]], (*this)[w[1]]); };
+        verbs["needs"] = [this](const Words&) {
+            void* const list = dependencylist_new(p);
+            for (long i = 0; i < dependencylist_getsize(list); ++i) {
+                void* const each = dependencylist_getindex(list, i);
+                story.say(::describe(each, "name") + " " + ::describe(each, "flags"));
+            }
+            object_free(list);
+        };
+        verbs["saved"] = [this](const Words& w) {
+            void* box = nullptr;
+            object_obex_lookup((*this)[w[0]], "#B"_sym, &box);
+            _dictionary* const d = dictionary_new();
+            jbox_appendtodictionary((_jbox*)box, d);
+            for (const char* const key : {"id", "patching_rect", "zubclass", "numinlets",
+                                          "numoutlets", "outlettype", "linecount"})
+                dictionary_deleteentry(d, gensym(key));
+            story.say(masked(json(d)));
+            object_free(d);
+        };
+        verbs["hear"] = [this](const Words& w) { // frames, and how many channels
+            const long frames = std::stol(w[0]), channels = w[1].empty() ? 1 : std::stol(w[1]);
+            const std::vector<std::vector<double>> all = render_all(frames, channels);
+            for (const std::vector<double>& each : all)
+                story.say(sound_of(each));
+        };
+    }
+
+    static std::vector<std::vector<double>> render_all(long frames, long channels) {
+        std::vector<std::vector<double>> all((size_t)channels, std::vector<double>((size_t)frames));
+        std::vector<double*> places(all.size());
+        constexpr long block = 64;
+        for (long done = 0; done < frames; done += block) {
+            for (size_t c = 0; c < all.size(); ++c)
+                places[c] = all[c].data() + done;
+            sched_dequeue();
+            object_method(dsp(), "render"_sym, places.data(), channels,
+                          std::min(frames - done, block));
+        }
+        return all;
+    }
+
+    void describe_ports(void* x) {
+        const auto describe = [&](const char* kind, long number, long count) {
+            if (count > 8)
+                return story.say(kind + std::string("in all ") + std::to_string(count));
+            for (long i = 0; i < count; ++i) {
+                char text[512] = "";
+                object_method(x, "assist"_sym, nullptr, number, i, text);
+                story.say(kind + std::to_string(i) + " " + text);
+            }
+        };
+        describe("in ", ASSIST_INLET, inlet_count(x));
+        describe("out ", ASSIST_OUTLET, outlet_count(x));
+    }
+
+    void add_engineverbs() {
+        auto& verbs = story.verbs;
+        verbs["engine"] = [this](const Words& w) { // attribute, value
+            std::vector<atom> atoms = atoms_from_text(w[1]);
+            object_attr_setvalueof(dsp(), gensym(w[0].c_str()), (long)atoms.size(), atoms.data());
+            sched_dequeue();
+            double rate = 0;
+            object_method(dsp(), "getsr"_sym, &rate);
+            story.say("rate " + std::to_string((long)rate));
+        };
+        verbs["command"] = [this](const Words& w) { // of the patcher's volume
+            std::vector<atom> atoms = atoms_from_text(w[1]);
+            atom result{};
+            object_handlecommand(owner(), gensym(w[0].c_str()), (long)atoms.size(), atoms.data(),
+                                 &result);
+        };
+        verbs["gain"] = [this](const Words& w) { // sets it first, then says it
+            const std::string name = object_attr_getsym(owner(), "uniquename"_sym)->name;
+            void* const gain = object_new("nobox"_sym, "mixer_gaincontrol"_sym,
+                                          gensym((name + ".OutputGain").c_str()));
+            if (!w[0].empty())
+                object_attr_setfloat(gain, "gain"_sym, std::stod(w[0]));
+            story.say(::describe(gain, "gain"));
+            object_free(gain);
+        };
+        verbs["levels"] = [this](const Words&) {
+            void* const meter = object_new("nobox"_sym, "mixer_audiometer"_sym);
+            atom places[] = {symbol_atom(object_attr_getsym(owner(), "uniquename"_sym)->name),
+                             symbol_atom("audiooutput"), symbol_atom("Output")};
+            object_method_typed(meter, "patcher"_sym, 3, places, nullptr);
+            long count = 0;
+            atom* peaks = nullptr;
+            object_attr_getvalueof(meter, "peakvalue"_sym, &count, &peaks);
+            std::string all;
+            for (long i = 0; i < count; ++i)
+                all += " " + std::to_string(std::lround(atom_getfloat(peaks + i) * 10));
+            sysmem_freeptr(peaks);
+            object_free(meter);
+            story.say("tenths of dB" + all);
+        };
+        verbs["probe"] = [this](const Words& w) { // object, outlet, and "end"
+            void* const x = (*this)[w[0]];
+            const long out = std::stol(w[1]);
+            if (w[2] == "begin")
+                object_method(x, "signal_startprobe"_sym, out);
+            if (w[2] == "end")
+                object_method(x, "signal_endprobe"_sym, out);
+            long status = -1, count = 0;
+            atom value{};
+            object_method(x, "signal_probevalue"_sym, -1L, out, &status, &count, &value);
+            char text[60];
+            snprintf(text, sizeof text, "status %ld count %ld value %.3f", status, count,
+                     atom_getfloat(&value));
+            story.say(text);
+        };
+    }
+
+    ToldStory story;
+    std::set<std::string> names;
+    std::vector<std::unique_ptr<Searched>> searched;
+};
+
+} // namespace
+
+TEST_P(SoundStories, EndAsTheyDid) {
+    story.tell("tests/audio/stories/" + std::string(GetParam()) + ".txt");
+}
+
+INSTANTIATE_TEST_SUITE_P(, SoundStories, testing::Values("players", "signals"),
+                         [](const auto& each) { return std::string(each.param); });
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,0 +1,68 @@
+#include "tests/support/toldstory.h"
+
+#include "tests/support/stored.h"
+
+#include <gtest/gtest.h>
+
+#include <iomanip>
+#include <set>
+#include <sstream>
+#include <utility>
+
+static ToldStory::Words words_of(const std::string& line) {
+    ToldStory::Words all;
+    std::istringstream text(line);
+    for (std::string word; text >> std::quoted(word, '`', '\x1b');)
+        all.push_back(word);
+    return all;
+}
+
+void ToldStory::act(const std::string& line) {
+    Words words = words_of(line);
+    const auto verb = verbs.find(words[0]);
+    if (verb == verbs.end()) {
+        ADD_FAILURE() << "no such word: " << line;
+        return;
+    }
+    words.erase(words.begin());
+    words.resize(words.size() + 8);
+    verb->second(words);
+    if (preparing.contains(verb->first)) {
+        std::erase_if(last, [](const auto& each) { return each.first.starts_with("file"); });
+        last.merge(files());
+        return;
+    }
+    for (const std::string& each : lines_of(told()))
+        say(each);
+    const State before = std::exchange(last, state());
+    std::set<std::string> keys;
+    for (const State* const each : {&before, &std::as_const(last)})
+        for (const auto& entry : *each)
+            keys.insert(entry.first);
+    for (const std::string& key : keys) {
+        const auto was = before.find(key);
+        const auto is = std::as_const(last).find(key);
+        if (is == last.end())
+            say(key + " is gone");
+        else if (was == before.end() || was->second != is->second)
+            say(key + ": " + is->second);
+    }
+}
+
+void ToldStory::tell(const std::filesystem::path& file) {
+    for (const std::string& line : lines_of(read_file(file))) {
+        if (line.starts_with(" "))
+            continue;
+        result += line + "\n";
+        if (line.starts_with("#")) {
+            begin();
+            told();
+            last = state();
+        } else if (!line.empty()) {
+            act(line);
+        }
+    }
+    expect_stored(file, result);
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
