@@ -129,7 +129,8 @@ set_source_files_properties(
 if(TARGET zub_tests)
     add_dependencies(zub_tests apirecorder olderapirecorder linkedplugins audioengine pluginscanner
                      audioplugin_gain audioplugin_bare audioplugin_crash soundcard)
-    set_source_files_properties(tests/audio/vst_test.cpp PROPERTIES COMPILE_DEFINITIONS
+    set_source_files_properties(tests/audio/vst_test.cpp tests/audio/stories_test.cpp
+                                PROPERTIES COMPILE_DEFINITIONS
         "AUDIOPLUGINS=\"${audioplugins}\";PLUGINSCANNER=\"$<TARGET_FILE:pluginscanner>\"")
     set_source_files_properties(tests/audio/engine.cpp PROPERTIES COMPILE_DEFINITIONS
                                 AUDIOENGINE_FILE="$<TARGET_FILE:audioengine>")
