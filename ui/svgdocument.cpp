@@ -108,6 +108,10 @@ AffineTransform transform_of(String text) {
                   : kind.contains("scale")     ? AffineTransform::scale(n[0], n[words.size() > 1])
                   : kind.contains("rotate")
                       ? AffineTransform::rotation(juce::degreesToRadians(n[0]), n[1], n[2])
+                  : kind.contains("skewX")
+                      ? AffineTransform::shear(std::tan(juce::degreesToRadians(n[0])), 0)
+                  : kind.contains("skewY")
+                      ? AffineTransform::shear(0, std::tan(juce::degreesToRadians(n[0])))
                       : AffineTransform())
                      .followedBy(result);
     }

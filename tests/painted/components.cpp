@@ -25,7 +25,8 @@ static bool is_left_out(const juce::Component& c) {
 // The folder of this run has another name each time.
 static void leave_out_folder(juce::String& text) {
     static const juce::String folder = getenv("PAINTED");
-    text = text.replace(folder, "...");
+    if (folder.isNotEmpty())
+        text = text.replace(folder, "...");
 }
 
 static DrawingRecorder drawn_by(juce::Component& c) {
@@ -143,6 +144,18 @@ std::vector<ShownComponent> shown_in(juce::Component& window) {
     for (const Shown& each : all)
         lines.push_back({each.kind + " " + each.place + " " + each.looks, each.steps});
     return lines;
+}
+
+std::string drawing_of(juce::Component& component) {
+    juce::String all;
+    for (const ShownComponent& each : shown_in(component)) {
+        const bool draws = !each.steps.isEmpty();
+        const int indent = each.line.length() - each.line.trimStart().length();
+        all << (draws ? each.line.upToLastOccurrenceOf(" ", false, false) : each.line) << "\n";
+        for (const juce::String& step : each.steps)
+            all << juce::String::repeatedString(" ", indent + 4) << step << "\n";
+    }
+    return all.toStdString();
 }
 
 juce::String layout_of(const juce::Component& window) {

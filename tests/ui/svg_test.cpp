@@ -1,4 +1,7 @@
 #include "graphics/context.h"
+#include "tests/painted/recorder.h"
+#include "tests/support/stored.h"
+#include "tests/ui/support/shown.h"
 #include "tests/view/support/view.h"
 #include "ui/DrawableRemapper.h"
 
@@ -188,6 +191,33 @@ TEST_F(VectorDrawings, LookAsTheirAuthorsMeantThem) {
         jsvg_destroy(copy);
         jsvg_destroy(svg);
     }
+}
+
+// A drawing stands in each line of the file that begins at its left, below it what is drawn.
+TEST_F(VectorDrawings, AreDrawnAsStored) {
+    const char* const file = "tests/ui/svg.txt";
+    std::string all;
+    for (const std::string& text : lines_of(read_file(file))) {
+        if (text.starts_with(" "))
+            continue;
+        all += text + "\n";
+        t_jsvg* const svg = jsvg_create_from_xmlstring(text.c_str());
+        if (!svg) {
+            all += "  refused\n";
+            continue;
+        }
+        double width = 0, height = 0;
+        jsvg_get_size(svg, &width, &height);
+        all += "  size " + written((float)width).toStdString() + " " +
+               written((float)height).toStdString() + "\n" +
+               drawn((int)width, (int)height, [=](juce::Graphics& g) {
+                   t_jgraphics* const context = jgraphics_create_internal(g, {}, width, height);
+                   jsvg_render(svg, context);
+                   jgraphics_destroy(context);
+               });
+        jsvg_destroy(svg);
+    }
+    expect_stored(file, all);
 }
 
 // Where a colour begins and ends in a picture that is 400 pixels wide.

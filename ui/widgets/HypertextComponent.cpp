@@ -90,8 +90,16 @@ void HypertextComponent::relayout() {
     repaint();
 }
 
+// The layout is only as wide as its widest line.
+juce::Rectangle<float> HypertextComponent::getTextArea() const {
+    const juce::Rectangle<float> text(layout.getWidth(), layout.getHeight());
+    return justification.appliedToRectangle(
+        text,
+        {(float)borderX, (float)borderY, (float)(getWidth() - 2 * borderX), layout.getHeight()});
+}
+
 void HypertextComponent::paint(juce::Graphics& g) {
-    layout.draw(g, {(float)borderX, (float)borderY, layout.getWidth(), layout.getHeight()});
+    layout.draw(g, getTextArea());
 }
 
 // Which character of the text each glyph of a run shows. Blanks have none.
@@ -112,9 +120,9 @@ static std::vector<int> characters_of(const juce::TextLayout::Run& run, const ju
 }
 
 const HypertextComponent::Link* HypertextComponent::linkAt(juce::Point<float> position) const {
-    const juce::Point<float> border((float)borderX, (float)borderY);
+    const juce::Point<float> origin = getTextArea().getPosition();
     for (const juce::TextLayout::Line& line : layout) {
-        const juce::Rectangle<float> bounds = line.getLineBounds() + border;
+        const juce::Rectangle<float> bounds = line.getLineBounds() + origin;
         if (!bounds.contains(position))
             continue;
         // Of each link from its first letter in the line to its last one, with what is between.

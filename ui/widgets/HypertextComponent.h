@@ -48,6 +48,7 @@ private:
         int start = 0, end = 0; // in the whole text
     };
     const Link* linkAt(juce::Point<float> position) const;
+    juce::Rectangle<float> getTextArea() const;
 
     std::vector<std::unique_ptr<Link>> links;
     juce::AttributedString text;

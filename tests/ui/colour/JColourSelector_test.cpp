@@ -1,5 +1,6 @@
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
+#include "tests/support/stored.h"
 #include "tests/ui/lists/support/ListWindow.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
@@ -123,6 +124,7 @@ TEST_F(ColourSelector, ReadsFilesOfAnyNumberOfSwatches) {
     };
     swatches_init();
     ASSERT_EQ(swatches_write("first", id()), 0);
+    expect_stored("tests/ui/colour/swatches.txt", read("first"));
     const _jrgba last = *swatches_get(55);
     write("ten", file(10));
     write("sixty", file(60));

@@ -3,9 +3,11 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/externals.h"
+#include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
 #include "tests/view/support/view.h"
@@ -152,6 +154,19 @@ protected:
         return all.substr(0, all.find("  ")); // an arrow may follow
     }
 
+    // All boxes, with what their records say, and the cords between them.
+    std::string contents() const {
+        std::string all;
+        for (int i = 0; i < BOX_COUNT; ++i)
+            if (_jbox* const box = popup->boxes[i]) {
+                _dictionary* const d = dictionary_new();
+                jbox_appendtodictionary(box, d);
+                all += "  " + std::to_string(i) + (box->hidden ? " hidden " : " ") + json(d) + "\n";
+                object_free(d);
+            }
+        return all + "  " + cords_of(popup->patcher) + "\n";
+    }
+
     static std::string told() { return std::exchange(s_told, {}); }
     std::string color() const { return text(owner->fill.color); }
 
@@ -178,15 +193,19 @@ TEST_F(ColorPopup, HasItsSizeAlsoAtTheEdgesOfTheScreen) {
         {0, {1270, 300, 10, 20}, {1076, 324, 204, 247}},
         {0, {500, 700, 20, 20}, {408, 453, 204, 247}}, // above
     };
+    std::string all;
     for (const auto& c : cases) {
         SCOPED_TRACE(std::to_string(c.flags) + " " + std::to_string(c.at.x));
         const colorpopup* const x = open(c.flags, c.at); // closes the one before
+        if (c.at.x == 500 && c.at.y == 300)
+            all += "flags " + std::to_string(c.flags) + "\n" + contents();
         _rect r{};
         patcherview_get_rect(x->view, &r);
         EXPECT_EQ(std::vector({r.x, r.y, r.width, r.height}),
                   std::vector({c.wanted.x, c.wanted.y, c.wanted.width, c.wanted.height}));
         EXPECT_TRUE(x->view->visible);
     }
+    expect_stored("tests/ui/colour/popups.txt", all);
 }
 
 TEST_F(ColorPopup, MakesOneEditOfOneDragWithoutEcho) {
@@ -281,8 +300,14 @@ TEST_F(ColorPopup, EditsTheColorsAndTheDirectionOfGradients) {
     click(BOX_HUE, 2. / 3, 0.5);
     EXPECT_EQ(text(owner->fill.color1), "0000FF");
     EXPECT_EQ(color(), "0000FF"); // the plain one, which was blue before
+    std::string all = "first colour\n" + contents();
+    popup->target = 1;
+    colorpopup_setfilltype(popup, 1);
+    all += "second colour\n" + contents();
     popup->target = 2;
     colorpopup_setfilltype(popup, 1);
+    all += "direction\n" + contents();
+    expect_stored("tests/ui/colour/gradients.txt", all);
     const auto hidden = [&](popupbox box) { return popup->boxes[box]->hidden != 0; };
     EXPECT_TRUE(hidden(BOX_HUE) && hidden(BOX_CHOOSER) && !hidden(BOX_GRADIENT));
     const auto expect_texts = [this] {

@@ -4,6 +4,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
+#include "tests/support/stored.h"
 #include "tests/view/support/view.h"
 #include "ui/colour/palettes.h"
 #include "zub/atom.h"
@@ -26,6 +27,10 @@ protected:
 TEST_F(Palettes, ComeFromPatchersAndFilesInAFolder) {
     colorpopup_initpalettes();
     const long before = colorpopup_palettecount();
+    std::string all;
+    for (long i = 0; i + 1 < before; ++i) // the last has the colours of the theme
+        all += json(colorpopup_palette(i)) + "\n";
+    expect_stored("tests/ui/colour/palettes.txt", all);
     write("a.zubpat", R"({"patcher": {"boxes": [
         {"box": {"zubclass": "panel", "bgcolor": [1, 0, 0, 1]}},
         {"box": {"zubclass": "comment", "varname": "label", "text": "Three"}},

@@ -5,7 +5,9 @@
 #include "platform/launch.h"
 #include "tests/support/fakeopener.h"
 #include "tests/support/folder.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/tables/support/described.h"
 #include "tests/ui/tables/support/table.h"
 #include "ui/dialogs/filepreferences.h"
 #include "ui/dialogs/fpviewer.h"
@@ -18,6 +20,7 @@
 #include "zub/typedmess.h"
 
 #include <cstring>
+#include <map>
 
 namespace {
 
@@ -25,6 +28,7 @@ namespace {
 struct folderowner {
     object ob;
     std::vector<std::string>* names;
+    std::map<long, long>* flags;
 };
 
 long isreadonly(folderowner*, long slot) {
@@ -38,6 +42,16 @@ void getname(folderowner* x, long slot, symbol** name) {
 }
 void setname(folderowner* x, long slot, symbol* name) {
     (*x->names)[(size_t)slot - 1] = name->name;
+}
+void getpath(folderowner* x, long slot, symbol** path) {
+    const std::string& name = (*x->names)[(size_t)slot - 1];
+    *path = gensym(name == "new" ? "<none>" : ("/sounds/" + name).c_str());
+}
+void getflags(folderowner* x, long slot, long* flags) {
+    *flags = x->flags ? (*x->flags)[slot] : 0;
+}
+void setflags(folderowner* x, long slot, long flags) {
+    (*x->flags)[slot] = flags;
 }
 void addslot(folderowner* x, long slot, symbol*, long, symbol*, long) {
     x->names->resize((size_t)slot, "new");
@@ -55,6 +69,9 @@ folderowner* new_owner(std::vector<std::string>* names) {
             {"pathslot_getprefsize", (method)getprefsize},
             {"pathslot_getname", (method)getname},
             {"pathslot_setname", (method)setname},
+            {"pathslot_getpath", (method)getpath},
+            {"pathslot_getflags", (method)getflags},
+            {"pathslot_setflags", (method)setflags},
             {"pathslot_addslot", (method)addslot},
             {"pathslot_removeslot", (method)removeslot},
         };
@@ -162,6 +179,47 @@ TEST_F(FilePreferences, RemoveTheSelectedFoldersOfAnOwner) {
     object_free(x); // with its window
     handle_messages();
     EXPECT_EQ(viewer_of(x), nullptr);
+    object_free(owner);
+}
+
+TEST_F(FilePreferences, ShowWhatAnOwnerSaysOfItsFolders) {
+    if (!runs_on_display())
+        return;
+    std::vector<std::string> names{"own", "a", "b", "new"};
+    std::map<long, long> flags{{1, 1}, {2, 0x100}, {3, 0x101}};
+    folderowner* const owner = new_owner(&names);
+    owner->flags = &flags;
+    std::string all;
+    for (const bool embedded : {false, true}) {
+        void* const x = object_new("nobox"_sym, "filepreferences"_sym, owner);
+        object_attr_setchar(x, "showincludeincollective"_sym, embedded);
+        filepreferences_doshow(x);
+        handle_messages();
+        fpviewer* const viewer = viewer_of(x);
+        ASSERT_NE(viewer, nullptr);
+        all += described(viewer->table);
+        const auto set = [&](const char* message, long row, long value) {
+            atom a;
+            atom_setlong(&a, value);
+            object_method(viewer, gensym(message), nullptr, row, 1L, &a);
+            all += message + (" " + std::to_string(row)) + " " + std::to_string(value) + ":";
+            for (const auto& [slot, each] : flags)
+                all += " " + std::to_string(each);
+            all += "\n";
+        };
+        for (const long row : {1, 2, 3})
+            for (const long on : {1, 0}) {
+                set("recursive_setvalue", row, on);
+                set("includeincollective_setvalue", row, on);
+            }
+        flags = {{1, 1}, {2, 0x100}, {3, 0x101}};
+        for (const char* const each : {"addpath", "removepath", "listpaths", "revealinfinder"})
+            all += each + std::string(object_commandenabled(x, gensym(each)) ? " can be chosen\n"
+                                                                             : " is disabled\n");
+        object_free(x);
+        handle_messages();
+    }
+    expect_stored("tests/ui/dialogs/filepreferences.txt", all);
     object_free(owner);
 }
 

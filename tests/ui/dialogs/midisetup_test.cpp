@@ -1,6 +1,8 @@
 #include "kernel/object/symbol_literal.h"
 #include "objects/midi/sysmidi.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/tables/support/described.h"
 #include "tests/ui/tables/support/table.h"
 #include "ui/dialogs/deviceviewer.h"
 #include "ui/dialogs/midisetup.h"
@@ -60,6 +62,9 @@ protected:
         atom_setlong(&a, value);
         object_method(viewer(), gensym(message), nullptr, row, 1L, &a);
     }
+    static void synth_in_italics(int flags) {
+        sysmidi_nametoport("Synth"_sym, 0)->displayflags = flags;
+    }
 };
 
 } // namespace
@@ -70,6 +75,7 @@ TEST_F(MidiSetup, ChangesPortsAndFollowsThem) {
     midisetup_show();
     handle_messages();
     void *const piano = row(1, 0), *const pads = row(1, 1), *const synth = row(2, 0);
+    std::string all = described(viewer()->table);
     EXPECT_EQ(text(piano, "name") + text(piano, "abbrev") + text(pads, "offset"), "Pianoa16");
     EXPECT_EQ(text(synth, "name"), "Synth");
 
@@ -90,6 +96,10 @@ TEST_F(MidiSetup, ChangesPortsAndFollowsThem) {
     EXPECT_EQ(text(pads, "offset") + text(pads, "abbrev"), "48b");
     EXPECT_FALSE(sysmidi_nametoport("Pads"_sym, 1)->enabled);
     EXPECT_TRUE(sysmidi_has_outgoing_mapping());
+    synth_in_italics(4);
+    all += described(viewer()->table);
+    expect_stored("tests/ui/dialogs/midisetup.txt", all);
+    synth_in_italics(0);
     set(pads, "abbrev_setvalue", 0);
     EXPECT_EQ(text(pads, "abbrev"), "-");
 

@@ -1,5 +1,6 @@
 // Watchpoints: what they record, and what becomes of them.
 #include "app/tracing.h"
+#include "graphics/context.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
@@ -8,9 +9,12 @@
 #include "patcher/fields.h"
 #include "patcher/patcher.h"
 #include "tests/support/atoms.h"
+#include "tests/support/stored.h"
 #include "tests/ui/console/support/console.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
+#include "tests/ui/support/shown.h"
+#include "tests/ui/tables/support/described.h"
 #include "ui/editors/JedCodeEditorComponent.h"
 #include "ui/tables/DataViewComponent.h"
 #include "ui/viewers/tapwindow.h"
@@ -246,6 +250,63 @@ TEST_F(Watchpoint, StopsTheSenderWhereMessagesMayWait) {
     object_free(application);
 }
 
+TEST_F(Watchpoint, StandsInATable) {
+    std::string all;
+    const auto look = [&](const char* when) {
+        _jbox* const table =
+            new_box(patcher, "tapviewer", R"({"patching_rect": [0, 120, 400, 100]})");
+        _jdataview* const rows = ((_tapviewer*)table)->table;
+        all += when + ("\n" + described(rows));
+        _patcherview* const view = show(patcher);
+        for (long i = 0;
+             void* const row = jdataview_id2row(rows, jdataview_getnthsection(rows, 0), i); ++i)
+            all += "    number " + std::to_string(i + 1) + "\n" +
+                   drawn(22, 22, [&](juce::Graphics& g) {
+                       view->graphics = jgraphics_create_internal(g, {}, 22, 22);
+                       using Paint =
+                           void (*)(void*, void*, symbol*, void*, long, long, double, double);
+                       ((Paint)zgetfn(table, "number_paint"_sym))(table, view, "number"_sym, row, 0,
+                                                                  i, 22, 22);
+                       jgraphics_destroy(std::exchange(view->graphics, nullptr));
+                   });
+        object_free(view);
+        object_free(table);
+    };
+    object_attr_setsym(patcher, "title"_sym, "My Patch"_sym);
+    const long kinds[] = {0,
+                          WIRETAP_WATCH,
+                          WIRETAP_BREAK,
+                          WIRETAP_WATCH | WIRETAP_BREAK,
+                          WIRETAP_WATCH | WIRETAP_PRINT,
+                          WIRETAP_PRINT};
+    std::vector<_jpatchline*> cords;
+    for (const long flags : kinds) {
+        _jbox* const receiver =
+            new_box(patcher, "viewbox", R"({"patching_rect": [10, 90, 50, 20]})");
+        cords.push_back(connect(from, 0, receiver, 0));
+        watch(cords.back(), 0, flags ? flags : (long)WIRETAP_WATCH);
+        if (!flags)
+            object_attr_setlong(cords.back()->wiretap, "flags"_sym, 0);
+    }
+    look("before");
+    g_msg_debug_tracing = 0;
+    look("without tracing");
+    g_msg_debug_tracing = 1;
+    for (const atom& value : {long_atom(3), float_atom(2.5), symbol_atom("two words")}) {
+        const symbol* const kind = value.type == ATYPE_LONG ? "int"_sym : "set"_sym;
+        for (_jpatchline* const cord : cords)
+            if (tap(cord)->flags != WIRETAP_BREAK &&
+                tap(cord)->flags != (WIRETAP_WATCH | WIRETAP_BREAK))
+                object_method(tap(cord), "monitor"_sym, kind, 1L, &value);
+    }
+    tap(cords[1])->record->keepshistory = false;
+    look("after some messages");
+    all += "posted\n" + lines();
+    g_msg_debug_tracing = 1;
+    expect_stored("tests/ui/viewers/watchpoints.txt", all);
+    tapviewer_removeall();
+}
+
 // The window repaints while another thread sends.
 TEST_F(Watchpoint, IsReadWhileMessagesPass) {
     watch(line, 0, WIRETAP_WATCH);
@@ -368,13 +429,15 @@ TEST_F(Watchpoint, IsSwitchedInItsWindow) {
     outlet_int(line->outlet, 8);
     EXPECT_GT(record.past.getCount(), 0);
 
-    EXPECT_EQ(jpatcher_get_firstview(patcher), nullptr);
-    choose_in(on_number, "Show in Patcher");
-    EXPECT_NE(jpatcher_get_firstview(patcher), nullptr);
     choose_in(on_number, "Remove Watchpoint");
     EXPECT_TRUE(wait_until([&] { return line->wiretap == nullptr; }));
     jpatchercontroller_undo(jpatcher_get_controller(patcher));
     EXPECT_NE(line->wiretap, nullptr);
+    settle();
+
+    EXPECT_EQ(jpatcher_get_firstview(patcher), nullptr);
+    choose_in(on_number, "Show in Patcher"); // last: it comes to the front, which closes menus
+    EXPECT_NE(jpatcher_get_firstview(patcher), nullptr);
 
     // It opens where it was.
     const juce::Rectangle<int> place(200, 150, 500, 300);
