@@ -8,7 +8,6 @@
 #include "tests/support/atoms.h"
 #include "tests/support/objects.h"
 #include "tests/support/samples.h"
-#include "tests/withoutwindows.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -214,7 +213,10 @@ void Interview::end() {
     if (!patcher)
         return;
     object_free(std::exchange(patcher, nullptr));
-    g_chosenitem = g_heldmodifiers = 0;
+    if (around.choice)
+        *around.choice = 0;
+    if (around.modifiers)
+        *around.modifiers = 0;
     x = box = other = nullptr;
     if (const std::string answer = told(); !answer.empty())
         result += "  /gone -> " + answer + "\n";
@@ -259,6 +261,7 @@ static std::string saved_settings(_jbox* box) {
 
 void Interview::order(const std::string& word, const std::string& rest) {
     std::istringstream words(rest);
+    const long held = around.modifiers ? *around.modifiers : 0;
     if (word == "/wait") {
         around.pass_time(std::stod(rest));
     } else if (word == "/patcher") {
@@ -335,7 +338,7 @@ void Interview::order(const std::string& word, const std::string& rest) {
         using mouse = void (*)(void* box, void* view, _pt point, long modifiers);
         const auto act = [&](symbol* message, const _pt& point, long modifiers) {
             if (const auto function = box ? (mouse)zgetfn(box, message) : nullptr)
-                function(box, jpatcher_get_firstview(patcher), point, modifiers | g_heldmodifiers);
+                function(box, jpatcher_get_firstview(patcher), point, modifiers | held);
         };
         _pt point{};
         words >> point.x >> point.y;
@@ -352,12 +355,12 @@ void Interview::order(const std::string& word, const std::string& rest) {
         using key = long (*)(void*, void*, long, long, long);
         for (long each; words >> each;)
             if (const auto act = box ? (key)zgetfn(box, "key"_sym) : nullptr;
-                act && !act(box, jpatcher_get_firstview(patcher), each, g_heldmodifiers, each))
+                act && !act(box, jpatcher_get_firstview(patcher), each, held, each))
                 said.push_back("leaves " + std::to_string(each));
     } else if (word == "/hold") {
-        g_heldmodifiers = std::stol(rest);
+        *around.modifiers = std::stol(rest);
     } else if (word == "/choose") {
-        g_chosenitem = std::stoi(rest);
+        *around.choice = std::stoi(rest);
     } else if (word == "/enter") {
         object_method(box->textfield, "settext"_sym, rest.c_str());
         object_method(box, "enter"_sym);

@@ -33,9 +33,11 @@
 //     /cord 0 1       from its outlet 0 to inlet 1 of the box that was put beside it last
 //     /to foo 1       a message to that box, and "/name verse" gives it a name
 //     /midi 144 60 9  bytes come from a MIDI device
-//     /write a.txt 5  writes a file, in which "\n" ends a line, and "/read a.txt" tells what it
-//     holds /hear 441       samples pass: some of them, and how loud they are /patcher        all
-//     boxes of the patcher and their cords /gone           frees the box
+//     /write a.txt 5  writes a file, in which "\n" ends a line
+//     /read a.txt     tells what it holds
+//     /hear 441       samples pass: some of them, and how loud they are
+//     /patcher        all boxes of the patcher and their cords
+//     /gone           frees the box
 //
 // In place of a box, "/patcher" asks the patcher itself.
 //
@@ -59,6 +61,9 @@ struct Surroundings {
     std::string folder;                                               // its name is left out
     std::function<void(const std::vector<uint8_t>&)> play;            // from a MIDI device
     std::function<std::vector<double>(long frames)> render = nullptr; // of the left channel
+    // What menus and the keyboard answer where there are no windows.
+    int* choice = nullptr;
+    long* modifiers = nullptr;
 };
 
 class Interview {
