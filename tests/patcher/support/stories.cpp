@@ -583,6 +583,11 @@ void StoryTest::act(const std::string& line) {
                             nullptr);
     } else if (verb == "call") {
         call(what, arguments(rest));
+    } else if (verb == "frame") { // around the view: it has room for notices now
+        object_addmethod(
+            jpatcher_get_firstview(p),
+            (method) + [](void* view, void** frame) -> void* { return *frame = view; },
+            "getframecomponent_nosearch", ATYPE_CANT, 0);
     } else if (verb == "ask") {
         ask(what, rest);
     } else if (verb == "undo" || verb == "redo") {
