@@ -385,18 +385,23 @@ static std::string shown(void* x) {
 }
 
 static std::string shown(long count, const atom* atoms) {
-    std::string text = "[";
-    for (long i = 0; i < count; ++i)
-        text += (i ? ", " : "") + (atoms[i].type != ATYPE_OBJ ? describe(1, atoms + i)
-                                   : atomisdictionary(atoms + i)
-                                       ? json((_dictionary*)atoms[i].value.as_obj)
-                                       : shown((void*)atoms[i].value.as_obj));
-    return text + "]";
+    std::string text;
+    for (const atom* a = atoms; a < atoms + count; ++a) {
+        text += text.empty() ? "" : ", ";
+        if (a->type == ATYPE_OBJ)
+            text += atomisdictionary(a) ? json((_dictionary*)a->value.as_obj)
+                                        : shown((void*)a->value.as_obj);
+        else if (a->type == ATYPE_SYM && jpatcher_frompatcherid(a->value.as_sym))
+            text += "a patcher"; // its number is a matter of what was there before
+        else
+            text += describe(1, a);
+    }
+    return "[" + text + "]";
 }
 
 // Arguments are numbers, names, "@a" for objects, "'text", null, lists (their count and atoms) and
 // records; and places for answers, which are told afterwards: "&long", "&double", "&name",
-// "&object", "&text", "&atoms" (count and atoms), {"at": [1.0, 2.0]} for numbers and
+// "&object", "&text", "&words", "&atoms" (count and atoms), {"at": [1.0, 2.0]} for numbers and
 // {"list": ["a"]} for lists that may change.
 namespace {
 struct Question {
@@ -429,6 +434,9 @@ struct Question {
             place([](long* at) { return shown(*(double*)at); });
         } else if (kind == "&name") {
             place([](long* at) { return *at ? (*(symbol**)at)->name : std::string("nothing"); });
+        } else if (kind == "&words") { // that belong to somebody else
+            place(
+                [](long* at) { return *at ? "\"" + std::string(*(char**)at) + "\"" : "nothing"; });
         } else if (kind == "&object") {
             place([](long* at) { return shown(*(void**)at); });
         } else if (kind == "&text") {
@@ -457,9 +465,14 @@ void StoryTest::ask(const std::string& type, const std::string& call) {
     const size_t start = call.find('[');
     const json_value arguments =
         start == call.npos ? json_value::array() : json_value::parse(call.substr(start));
-    void* const function = dlsym(RTLD_DEFAULT, name.c_str());
+    const size_t slash = name.find('/'); // "@a/assist": a method of an object, which gets it first
+    void* const x = slash == name.npos ? nullptr : named(name.substr(1, slash - 1));
+    void* const function =
+        x ? (void*)zgetfn(x, gensym(&name[slash + 1])) : dlsym(RTLD_DEFAULT, name.c_str());
     ASSERT_TRUE(function) << name;
     Question q;
+    if (x)
+        q.whole.push_back((long)x);
     for (const json_value& each : arguments) {
         if (each.is_number_float()) {
             q.real.push_back(each);
@@ -488,7 +501,7 @@ void StoryTest::ask(const std::string& type, const std::string& call) {
         } else if (each.is_object()) {
             _dictionary* const d = q.records.emplace_back(parse(each.dump().c_str()));
             q.whole.push_back((long)d);
-            q.answers.push_back([d] { return ::json(d); });
+            q.answers.push_back([d] { return nlohmann::json::parse(::json(d)).dump(); }); // sorted
         } else if (const std::string text = each; text[0] == '&') {
             q.add_place(text);
         } else if (text[0] == '\'') {
@@ -570,6 +583,11 @@ void StoryTest::act(const std::string& line) {
                             nullptr);
     } else if (verb == "call") {
         call(what, arguments(rest));
+    } else if (verb == "frame") { // around the view: it has room for notices now
+        object_addmethod(
+            jpatcher_get_firstview(p),
+            (method) + [](void* view, void** frame) -> void* { return *frame = view; },
+            "getframecomponent_nosearch", ATYPE_CANT, 0);
     } else if (verb == "ask") {
         ask(what, rest);
     } else if (verb == "undo" || verb == "redo") {
