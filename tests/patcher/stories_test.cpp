@@ -8,8 +8,8 @@ TEST_P(Stories, EndAsTheyDid) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, Stories,
-                         testing::Values("edits", "files", "messages", "parameters", "parts",
-                                         "presets", "questions", "scripts", "settings",
+                         testing::Values("edits", "files", "looks", "messages", "parameters",
+                                         "parts", "presets", "questions", "scripts", "settings",
                                          "snapshots"),
                          [](const auto& each) { return std::string(each.param); });
 

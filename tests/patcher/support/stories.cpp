@@ -385,18 +385,23 @@ static std::string shown(void* x) {
 }
 
 static std::string shown(long count, const atom* atoms) {
-    std::string text = "[";
-    for (long i = 0; i < count; ++i)
-        text += (i ? ", " : "") + (atoms[i].type != ATYPE_OBJ ? describe(1, atoms + i)
-                                   : atomisdictionary(atoms + i)
-                                       ? json((_dictionary*)atoms[i].value.as_obj)
-                                       : shown((void*)atoms[i].value.as_obj));
-    return text + "]";
+    std::string text;
+    for (const atom* a = atoms; a < atoms + count; ++a) {
+        text += text.empty() ? "" : ", ";
+        if (a->type == ATYPE_OBJ)
+            text += atomisdictionary(a) ? json((_dictionary*)a->value.as_obj)
+                                        : shown((void*)a->value.as_obj);
+        else if (a->type == ATYPE_SYM && jpatcher_frompatcherid(a->value.as_sym))
+            text += "a patcher"; // its number is a matter of what was there before
+        else
+            text += describe(1, a);
+    }
+    return "[" + text + "]";
 }
 
 // Arguments are numbers, names, "@a" for objects, "'text", null, lists (their count and atoms) and
 // records; and places for answers, which are told afterwards: "&long", "&double", "&name",
-// "&object", "&text", "&atoms" (count and atoms), {"at": [1.0, 2.0]} for numbers and
+// "&object", "&text", "&words", "&atoms" (count and atoms), {"at": [1.0, 2.0]} for numbers and
 // {"list": ["a"]} for lists that may change.
 namespace {
 struct Question {
@@ -429,6 +434,9 @@ struct Question {
             place([](long* at) { return shown(*(double*)at); });
         } else if (kind == "&name") {
             place([](long* at) { return *at ? (*(symbol**)at)->name : std::string("nothing"); });
+        } else if (kind == "&words") { // that belong to somebody else
+            place(
+                [](long* at) { return *at ? "\"" + std::string(*(char**)at) + "\"" : "nothing"; });
         } else if (kind == "&object") {
             place([](long* at) { return shown(*(void**)at); });
         } else if (kind == "&text") {
@@ -488,7 +496,7 @@ void StoryTest::ask(const std::string& type, const std::string& call) {
         } else if (each.is_object()) {
             _dictionary* const d = q.records.emplace_back(parse(each.dump().c_str()));
             q.whole.push_back((long)d);
-            q.answers.push_back([d] { return ::json(d); });
+            q.answers.push_back([d] { return nlohmann::json::parse(::json(d)).dump(); }); // sorted
         } else if (const std::string text = each; text[0] == '&') {
             q.add_place(text);
         } else if (text[0] == '\'') {
