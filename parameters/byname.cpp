@@ -161,7 +161,7 @@ static void paramapi_getinfo(paramapi* x, symbol*, long argc, atom* argv) {
     atom a;
     atom_setsym(&a, registered);
     outlet_anything(x->out, common_sym(dictionary), 1, &a); // which may free the box
-    dictobj_unregister(d);
+    dictobj_release(d);
 }
 
 void parameter_api_init() {
