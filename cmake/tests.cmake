@@ -61,16 +61,18 @@ add_test_program(zub_thread_tests
 target_link_libraries(zub_thread_tests engine_display PkgConfig::mp3 PkgConfig::juce_audio_needs)
 find_layer(upper_tests tests/ upper)
 find_sources(engine_tests tests/ audio externals)
-list(APPEND upper_tests ${engine_tests} tests/objects/support/interview.cpp
-     tests/painted/components.cpp tests/painted/recorder.cpp tests/patcher/support/records.cpp)
+set(interview tests/objects/support/interview.cpp tests/patcher/support/records.cpp)
+list(APPEND upper_tests ${engine_tests} ${interview} tests/painted/components.cpp
+     tests/painted/recorder.cpp)
 list(FILTER upper_tests EXCLUDE REGEX "^tests/web/webkit/|/withoutwindows/")
 if(upper_tests)
     add_test_program(zub_tests libzub-chromium "${prefix}" ${test_support} ${upper_tests})
     precompile_windows(zub_tests)
 endif()
 # The second program, as far as it is another one.
-find_sources(webkit_tests tests/ web/webkit ui/support view/support)
-add_test_program(zub_webkit_tests libzub-webkit "${prefix}" ${test_support} ${webkit_tests}
+find_sources(webkit_tests tests/ web/webkit)
+add_test_program(zub_webkit_tests libzub-webkit "${prefix}" ${test_support} ${webkit_tests} ${interview}
+                 tests/ui/support/display.cpp tests/view/support/view.cpp
                  tests/web/roads_test.cpp) # what holds for both
 add_dependencies(zub_webkit_tests webkitviewer)
 target_compile_definitions(zub_webkit_tests PRIVATE WEBKITVIEWER="$<TARGET_FILE:webkitviewer>")
@@ -130,7 +132,8 @@ set_source_files_properties(
 if(TARGET zub_tests)
     add_dependencies(zub_tests apirecorder olderapirecorder linkedplugins audioengine pluginscanner
                      audioplugin_gain audioplugin_bare audioplugin_crash soundcard)
-    set_source_files_properties(tests/audio/vst_test.cpp PROPERTIES COMPILE_DEFINITIONS
+    set_source_files_properties(tests/audio/vst_test.cpp tests/app/pluginscanner/scanner_test.cpp
+        PROPERTIES COMPILE_DEFINITIONS
         "AUDIOPLUGINS=\"${audioplugins}\";PLUGINSCANNER=\"$<TARGET_FILE:pluginscanner>\"")
     set_source_files_properties(tests/audio/engine.cpp PROPERTIES COMPILE_DEFINITIONS
                                 AUDIOENGINE_FILE="$<TARGET_FILE:audioengine>")

@@ -96,9 +96,12 @@ static void put_back(param_object* p, _dictionary* d, const ObjectWatch& alive) 
     param_object_setenum(p, (long)choices.size(), choices.data());
     param_object_seticons(p, (long)icons.size(), icons.data());
     const auto set_numbers = [=] {
+        const int32_t mode = p->modmode;
         for (const number& each : s_numbers)
             if (double value = 0; !dictionary_getfloat(d, s_param_syms[each.name], &value))
                 each.set(p, value);
+        if (p->modmode != mode)
+            param_object_setmodmode(p, p->modmode);
     };
     set_numbers();
     long type = p->type;

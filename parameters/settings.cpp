@@ -215,15 +215,19 @@ long param_object_display_enabled(param_object* p, symbol* name) {
 
 // The type.
 
+void param_object_setmodmode(param_object* p, long mode) {
+    p->modmode = (int32_t)mode;
+    param_ramp_put(&p->modulation, mode == MODULATION_UNIPOLAR ? 1 : 0);
+}
+
 static void set_modmode(param_object* p, long mode) {
     mode = std::clamp(mode, 0L, 4L);
     if (p->type == PARAMETER_TYPE_INT && mode != MODULATION_ABSOLUTE)
         mode = MODULATION_NONE;
     else if (!is_number(p))
         mode = MODULATION_NONE;
-    p->modmode = (int32_t)mode;
+    param_object_setmodmode(p, mode);
     refresh_disabled(p);
-    param_ramp_put(&p->modulation, mode == MODULATION_UNIPOLAR ? 1 : 0);
 }
 
 static long allowed_visibility(const param_object* p, long visibility) {
@@ -252,8 +256,8 @@ void param_object_settype(param_object* p, long type, bool first) {
         param_object_readowner(p); // nobody has followed its value
     if (const long visibility = allowed_visibility(p, p->invisible); visibility != p->invisible)
         object_attr_setlong(p, param_sym(parameter_invisible), visibility);
-    if (changed && type == PARAMETER_TYPE_INT && p->modmode)
-        p->modmode = MODULATION_ABSOLUTE;
+    if (changed && type == PARAMETER_TYPE_INT && p->modmode && p->modmode != MODULATION_ABSOLUTE)
+        param_object_setmodmode(p, MODULATION_ABSOLUTE);
     refresh_disabled(p);
     refresh_choices(p);
     if (changed) {

@@ -183,14 +183,14 @@ static std::vector<slot> slots_to_write() {
         return s_slots;
     for (size_t i = FIRST_USER_SLOT - 1; i < std::max(s_slots.size(), s_known.size()); ++i) {
         const slot now = slot_in(s_slots, i), before = slot_in(s_known, i);
-        const bool added = is_empty(before);
+        const bool added = is_empty(before) && before.label == none();
         if (now == before || (added && std::find(all.begin(), all.end(), now) != all.end()))
             continue;
         size_t place = i;
         if (slot_in(all, i) != before) // the other program has its own in this slot
             place =
                 added ? free_slot(all, i) : std::find(all.begin(), all.end(), before) - all.begin();
-        if (place < all.size() || !is_empty(now))
+        if (now != slot_in(all, place))
             put_into(all, place, now);
     }
     return all;

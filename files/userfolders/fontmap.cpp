@@ -8,48 +8,42 @@
 namespace {
 struct mapping {
     symbol *font, *substitute;
-    bool generic;
 };
 } // namespace
 
-static std::vector<mapping> s_map, s_saved;
+static std::vector<mapping> s_map;
 
 static auto find(symbol* font) {
     return std::find_if(s_map.begin(), s_map.end(),
                         [font](const mapping& each) { return each.font == font; });
 }
 
-static void add(symbol* font, symbol* substitute, bool generic) {
+static void add(symbol* font, symbol* substitute) {
     if (const auto known = find(font); known != s_map.end())
         known->substitute = substitute;
     else
-        s_map.push_back({font, substitute, generic});
+        s_map.push_back({font, substitute});
 }
 
 void fontmap_init() {
     main_thread_only();
     s_map.clear();
-    s_saved.clear();
 }
 
 void fontmap_add(void*, symbol* font, symbol* substitute) {
     main_thread_only();
-    add(font, substitute, false);
+    add(font, substitute);
 }
 
 void fontmap_addgeneric(void*, symbol* font, symbol* substitute) {
     main_thread_only();
-    add(font, substitute, true);
+    add(font, substitute);
 }
 
-void fontmap_addsave(void*, symbol* font, symbol* substitute) {
-    main_thread_only();
-    s_saved.push_back({font, substitute, false});
+void fontmap_addsave(void*, symbol*, symbol*) {
 }
 
-void fontmap_addsavegeneric(void*, symbol* font, symbol* substitute) {
-    main_thread_only();
-    s_saved.push_back({font, substitute, true});
+void fontmap_addsavegeneric(void*, symbol*, symbol*) {
 }
 
 symbol* fontmap_getmapping(symbol* font, long* mapped) {

@@ -10,7 +10,7 @@ extern "C" {
 void fontmap_init();
 void fontmap_add(void* x, symbol* font, symbol* substitute);
 void fontmap_addgeneric(void* x, symbol* font, symbol* substitute);
-// Into a second list, which nothing reads.
+// Old files have these messages; nothing uses what they say.
 void fontmap_addsave(void* x, symbol* font, symbol* substitute);
 void fontmap_addsavegeneric(void* x, symbol* font, symbol* substitute);
 }

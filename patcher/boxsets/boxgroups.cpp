@@ -541,10 +541,9 @@ void jboxgroup_appendtodictionary(void* patcher, _dictionary* d) {
     jboxgroup_grouplist_appendtodictionary(d, items<_jboxgroup>(groups_of(patcher)));
 }
 
-void patcherview_appendgroupstodictionary(void* view, _dictionary* d, long count,
-                                          const atom* atoms) {
+void jpatcher_appendgroupstodictionary(_jpatcher* patcher, _dictionary* d, long count,
+                                       const atom* atoms) {
     main_thread_only();
-    void* const patcher = patcherview_get_patcher(view);
     std::vector<_jboxgroup*> groups = items<_jboxgroup>(groups_of(patcher));
     if (groups.empty())
         return;
@@ -557,6 +556,12 @@ void patcherview_appendgroupstodictionary(void* view, _dictionary* d, long count
         });
     });
     jboxgroup_grouplist_appendtodictionary(d, groups);
+}
+
+void patcherview_appendgroupstodictionary(void* view, _dictionary* d, long count,
+                                          const atom* atoms) {
+    if (void* const patcher = patcherview_get_patcher(view))
+        jpatcher_appendgroupstodictionary((_jpatcher*)patcher, d, count, atoms);
 }
 
 void jboxgroup_restorefromdictionary(void* patcher, _dictionary* d) {

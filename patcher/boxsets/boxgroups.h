@@ -81,6 +81,8 @@ long patcherview_newgroup_fromnewobjects(void* view);
 
 // Files and the clipboard.
 void jboxgroup_appendtodictionary(void* patcher, _dictionary* d);
+void jpatcher_appendgroupstodictionary(_jpatcher* patcher, _dictionary* d, long count,
+                                       const atom* boxes); // those of these boxes alone
 void patcherview_appendgroupstodictionary(void* view, _dictionary* d, long count,
                                           const atom* boxes);
 void jboxgroup_restorefromdictionary(void* patcher, _dictionary* d);

@@ -78,7 +78,7 @@ long jpatchercontroller_copytodictionary(void* controller, long count, const ato
     const Passage passage(Road::copy);
     jpatcher_appendboxestodictionary(patcher, d, count, (atom*)boxes);
     const long failed = jpatcher_appendlinestodictionary(patcher, d, count, (atom*)boxes);
-    patcherview_appendgroupstodictionary(first_view(patcher), d, count, boxes);
+    jpatcher_appendgroupstodictionary(patcher, d, count, boxes);
     jpatcher_appendappversiontodictionary(d);
     jpatcher_boxstyles_appendtodictionary(patcher, d);
     jpatcher_appendclassnamespacetodictionary(patcher, d);

@@ -14,6 +14,7 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/savedsettings.h"
+#include "patcher/styles/namedstyles.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -125,7 +126,6 @@ static void append_records(_dictionary* d, symbol* list, std::vector<Record> rec
         dictionary_appendatoms(d, list, (long)all.size(), all.data());
 }
 
-// As the cord has it, but for its corners, which belong to the old way.
 static Record record_of(const jpatchercontroller* x, _jpatchline* line) {
     atom a, *made = nullptr;
     atom_setobj(&a, line);
@@ -133,8 +133,14 @@ static Record record_of(const jpatchercontroller* x, _jpatchline* line) {
         return nullptr;
     Record record((_dictionary*)atom_getobj(made));
     sysmem_freeptr(made);
+    return record;
+}
+
+// Its corners belong to the old way.
+static Record record_without_corners(const jpatchercontroller* x, _jpatchline* line) {
+    Record record = record_of(x, line);
     if (_dictionary* const d = dictionary_in(record.get(), "patchline"_sym))
-        dictionary_deleteentry(d, "midpoints"_sym);
+        forget_entries(d, {"midpoints"_sym});
     return record;
 }
 
@@ -149,15 +155,29 @@ static void send(jpatchercontroller* x, symbol* message, std::vector<Record>& re
         tell_editor(x, message, (long)atoms.size(), atoms.data());
 }
 
-// Selects the boxes, but not the cords. `ids` are old names and new ones, for boxes that refer to
-// each other, as a preset does. Cords have the new ones.
-static void make(jpatchercontroller* x, std::vector<Record>& boxes, std::vector<Record>& cords,
-                 const std::map<symbol*, symbol*>& ids = {}) {
-    _dictionary* const before = std::exchange(x->patcher->namechanges, dictionary_new());
+RenamedBoxes::RenamedBoxes(_jpatcher* patcher, const BoxIds& ids)
+    : x(std::all_of(ids.begin(), ids.end(), [](auto& each) { return each.first == each.second; })
+            ? nullptr
+            : patcher) {
+    if (!x)
+        return;
+    before = std::exchange(x->namechanges, dictionary_new());
     for (const auto& [old, id] : ids)
-        jpatcher_appendnamechange(x->patcher, old, id);
-    send(x, "newobjects"_sym, boxes, true);
-    object_free(std::exchange(x->patcher->namechanges, before));
+        jpatcher_appendnamechange(x, old, id);
+}
+
+RenamedBoxes::~RenamedBoxes() {
+    if (x)
+        object_free(std::exchange(x->namechanges, before));
+}
+
+// Selects the boxes, but not the cords, which have the new ids.
+static void make(jpatchercontroller* x, std::vector<Record>& boxes, std::vector<Record>& cords,
+                 const BoxIds& ids = {}) {
+    {
+        const RenamedBoxes renamed(x->patcher, ids);
+        send(x, "newobjects"_sym, boxes, true);
+    }
     send(x, "newlines"_sym, cords, false);
     if (x->view)
         object_attr_setvalueof(x->view, "selectedlines"_sym, 0, nullptr);
@@ -338,7 +358,7 @@ static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom
     for (const Crossing& each : crossings) {
         if (!connected.emplace(each.in ? each.from : each.to, each.shared).second)
             continue;
-        Record record = record_of(x, each.line);
+        Record record = record_without_corners(x, each.line);
         _dictionary* const d = dictionary_in(record.get(), "patchline"_sym);
         if (!d)
             continue;
@@ -357,6 +377,45 @@ static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom
     const RecordedCrossing crossing(x, false, id, ids, {-dx, -dy});
     jpatchercontroller_removeobjects(x, (long)boxes.size(), boxes.data());
     make(x, made, cords);
+    return KERR_NONE;
+}
+
+// --- Named styles
+
+static Record styles_record(const std::vector<_dictionary*>& styles) {
+    if (styles.empty())
+        return nullptr;
+    Record d(new_record());
+    std::vector<atom> atoms;
+    for (_dictionary* const each : styles)
+        atom_setobj(&atoms.emplace_back(), dictionary_clone(each));
+    add_records(d.get(), "styles"_sym, (long)atoms.size(), atoms.data());
+    return d;
+}
+
+Record styles_in(_jpatcher* inner) {
+    const Record all(new_record());
+    jpatcher_boxstyles_appendtodictionary(inner, all.get());
+    return styles_record(dictionaries_in(all.get(), "styles"_sym));
+}
+
+Record new_styles(_jpatcher* x, _dictionary* styles) {
+    return styles_record(style_newto(x, dictionaries_in(styles, "styles"_sym)));
+}
+
+static long holdstyles(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+    long conflicts = 0;
+    if (count < 1 || !atomisdictionary(atoms))
+        return KERR_GENERIC;
+    jpatcher_definestylesfromdictionary(x->patcher, (_dictionary*)atoms->value.as_obj, &conflicts);
+    return KERR_NONE;
+}
+
+static long dropstyles(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+    if (count < 1 || !atomisdictionary(atoms))
+        return KERR_GENERIC;
+    for (_dictionary* const each : dictionaries_in((_dictionary*)atoms->value.as_obj, "styles"_sym))
+        style_takefrom(x->patcher, each);
     return KERR_NONE;
 }
 
@@ -407,7 +466,7 @@ static BoxIds choose_ids(_jpatcher* around, const std::vector<_jbox*>& boxes) {
     return ids;
 }
 
-std::vector<Record> cords_among(const _jpatcher* inner, const BoxIds& ids) {
+std::vector<Record> cords_among(const _jpatcher* inner, const BoxIds& ids, const _pt& by) {
     std::vector<Record> cords;
     for (_jpatchline* const line : lines_of(inner)) {
         const auto from = ids.find(line->box1->id), to = ids.find(line->box2->id);
@@ -417,6 +476,7 @@ std::vector<Record> cords_among(const _jpatcher* inner, const BoxIds& ids) {
         if (_dictionary* const d = dictionary_in(record.get(), "patchline"_sym)) {
             set_end(d, "source"_sym, from->second, line->outletnum);
             set_end(d, "destination"_sym, to->second, line->inletnum);
+            add_numbers(d, "midpoints"_sym, by.x, by.y);
             cords.push_back(std::move(record));
         }
     }
@@ -452,7 +512,7 @@ std::vector<Record> cords_through(const jpatchercontroller* x, _jbox* box, const
         if (in == out)
             continue;
         for (const Way& way : in ? behind[line->inletnum] : before[line->outletnum]) {
-            Record record = record_of(x, line);
+            Record record = record_without_corners(x, line);
             if (_dictionary* const d = dictionary_in(record.get(), "patchline"_sym)) {
                 set_end(d, in ? "destination"_sym : "source"_sym, way.id, way.port);
                 cords.push_back(std::move(record));
@@ -505,20 +565,10 @@ static long deencapsulate(jpatchercontroller* x, symbol* message, long count, at
 
     // Records don't have to hold the ids, as objects write what they like.
     const BoxIds ids = choose_ids(x->patcher, found);
-    std::vector<Record> made, cords;
+    std::vector<Record> made, cords = cords_among(inner, ids, by);
     for (size_t i = 0; i < found.size(); ++i) {
         dictionary_appendsym(records[i], "id"_sym, ids.at(found[i]->id));
         made.push_back(wrapped("box"_sym, Record(dictionary_clone(records[i]))));
-    }
-    for (_dictionary* const each : records_in(copied, "lines"_sym, "patchline"_sym)) {
-        Record line(dictionary_clone(each));
-        for (symbol* const end : {"source"_sym, "destination"_sym}) {
-            long size = 0;
-            atom* values = nullptr;
-            if (!dictionary_getatoms(each, end, &size, &values) && size > 1)
-                set_end(line.get(), end, ids.at(atom_getsym(values)), atom_getlong(values + 1));
-        }
-        cords.push_back(wrapped("patchline"_sym, std::move(line)));
     }
     for (Record& each : cords_through(x, box, ids))
         cords.push_back(std::move(each));
@@ -526,9 +576,16 @@ static long deencapsulate(jpatchercontroller* x, symbol* message, long count, at
 
     const Transaction step(x, jpatchercontroller_begintransaction_command, message);
     const RecordedCrossing crossing(x, true, box->id, ids, by);
-    if (copied) { // boxes follow them by name
-        long conflicts = 0;
-        jpatcher_definestylesfromdictionary(x->patcher, copied, &conflicts);
+    const StyleConflicts conflicts;
+    const Record styles = styles_in(inner);
+    if (styles) {
+        if (Record added = new_styles(x->patcher, styles.get())) {
+            append_do(x, "holdstyles"_sym, Arguments().add_owned(dictionary_clone(added.get())));
+            append_undo(x, "dropstyles"_sym, Arguments().add_owned(added.release()));
+        }
+        atom all;
+        atom_setobj(&all, styles.get());
+        holdstyles(x, nullptr, 1, &all);
     }
     jpatchercontroller_removeobjects(x, 1, &packed);
     make(x, made, cords, ids);
@@ -537,6 +594,11 @@ static long deencapsulate(jpatchercontroller* x, symbol* message, long count, at
 }
 
 const editmessage encapsulation_edits[] = {
-    {"encapsulate", encapsulate}, {"deencapsulate", deencapsulate}, {}};
+    {"encapsulate", encapsulate},
+    {"deencapsulate", deencapsulate},
+    {"holdstyles", holdstyles},
+    {"dropstyles", dropstyles},
+    {},
+};
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

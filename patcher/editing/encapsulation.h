@@ -21,9 +21,27 @@ _jpatcher* packed_patcher(_jbox* box); // that can be unpacked; or null
 std::vector<_jbox*> packed_boxes(const _jpatcher* inner, const BoxIds& known); // without new ports
 
 // The cords of the boxes in a subpatcher, as they lie once it is unpacked: those among them, and
-// those that lead out of it and into it.
-std::vector<Record> cords_among(const _jpatcher* inner, const BoxIds& ids);
+// those that lead out of it and into it. `by`: how far a box lies from its place inside.
+std::vector<Record> cords_among(const _jpatcher* inner, const BoxIds& ids, const _pt& by);
 std::vector<Record> cords_through(const jpatchercontroller* x, _jbox* box, const BoxIds& ids);
+
+// The styles that boxes follow come out with them, and go again: "holdstyles" and "dropstyles" with
+// a record as in files. Null when there are none, or none that `x` lacks.
+Record styles_in(_jpatcher* inner);
+Record new_styles(_jpatcher* x, _dictionary* styles);
+
+// While boxes are made that had other ids on the other side: what refers to them there, as the
+// slots of a preset do, finds them.
+class RenamedBoxes {
+public:
+    RenamedBoxes(_jpatcher* x, const BoxIds& ids); // the old ones, and the new ones
+    ~RenamedBoxes();
+    RenamedBoxes(const RenamedBoxes&) = delete;
+
+private:
+    _jpatcher* const x; // null when none has another id
+    _dictionary* before = nullptr;
+};
 
 // Around what is recorded of packing and unpacking: undo and redo take the boxes across as they are
 // by then. `by`: how far a box lies from its place inside.
@@ -41,7 +59,7 @@ private:
     const _pt by;
 };
 
-void crossing_ends();                                    // undo or redo has run
-void crossing_fallsbehind(const undoable_command* step); // an earlier one is undone, too; or null
+BoxIds crossing_renames(); // while undo or redo makes such boxes
+void crossing_ends();      // undo or redo has run
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -16,6 +16,7 @@
 #include "patcher/editing/boxrecords.h"
 #include "patcher/editing/boxset.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/editing/encapsulation.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/stack.h"
@@ -525,8 +526,13 @@ static long newobjects(jpatchercontroller* x, symbol*, long count, atom* atoms) 
         const Making making(x->patcher); // once for all
         const Restoring restoring(bits & NEWOBJECTS_ASTHEYWERE);
         const Passage passage(bits & NEWOBJECTS_ASTHEYWERE ? Road::back : Road::file);
-        for (long i = 1; i < count; ++i)
-            jpatcher_newobject(x->patcher, "newobject"_sym, 1, atoms + i, nullptr);
+        const RenamedBoxes renamed(x->patcher, crossing_renames());
+        for (long i = 1; i < count; ++i) {
+            atom box{};
+            jpatcher_newobject(x->patcher, "newobject"_sym, 1, atoms + i, &box);
+            if (void* const there = atom_getobj(&box))
+                jpatcher_checkstylename(x->patcher, (_jbox*)there);
+        }
         made.process(bits);
         // After a crash, patchers in them begin without their steps since the save, or hold edits
         // that the file doesn't: nobody can tell that all is as it was saved.

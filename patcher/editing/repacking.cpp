@@ -2,6 +2,8 @@
 // the same ones: they cross as they are now, with all that came since they were packed or unpacked.
 // What was built inside meanwhile comes out, too, and is a part of the step from then on.
 
+#include "patcher/editing/repacking.h"
+
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/passage.h"
@@ -14,7 +16,6 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
-#include "zub/atomlist.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/dictionary_files.h"
@@ -24,16 +25,11 @@
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
-#include "zub/style.h"
 #include "zub/typedmess.h"
-#include "zub/zubstring.h"
 
 #include <algorithm>
-#include <cstring>
 #include <memory>
 #include <set>
-#include <string>
-#include <tuple>
 #include <utility>
 
 // --- What the step knows
@@ -41,9 +37,8 @@
 // "takeout" {} holder x y inside outside inside outside..., before the boxes come out of the
 // holder; "putin" with the same arguments before they go into it; "endcrossing" once all are made.
 //
-// The dictionary of "takeout" holds what boxes had outside before something else came out of the
-// subpatcher, by their ids. Earlier steps know nothing of that: whoever undoes and redoes them,
-// too, has the old values there again, which are no change.
+// The dictionary of "takeout" says "renamed" where what refers to the boxes still has their ids in
+// the subpatcher.
 
 static Arguments describe(symbol* holder, const _pt& by, const BoxIds& ids) {
     Arguments arguments = Arguments().add_owned(new_record()).add(holder).add(by.x).add(by.y);
@@ -73,16 +68,20 @@ struct Crossing {
     bool out = false;
     _pt by{};
     BoxIds ids;
+    bool renamed = false;      // the records of the boxes still have the ids inside
     std::set<symbol*> present; // those that came, by their new ids
-    std::vector<atom> more;    // the ids of those that the step didn't know,
-    std::vector<Record> made;  // and their records
     std::vector<Record> cords; // as they lie now, with the new ids
+    StyleConflicts styles;
     Passage quiet{Road::across};
 };
 
 } // namespace
 
 static std::unique_ptr<Crossing> s_crossing;
+
+BoxIds crossing_renames() {
+    return s_crossing && s_crossing->renamed ? s_crossing->ids : BoxIds();
+}
 
 void crossing_ends() {
     s_crossing.reset();
@@ -109,8 +108,7 @@ static _linklist* list_of(const jpatchercontroller* x, undoable_command* step, b
     return (undomanager_insideundo(x->undo) != 0) != other ? step->undo_list : step->do_list;
 }
 
-// The first such message behind the one with which the boxes cross. With null that one itself.
-static invocation* find(const _linklist* list, symbol* crossing, const symbol* holder,
+invocation* find_behind(const _linklist* list, symbol* crossing, const symbol* holder,
                         symbol* message) {
     bool found = false;
     for (const linklistelem* e = list->head; e; e = e->next) {
@@ -127,22 +125,9 @@ static invocation* find(const _linklist* list, symbol* crossing, const symbol* h
     return nullptr;
 }
 
-static void append(invocation* to, Arguments&& more) {
-    if (!to)
-        return;
-    Arguments all;
-    all.add_copies(to->count, to->atoms).add_all(std::move(more));
-    invocation* const longer = all.send_to(nullptr, nullptr);
-    if (!longer)
-        return;
-    std::swap(to->count, longer->count);
-    std::swap(to->atoms, longer->atoms);
-    object_free(longer);
-}
-
 // --- Records of boxes
 
-static Record present_record(_jbox* box) {
+Record present_record(_jbox* box) {
     Record record(new_record());
     if (record)
         object_method(box, "appendtodictionary"_sym, record.get());
@@ -154,8 +139,7 @@ static symbol* id_in(_dictionary* box) {
     return box && !dictionary_getsym(box, "id"_sym, &id) ? id : nullptr;
 }
 
-// Whether the steps on the other side may have set it, whatever took the place of the box since.
-static bool is_setting(_jbox* box, _dictionary* made, symbol* key) {
+bool is_setting(_jbox* box, _dictionary* made, symbol* key) {
     if (key == "patcher"_sym || key == "zubclass"_sym || !object_attr_get(box, key))
         return false; // what is in it, and around it
     symbol* before = nullptr;
@@ -164,97 +148,53 @@ static bool is_setting(_jbox* box, _dictionary* made, symbol* key) {
     return !c || c == object_class(&box->header) || class_attr_get(c, key);
 }
 
-// The record from which the box is made on the other side takes what has changed since it was
-// `made` here. Its place, its size and its looks are those that the steps on that side know.
-template <class Changed>
-static void renew(_dictionary* record, _jbox* box, _dictionary* made, Changed changed) {
+// Messages that give a box another text give it room for that, too.
+static void take_size(_dictionary* record, _dictionary* now) {
+    for (symbol* const key : {"patching_rect"_sym, "presentation_rect"_sym}) {
+        _rect there, here;
+        if (dictionary_gettrect(record, key, &there) || dictionary_gettrect(now, key, &here))
+            continue;
+        const _rect rect{there.x, there.y, here.width, here.height};
+        dictionary_appendtrect(record, key, &rect);
+    }
+}
+
+void renew(_dictionary* record, _jbox* box, _dictionary* made) {
     const Restoring restoring;
     const Record now = present_record(box);
-    if (!now)
+    if (!now || !made)
         return;
     std::set<symbol*> keys;
-    for (_dictionary* const each : {now.get(), made, record})
+    for (_dictionary* const each : {now.get(), made})
         for (symbol* const key : keys_of(each))
-            if (!is_setting(box, made, key))
+            if (!is_setting(box, made, key) && !is_sameentry(now.get(), made, key))
                 keys.insert(key);
     for (symbol* const key : {"id"_sym, "orderbefore"_sym, "orderfront"_sym, "unfitted"_sym,
                               "linecount"_sym, "presentation_linecount"_sym})
         keys.erase(key);
+    if (keys.contains("text"_sym))
+        take_size(record, now.get());
+    keys.insert("progress"_sym);
     for (symbol* const key : keys)
-        if (key == "progress"_sym || changed(now.get(), key))
-            copy_entry(now.get(), record, key);
+        copy_entry(now.get(), record, key);
 }
 
-// What a box had outside before something else came out: {"keys": [...], "had": {...}}.
-namespace {
-class Before {
-public:
-    Before(_dictionary* all, symbol* id) : all(all), d(dictionary_in(all, id)), id(id) {
-        long count = 0;
-        atom* atoms = nullptr;
-        if (d && !dictionary_getatoms(d, "keys"_sym, &count, &atoms))
-            for (long i = 0; i < count; ++i)
-                keys.insert(atom_getsym(atoms + i));
-    }
-    bool has(symbol* key) const { return keys.contains(key); }
-    bool had(_dictionary* now, symbol* key) const {
-        return has(key) && is_sameentry(now, dictionary_in(d, "had"_sym), key);
-    }
-    void keep(_dictionary* record, symbol* key) {
-        if (!d) {
-            add_record(all, id, d = new_record());
-            add_record(d, "had"_sym, new_record());
-        }
-        copy_entry(record, dictionary_in(d, "had"_sym), key);
-        keys.insert(key);
-        std::vector<atom> atoms;
-        for (symbol* const each : keys)
-            atom_setsym(&atoms.emplace_back(), each);
-        dictionary_appendatoms(d, "keys"_sym, (long)atoms.size(), atoms.data());
-    }
+bool is_sameobject(_dictionary* a, _dictionary* b) {
+    return a && b && is_sameentry(a, b, "zubclass"_sym) && is_sameentry(a, b, "text"_sym);
+}
 
-private:
-    _dictionary *const all, *d;
-    symbol* const id;
-    std::set<symbol*> keys;
-};
-} // namespace
+_dictionary* content_of(const invocation* made, symbol* holder) {
+    return dictionary_in(records_of(made)[holder], "patcher"_sym);
+}
 
-// The records of boxes in the patcher of another one, by their ids.
 static BoxRecords records_inside(const invocation* made, symbol* holder) {
     BoxRecords all;
-    for (_dictionary* const each :
-         records_in(dictionary_in(records_of(made)[holder], "patcher"_sym), "boxes"_sym, "box"_sym))
+    for (_dictionary* const each : records_in(content_of(made, holder), "boxes"_sym, "box"_sym))
         all[id_in(each)] = each;
     return all;
 }
 
 // --- Out of the subpatcher
-
-static Record new_record_for(_jbox* box, symbol* id, const _pt& by) {
-    Record record = present_record(box);
-    const _rect& r = box->patching_rect;
-    const _rect rect{r.x + by.x, r.y + by.y, r.width, r.height};
-    dictionary_appendsym(record.get(), "id"_sym, id);
-    dictionary_appendtrect(record.get(), "patching_rect"_sym, &rect);
-    dictionary_appendlong(record.get(), "orderfront"_sym, 1);
-    return wrapped("box"_sym, std::move(record));
-}
-
-// Earlier steps may know all other ones.
-static symbol* new_id(const symbol* holder, const symbol* inside) {
-    return gensym((std::string(holder->name) + "-" + inside->name).c_str());
-}
-
-// Boxes follow them by name.
-static void take_styles(_jpatcher* to, _jpatcher* from) {
-    const Record held(new_record());
-    if (!held)
-        return;
-    jpatcher_boxstyles_appendtodictionary(from, held.get());
-    for (_dictionary* const style : dictionaries_in(held.get(), "styles"_sym))
-        style_mergetopatcher(to, style, nullptr);
-}
 
 static long takeout(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     if (!is_replaying(x) || count < 4 || !atomisdictionary(atoms))
@@ -265,44 +205,24 @@ static long takeout(jpatchercontroller* x, symbol* message, long count, atom* at
     _jbox* const box = jpatcher_getboxfromid(x->patcher, c.holder);
     _jpatcher* const inner = packed_patcher(box);
     invocation* const made =
-        step ? find(list_of(x, step, false), message, c.holder, "newobjects"_sym) : nullptr;
+        step ? find_behind(list_of(x, step, false), message, c.holder, "newobjects"_sym) : nullptr;
     if (!step || !inner || (!made && !c.ids.empty()))
         return KERR_NONE;
     x->contentschanged |= jpatcher_getdirty(inner) != 0; // whose edits are its own from now on
     BoxRecords before = records_inside(
-        find(list_of(x, step, true), "putin"_sym, c.holder, "newobjects"_sym), c.holder);
+        find_behind(list_of(x, step, true), "putin"_sym, c.holder, "newobjects"_sym), c.holder);
     BoxRecords records = records_of(made);
-    auto* const kept = (_dictionary*)atoms->value.as_obj;
-    dictionary_appendlong(kept, "last"_sym, 1);
-    const std::vector<_jbox*> boxes = packed_boxes(inner, c.ids);
-    BoxIds all = c.ids;
-    for (_jbox* const each : boxes) {
-        symbol*& id = all[each->id];
-        if (!id)
-            id = new_id(c.holder, each->id);
-        c.present.insert(id);
-        if (_dictionary* const record = records[id]) {
-            _dictionary* const inside = before[each->id];
-            Before outside(kept, id);
-            renew(record, each, inside, [&](_dictionary* now, symbol* key) {
-                if (outside.has(key))
-                    return true;
-                if (!inside || is_sameentry(now, inside, key))
-                    return false;
-                outside.keep(record, key);
-                return true;
-            });
-        } else if (made && !c.ids.contains(each->id)) {
-            c.made.push_back(new_record_for(each, id, c.by));
-            atom_setsym(&c.more.emplace_back(), each->id);
-            atom_setsym(&c.more.emplace_back(), id);
+    auto* const names = (_dictionary*)atoms->value.as_obj;
+    c.renamed = dictionary_hasentry(names, "renamed"_sym);
+    forget_entries(names, {"renamed"_sym});
+    for (const auto& [inside, id] : c.ids)
+        if (_jbox* const each = jpatcher_getboxfromid(inner, inside)) {
+            c.present.insert(id);
+            if (_dictionary* const record = records[id])
+                renew(record, each, before[inside]);
         }
-    }
-    if (!c.made.empty())
-        take_styles(x->patcher, inner);
-    c.ids = all;
-    c.cords = cords_among(inner, all);
-    for (Record& each : cords_through(x, box, all))
+    c.cords = cords_among(inner, c.ids, c.by);
+    for (Record& each : cords_through(x, box, c.ids))
         c.cords.push_back(std::move(each));
     return KERR_NONE;
 }
@@ -316,13 +236,6 @@ static BoxIds turned(const BoxIds& ids) {
     return result;
 }
 
-void crossing_fallsbehind(const undoable_command* step) {
-    for (const linklistelem* e = step ? step->undo_list->head : nullptr; e; e = e->next)
-        if (const auto* const each = (const invocation*)e->thing;
-            each->message == "takeout"_sym && atomisdictionary(each->atoms))
-            forget_entries((_dictionary*)each->atoms->value.as_obj, {"last"_sym});
-}
-
 static long putin(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     if (!is_replaying(x) || count < 4 || !atomisdictionary(atoms))
         return KERR_GENERIC;
@@ -330,30 +243,21 @@ static long putin(jpatchercontroller* x, symbol* message, long count, atom* atom
     Crossing& c = *s_crossing;
     undoable_command* const step = running(x);
     const invocation* const made =
-        step ? find(list_of(x, step, false), message, c.holder, "newobjects"_sym) : nullptr;
+        step ? find_behind(list_of(x, step, false), message, c.holder, "newobjects"_sym) : nullptr;
     BoxRecords before = records_of(
-        step ? find(list_of(x, step, true), "takeout"_sym, c.holder, "newobjects"_sym) : nullptr);
-    const invocation* const out =
-        step ? find(list_of(x, step, true), "takeout"_sym, c.holder, nullptr) : nullptr;
-    auto* const kept = out ? (_dictionary*)out->atoms->value.as_obj : nullptr;
-    const bool last = dictionary_hasentry(kept, "last"_sym); // no earlier step was undone, too
+        step ? find_behind(list_of(x, step, true), "takeout"_sym, c.holder, "newobjects"_sym)
+             : nullptr);
     for (const auto& [inside, record] : records_inside(made, c.holder)) {
         const auto known = c.ids.find(inside);
         _jbox* const box =
             known == c.ids.end() ? nullptr : jpatcher_getboxfromid(x->patcher, known->second);
         if (!box)
             continue;
-        _dictionary* const outside = before[box->id];
-        const Before earlier(kept, box->id);
-        renew(record, box, outside, [&](_dictionary* now, symbol* key) {
-            const bool own = key == "patcher"_sym; // no step out here changes what is in there
-            return outside && !is_sameentry(now, outside, key) &&
-                   (last || own || !earlier.had(now, key));
-        });
+        renew(record, box, before[box->id]);
         c.present.insert(inside);
     }
     if (made)
-        c.cords = cords_among(x->patcher, turned(c.ids));
+        c.cords = cords_among(x->patcher, turned(c.ids), {-c.by.x, -c.by.y});
     return KERR_NONE;
 }
 
@@ -377,30 +281,6 @@ static void renew_cords(const Crossing& c, _jpatcher* patcher) {
         }
 }
 
-static void make_more(const Crossing& c) {
-    for (const Record& each : c.made) {
-        atom argument;
-        atom_setobj(&argument, each.get());
-        jpatcher_newobject(c.x->patcher, "newobject"_sym, 1, &argument, nullptr);
-    }
-}
-
-// Both directions know the new boxes from now on.
-static void add_to_step(const Crossing& c, undoable_command* step) {
-    const long count = (long)c.more.size();
-    _linklist *const here = list_of(c.x, step, false), *const there = list_of(c.x, step, true);
-    const auto ids = [&] { return Arguments().add_copies(count, c.more.data()); };
-    append(find(here, "takeout"_sym, c.holder, nullptr), ids());
-    append(find(there, "putin"_sym, c.holder, nullptr), ids());
-    std::vector<atom> boxes;
-    for (size_t i = 1; i < c.more.size(); i += 2)
-        boxes.push_back(c.more[i]);
-    append(find(here, "takeout"_sym, c.holder, "newobjects"_sym),
-           describe_records(c.x, (long)boxes.size(), boxes.data()));
-    append(find(there, "putin"_sym, c.holder, "removeobjects"_sym),
-           Arguments().add_monikers(c.x, (long)boxes.size(), boxes.data()));
-}
-
 static long endcrossing(jpatchercontroller* x, symbol*, long, atom*) {
     const std::unique_ptr<Crossing> ended = std::move(s_crossing);
     undoable_command* const step = running(x);
@@ -408,15 +288,39 @@ static long endcrossing(jpatchercontroller* x, symbol*, long, atom*) {
         return KERR_NONE;
     _jpatcher* const patcher =
         ended->out ? x->patcher : packed_patcher(jpatcher_getboxfromid(x->patcher, ended->holder));
-    make_more(*ended);
     if (patcher)
         renew_cords(*ended, patcher);
-    if (!ended->more.empty())
-        add_to_step(*ended, step);
     return KERR_NONE;
 }
 
-const editmessage repacking_edits[] = {
-    {"takeout", takeout}, {"putin", putin}, {"endcrossing", endcrossing}, {}};
+// --- With the edits that were made inside, and without
+
+// Boxes take the place of the same ones as they were before, or as they are after that: what they
+// keep stays.
+static long exchange(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    if (!is_replaying(x) || count < 4)
+        return KERR_GENERIC;
+    begin(x, true, count, atoms);
+    undoable_command* const step = running(x);
+    if (!step)
+        return KERR_NONE;
+    symbol* const holder = s_crossing->holder;
+    BoxRecords made =
+        records_of(find_behind(list_of(x, step, true), message, holder, "newobjects"_sym));
+    for (const auto& [id, record] :
+         records_of(find_behind(list_of(x, step, false), message, holder, "newobjects"_sym))) {
+        _jbox* const box = jpatcher_getboxfromid(x->patcher, id);
+        _dictionary* const before = made[id];
+        if (box && is_sameobject(record, before))
+            renew(record, box, before);
+    }
+    return KERR_NONE;
+}
+
+const editmessage repacking_edits[] = {{"takeout", takeout},
+                                       {"putin", putin},
+                                       {"exchange", exchange},
+                                       {"endcrossing", endcrossing},
+                                       {}};
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

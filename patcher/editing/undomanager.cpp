@@ -8,6 +8,8 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/encapsulation.h"
 #include "patcher/editing/newobjects.h"
+#include "patcher/editing/repacking.h"
+#include "patcher/patcher.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
@@ -281,6 +283,17 @@ void undomanager_pushundoablecommand(undomanager* x, undoable_command* command) 
     editorlog_done((jpatchercontroller*)x->owner, command);
 }
 
+// The step stays, undone, behind one that is new. Numbers grow from step to step.
+static void leave_before(undomanager* x, const undoable_command* undone, undoable_command* left) {
+    left->serialnumber = undone->serialnumber;
+    linklist_insertindex(x->undostack, left, 0);
+    ++x->serialnumber;
+    for (const linklistelem* e = x->redostack->head; e; e = e->next)
+        ++((undoable_command*)e->thing)->serialnumber;
+    long& saved = ((const jpatchercontroller*)x->owner)->patcher->savedserial;
+    saved += saved >= left->serialnumber;
+}
+
 static long run_top(undomanager* x, _linklist* from, _linklist* to, int8_t& inside,
                     void (*run)(undoable_command*)) {
     record_waitingboxes();
@@ -288,8 +301,8 @@ static long run_top(undomanager* x, _linklist* from, _linklist* to, int8_t& insi
     if (!command)
         return KERR_GENERIC;
     editorlog_willrun((jpatchercontroller*)x->owner, command, &inside == &x->insideundo);
-    if (to == x->redostack)
-        crossing_fallsbehind(top(to));
+    undoable_command* const left =
+        bring_out_edits((jpatchercontroller*)x->owner, command, &inside == &x->insideundo);
     const OuterCorners outside(((jpatchercontroller*)x->owner)->patcher, command,
                                &inside == &x->insideundo);
     ++inside;
@@ -303,6 +316,8 @@ static long run_top(undomanager* x, _linklist* from, _linklist* to, int8_t& insi
     corners_followboxes();
     outside.keep();
     linklist_insertindex(to, command, 0);
+    if (left)
+        leave_before(x, command, left);
     return KERR_NONE;
 }
 

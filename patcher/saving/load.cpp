@@ -53,6 +53,7 @@
 
 #include <algorithm>
 #include <initializer_list>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -256,11 +257,19 @@ void jpatcher_definestylesfromdictionary(_jpatcher* x, _dictionary* d, long* con
     }
 }
 
+StyleConflicts::StyleConflicts() : outer(std::exchange(s_styleconflicts, nullptr)) {
+}
+
+StyleConflicts::~StyleConflicts() {
+    if (s_styleconflicts)
+        hashtab_chuck(s_styleconflicts);
+    s_styleconflicts = outer;
+}
+
 void jpatcher_checkstylename(_jpatcher* x, _jbox* box) {
-    symbol* const name = object_attr_getsym(box, "style"_sym);
+    symbol* const name = s_styleconflicts ? object_attr_getsym(box, "style"_sym) : nullptr;
     void* incoming = nullptr;
-    if (name && name != ps_ && s_styleconflicts &&
-        !hashtab_lookup(s_styleconflicts, name, &incoming))
+    if (name && name != ps_ && !hashtab_lookup(s_styleconflicts, name, &incoming))
         style_applydifferences(x, box, name, (_dictionary*)incoming);
 }
 
@@ -325,7 +334,7 @@ static void paste(_jpatcher* x, _dictionary* d, bool loads) {
         if (_dictionary* const version = jpatcher_fallback_version())
             add_record(d, "appversion"_sym, version);
     long conflicts = 0;
-    _hashtab* const outer = std::exchange(s_styleconflicts, nullptr); // patchers hold patchers
+    std::optional<StyleConflicts> styles(std::in_place);
     jpatcher_definestylesfromdictionary(x, d, &conflicts);
     if (loads) {
         jpatcher_comparefont(x);
@@ -345,9 +354,7 @@ static void paste(_jpatcher* x, _dictionary* d, bool loads) {
                 jpatcher_checkstylename(x, (_jbox*)made.value.as_obj);
         });
     }
-    if (s_styleconflicts)
-        hashtab_chuck(s_styleconflicts);
-    s_styleconflicts = outer;
+    styles.reset();
     jpatchline_beginsort();
     each_record(d, "lines"_sym, goes, [=](_dictionary* record) {
         atom argument, made;

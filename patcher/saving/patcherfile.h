@@ -70,6 +70,16 @@ void jpatchline_appendkeptentries(_jpatchline* x, _dictionary* d);
 void jpatcher_toolbarmods_fromdictionary(_jpatcher* x, _dictionary* d);
 // `conflicts` is set to 1 when a style is already known with other values.
 void jpatcher_definestylesfromdictionary(_jpatcher* x, _dictionary* d, long* conflicts);
+// While it lives, boxes that come with such a style can get the looks that it gave them.
+class StyleConflicts {
+public:
+    StyleConflicts();
+    ~StyleConflicts();
+    StyleConflicts(const StyleConflicts&) = delete;
+
+private:
+    struct _hashtab* const outer; // patchers hold patchers
+};
 void jpatcher_checkstylename(_jpatcher* x, _jbox* box);
 
 // Which version wrote the patcher that is being pasted.

@@ -258,6 +258,25 @@ long style_mergetopatcher(void* patcher, _dictionary* record, long* conflict) {
     return KERR_NONE;
 }
 
+static symbol* name_in(_dictionary* record) {
+    symbol* name = ps_;
+    dictionary_getdefsym(record, "name"_sym, &name, ps_);
+    return name;
+}
+
+std::vector<_dictionary*> style_newto(_jpatcher* x, const std::vector<_dictionary*>& records) {
+    std::vector<_dictionary*> added = records;
+    std::erase_if(added, [x](_dictionary* each) { return find_in(held_by(x), name_in(each)); });
+    return added;
+}
+
+void style_takefrom(_jpatcher* x, _dictionary* record) {
+    _linklist* const list = held_by(x);
+    style* const held = find_in(list, name_in(record));
+    if (held && same(held->record, record))
+        style_change([=] { linklist_deleteobject(list, held); });
+}
+
 // --- The class
 
 static void style_setvalueof(style* x, symbol* entry, symbol* state, long count, atom* atoms) {

@@ -28,6 +28,11 @@ bool style_samevalue(long count, const atom* atoms, long othercount, const atom*
 // Those that something in the patcher may choose, by name.
 std::vector<symbol*> style_choices(_jpatcher* x);
 
+// Of the records, as in a patcher's file, those whose names it doesn't hold yet; and takes them
+// away again, but not what somebody has changed since.
+std::vector<_dictionary*> style_newto(_jpatcher* x, const std::vector<_dictionary*>& records);
+void style_takefrom(_jpatcher* x, _dictionary* record);
+
 // Runs the change. What follows a style that it concerns has the new values afterwards.
 void style_change(const std::function<void()>& change);
 

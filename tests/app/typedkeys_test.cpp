@@ -7,6 +7,7 @@
 #include "tests/support/keptdesktop.h"
 #include "tests/support/listener.h"
 #include "tests/support/receiver.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "view/canvas/modifiers.h"
 #include "zub/object.h"
@@ -72,6 +73,13 @@ TEST_F(Keys, HaveTheCodeOfTheKeyboard) {
         EXPECT_EQ(key.code, c.code) << c.pressed.getTextDescription();
         EXPECT_EQ(key.character, c.character) << c.pressed.getTextDescription();
     }
+    std::string all; // those that have one: the characters, then the keys without
+    for (const long kind : {0, 0x10000000})
+        for (long i = 0; i < 256; ++i)
+            if (const long code = g_desktop.keycode(kind | i); code != -1)
+                all +=
+                    std::to_string(i) + (kind ? " special: " : ": ") + std::to_string(code) + "\n";
+    expect_stored("tests/app/typedkeys.txt", all);
 }
 
 TEST_F(Keys, ReachListenersFirstThenTheBoxes) {

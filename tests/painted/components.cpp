@@ -146,6 +146,18 @@ std::vector<ShownComponent> shown_in(juce::Component& window) {
     return lines;
 }
 
+std::string drawing_of(juce::Component& component) {
+    juce::String all;
+    for (const ShownComponent& each : shown_in(component)) {
+        const bool draws = !each.steps.isEmpty();
+        const int indent = each.line.length() - each.line.trimStart().length();
+        all << (draws ? each.line.upToLastOccurrenceOf(" ", false, false) : each.line) << "\n";
+        for (const juce::String& step : each.steps)
+            all << juce::String::repeatedString(" ", indent + 4) << step << "\n";
+    }
+    return all.toStdString();
+}
+
 juce::String layout_of(const juce::Component& window) {
     juce::String all = window.getBounds().toString();
     for (const juce::Component* const child : window.getChildren())

@@ -4,6 +4,7 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include <string>
 #include <vector>
 
 struct ShownComponent {
@@ -12,6 +13,10 @@ struct ShownComponent {
 };
 
 std::vector<ShownComponent> shown_in(juce::Component& window);
+
+// The lines, with the steps of each drawing below in place of its sum, for stored results
+// (tests/support/stored.h). The component has to be visible, but needs no window.
+std::string drawing_of(juce::Component& component);
 
 // Where all in there lies: less than the above, and told sooner.
 juce::String layout_of(const juce::Component& window);

@@ -38,8 +38,10 @@ void make_index() {
                     "INSERT INTO _environment VALUES ('builddate', '2020-01-01')");
     for (const char* const name : {"countdown", "delay", "metro", "timer"})
         add("object", "_name, _package, _tags", "'" + std::string(name) + "', 'Zub', 'Time'");
-    add("audiofile", "_filename, _path, _tags", "'drum.wav', '~/sounds', 'beat, loud'");
-    add("audiofile", "_filename, _path, _tags", "'harp.wav', '~/sounds', 'soft'");
+    add("audiofile", "_filename, _path, _tags, _meta",
+        R"('drum.wav', '~/sounds', 'beat, loud', '{"duration": 900.0, "channels": 1}')");
+    add("audiofile", "_filename, _path, _tags, _meta",
+        R"('harp.wav', '~/sounds', 'soft', '{"duration": 4000.0, "channels": 2}')");
     add("imagefile", "_filename, _path", "'sea.png', '~/pictures'");
     add("moviefile", "_filename, _path", "'waves.mp4', '~/films'");
     add("snippetfile", "_filename, _path, _desc", "'strum.zubsnip', '~/snippets', 'Plays a chord'");

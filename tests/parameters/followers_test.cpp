@@ -1,6 +1,11 @@
+#include "parameters/followers.h"
 #include "patcher/editing/controller.h"
-#include "tests/parameters/support/dial.h"
+#include "tests/parameters/support/steps.h"
 #include "tests/patcher/support/records.h"
+#include "tests/support/atoms.h"
+#include "tests/support/objects.h"
+#include "tests/support/stored.h"
+#include "zub/dictobj.h"
 #include "zub/registry.h"
 
 using Followers = DialTest;
@@ -113,6 +118,133 @@ TEST_F(Followers, GetTheColoursOfTheHost) {
     param_global_initializecolors();
     EXPECT_DOUBLE_EQ(rondo_default_color_rgba(&color, 1)->red, 165 / 255.);
     object_free(told);
+}
+
+// By name and by box, and what both kinds of followers hear.
+TEST_F(ParameterSteps, Followed) {
+    start_objects();
+    void* const listener = object_new("nobox"_sym, "paramlistener"_sym, p, "a"_sym);
+    void* const provider = object_new("nobox"_sym, "paraminfoprovider"_sym, p);
+    follow(listener, "listener");
+    follow(provider, "provider");
+    const auto words = [](long count, atom* atoms) {
+        const std::string text = describe(count, atoms);
+        sysmem_freeptr(atoms);
+        return text;
+    };
+    const auto ask_all = [&](const char* title) {
+        step(title, [&] {
+            long count = 0, gone = 0;
+            atom *atoms = nullptr, *others = nullptr;
+            long result = (long)object_method(listener, "getvalue"_sym, &count, &atoms);
+            say({"value ", result, " ", words(result ? 0 : count, atoms)});
+            result =
+                (long)object_method(provider, "getnames"_sym, &(count = 0), &(atoms = nullptr));
+            say({"names ", result, " ", words(count, atoms)});
+            object_method(provider, "getchanges"_sym, &count, &atoms, &gone, &others);
+            say({"new ", words(count, atoms), ", gone ", words(gone, others)});
+            for (const char* const name : {"a", "b", "c", "d", "nobody"}) {
+                _dictionary* info = nullptr;
+                void* box = nullptr;
+                result = (long)object_method(provider, "getinfo"_sym, gensym(name), &info, &box);
+                say({name, " ", result, " ", json(info), box ? " in a box" : ""});
+                object_free(info);
+                for (const auto get : {parameter_api_getvalue, parameter_api_getnormalizedvalue}) {
+                    result = get(p, gensym(name), &(count = 0), &(atoms = nullptr));
+                    say({" has ", result, " ", words(count, atoms)});
+                }
+                say({" known ", parameter_api_verify_paramname(p, gensym(name)), ", in a box ",
+                     parameter_api_box_fromparamname(p, gensym(name)) != nullptr ? "yes" : "no"});
+            }
+        });
+    };
+    ask_all("nothing is there");
+    step("four parameters", [&] {
+        make("a", {.name = "a",
+                   .more = R"(, "parameter_initial_enable": 1, "parameter_initial": [5.])"});
+        make("b", {.name = "b",
+                   .type = PARAMETER_TYPE_ENUM,
+                   .more = R"(, "parameter_enum": ["x", "y"])"});
+        make("c", {.name = "c", .type = PARAMETER_TYPE_BLOB});
+        make("d",
+             {.name = "d", .type = PARAMETER_TYPE_INT, .more = R"(, "parameter_invisible": 2)"});
+    });
+    ask_all("all are there");
+    for (const char* const message : {"setvalue", "setvalue_silent"})
+        step(message, [&] {
+            atom a = float_atom(*message == 's' && message[8] ? 7.5 : 6.5);
+            say({"answers ", (long)object_method(listener, gensym(message), 1, &a)});
+        });
+    step("b turned", [&] { turn(dials["b"], 1); });
+    step("a turned", [&] { turn(dials["a"], 11); });
+    step("set by name", [&] {
+        for (const double value : {3., 2.99999999, 2.9}) {
+            atom a = float_atom(value);
+            for (const char* const name : {"a", "b", "c", "nobody"})
+                say({name, " ", parameter_api_setvalue(p, gensym(name), 1, &a), " ",
+                     parameter_api_setvalue(p, gensym(name), 0, &a)});
+        }
+    });
+    step("by box", [&] {
+        dial* const plain = plain_dial(p);
+        void* const boxes[] = {dials["a"], dials["c"], plain, nullptr};
+        for (void* const box : boxes)
+            for (void* const x : {(void*)p, (void*)nullptr})
+                say({"is one ", parameter_api_objectisparameter(x, box), ", mappable ",
+                     parameter_api_objectismappable(x, box, 0), " ",
+                     parameter_api_objectismappable(x, box, 1), ", state ",
+                     parameter_api_getparameterenablestate(x, box), ", named ",
+                     parameter_api_getparamname(x, box)});
+        object_free(plain);
+    });
+    step("the box", [&] {
+        common_sym(hash_P)->thing = p;
+        void* const x = object_from_text("param.api a");
+        common_sym(hash_P)->thing = nullptr;
+        ASSERT_NE(x, nullptr);
+        receiver* const out = receiver_new("out");
+        receiver_take(out, [&](const std::string& message, long count, const atom* atoms) {
+            auto* const d = count ? dictobj_findregistered_retain(atom_getsym(atoms)) : nullptr;
+            say({message, " ", json(d)});
+            dictobj_release(d);
+        });
+        outlet_add(outlet_nth(x, 0), out);
+        for (const char* const message : {"getinfo", "getinfo b", "getinfo nobody"})
+            send_text(x, 0, message);
+        object_free(x);
+        object_free(out);
+    });
+    step("a goes", [&] { remove("a"); });
+    ask_all("without a");
+    step("they end", [&] {
+        object_free(listener);
+        object_free(provider);
+    });
+    compare("followers");
+}
+
+// All colours of a host, and what takes them on.
+TEST_F(Followers, KnowEachColourOfTheHost) {
+    std::string result;
+    const auto text = [](const _jrgba& c) {
+        return ParameterSteps::shown(c.red) + " " + ParameterSteps::shown(c.green) + " " +
+               ParameterSteps::shown(c.blue) + " " + ParameterSteps::shown(c.alpha);
+    };
+    void* const global = object_new("nobox"_sym, "param_global"_sym);
+    param_global_initializecolors();
+    for (long i = -1; i <= rondo_default_color_count(); ++i) {
+        _jrgba color = {5, 5, 5, 5};
+        symbol* const name = rondo_default_color_symbol(i);
+        result += std::to_string(i) + " " + name->name + " " + rondo_default_color_rgbastring(i) +
+                  " is " + text(*rondo_default_color_rgba(&color, i)) + ", number " +
+                  std::to_string((long)object_method(global, "colorname_to_index"_sym, name)) +
+                  "\n";
+    }
+    _jrgba color = {5, 5, 5, 5};
+    result += "unknown " +
+              std::to_string(object_parameter_color_get(nullptr, "mauve"_sym, &color)) + " " +
+              text(color) + "\n";
+    expect_stored("tests/parameters/steps/colors.txt", result);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

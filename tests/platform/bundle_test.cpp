@@ -1,4 +1,5 @@
 #include "platform/bundle.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "zub/dictionary.h"
 #include "zub/symbol.h"
@@ -61,6 +62,43 @@ TEST_F(Bundle, SurvivesWhatIsNone) {
         deep += "</dict>";
     write("deep.zbo/Contents/Info.plist", deep + "</plist>");
     EXPECT_EQ(bundle_identifier(bundle_get(folder / "deep.zbo")), "");
+}
+
+TEST_F(Bundle, ReadsAllKindsOfInformation) {
+    const struct {
+        const char *text, *record;
+    } cases[] = {
+        {"<plist><dict><key>a</key><string>x &amp; ü</string><key>b</key><integer>-3</integer>"
+         "<key>c</key><real>1.5</real><key>d</key><true/><key>e</key><false/><key>f</key><date>"
+         "2026</date><key>g</key><data>AAA=</data><key>h</key><other>x</other></dict></plist>",
+         R"({"a":"x & ü","b":-3,"c":1.5,"d":1,"e":0,"f":"2026","g":"AAA="})"},
+        {"<plist><dict><key>a</key><array><string>x</string><array><integer>1</integer></array>"
+         "<dict><key>b</key><dict/></dict></array><key>c</key><string/></dict></plist>",
+         R"({"a":["x",[1],{"b":{}}],"c":""})"},
+        {"<plist><dict><string>without a key</string><dict/></dict></plist>", "{}"},
+        {"<plist><string>outside</string><array><dict/></array></plist>", "{}"},
+        {"<plist><dict><key>a</key><true/></dict><dict><key>b</key><true/></dict></plist>",
+         R"({"a":1})"},
+        {"<plist><dict><key>a</key><true/></dict>", "{}"}, // damaged
+        {"", "{}"},
+    };
+    for (const auto& c : cases) {
+        const std::string name = std::to_string(&c - cases) + ".zbo";
+        write(name + "/Contents/Info.plist", c.text);
+        bundle* const b = bundle_get(folder / name);
+        EXPECT_EQ(json(bundle_info(b)), c.record) << c.text;
+        EXPECT_EQ(bundle_folder(b), folder / name);
+        EXPECT_EQ(bundle_resources(b), folder / name / "Contents/Resources");
+        EXPECT_EQ(bundle_frameworks(b), folder / name / "Contents/Frameworks");
+        EXPECT_FALSE(BundleIsZub(b));
+    }
+    write("ours/Contents/Info.json", R"({"CFBundleIdentifier": "COM.velloc.zub"})");
+    EXPECT_TRUE(BundleIsZub(bundle_get(folder / "ours")));
+    id("plain");
+    EXPECT_EQ(bundle_resources(bundle_get(folder / "plain")), folder / "plain");
+    EXPECT_EQ(bundle_get(folder / "plain/../plain"), bundle_get(folder / "plain"));
+    write("file", "");
+    EXPECT_EQ(bundle_get(folder / "file"), nullptr);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -43,7 +43,7 @@ protected:
         } buttons[] = {{first, enable1}, {second, enable2}, {third, enable3}};
         for (const auto& each : buttons)
             add(std::string("    ") + (each.text ? each.text : "none") +
-                (each.enabled ? "" : " (disabled)"));
+                (each.enabled ? " " + std::to_string(each.enabled) : " (disabled)"));
         return s_answer;
     }
 

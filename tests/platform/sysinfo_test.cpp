@@ -6,6 +6,7 @@
 #include "zub/symbol.h"
 #include "zub/sysinfo.h"
 
+#include <cerrno>
 #include <cstdlib>
 #include <thread>
 #include <unistd.h>
@@ -16,6 +17,17 @@ TEST_F(SystemInfo, TellsOfMachineAndProcess) {
     long major = 0, minor = -1, patch = -1;
     sysinfo_getosversion(&major, &minor, &patch);
     EXPECT_EQ(major * 10000 + minor * 100 + patch, 140000);
+    major = minor = patch = -1;
+    sysinfo_gestalt_get_sysvers(&major, &minor, &patch);
+    EXPECT_EQ(major * 10000 + minor * 100 + patch, 140000);
+    EXPECT_STREQ(sysinfo_gestalt_get_systemversion()->name, "14.0.0");
+    EXPECT_STREQ(sysinfo_gestalt_get_processname()->name, program_invocation_short_name);
+    char host[256] = "";
+    gethostname(host, sizeof host - 1);
+    EXPECT_STREQ(sysinfo_gestalt_get_hostname()->name, host);
+    sysinfo_acquire();
+    sysinfo_getappname();
+    EXPECT_STREQ((const char*)gensym("__#appname#__")->thing, program_invocation_short_name);
     EXPECT_EQ(sysinfo_gestalt_get_sysv(), 0x140000);
     EXPECT_EQ(std::string(sysinfo_getosversionstring()).rfind("Linux ", 0), 0u);
     EXPECT_EQ(sysinfo_gestalt_get_pid(), getpid());

@@ -102,4 +102,38 @@ TEST_F(SysProcess, TellsOnceThatAProcessHasEnded) {
     EXPECT_EQ(calls, 1);
 }
 
+TEST_F(SysProcess, FindsTheProgramOfABundle) {
+    write("tool", "");
+    write("own.zbo/Contents/Linux/own.so", "");
+    write("older.zbo/Contents/MacOS/older", "");
+    write("named.zbo/Contents/Info.json", R"({"CFBundleExecutable": "code"})");
+    write("named.zbo/Contents/Linux/code", "");
+    write("outside.zbo/Contents/Info.json", R"({"CFBundleExecutable": "../../tool"})");
+    write("empty.zbo/Contents/x", "");
+    const struct {
+        std::string path;
+        const char* program; // below the folder
+        long isbundle;
+    } cases[] = {
+        {"", "", 0},
+        {folder / "tool", "tool", 0},
+        {folder / "missing", "missing", 0},
+        {folder / "own.zbo", "own.zbo/Contents/Linux/own.so", 1},
+        {folder / "older.zbo", "older.zbo/Contents/MacOS/older", 1},
+        {folder / "named.zbo", "named.zbo/Contents/Linux/code", 1},
+        {folder / "outside.zbo", "", 1},
+        {folder / "empty.zbo", "", 1},
+        {folder / std::string(PATH_NAME_SIZE, 'x'), "", 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.path);
+        char program[PATH_NAME_SIZE] = "before";
+        EXPECT_EQ(sysprocess_execpath(c.path.c_str(), program), c.isbundle);
+        EXPECT_EQ(program, *c.program ? (folder / c.program).string() : "");
+    }
+    char program[PATH_NAME_SIZE] = "before";
+    EXPECT_EQ(sysprocess_execpath(nullptr, program), 0);
+    EXPECT_STREQ(program, "");
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

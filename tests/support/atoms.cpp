@@ -53,7 +53,7 @@ static std::string describe(const atom& value) {
                                                      std::chars_format::general, 6)
                                            .ptr);
     case ATYPE_SYM:
-        return std::string("s") + value.value.as_sym->name;
+        return std::string("s") + (value.value.as_sym ? value.value.as_sym->name : "(null)");
     case ATYPE_OBJ:
         return "o";
     case ATYPE_SEMI:

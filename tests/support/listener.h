@@ -8,6 +8,7 @@
 #include "zub/class.h"
 #include "zub/object.h"
 #include "zub/registry.h"
+#include "zub/symbol.h"
 
 #include <functional>
 #include <utility>

@@ -6,7 +6,9 @@
 #include <cstdlib>
 #include <fstream>
 #include <iterator>
+#include <limits>
 #include <sstream>
+#include <utility>
 
 bool stores_anew() {
     return getenv("ZUB_STORE_ANEW") != nullptr;
@@ -25,13 +27,11 @@ std::vector<std::string> lines_of(const std::string& text) {
     return all;
 }
 
-void expect_stored(const std::filesystem::path& file, const std::string& now) {
-    if (stores_anew()) {
-        std::ofstream(file) << now;
-        return;
-    }
-    constexpr long most = 20, reach = 200;
-    const std::vector<std::string> was = lines_of(read_file(file)), is = lines_of(now);
+// The lines that differ, each with those that it belongs to, and how many there are.
+static std::pair<std::string, long> compare(const std::string& before, const std::string& after,
+                                            long most) {
+    constexpr long reach = 200;
+    const std::vector<std::string> was = lines_of(before), is = lines_of(after);
     const long wasCount = (long)was.size(), isCount = (long)is.size();
     std::vector<std::string> above; // what the line belongs to
     std::string differences;
@@ -72,6 +72,19 @@ void expect_stored(const std::filesystem::path& file, const std::string& now) {
         for (; came; --came)
             tell("+ ", is[(size_t)b++]);
     }
+    return {differences, count};
+}
+
+std::string changes(const std::string& before, const std::string& after) {
+    return compare(before, after, std::numeric_limits<long>::max()).first;
+}
+
+void expect_stored(const std::filesystem::path& file, const std::string& now) {
+    if (stores_anew()) {
+        std::ofstream(file) << now;
+        return;
+    }
+    const auto [differences, count] = compare(read_file(file), now, 20);
     EXPECT_EQ(count, 0) << file << " (ZUB_STORE_ANEW=1 writes it anew)\n" << differences;
 }
 

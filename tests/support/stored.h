@@ -17,6 +17,10 @@ bool stores_anew();
 std::string read_file(const std::filesystem::path& name);
 std::vector<std::string> lines_of(const std::string& text);
 
+// What became different, for a result of many steps: "- " went and "+ " came, below the lines that
+// it belongs to.
+std::string changes(const std::string& before, const std::string& after);
+
 void expect_stored(const std::filesystem::path& file, const std::string& now);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -301,13 +301,13 @@ TEST_F(TimerThread, DeliversMidiPacketsAtTheirTime) {
     const double start = now();
     const struct {
         packet in;
-        double seen; // after `start`
+        double seen; // after `start`; 0: when it was polled
         std::vector<std::string> heard;
         int64_t insysex;
     } cases[] = {
         {{{0x93, 60, 100}, start + 95}, 95, {"kind 2 length 3", "1 19 60"}, 0},
         {{{0xf8}, start + 96}, 96, {"kind 1 length 1"}, 0},
-        {{{0x80, 60, 0}, start - 1500}, 100, {"kind 2 length 3", "0 16 60"}, 0}, // far too old
+        {{{0x80, 60, 0}, start - 1500}, 0, {"kind 2 length 3", "0 16 60"}, 0}, // far too old
         {{{0xf0, 1, 0xf7}, start + 97}, 97, {"kind 2 length 3", "7 16 240", "kind 3 length 3"}, 0},
         {{{0xf0, 1}, start + 97}, 97, {"kind 2 length 2", "7 16 240", "kind 3 length 2"}, 1},
         {{{2, 0xf7}, start + 98}, 98, {"kind 2 length 2", "7 16 2", "kind 3 length 2"}, 0},
@@ -318,7 +318,7 @@ TEST_F(TimerThread, DeliversMidiPacketsAtTheirTime) {
         s_packets.push_back(c.in);
         pass_time(0);
         EXPECT_EQ(s_heard, c.heard);
-        EXPECT_EQ(time - start, c.seen);
+        EXPECT_EQ(time, c.seen ? start + c.seen : now());
         EXPECT_EQ(s_port.parse.insysex, c.insysex);
     }
     sched_set_midiin_sendinput_method(nullptr);

@@ -1,6 +1,9 @@
 #include "app/zubobject.h"
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/support/stored.h"
+#include "tests/ui/support/interface.h"
+#include "tests/ui/support/shown.h"
 #include "tests/view/support/view.h"
 #include "view/boxes/BoxComponent.h"
 #include "zub/format.h"
@@ -63,6 +66,55 @@ TEST_F(ExportedImages, ShowBoxesAndCordsAtAnyResolution) {
     EXPECT_NE(patcherview_doexportimage(view, name, 72, &endless), 0);
     EXPECT_NE(patcherview_doexportimage(show(new_patcher()), name, 72, nullptr), 0);
     EXPECT_FALSE(file.exists());
+}
+
+// Each whole picture, against exportimage.txt.
+TEST_F(ExportedImages, LookLikeTheirPatcher) {
+    read_interface();
+    load_theme("default.zubtheme");
+    _jpatcher* const patcher = new_patcher();
+    _jbox* const upper =
+        new_box(patcher, "viewbox", R"({"patching_rect": [100, 50, 40, 20], "presentation": 1,
+                                        "presentation_rect": [10, 10, 90, 60]})");
+    _jbox* const lower = new_box(patcher, "viewbox",
+                                 R"({"patching_rect": [160, 110, 60, 40], "color": [1, 0, 0, 1]})");
+    connect(upper, 0, lower, 0);
+    _patcherview* const view = show(patcher);
+    const juce::File file = juce::File::createTempFile(".png");
+    std::string all;
+    const auto look = [&](const std::string& what, const juce::Image& image) {
+        all += what + "\n" + drawn(image.getWidth(), image.getHeight(), [&](juce::Graphics& g) {
+                   g.drawImageAt(image, 0, 0);
+               });
+    };
+    void* boxes[] = {upper, lower};
+    const _rect areas[] = {{}, {90, 40, 100, 100}, {150, 100, 30, 60}, {0, 0, 20, 20}};
+    for (const long dpi : {-1, 72, 100, 144})
+        for (const _rect& area : areas) {
+            const std::string what = std::to_string(dpi) + " dpi, " + std::to_string((long)area.x) +
+                                     " " + std::to_string((long)area.width);
+            for (const long count : {1, 2}) {
+                t_jsurface* const part =
+                    patcherview_getexportimagesurface_ex(view, dpi, count, boxes, 0, 0, &area);
+                look(what + ", boxes: " + std::to_string(count),
+                     part ? jgraphics_image_from_surface(part) : juce::Image());
+                jgraphics_surface_destroy(part);
+            }
+            symbol* const name = gensym(file.getFullPathName().toRawUTF8());
+            EXPECT_EQ(patcherview_doexportimage(view, name, dpi, &area), 0);
+            look(what + ", all", juce::ImageFileFormat::loadFrom(file));
+        }
+    for (const bool presented : {true, false}) {
+        patcherview_set_presentation(view, presented);
+        patcherview_set_locked(view, presented);
+        patcherview_set_zoomfactor(view, 2);
+        EXPECT_EQ(patcherview_doexportimage(view, gensym(file.getFullPathName().toRawUTF8()), 72,
+                                            nullptr),
+                  0);
+        look(presented ? "presented" : "unlocked", juce::ImageFileFormat::loadFrom(file));
+    }
+    file.deleteFile();
+    expect_stored("tests/view/exportimage.txt", all);
 }
 
 TEST_F(ExportedImages, AreAskedForByMessage) {

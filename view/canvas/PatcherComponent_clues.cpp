@@ -112,6 +112,8 @@ static void write_clue(_patcherview* view, int kind, _jbox* box, _jpatchline* co
         item = "cordend";
         break;
     case HIT_CORD:
+        if (cord->wiretap)
+            return; // its badge has told
         item = jpatchline_issignaltype(cord) ? "cord_signal" : "cord";
         break;
     default:

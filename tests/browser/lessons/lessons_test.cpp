@@ -7,9 +7,11 @@
 #include "patcher/functions.h"
 #include "patcher/views/helpandlessons.h"
 #include "platform/desktop.h"
+#include "tests/browser/support/windowstory.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
@@ -708,6 +710,72 @@ TEST_F(Lessons, EndInAnyOrder) {
         }
         settle();
     } while (std::next_permutation(order.begin(), order.end()));
+}
+
+// The player and the card over the patcher, at each step of a film and of pages.
+TEST_F(Lessons, LookAsStored) {
+    if (!runs_on_display())
+        return;
+    load_externals();
+    lesson* x = open_film();
+    ASSERT_TRUE(x && x->window);
+    WindowStory story;
+    const auto tell = [&](const std::string& step) {
+        story.tell(step);
+        const patcherlesson known = peek_record<patcherlesson>(x->workpatcher);
+        story.text += "    step " + std::to_string(known.step);
+        if (x->ismovie)
+            story.text += " at " + std::to_string((long)std::round(s_film.position * 100)) +
+                          (s_film.plays ? " plays" : "");
+        for (symbol* const command :
+             {"autostop"_sym, "lessonlist"_sym, "showanswer"_sym, "copy"_sym})
+            story.text +=
+                object_commandenabled(x->window, command) ? std::string(" ") + command->name : "";
+        story.text += "\n";
+    };
+    const auto play_to = [&](double part) {
+        s_film.position = part;
+        settle(500);
+        tell("it plays to " + std::to_string((long)std::round(part * 100)));
+    };
+    const auto press_button = [&](symbol* drawing) {
+        click(x, drawing);
+        tell(std::string("click ") + drawing->name);
+    };
+    settle();
+    tell("a film");
+    press_button("roundplay.svg"_sym);
+    play_to(0.2);
+    press_button("roundpause.svg"_sym);
+    press_button("replay.svg"_sym);
+    play_to(0.41);
+    press_button("roundplay.svg"_sym);
+    play_to(0.45);
+    press_button("rewind.svg"_sym);
+    press_button("ffwd.svg"_sym);
+    play_to(0.995);
+    object_handlecommand(x->window, "autostop"_sym, 0, nullptr, nullptr);
+    press_button("rewind.svg"_sym);
+    object_free(x->workpatcher);
+    settle();
+    story.tell("it closes");
+
+    x = open("pages.zublesson", R"({"metadata": {"title": "Pages", "description": "Three of them"},
+        "files": {"start_patcher": "start.zubpat", "html": ".", "htmlintro": "in.html",
+                  "end_patcher": "start.zubpat"},
+        "steps": [{"name": "a.html", "comment": "the first"}, {"name": "b.html"},
+                  {"name": "http://127.0.0.1:1/c.html", "comment": "the last"}]})",
+             1);
+    ASSERT_TRUE(x && x->window);
+    settle();
+    tell("pages");
+    for (symbol* const each :
+         {"fwdarrow.svg"_sym, "fwdarrow.svg"_sym, "fwdarrow.svg"_sym, "fwdarrow.svg"_sym,
+          "backarrow.svg"_sym, "backarrow.svg"_sym, "backarrow.svg"_sym})
+        press_button(each);
+    object_free(x->workpatcher);
+    settle();
+    expect_stored("tests/browser/lessons/player.txt", story.text);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

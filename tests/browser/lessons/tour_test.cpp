@@ -3,8 +3,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "tests/app/support/program.h"
+#include "tests/browser/support/windowstory.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
@@ -284,6 +286,53 @@ TEST_F(Tour, KeepsAStopInTheMiddleOfItsWindow) {
     object_attr_get_rect(stop(), "rect"_sym, &told);
     EXPECT_EQ(bounds_of(told), stop()->canvas->getScreenBounds());
     follow("end");
+}
+
+// The window and each stop in it.
+TEST_F(Tour, LooksAsStored) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    path_setdefault(id(), 0);
+    write("four.zubtour", R"({"title": "Four", "size": [600, 400], "stops": [
+        {"id": "one", "patcher": "one.zubpat"},
+        {"id": "two", "patcher": "two.zubpat", "subpatcher": "inner", "opaque": 1},
+        {"id": "three", "patcher": "gone.zubpat"},
+        {"id": "four", "patcher": "one.zubpat", "locked": 0, "lockedit": 1},
+        {"id": "five", "patcher": "one.zubpat", "locked": 0}]})");
+    write("one.zubpat", R"({"patcher": {"fileversion": 1, "rect": [0, 0, 300, 200], "boxes": [
+        {"box": {"zubclass": "tourbutton", "identifier": "next", "patching_rect": [10, 10, 40, 20]}},
+        {"box": {"zubclass": "tourmask", "command": "lock", "patching_rect": [10, 40, 40, 20]}}]}})");
+    write("two.zubpat", R"({"patcher": {"fileversion": 1, "rect": [0, 0, 300, 200], "boxes": [
+        {"box": {"zubclass": "newobj", "text": "p inner", "patching_rect": [10, 10, 40, 20],
+                 "patcher": {"fileversion": 1, "rect": [0, 0, 200, 100], "boxes": [
+                     {"box": {"zubclass": "tourbutton", "identifier": "prev"}}]}}}]}})");
+    zub_showtour(nullptr, "four.zubtour"_sym);
+    settle();
+    ASSERT_NE(stop(), nullptr);
+    _tourguide* const x = guide();
+    WindowStory story;
+    const auto tell = [&](const std::string& step) {
+        story.tell(step);
+        const auto* const around = (const _patcherview*)x->view;
+        story.text += "    stop " + std::to_string(x->stop) + " after " +
+                      std::to_string(x->direction) + (around->locked ? " locked" : "") +
+                      (around->presentation ? " presentation" : "") +
+                      (stop() && stop()->locked ? " stop locked" : "") + "\n";
+        for (const std::string& line : lines_of(posted()))
+            story.text += "    ! " + line + "\n";
+    };
+    tell("begins");
+    for (const char* const each : {"prev", "next", "next", "next", "next", "next", "prev", "one",
+                                   "unlock", "lock", "presentation", "patching", "nowhere", ""}) {
+        object_method(x, "notify"_sym, nullptr, "tour_mouseup"_sym, nullptr, gensym(each));
+        settle();
+        tell(std::string("follow ") + each);
+    }
+    object_method(x, "notify"_sym, nullptr, "tour_mouseup"_sym, nullptr, "end"_sym);
+    settle();
+    story.tell("follow end");
+    expect_stored("tests/browser/lessons/tour.txt", story.text);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

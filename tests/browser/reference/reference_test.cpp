@@ -5,9 +5,11 @@
 #include "browser/reference/refpages.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/browser/support/fileindex.h"
+#include "tests/browser/support/windowstory.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
 #include "tests/support/receiver.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
@@ -335,6 +337,62 @@ TEST_F(Reference, FollowsItsLinks) {
     object_method_typed(page, "linkshowdescription"_sym, 1, entry, nullptr);
     EXPECT_EQ(text_of(page, "markup"), "One after the other.");
     object_free(page);
+}
+
+// The page, its list and the text below, wherever one goes.
+TEST_F(Reference, LooksAsStored) {
+    if (!runs_on_display())
+        return;
+    load_externals();
+    FileIndex index;
+    index.describe("box", "metro", metro);
+    index.describe("box", "delay", R"({"digest": "A bang that comes later"})");
+    _patcherview* const owner = show(new_patcher());
+    void* const page = object_new("nobox"_sym, "refbarwindow"_sym, "metro"_sym, nullptr, 0L, owner);
+    ASSERT_NE(page, nullptr);
+    WindowStory story;
+    const auto tell = [&](const std::string& step) {
+        let_run();
+        story.tell(step);
+        story.text += "    lists " + listed(refbar_of(page)) + ", can";
+        for (const char* const each :
+             {"refbar_help", "refbar_ref", "refbar_back", "refbar_fwd", "closesidebar",
+              "sidebarsearchbarenabler", "titleenabler", "undo"})
+            story.text += object_commandenabled(page, gensym(each)) ? std::string(" ") + each : "";
+        story.text += "\n";
+    };
+    tell("metro");
+    for (const auto& [kind, name] : {std::pair("attributes", "interval"),
+                                     {"inlets", "0"},
+                                     {"seealsos", "delay"},
+                                     {"seealsos", "nothing"},
+                                     {"", ""}}) {
+        atom entry[2];
+        atom_setsym(entry, gensym(kind));
+        atom_setsym(entry + 1, gensym(name));
+        object_attr_setvalueof(refbar_of(page), "selecteditem"_sym, 2, entry);
+        tell(std::string("select ") + kind + " " + name);
+    }
+    for (const char* const link :
+         {"object delay", "object unheardof", "link type refpage name metro"}) {
+        follow(page, link);
+        tell(std::string("follow ") + link);
+    }
+    for (const char* const command : {"refbar_back", "refbar_back", "refbar_fwd"}) {
+        atom result;
+        object_method_typed(page, gensym(command), 0, nullptr, &result);
+        tell(command);
+    }
+    for (const char* const typed : {"bang", "time", "", "zz"}) {
+        object_method(page, "performsearch"_sym, typed);
+        tell(std::string("search ") + typed);
+    }
+    object_attr_setchar(page, "showdetails"_sym, 0);
+    const _rect place{0, 0, 300, 500};
+    patcherview_set_rect(object_attr_getobj(page, "view"_sym), &place);
+    tell("without the text");
+    object_free(page);
+    expect_stored("tests/browser/reference/page.txt", story.text);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -4,17 +4,20 @@
 #include "kernel/upcalls.h"
 #include "tests/files/support/patchers.h"
 #include "tests/support/receiver.h"
+#include "zub/class.h"
 #include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"
+#include "zub/sysmem.h"
 #include "zub/systime.h"
 
 #include <cstdlib>
 #include <ctime>
 #include <fstream>
+#include <tuple>
 #include <utility>
 
 namespace fs = std::filesystem;
@@ -182,6 +185,82 @@ TEST_F(Dates, FollowTheLocalZone) {
     else
         unsetenv("TZ");
     tzset();
+}
+
+TEST_F(NameTable, HelpsByCategory) {
+    for (const auto& [category, file, item] : {std::tuple("lists", "listhelp", "join"),
+                                               {"lists", "listhelp", "slice"},
+                                               {"time", "timehelp", "delay"},
+                                               {"zubs", "zubhelp", ""}})
+        nametab_definehelpnameforcategory(nullptr, gensym(category), gensym(file), gensym(item));
+    static zubclass* const c = class_new("helped", nullptr, nullptr, sizeof(object), nullptr, 0);
+    void* const box = object_alloc(c);
+    const auto help = [box] {
+        long count = 0;
+        symbol **files = nullptr, **items = nullptr;
+        nametab_generalhelpforbox(box, &count, &files, &items);
+        std::string text = std::to_string(count);
+        for (long i = 0; i < count; ++i)
+            text += std::string(" ") + files[i]->name + "/" + items[i]->name;
+        sysmem_freeptr(files);
+        sysmem_freeptr(items);
+        return text;
+    };
+    EXPECT_EQ(help(), "0");
+    nametab_defineclassnamehelpcategory(nullptr, gensym("helped"), gensym("time"));
+    nametab_defineclassnamehelpcategory(nullptr, gensym("helped"), gensym("lists"));
+    nametab_defineclassnamehelpcategory(nullptr, gensym("others"), gensym("zubs"));
+    EXPECT_EQ(help(), "3 timehelp/delay listhelp/join listhelp/slice");
+    _linklist *const files = linklist_new(), *const items = linklist_new();
+    for (_linklist* each : {files, items})
+        linklist_flags(each, KFLAG_DATA);
+    nametab_entriesforcategory(gensym("lists"), files, items);
+    nametab_entriesforcategory(gensym("no such"), files, items);
+    ASSERT_EQ(linklist_getsize(files), 2);
+    ASSERT_EQ(linklist_getsize(items), 2);
+    EXPECT_EQ(linklist_getindex(files, 1), gensym("listhelp"));
+    EXPECT_EQ(linklist_getindex(items, 1), gensym("slice"));
+    object_free(files);
+    object_free(items);
+    object_free(box);
+}
+
+// Dates in words, numbers and seconds, at any time of the day and the year.
+TEST_F(Dates, AreWrittenAndReadBack) {
+    const struct {
+        const char *text, *written;
+    } cases[] = {
+        {"2021-03-07 21:05:00", "Mar 7, 2021, 9:05 PM"},
+        {"1999-12-31 23:59:59", "Dec 31, 1999, 11:59 PM"},
+        {"2000-01-01 00:00:01", "Jan 1, 2000, 12:00 AM"},
+        {"2024-02-29 12:00:00", "Feb 29, 2024, 12:00 PM"},
+        {"2024-07-15 11:30:09", "Jul 15, 2024, 11:30 AM"},
+        {"1950-11-05 01:02:03", "Nov 5, 1950, 1:02 AM"},
+    };
+    for (const auto& c : cases) {
+        datetime date, back;
+        sysdateformat_strftimetodatetime(c.text, &date);
+        systime_secondstodate(systime_datetoseconds(&date), &back);
+        char numbers[64], text[64];
+        snprintf(numbers, sizeof numbers, "%04d-%02d-%02d %02d:%02d:%02d", back.year, back.month,
+                 back.day, back.hour, back.minute, back.second);
+        EXPECT_STREQ(numbers, c.text);
+        for (const long flags : {0l, (long)SYSDATEFORMAT_RELATIVE}) { // none is of these days
+            sysdateformat_formatdatetime(&back, flags, 0, text, sizeof text);
+            EXPECT_STREQ(text, c.written);
+        }
+    }
+    const uint64_t seconds = systime_seconds();
+    const int64_t milliseconds = systime_datetime_milliseconds();
+    const time_t now = time(nullptr);
+    EXPECT_LE((int64_t)now - milliseconds / 1000, 5);
+    EXPECT_LE(milliseconds / 1000, (int64_t)now);
+    datetime today;
+    systime_secondstodate(seconds, &today);
+    EXPECT_LE((int64_t)(systime_datetoseconds(&today) - seconds), 0);
+    const uint32_t start = systime_ms(), ticks = systime_ticks();
+    EXPECT_GE(ticks, (uint32_t)(start * 0.06));
+    EXPECT_LE(ticks, (uint32_t)(systime_ms() * 0.06) + 1);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -5,7 +5,9 @@
 #include "files/types/filetype.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
+#include "tests/support/stored.h"
 #include "zub/atomarray.h"
+#include "zub/fileformat.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
@@ -383,6 +385,123 @@ TEST_F(PathFiles, EachProcessCleansOnlyWhatNobodyUses) {
     EXPECT_EQ(status, 0);
     EXPECT_FALSE(fs::exists(fs::path(left) / "leftover"));
     EXPECT_TRUE(path_exists(own, ""));
+}
+
+// Every kind of item in a folder, asked in every way, and what each change answers.
+TEST_F(PathFiles, TellAllOfEveryItem) {
+    write("text.txt", "four");
+    write("Odd:name", "x");
+    write("bare", std::string("\1\2", 2));
+    write("verse.zubpat", "{}");
+    write("part.zbo/Contents/x", "");
+    write("sub/inner.txt", "");
+    fs::create_symlink("text.txt", folder / "link.txt");
+    fs::create_directory_symlink("sub", folder / "linked");
+    fs::create_symlink("nowhere", folder / "broken");
+    std::string result;
+    pathobject record;
+    ASSERT_EQ(pathobject_frompath(&record, id()), 0);
+    const auto as_text = [](uint32_t type) {
+        char text[5];
+        fileformat_typetostring(type, text);
+        return std::string(type ? text : "none");
+    };
+    const auto within = [this](std::string path) { // below the folder
+        const size_t at = path.find(folder);
+        return at == std::string::npos ? path : "." + path.substr(at + folder.string().size());
+    };
+    const uint32_t text = filetype("TEXT");
+    constexpr uint64_t date = 3000000000; // in seconds since 1904
+    for (const char* name : {"text.txt", "TEXT.TXT", "Odd/name", "bare", "verse.zubpat", "part.zbo",
+                             "sub", "link.txt", "linked", "broken", "missing", "a/b", ".."}) {
+        result += std::string(name) + "\n";
+        fileinfo info;
+        long code = pathobject_getfileinfo(&record, name, &info, nullptr, 0, 1);
+        result += "  info " + std::to_string(code) + " " + as_text(info.type) + " " +
+                  std::to_string(info.flags);
+        code = pathobject_getfileinfo(&record, name, &info, &text, 1, 0);
+        result += ", among texts " + std::to_string(code) + " " + as_text(info.type) + "\n";
+        code = pathobject_setfilemoddate(&record, name, date);
+        uint64_t modified = 7, size = 7;
+        result += "  date set " + std::to_string(code) + ", got " +
+                  std::to_string(pathobject_getfilemoddate(&record, name, &modified));
+        result += " " + std::to_string(modified) + ", size " +
+                  std::to_string(pathobject_getfilesize(&record, name, &size));
+        result += " " + std::to_string(size) + "\n";
+        pathobject found;
+        char rest[FILE_NAME_SIZE], pathname[PATH_NAME_SIZE];
+        for (const long mustexist : {0, 1}) {
+            code = pathobject_topotentialname(&record, name, pathname, mustexist);
+            result += std::string(mustexist ? ", existing " : "  name ") + std::to_string(code) +
+                      " " + within(pathname);
+        }
+        result += "\n";
+        pathobject_topotentialname(&record, name, pathname, 0);
+        for (const long noalias : {0, 1}) {
+            code = pathobject_parse(pathname, &found, rest, noalias);
+            result += std::string(noalias ? ", itself " : "  parsed ") + std::to_string(code);
+            if (!code)
+                result += " " + within(pathobject_diskpath(&found)) + " (" + rest + ")";
+        }
+        result += "\n";
+        for (const bool resolve : {true, false}) {
+            fileref ref{};
+            code = resolve ? fileref_fromstring(&ref, pathname)
+                           : fileref_fromstring_no_alias_resolution(&ref, pathname);
+            result +=
+                std::string(resolve ? "  reference " : "  unresolved ") + std::to_string(code);
+            if (!code) {
+                char own[FILE_NAME_SIZE];
+                long isfolder = 7, wasalias = 7;
+                fileref_getname(&ref, own);
+                result += std::string(" ") + own + (fileref_isfolder(&ref) ? ", folder" : "") +
+                          (fileref_ispackage(&ref) ? ", package" : "") + ", type " +
+                          as_text(fileref_getfiletype(&ref, 1)) + ", in " +
+                          within(pathobject_itempath(&record, "")) +
+                          (fileref_getparentpath(&ref) == id() ? "" : " or elsewhere");
+                fileref_getsize(&ref, &size);
+                fileref_getdates(&ref, &modified, nullptr, nullptr);
+                result += ", size " + std::to_string(size) + ", date " +
+                          (modified == date ? "set" : "other");
+                code = fileref_resolvealias(&ref, 1, &isfolder, &wasalias);
+                result += ", resolved " + std::to_string(code) + " " + std::to_string(isfolder) +
+                          " " + std::to_string(wasalias);
+            }
+            result += "\n";
+        }
+        sysfile* file;
+        for (const long permission : {SYSFILE_READ, SYSFILE_WRITE, SYSFILE_READWRITE}) {
+            code = pathobject_openfile(&record, name, &file, permission);
+            result += (permission == SYSFILE_READ ? "  opened " : " ") + std::to_string(code);
+            if (file)
+                sysfile_close(file);
+        }
+        result += "\n";
+    }
+    const auto step = [&](const char* what, long code) {
+        result += std::string(what) + ": " + std::to_string(code) + "\n  " + listing() + "\n";
+    };
+    pathobject sub, made;
+    step("subfolder", pathobject_subfolder(&record, "sub", &sub));
+    step("none", pathobject_subfolder(&record, "text.txt", &made));
+    step("rename", pathobject_renamefile(&record, "bare", "naked"));
+    step("rename over another", pathobject_renamefile(&record, "naked", "text.txt"));
+    step("rename what is missing", pathobject_renamefile(&record, "bare", "new"));
+    step("rename without a name", pathobject_renamefile(&record, "", "new"));
+    step("copy", pathobject_copyfile(&record, "naked", &sub, nullptr));
+    step("copy under a name", pathobject_copyfile(&record, "naked", &sub, "copy"));
+    step("copy nothing", pathobject_copyfile(&record, "", &sub, "copy2"));
+    step("move", pathobject_movefile(&record, "naked", &sub, "moved"));
+    step("delete", pathobject_deletefile(&sub, "moved"));
+    step("delete again", pathobject_deletefile(&sub, "moved"));
+    step("delete a folder that isn't empty", pathobject_deletefile(&record, "sub"));
+    step("delete without a name", pathobject_deletefile(&record, nullptr));
+    step("make a folder", pathobject_createfolder(&record, "new", &made, 0));
+    step("make it again", pathobject_createfolder(&record, "new", &made, 0));
+    step("replace one", pathobject_createfolder(&record, "sub", &made, 1));
+    step("replace a file", pathobject_createfolder(&record, "text.txt", &made, 1));
+    step("delete an empty folder", pathobject_deletefile(&record, "new"));
+    expect_stored("tests/files/paths/items.txt", result);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

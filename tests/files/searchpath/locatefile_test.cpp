@@ -5,6 +5,7 @@
 #include "kernel/upcalls.h"
 #include "tests/files/support/search.h"
 #include "tests/support/atoms.h"
+#include "tests/support/stored.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/fileformat.h"
@@ -13,6 +14,7 @@
 
 #include <chrono>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <sys/mount.h>
@@ -494,6 +496,108 @@ TEST_F(SearchPath, KeepsTheSingleFilesOfAnotherProgram) {
     for (const char* each : {"mine", "theirs", "next"})
         EXPECT_NE(now.find(each), std::string::npos) << now;
     std::filesystem::remove(file);
+}
+
+static long s_priority; // of the collective's files: 0, or 1 when those of the disk come first
+static t_pathid s_collective;
+
+// Who has a file, whether a collective's come first or last or alone, decides for every question.
+TEST_F(LocateFile, AsksCollectivesAndTheDiskInTurn) {
+    write("a/both.txt", "text");
+    write("a/disk.txt", "text");
+    write("default/near.txt", "text");
+    write("inside/both.txt", "text");
+    search("a");
+    s_collective = id("inside");
+    const auto upcalls = g_upcalls;
+    g_upcalls.xpcoll_filesearch = [](const char* name, short, short* path, uint32_t* type,
+                                     const uint32_t*, short, long* lowpriority) -> long {
+        if (s_priority < 0 || (strcmp(name, "both.txt") && strcmp(name, "only.txt")))
+            return -1;
+        *path = s_collective;
+        *type = type_code("TEXT");
+        *lowpriority = s_priority;
+        return 0;
+    };
+    const uint32_t text = type_code("TEXT");
+    std::string result;
+    for (const long priority : {-1, 0, 1})
+        for (const char exclusive : {0, 1}) {
+            s_priority = priority;
+            result += std::string(priority < 0 ? "no collective"
+                                  : priority   ? "a collective whose files come last"
+                                               : "a collective whose files come first") +
+                      (exclusive ? ", alone\n" : "\n");
+            for (const char* file : {"both", "both.txt", "disk", "near.txt", "only", "only.txt",
+                                     "none.txt", "x/disk.txt"}) {
+                result += std::string("  ") + file + ":";
+                const auto add = [&](const char* what, const auto& ask) {
+                    char name[PATH_NAME_SIZE];
+                    strcpy(name, file);
+                    t_pathid path = 0;
+                    uint32_t type = 0;
+                    g_collective_exclusive = exclusive;
+                    const long missing = ask(name, &path, &type);
+                    g_collective_exclusive = 0;
+                    result += std::string(" ") + what + " " +
+                              (missing ? std::string("-") : folder_name(path) + "/" + name);
+                };
+                add("any", [&](char* name, t_pathid* path, uint32_t* type) {
+                    return locatefile_extended(name, path, type, &text, 1);
+                });
+                add("disk", [&](char* name, t_pathid* path, uint32_t* type) {
+                    return locatefile_extended_flags(name, path, type, &text, 1,
+                                                     LOCATE_NO_COLLECTIVES);
+                });
+                add("searched", [&](char* name, t_pathid* path, uint32_t* type) {
+                    return locatefile_extended_flags(name, path, type, &text, 1, LOCATE_NO_DEFAULT);
+                });
+                add("closed", [&](char* name, t_pathid* path, uint32_t* type) {
+                    return locatefile_extended_flags(name, path, type, &text, 1, LOCATE_NO_PROJECT);
+                });
+                add("old", [&](char* name, t_pathid* path, uint32_t*) {
+                    short binary;
+                    return locatefile(name, path, &binary);
+                });
+                add("type", [&](char* name, t_pathid* path, uint32_t*) {
+                    return locatefiletype(name, path, text, 0);
+                });
+                add("list", [&](char* name, t_pathid* path, uint32_t* type) {
+                    return locatefile_pathlist(s_pathlist_search, name, path, type, &text, 1);
+                });
+                const std::string complaints = posted();
+                result += ", complaints " + std::to_string(lines_of(complaints).size()) + "\n";
+            }
+        }
+    g_upcalls = upcalls;
+    expect_stored("tests/files/searchpath/collectives.txt", result);
+}
+
+// What is written to the console for whoever looks why a file isn't found.
+TEST_F(SearchPath, IsTold) {
+    write("a/one.txt", "four");
+    write("a/two.zubpat", "{}");
+    for (const char* name : {"a/one.txt", "a/two.zubpat"})
+        fs::last_write_time(folder / name,
+                            fs::file_time_type(std::chrono::file_clock::from_sys(
+                                std::chrono::sys_seconds(std::chrono::seconds(1000000000)))));
+    const char* const before = getenv("TZ");
+    const std::string zone = before ? before : "";
+    setenv("TZ", "UTC0", 1);
+    tzset();
+    search("a");
+    posted();
+    path_dumppathcache();
+    path_printnamed("a");
+    path_printnamed("no such");
+    zub_pathtest(nullptr, gensym((folder / "a/one.txt").c_str()), 0);
+    zub_pathtest(nullptr, gensym("none.txt"), 0);
+    std::string told = posted();
+    before ? setenv("TZ", zone.c_str(), 1) : unsetenv("TZ");
+    tzset();
+    for (size_t at; (at = told.find(folder)) != std::string::npos;)
+        told.replace(at, folder.string().size(), "FOLDER");
+    expect_stored("tests/files/searchpath/told.txt", told + "\n");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

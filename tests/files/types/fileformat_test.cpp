@@ -258,6 +258,7 @@ TEST_F(FileFormat, TellsAllOfNamesAndFiles) {
         {"take", "@parent", "none"},
         {"soundfile", "@parent", "soundfile"},
         {"other", "@parent", "take"},
+        {"alone"},
     };
     for (const auto& definition : definitions) {
         std::vector<atom> atoms;

@@ -237,9 +237,20 @@ TEST_F(SoundFileHeaders, OfEveryFormatAreReadBack) {
     for (const uint64_t encoding : {0, 1, 4, 5, 6, 7, 8, 200}) {
         result += "ULAW with encoding " + std::to_string(encoding) + "\n";
         tell(bytes_of("2e736e64 0000001c 00000010 000000") + (char)encoding +
-                 bytes_of("0000ac44 00000001") + std::string(20, 1),
+                 bytes_of("0000ac44 00000001") + std::string(40, 1),
              "ULAW");
     }
+    for (const char* compression : {"NONE", "sowt", "in24", "IN24", "in32", "IN32", "fl32", "FL32",
+                                    "fl64", "FL64", "ulaw", "ULAW", "alaw", "ALAW", "mine"})
+        for (const char* bits : {"0000", "0008", "0020", "0028"}) {
+            if (strcmp(bits, "0020") && strcmp(compression, "NONE"))
+                continue;
+            result += std::string("AIFC with ") + compression + " of 0x" + bits + " bits\n";
+            tell(bytes_of("464f524d 00000000 41494643 434f4d4d 00000018 0001 00000002") +
+                     bytes_of(bits) + bytes_of("400eac44000000000000") + compression +
+                     bytes_of("0000 53534e44 00000028 00000000 00000000") + std::string(32, 1),
+                 "AIFF");
+        }
     result += posted() + "\n";
     unsigned char rate[10];
     for (const double value : {0.0, 1.0, -1.0, 0.5, 44100.0, 48000.25, 1e300, 1.0 / 0.0}) {

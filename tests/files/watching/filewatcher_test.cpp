@@ -1,7 +1,10 @@
 #include "tests/files/support/search.h"
+#include "tests/support/atoms.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/filewatcher.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"
 
@@ -168,6 +171,33 @@ TEST_F(FileWatcher, RefusesWhatIsNotThere) {
          {std::pair<t_pathid, const char*>{12, "x"}, {id(), "missing"}}) {
         filewatcher* w = filewatcher_new(x, path, name);
         EXPECT_EQ(filewatcher_start(w), -1) << name;
+        object_free(w);
+    }
+    object_free(x);
+}
+
+TEST_F(FileWatcher, TellsWhatItWatches) {
+    write("a/x.txt", "");
+    write("a/sub/y.txt", "");
+    void* const x = owner();
+    const struct {
+        const char* name;
+        std::string watched; // the folder in which it looks
+        bool dated;
+    } cases[] = {{"x.txt", "a", true}, {"sub", "a/sub", false}, {nullptr, "a", false}};
+    for (const auto& c : cases) {
+        filewatcher* const w = filewatcher_new(x, id("a"), c.name);
+        const auto state = [&] {
+            return std::to_string(object_attr_getlong(w, gensym("started"))) +
+                   (object_attr_getlong(w, gensym("moddate")) ? " dated" : "");
+        };
+        EXPECT_EQ(state(), "0");
+        EXPECT_EQ(filewatcher_start_result(w), 0);
+        EXPECT_EQ(state(), c.dated ? "1 dated" : "1");
+        EXPECT_EQ(describe(w, "path"), describe({long_atom(id(c.watched))}));
+        EXPECT_FALSE(object_attr_usercanset(w, gensym("started")));
+        filewatcher_stop(w);
+        EXPECT_EQ(state(), c.dated ? "0 dated" : "0");
         object_free(w);
     }
     object_free(x);

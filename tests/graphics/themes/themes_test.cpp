@@ -1,20 +1,26 @@
 #include "files/paths/pathobject.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "objects/builtin.h"
 #include "patcher/patcher.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/listener.h"
 #include "tests/support/objects.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/dictionary_files.h"
 #include "zub/jcolor.h"
 #include "zub/jgraphics.h"
+#include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/style.h"
 #include "zub/sysmem.h"
 
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <regex>
@@ -212,6 +218,96 @@ TEST_F(ThemeColor, ReadsChangesAndFollows) {
                                     "toolbar_background_active 0. 0. 0. 1."),
               "1: bang");
     EXPECT_EQ(answers("themecolor @color one", "bang"), "0: list 0 0 0 0");
+}
+
+// All that a theme file keeps of colours, and all that a chosen theme changes.
+TEST_F(Themes, KeepEverythingOfAColor) {
+    const auto kept = [] {
+        std::string text;
+        _dictionary* const theme = jcolor_create_current_theme_dictionary(0);
+        long count = 0;
+        atom* colors = nullptr;
+        dictionary_getatoms(theme, "colors"_sym, &count, &colors);
+        for (long i = 0; i < count; ++i)
+            if (const std::string one = json((_dictionary*)atom_getobj(colors + i));
+                one.starts_with(R"({"id":"kept)"))
+                text += one + "\n";
+        EXPECT_FALSE(dictionary_hasentry(theme, "styledefaults"_sym));
+        object_free(theme);
+        return text;
+    };
+    read_color(R"({"id": "kept2", "oncolor": [255, 0, 51]})");
+    read_color(R"({"id": "kept1", "oncolor": [0.5, 0.25, 0.0, 0.5], "offcolor": [0, 0, 255],)"
+               R"( "label": "One", "category": "Bars", "flags": 8})");
+    EXPECT_EQ(kept(), R"({"id":"kept1","oncolor":[0.5,0.25,0.0,0.5],"offcolor":[0.0,0.0,1.0,1.0],)"
+                      R"("category":"Bars","label":"One"})"
+                      "\n"
+                      R"({"id":"kept2","oncolor":[1.0,0.0,0.2,1.0]})"
+                      "\n");
+    EXPECT_EQ(jcolor_lookup("kept1"_sym)->flags, 8);
+    EXPECT_EQ(jcolor_lookup("kept2"_sym)->flags, JCOLOR_SINGLE);
+    std::string told;
+    Listener listener([&](symbol* message, void*, void* data) {
+        told += std::string(message->name) + " " + (data ? ((symbol*)data)->name : "") + "|";
+    });
+    listener.attach("jcolor_id2color"_sym->thing);
+    const _jrgba red = {1, 0, 0, 1}, green = {0, 1, 0, 1};
+    jcolor_setcolor("kept1"_sym, nullptr, &green);
+    jcolor_setcolor("kept2"_sym, &red, &green);
+    jcolor_setcolor("no such"_sym, &red, &green);
+    read_color(R"({"id": "kept3", "oncolor": [0, 0, 0]})");
+    EXPECT_EQ(told, "color_modified kept1|color_modified kept2|color_modified kept3|");
+    EXPECT_EQ(color("kept1"), "0.5 0.25 0 0.5 / 0");
+    EXPECT_EQ(color("kept2"), "1 0 0 1 / 9");
+}
+
+TEST_F(Themes, AreFoundBesideTheInterfaceAndInPackages) {
+    keep_defaults();
+    TestFolder files;
+    const auto theme = [](const char* blue) {
+        return std::string(R"({"styledefaults": {}, "colors": [{"id": "sky", "oncolor": [0, 0, )") +
+               blue + "]}]}";
+    };
+    files.write("themes/default.zubtheme", theme("255"));
+    files.write("themes/dusk.zubtheme", theme("51"));
+    files.write("themes/readme.txt", "");
+    files.write("package/themes/loud.zubtheme", theme("102"));
+    static t_pathid package;
+    package = files.id("package");
+    const auto packages = std::exchange(
+        g_upcalls.packages_createsubpathlist, [](const char* name, long) -> _linklist* {
+            _linklist* const list = strcmp(name, "interfaces") ? nullptr : linklist_new();
+            if (list) {
+                linklist_flags(list, KFLAG_DATA);
+                linklist_append(list, (void*)(intptr_t)package);
+            }
+            return list;
+        });
+    zubclass* const c = class_new("zubwiththemes", nullptr, nullptr, sizeof(object), nullptr, 0);
+    void* const zub = object_alloc(c);
+    void* const before = std::exchange("zub"_sym->thing, zub);
+    jcolor_initthemes(files.id());
+    EXPECT_EQ(color("sky"), "0 0 1 1 / 9");
+    void* const attribute = class_attr_get(c, "colortheme"_sym);
+    ASSERT_TRUE(attribute);
+    EXPECT_EQ(describe(attribute, "enumvals"), "sdefault sdusk sloud");
+    EXPECT_EQ(describe(attribute, "label") + describe(attribute, "category") +
+                  describe(attribute, "style") + describe(attribute, "basic"),
+              "s\"Color Theme\"sInterfacesenuml1");
+    const std::pair<const char*, const char*> choices[] = {{"loud", "0 0 0.4 1 / 9"},
+                                                           {"dusk", "0 0 0.2 1 / 9"},
+                                                           {"no such", "0 0 0.2 1 / 9"},
+                                                           {"default", "0 0 1 1 / 9"}};
+    for (const auto& [name, blue] : choices) {
+        object_attr_setsym(zub, "colortheme"_sym, gensym(name));
+        EXPECT_EQ(color("sky"), blue);
+        EXPECT_EQ(describe(zub, "colortheme"), std::string("s") + name);
+    }
+    object_attr_setsym(zub, "colortheme"_sym, ps_);
+    EXPECT_EQ(describe(zub, "colortheme"), "sdefault");
+    "zub"_sym->thing = before;
+    object_free(zub);
+    g_upcalls.packages_createsubpathlist = packages;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,6 +1,9 @@
 // Text of files that were written when each language had bytes of its own.
+#include "kernel/codecs/fontinfo.h"
 #include "tests/support/kernel.h"
+#include "tests/support/stored.h"
 #include "zub/fontinfo.h"
+#include "zub/symbol.h"
 #include "zub/sysmem.h"
 
 #include <cstring>
@@ -40,6 +43,24 @@ TEST_F(OldTexts, AreReadOnceMoreInTheirOwnLanguage) {
     fontinfo_reconverthandle(nullptr, text, 1);
     EXPECT_STREQ(*text, "日本");
     sysmem_freehandle(text);
+}
+
+TEST_F(OldTexts, NameTheFontsOfOldNumbers) {
+    fontinfo_init();
+    std::string result;
+    const symbol* before = nullptr;
+    for (long number = 0; number < 0x10000; ++number) {
+        symbol* const name = fontinfo_getname(number);
+        if (name != before)
+            result += std::to_string(number) + " " + name->name + ", whose number is " +
+                      std::to_string(fontinfo_getnumber(name)) + "\n";
+        before = name;
+    }
+    expect_stored("tests/kernel/codecs/fontnumbers.txt", result);
+    EXPECT_EQ(fontinfo_getnumber(gensym("GENEVA")), fontinfo_getnumber(gensym("Geneva")));
+    EXPECT_EQ(fontinfo_getnumber(gensym("no such font")), -1);
+    EXPECT_EQ(fontinfo_getnumber(nullptr), -1);
+    EXPECT_EQ(fontinfo_getencoding(), 0);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -247,6 +247,28 @@ TEST_F(Extensions, ServeTheExampleClass) {
     object_attr_setlong(x, gensym("attrint"), 12);
     EXPECT_EQ(object_attr_getlong(x, gensym("attrint")), 12);
     freeobject(x);
+
+    void* const y = object_new_typed(nullptr, gensym("obex_tester"), 0, nullptr);
+    posted();
+    atom few[] = {{ATYPE_FLOAT, {.as_float = 2.5}}, {ATYPE_SYM, {.as_sym = gensym("word")}}};
+    object_method_typed(y, gensym("bang"), 0, nullptr, nullptr);
+    object_method_typed(y, gensym("int"), 1, &nine, nullptr);
+    object_method_typed(y, gensym("float"), 1, few, nullptr);
+    object_method_typed(y, gensym("symbol"), 1, few + 1, nullptr);
+    object_method_typed(y, gensym("gimme"), 2, few, nullptr);
+    object_method_typed(y, gensym("whatever"), 1, few, nullptr);
+    object_method_typed(y, gensym("myhiddenmess"), 0, nullptr, nullptr);
+    EXPECT_EQ(object_method_typed(y, gensym("gimmeback"), 0, nullptr, &result), -1);
+    object_attr_setchar(y, gensym("attrchar"), 7);
+    EXPECT_EQ(object_attr_getchar(y, gensym("attrchar")), 7);
+    object_method(y, gensym("notify"), gensym("sender"), gensym("changed"), nullptr, nullptr);
+    object_method_typed(y, gensym("complete"), 0, nullptr, nullptr); // and is gone
+    EXPECT_EQ(posted(), "obex tester: bang\nobex tester: int 9\nobex tester: float 2.500000\n"
+                        "obex tester: symbol word\nobex tester: gimme with 2 atoms\n"
+                        "obex tester: whatever with 1 atoms\nobex tester: myhiddenmess\n"
+                        "obex tester: gimmeback with 0 atoms\nobex tester: attrchar is set\n"
+                        "obex tester: attrchar is read\nobex tester: notify changed from sender\n"
+                        "obex tester: complete\nobex tester: free");
 }
 
 } // namespace

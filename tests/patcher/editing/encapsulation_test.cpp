@@ -5,6 +5,7 @@
 #include "patcher/boxes/objectbox.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/fields.h"
+#include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
@@ -22,6 +23,7 @@
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
 #include "zub/qelem.h"
+#include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -550,6 +552,32 @@ TEST_F(Encapsulation, BringsStylesOut) {
     ASSERT_TRUE(box("a"));
     EXPECT_EQ(saved_box(box("a"), "style"), R"("warm")");
     EXPECT_NE(saved(p).find(R"("name":"warm")"), std::string::npos);
+    jpatchercontroller_undo(x);
+    EXPECT_FALSE(style_lookup(p, "warm"_sym));
+    jpatchercontroller_redo(x);
+    EXPECT_TRUE(style_lookup(p, "warm"_sym));
+}
+
+TEST_F(Encapsulation, KeepsTheLookOfStylesThatMeanSomethingElseOutside) {
+    _dictionary* const d =
+        parse(R"({"styles": [{"name": "warm", "default": {"accentcolor": [0, 1, 0, 1]}}]})");
+    long conflicts = 0;
+    jpatcher_definestylesfromdictionary(p, d, &conflicts);
+    object_free(d);
+    new_box(p, R"({"id": "s", "text": "p", "patcher": {
+        "styles": [{"name": "warm", "default": {"accentcolor": [1, 0, 0, 1]}}],
+        "boxes": [{"box": {"zubclass": "newobj", "id": "a", "text": "int", "style": "warm"}}]}})",
+            "newobj");
+    const auto red = [](void* box) {
+        const AttributeValue color(box, "color"_sym);
+        return color.count > 0 ? atom_getfloat(color.atoms) : -1;
+    };
+    ASSERT_EQ(red(jpatcher_getboxfromid(jbox_get_object(box("s")), "a"_sym)), 1);
+    send("deencapsulate", boxes("s"));
+    EXPECT_EQ(red(box("a")), 1);
+    jpatchercontroller_undo(x);
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(red(box("a")), 1);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -357,32 +357,6 @@ protected:
 
     // --- What has to be the same again
 
-    // What was built in a subpatcher comes out when packing it is undone ("obj-3-obj-7"). Earlier
-    // steps don't know it: neither where it lies in the stack nor how high a font makes it.
-    static void forget_unknown(_dictionary* patcher) {
-        long count = 0;
-        atom* atoms = nullptr;
-        dictionary_getatoms(patcher, "boxes"_sym, &count, &atoms);
-        const auto id_of = [](const atom& a) {
-            symbol* id = ps_;
-            dictionary_getsym(dictionary_in(&a, "box"_sym), "id"_sym, &id);
-            return std::string(id->name);
-        };
-        bool unknown = false;
-        for (long i = 0; i < count; ++i) {
-            _dictionary* const box = dictionary_in(atoms + i, "box"_sym);
-            const std::string id = id_of(atoms[i]);
-            if (id.starts_with("obj-") && isdigit(id[4]) && id.find('-', 4) != id.npos) {
-                unknown = true;
-                forget_entries(box, {"patching_rect"_sym});
-            }
-            forget_unknown(dictionary_in(box, "patcher"_sym));
-        }
-        if (unknown)
-            std::sort(atoms, atoms + count,
-                      [&](const atom& a, const atom& b) { return id_of(a) < id_of(b); });
-    }
-
     static void erase_each(std::string& text, const std::string& from, const std::string& to) {
         std::string rest;
         size_t last = 0;
@@ -397,9 +371,6 @@ protected:
     std::string file() const {
         _dictionary* const d = dictionary_new();
         jpatcher_appendtodictionary(p, d);
-        void* patcher = nullptr;
-        dictionary_getdictionary(d, "patcher"_sym, &patcher);
-        forget_unknown((_dictionary*)patcher);
         jpatcher_sortdictionary(d);
         std::string text = ::json(d);
         // Inlets that lie at one place have no order.
@@ -538,24 +509,15 @@ private:
 };
 
 const RandomEdits::kind RandomEdits::kinds[] = {
-    {"move", &RandomEdits::move},
-    {"scale", &RandomEdits::scale},
-    {"line up", &RandomEdits::line_up},
-    {"connect", &RandomEdits::connect_boxes},
-    {"cords", &RandomEdits::change_lines},
-    {"make", &RandomEdits::make_boxes},
-    {"remove", &RandomEdits::remove_boxes},
-    {"type", &RandomEdits::type},
-    {"replace", &RandomEdits::replace},
-    {"attribute", &RandomEdits::set_attribute},
-    {"switch", &RandomEdits::switch_boxes},
-    {"restack", &RandomEdits::restack},
-    {"group", &RandomEdits::regroup},
-    {"copy", &RandomEdits::copy},
-    {"cut", &RandomEdits::cut_and_paste},
-    {"show another", &RandomEdits::show_another},
-    {"pack", &RandomEdits::pack},
-    {"unpack", &RandomEdits::unpack},
+    {"move", &RandomEdits::move},           {"scale", &RandomEdits::scale},
+    {"line up", &RandomEdits::line_up},     {"connect", &RandomEdits::connect_boxes},
+    {"cords", &RandomEdits::change_lines},  {"make", &RandomEdits::make_boxes},
+    {"remove", &RandomEdits::remove_boxes}, {"type", &RandomEdits::type},
+    {"replace", &RandomEdits::replace},     {"attribute", &RandomEdits::set_attribute},
+    {"switch", &RandomEdits::switch_boxes}, {"restack", &RandomEdits::restack},
+    {"group", &RandomEdits::regroup},       {"copy", &RandomEdits::copy},
+    {"cut", &RandomEdits::cut_and_paste},   {"show another", &RandomEdits::show_another},
+    {"pack", &RandomEdits::pack},           {"unpack", &RandomEdits::unpack},
 };
 const long RandomEdits::kind_count = std::size(kinds);
 

@@ -8,12 +8,14 @@
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/objects.h"
+#include "zub/attr.h"
 #include "zub/boxlists.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/outlet.h"
 #include "zub/style.h"
 #include "zub/typedmess.h"
@@ -210,6 +212,136 @@ TEST_F(Repacking, KeepsWhatWasBuiltInASubpatcherAmongTheBoxes) {
     EXPECT_EQ(contents(verse()), "new newer ; ; ");
 }
 
+// As unpacking does. Earlier steps find everything as they left it.
+TEST_F(Repacking, BringsOutWhatWasEditedInside) {
+    static _jpatcher* inner;
+    static void* editor;
+    static const auto at = [](const char* id) {
+        return object_atom(jpatcher_getboxfromid(inner, gensym(id)));
+    };
+    static const auto set = [](atom object, const char* name, const atom& value) {
+        jpatchercontroller_setattr(editor, 1, &object, gensym(name), -1, 1, &value);
+    };
+    static const auto cord = [] {
+        return object_atom(jpatcher_getpatchline(inner, (_jbox*)at("b").value.as_obj, 0,
+                                                 (_jbox*)at("c").value.as_obj, 0));
+    };
+    const struct {
+        const char* name;
+        void (*edit)();
+    } cases[] = {
+        {"groups",
+         [] {
+             const atom both[] = {at("c"), at("d")};
+             jpatchercontroller_jboxgroup_create(editor, 2, both);
+         }},
+        {"ungrouped",
+         [] { jpatchercontroller_jboxgroup_delete(editor, 1, &(const atom&)at("b")); }},
+        {"corners",
+         [] {
+             atom points[] = {float_atom(150), float_atom(130), float_atom(70), float_atom(130)};
+             object_attr_setvalueof(cord().value.as_obj, "midpoints"_sym, 4, points);
+         }},
+        {"a cord's color and a disabled cord",
+         [] {
+             const _jrgba color{1, .5, 0, 1};
+             jpatchercontroller_setcolorattr(editor, 1, &(const atom&)cord(), "patchlinecolor"_sym,
+                                             -1, &color);
+             set(cord(), "disabled", long_atom(1));
+         }},
+        {"settings",
+         [] {
+             for (const char* const key : {"hidden", "presentation", "background", "ignoreclick"})
+                 set(at("b"), key, long_atom(1));
+             for (const char* const key : {"hint", "annotation", "varname"})
+                 set(at("c"), key, symbol_atom("name"));
+         }},
+        {"places",
+         [] {
+             const _rect rect{200, 300, 90, 30};
+             jpatchercontroller_setboxrect(editor, SETBOXRECT_RECORD, &(const atom&)at("c"),
+                                           "patching_rect"_sym, &rect);
+         }},
+        {"removed", [] { jpatchercontroller_removeobjects(editor, 1, &(const atom&)at("c")); }},
+        {"new boxes",
+         [] {
+             _jbox* const made =
+                 new_box(inner, R"({"id": "n", "patching_rect": [300, 200, 50, 20]})", "testbox");
+             jpatchercontroller_connectobjects(editor, made, 0, at("d").value.as_obj, 0, nullptr);
+         }},
+    };
+    const auto file = [&] {
+        _dictionary* const d = dictionary_new();
+        jpatcher_appendtodictionary(p, d);
+        jpatcher_sortdictionary(d);
+        const std::string text = ::json(d);
+        object_free(d);
+        return text;
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        for (const auto& [id, place] :
+             {std::pair("b", 50.0), {"c", 100.0}, {"d", 150.0}, {"a", 0.0}})
+            add_box(id, 20, place);
+        jpatchercontroller_connectobjects(x, box("a"), 0, box("b"), 0, nullptr);
+        jpatchercontroller_connectobjects(x, box("b"), 0, box("c"), 0, nullptr);
+        jpatchercontroller_jboxgroup_create(x, 2, boxes("b c").data());
+        const atom colored = object_atom(box("c"));
+        const atom hint = symbol_atom("first");
+        const std::string first = file();
+        jpatchercontroller_setattr(x, 1, &colored, "hint"_sym, -1, 1, &hint);
+        const std::string before = file();
+        ASSERT_EQ(send("encapsulate", boxes("b c d")), 0);
+        inner = (_jpatcher*)jbox_get_object(packed());
+        editor = jpatcher_get_controller(inner);
+        c.edit();
+        const std::string edited = file();
+
+        ASSERT_EQ(send("deencapsulate", {object_atom(packed())}), 0);
+        const std::string unpacked = file();
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(file(), edited);
+        EXPECT_NE(unpacked, before);
+        for (int i = 0; i < 2; ++i) {
+            for (const std::string& wanted : {unpacked, before, first}) {
+                jpatchercontroller_undo(x);
+                EXPECT_EQ(file(), wanted);
+            }
+            for (const std::string& wanted : {before, unpacked, edited}) {
+                jpatchercontroller_redo(x);
+                EXPECT_EQ(file(), wanted);
+            }
+        }
+        while (jpatcher_boxlist(p)->count)
+            object_free(jpatcher_boxlist(p)->head->thing);
+    }
+}
+
+// ... while their objects keep what they got since, whichever step is undone.
+TEST_F(Repacking, KeepsContentsWithAndWithoutTheEdits) {
+    make(R"("id": "s", "zubclass": "slider")");
+    send("encapsulate", boxes("s"));
+    const atom name = symbol_atom("name"), slider = object_atom(jbox_get_object(packed()));
+    const atom inside = object_atom(jpatcher_getboxfromid(slider.value.as_obj, "s"_sym));
+    jpatchercontroller_setattr(jpatcher_get_controller(slider.value.as_obj), 1, &inside, "hint"_sym,
+                               -1, 1, &name);
+    send_text(object("s"), 0, "set 77");
+    const auto hint = [this] {
+        return std::string(object_attr_getsym(object("s"), "hint"_sym)->name);
+    };
+    for (const char* const wanted : {"name", ""}) {
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(answer("s", "bang"), "out: int 77");
+        EXPECT_EQ(hint(), wanted);
+    }
+    send_text(object("s"), 0, "set 78");
+    for (int i = 0; i < 2; ++i) {
+        jpatchercontroller_redo(x);
+        EXPECT_EQ(answer("s", "bang"), "out: int 78");
+        EXPECT_EQ(hint(), "name");
+    }
+}
+
 TEST_F(Repacking, BringsOutWhatTookThePlaceOfABox) {
     make(R"("id": "a", "zubclass": "slider", "varname": "a")");
     const atom first = object_atom(box("a"));
@@ -226,10 +358,11 @@ TEST_F(Repacking, BringsOutWhatTookThePlaceOfABox) {
     jpatchercontroller_undo(x);
     ASSERT_TRUE(box("a"));
     EXPECT_EQ(answer("a", "bang"), "out: int 7");
-    EXPECT_EQ(box("a")->patching_rect.width, 130); // as the step before has it
-    jpatchercontroller_undo(x);
-    jpatchercontroller_redo(x);
+    jpatchercontroller_undo(x); // that alone
+    EXPECT_EQ(object_classname(box("a")), "slider"_sym);
     EXPECT_EQ(box("a")->patching_rect.width, 130);
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(answer("a", "bang"), "out: int 7");
     jpatchercontroller_redo(x);
     ASSERT_FALSE(box("a"));
     EXPECT_EQ(answer("a", "bang"), "out: int 7");

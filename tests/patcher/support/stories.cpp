@@ -23,8 +23,12 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <deque>
+#include <dlfcn.h>
+#include <functional>
 #include <set>
 #include <sstream>
+#include <tuple>
 
 void StoryTest::SetUp() {
     CordTest::SetUp();
@@ -104,6 +108,13 @@ static void flatten(const json_value& patcher, const std::string& in,
                 const std::string from = port("source"), to = port("destination");
                 all[in + from + "-" + to] = cord.dump();
             }
+        } else if (key == "snapshot" && value.contains("snapshotlist")) {
+            const json_value& list = value["snapshotlist"];
+            all[in + "snapshot"] = std::to_string(list.value("current_snapshot", -1)) + " " +
+                                   value.value("snapshot", json_value()).dump();
+            size_t number = 0;
+            for (const json_value& each : list["entries"])
+                all[in + "snapshot " + std::to_string(number++)] = each.dump();
         } else if (key != "appversion") {
             all[in + key] = value.dump();
         }
@@ -178,6 +189,8 @@ void StoryTest::report() {
 void* StoryTest::named(const std::string& name) const {
     if (name == "patcher")
         return p;
+    if (name == "view")
+        return jpatcher_get_firstview(p);
     const auto box = [this](const std::string& id) {
         return jpatcher_getboxfromid(p, gensym(id.c_str()));
     };
@@ -352,6 +365,178 @@ void StoryTest::call(const std::string& name, const std::vector<atom>& a) {
         say("answers " + std::to_string(answer));
 }
 
+// --- Questions
+
+static std::string shown(double value) {
+    char text[32];
+    snprintf(text, sizeof(text), "%.6g", value == 0 ? 0 : value);
+    return value != value ? "nan" : text;
+}
+
+static std::string shown(void* x) {
+    if (!x)
+        return "nothing";
+    symbol* const kind = object_classname(x);
+    symbol* const id =
+        jpatcher_is_patcher(x) || kind == "patcherview"_sym || kind == "jpatchline"_sym
+            ? nullptr
+            : object_attr_getsym(x, "id"_sym);
+    return kind->name + (id && id != ps_ ? " " + std::string(id->name) : "");
+}
+
+static std::string shown(long count, const atom* atoms) {
+    std::string text;
+    for (const atom* a = atoms; a < atoms + count; ++a) {
+        text += text.empty() ? "" : ", ";
+        if (a->type == ATYPE_OBJ)
+            text += atomisdictionary(a) ? json((_dictionary*)a->value.as_obj)
+                                        : shown((void*)a->value.as_obj);
+        else if (a->type == ATYPE_SYM && jpatcher_frompatcherid(a->value.as_sym))
+            text += "a patcher"; // its number is a matter of what was there before
+        else
+            text += describe(1, a);
+    }
+    return "[" + text + "]";
+}
+
+// Arguments are numbers, names, "@a" for objects, "'text", null, lists (their count and atoms) and
+// records; and places for answers, which are told afterwards: "&long", "&double", "&name",
+// "&object", "&text", "&words", "&atoms" (count and atoms), {"at": [1.0, 2.0]} for numbers and
+// {"list": ["a"]} for lists that may change.
+namespace {
+struct Question {
+    std::vector<long> whole;
+    std::vector<double> real;
+    std::vector<std::function<std::string()>> answers;
+    std::deque<std::vector<atom>> lists;
+    std::deque<std::vector<double>> numbers;
+    std::deque<std::string> texts;
+    std::deque<long> places;
+    std::vector<_dictionary*> records;
+
+    ~Question() {
+        for (_dictionary* const each : records)
+            object_free(each);
+    }
+
+    template <class Tell> void place(Tell tell) {
+        long* const at = &places.emplace_back(0);
+        whole.push_back((long)at);
+        answers.push_back([=] { return tell(at); });
+    }
+
+    void add_place(const std::string& kind) {
+        if (kind == "&long") {
+            place([](long* at) { return std::to_string(*at); });
+        } else if (kind == "&int") {
+            place([](long* at) { return std::to_string(*(int32_t*)at); });
+        } else if (kind == "&double") {
+            place([](long* at) { return shown(*(double*)at); });
+        } else if (kind == "&name") {
+            place([](long* at) { return *at ? (*(symbol**)at)->name : std::string("nothing"); });
+        } else if (kind == "&words") { // that belong to somebody else
+            place(
+                [](long* at) { return *at ? "\"" + std::string(*(char**)at) + "\"" : "nothing"; });
+        } else if (kind == "&object") {
+            place([](long* at) { return shown(*(void**)at); });
+        } else if (kind == "&text") {
+            std::string& text = texts.emplace_back(2048, '\0');
+            whole.push_back((long)text.data());
+            answers.push_back([&text] { return "\"" + std::string(text.c_str()) + "\""; });
+        } else if (kind == "&atoms") {
+            long* const count = &places.emplace_back(0);
+            long* const atoms = &places.emplace_back(0);
+            whole.insert(whole.end(), {(long)count, (long)atoms});
+            answers.push_back([=] {
+                const std::string text = shown(*count, *(atom**)atoms);
+                if (*atoms)
+                    sysmem_freeptr(*(atom**)atoms);
+                return text;
+            });
+        } else {
+            ADD_FAILURE() << "no such place: " << kind;
+        }
+    }
+};
+} // namespace
+
+void StoryTest::ask(const std::string& type, const std::string& call) {
+    const std::string name = call.substr(0, call.find(' '));
+    const size_t start = call.find('[');
+    const json_value arguments =
+        start == call.npos ? json_value::array() : json_value::parse(call.substr(start));
+    void* const function = dlsym(RTLD_DEFAULT, name.c_str());
+    ASSERT_TRUE(function) << name;
+    Question q;
+    for (const json_value& each : arguments) {
+        if (each.is_number_float()) {
+            q.real.push_back(each);
+        } else if (each.is_number()) {
+            q.whole.push_back(each);
+        } else if (each.is_null()) {
+            q.whole.push_back(0);
+        } else if (each.is_array()) {
+            q.lists.push_back(this->arguments(each.dump()));
+            q.whole.insert(q.whole.end(),
+                           {(long)q.lists.back().size(), (long)q.lists.back().data()});
+        } else if (each.is_object() && each.contains("at")) {
+            auto& numbers = q.numbers.emplace_back(each["at"].get<std::vector<double>>());
+            q.whole.push_back((long)numbers.data());
+            q.answers.push_back([&numbers] {
+                std::string text;
+                for (const double number : numbers)
+                    text += (text.empty() ? "" : " ") + shown(number);
+                return text;
+            });
+        } else if (each.is_object() && each.contains("list")) {
+            auto& list = q.lists.emplace_back(this->arguments(each["list"].dump()));
+            long* const count = &q.places.emplace_back((long)list.size());
+            q.whole.insert(q.whole.end(), {(long)count, (long)list.data()});
+            q.answers.push_back([&list, count] { return shown(*count, list.data()); });
+        } else if (each.is_object()) {
+            _dictionary* const d = q.records.emplace_back(parse(each.dump().c_str()));
+            q.whole.push_back((long)d);
+            q.answers.push_back([d] { return nlohmann::json::parse(::json(d)).dump(); }); // sorted
+        } else if (const std::string text = each; text[0] == '&') {
+            q.add_place(text);
+        } else if (text[0] == '\'') {
+            q.whole.push_back((long)q.texts.emplace_back(text.substr(1)).c_str());
+        } else {
+            q.whole.push_back(text[0] == '@' ? (long)named(text.substr(1))
+                                             : (long)gensym(text.c_str()));
+        }
+    }
+    q.whole.resize(10);
+    q.real.resize(8);
+    // Whole and real arguments are counted apart by the machine, so one form serves all functions.
+    const auto run = [&]<class Result>(Result) {
+        const auto& [a, r] = std::tie(q.whole, q.real);
+        return ((Result(*)(long, long, long, long, long, long, long, long, long, long, double,
+                           double, double, double, double, double, double, double))function)(
+            a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7], a[8], a[9], r[0], r[1], r[2], r[3],
+            r[4], r[5], r[6], r[7]);
+    };
+    std::string text = "is";
+    if (type == "double")
+        text += " " + shown(run(0.));
+    else if (const long answer = run(0L); type == "long")
+        text += " " + std::to_string(answer);
+    else if (type == "char")
+        text += " " + std::to_string((char)answer);
+    else if (type == "name")
+        text += " " + (answer ? std::string(((symbol*)answer)->name) : "nothing");
+    else if (type == "text")
+        text += " " + (answer ? "\"" + std::string((const char*)answer) + "\"" : "nothing");
+    else if (type == "object")
+        text += " " + shown((void*)answer);
+    else
+        EXPECT_EQ(type, "void");
+    for (const auto& each : q.answers)
+        text += ", " + each();
+    if (text != "is")
+        say(text);
+}
+
 void StoryTest::act(const std::string& line) {
     std::istringstream words(line);
     std::string verb, what, rest;
@@ -393,6 +578,8 @@ void StoryTest::act(const std::string& line) {
                             nullptr);
     } else if (verb == "call") {
         call(what, arguments(rest));
+    } else if (verb == "ask") {
+        ask(what, rest);
     } else if (verb == "undo" || verb == "redo") {
         (verb == "undo" ? jpatchercontroller_undo : jpatchercontroller_redo)(controller());
         lastserial = top() ? top()->serialnumber : 0;

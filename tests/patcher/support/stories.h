@@ -8,6 +8,9 @@
 //       a.hidden: 1
 //       step hide
 //
+// "ask long jbox_numinlets ["@a"]" calls any function by its name, and tells what it answers: see
+// Question in stories.cpp for what arguments may be.
+//
 // The lines without a blank in front are read, those below them compared. With ZUB_STORE_ANEW in
 // the environment these are written anew: read them before they are committed.
 #pragma once
@@ -33,6 +36,7 @@ private:
 
     void act(const std::string& line);
     void call(const std::string& name, const std::vector<atom>& arguments);
+    void ask(const std::string& type, const std::string& call);
     void open(const std::string& json);
     void describe_attributes(void* x);
     void vary_attributes(void* x, const std::string& name);

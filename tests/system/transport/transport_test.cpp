@@ -1,8 +1,12 @@
 // Transports, their clocks and their bars.
 #include "kernel/object/symbol_literal.h"
+#include "system/transport/transport.h"
+#include "tests/support/atoms.h"
 #include "tests/support/scheduler.h"
+#include "tests/support/stored.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/format.h"
 #include "zub/itm.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -514,6 +518,148 @@ TEST_F(Transport, LosesNoClockWhileTheTempoIsChangedElsewhere) {
     }
     itm_dereference(all[1]);
     itm_dereference(all[2]);
+}
+
+static std::string rounded(double value) {
+    char text[64];
+    snprintf(text, sizeof text, "%.6g", value == 0 ? 0 : value);
+    return text;
+}
+
+// Every time under several signatures, as bars and beats and back.
+TEST_F(Transport, CountsUnderEverySignature) {
+    std::string result;
+    const std::pair<long, long> signatures[] = {{4, 4}, {3, 4}, {6, 8}, {1, 1}, {5, 16}, {0, 0}};
+    for (const auto& [numerator, denominator] : signatures)
+        for (const long position : {0, 1}) {
+            result += std::to_string(numerator) + "/" + std::to_string(denominator) +
+                      (position ? " from 1\n" : " from 0\n");
+            for (const double ticks : {0.0, 1.0, 119.0, 240.0, 480.5, 1439.0, 1440.0, 5000.0, -1.0,
+                                       -240.0, -480.0, -1920.0, -5000.0}) {
+                long bars, beats;
+                double units, back;
+                itm_tickstobarbeatunits_timesig(numerator, denominator, ticks, &bars, &beats,
+                                                &units, position);
+                itm_barbeatunitstoticks_timesig(numerator, denominator, bars, beats, units, &back,
+                                                position);
+                result += "  " + rounded(ticks) + " is " + std::to_string(bars) + "." +
+                          std::to_string(beats) + "." + rounded(units) + " is " + rounded(back) +
+                          "\n";
+            }
+        }
+    // Signatures that begin somewhere.
+    for (const char reset : {0, 1}) {
+        x->resetbarcount = reset;
+        itm_settimesignature(x, 4, 4);
+        itm_settimesignature_base(x, 4, 4, 0, 1);
+        result += reset ? "new bars with each signature\n" : "bars that go on\n";
+        const std::tuple<double, long, long> changes[] = {{0, 3, 4}, {1440, 6, 8}, {3200, 5, 4}};
+        for (const auto& [at, numerator, denominator] : changes) {
+            itm_seek(x, at, at);
+            itm_settimesignature(x, numerator, denominator);
+            result += "  " + std::to_string(numerator) + "/" + std::to_string(denominator) +
+                      " at " + rounded(at) + ":";
+            for (const double ticks : {0.0, 700.0, 1440.0, 3000.0, 3200.0, 9000.0}) {
+                double back = 0;
+                long bar, beat;
+                double units;
+                itm_tickstobarbeatunits(x, ticks, &bar, &beat, &units, 1);
+                itm_barbeatunitstoticks(x, bar, beat, units, &back, 1);
+                result += " " + bars(ticks) + "=" + rounded(back);
+            }
+            result += ", next beat in " + rounded(itm_nextbeat(x)) + ", next 1000 in " +
+                      rounded(itm_nextunit(x, 1000)) + "\n";
+        }
+    }
+    itm_settimesignature_base(x, 4, 4, 0, 1);
+    expect_stored("tests/system/transport/signatures.txt", result);
+}
+
+// Everything that people write for a time, in every way in which it is asked for.
+TEST_F(Transport, ReadsAndWritesTimesInAllUnits) {
+    std::string result;
+    object_attr_setfloat(x, "tempo"_sym, 90);
+    const std::pair<const char*, long> ways[] = {
+        {"any", 0},
+        {"ticks only", TIME_TICKSONLY},
+        {"fixed only", TIME_FIXEDONLY},
+        {"positive position", TIME_POSITION | TIME_POSITIVE}};
+    for (const char* text : {"500",
+                             "-500",
+                             "4n",
+                             "8nt",
+                             "1nd",
+                             "9n",
+                             "1:30",
+                             "1:02:03.004",
+                             "x:3",
+                             "2.1.240",
+                             "1.x",
+                             "word",
+                             "1 2",
+                             "1 2 240",
+                             "1 2 3 4",
+                             "1 two",
+                             "500 ms",
+                             "480 ticks",
+                             "2 hz",
+                             "0 hz",
+                             "44100 samples",
+                             "700 notevalues",
+                             "9999 notevalues",
+                             "960 bbu",
+                             "1 2 bars.beats.units",
+                             "1 2 3 hh:mm:ss",
+                             "4n ms",
+                             "4n ticks",
+                             "4n bbu",
+                             "1:30 ticks",
+                             "1:30 bbu",
+                             "2.1.0 ms",
+                             "2.1.0 hh:mm:ss",
+                             "word ms",
+                             "3 word",
+                             ""}) {
+        result += std::string(text) + "\n";
+        long count = 0;
+        atom* atoms = nullptr;
+        atom_setparse(&count, &atoms, text);
+        for (const auto& [name, flags] : ways) {
+            double ticks, ms;
+            symbol* unit = "none"_sym;
+            itm_barbeatunits record{};
+            char filled;
+            const long code =
+                itm_parse(x, count, atoms, flags, &ticks, &ms, &unit, &record, &filled);
+            result += std::string("  ") + name + ": " + std::to_string(code) + " " +
+                      rounded(ticks) + " ticks " + rounded(ms) + " ms, " + unit->name;
+            if (filled)
+                result += ", " + std::to_string(record.bars) + "." + std::to_string(record.beats) +
+                          "." + std::to_string(record.units);
+            result += "\n";
+        }
+        sysmem_freeptr(atoms);
+    }
+    for (const char* unit :
+         {"ms", "hh:mm:ss", "hz", "samples", "ticks", "notevalues", "bbu", "bars.beats.units"})
+        for (const long flags : {0l, (long)(TIME_NOUNIT | TIME_POSITION)}) {
+            result += std::string(unit) + (flags ? " alone:" : ":");
+            const std::pair<double, double> times[] = {{0, 0}, {3723004, 700}, {10, 99999}};
+            for (const auto& [ms, ticks] : times) {
+                long count = 0;
+                atom* atoms = nullptr;
+                itm_format(x, flags, gensym(unit), &count, &atoms, ms, ticks);
+                result += " (" + describe(count, atoms) + ")";
+                sysmem_freeptr(atoms);
+            }
+            result += "\n";
+        }
+    for (const double value : {0.0, 1000.0, -250.0})
+        result += rounded(value) + ": " + rounded(itm_mstoticks(x, value)) + " " +
+                  rounded(itm_tickstoms(x, value)) + " " + rounded(itm_mstosamps(x, value)) + " " +
+                  rounded(itm_sampstoms(x, value)) + " " + rounded(itm_tickstosamps(x, value)) +
+                  "\n";
+    expect_stored("tests/system/transport/times.txt", result);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -5,11 +5,13 @@
 #include "patcher/functions.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "tests/support/listener.h"
+#include "tests/support/receiver.h"
 #include "tests/ui/console/support/console.h"
 #include "ui/console/postrow.h"
 #include "ui/console/reveal.h"
 #include "ui/console/zubwindow.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"
@@ -159,6 +161,15 @@ TEST_F(Poststores, AnswerTheirMessages) {
     get(zubwindow_instance(), 2, &row, &referent, &loop, &name, &line, &kind);
     EXPECT_EQ(referent, nullptr);
     EXPECT_EQ(kind, 2); // as it was
+    // Lines know the loop in which they were posted.
+    object_attr_setobj(zubwindow_instance(), "loop"_sym, x);
+    EXPECT_EQ(object_attr_getobj(zubwindow_instance(), "loop"_sym), x);
+    post(nullptr, "in the loop");
+    list();
+    get(zubwindow_instance(), 2, &row, &referent, &loop, &name, &line, &kind);
+    EXPECT_EQ(loop, x);
+    EXPECT_STREQ(line, "in the loop");
+    object_attr_setobj(zubwindow_instance(), "loop"_sym, nullptr);
     object_free(x);
 }
 
@@ -215,6 +226,20 @@ TEST_F(Poststores, LeaveTheCallersTextAlone) {
     EXPECT_STREQ(constant, "read only\n\n");
     EXPECT_EQ(logged, "read onlytestreceiver: careful");
     object_free(x);
+}
+
+TEST_F(Poststores, TellSubscribersOfErrors) {
+    receiver* const subscriber = receiver_new("subscriber");
+    error_subscribe(subscriber);
+    void* const x = new_receiver();
+    for (const long kind : {0, 1, 2, 3})
+        post(x, ("kind " + std::to_string(kind)).c_str(), kind);
+    post(nullptr, "of nobody", 1);
+    error_unsubscribe(subscriber);
+    post(x, "later", 1);
+    EXPECT_EQ(::heard(), "subscriber: error testreceiver: kind 1\nsubscriber: error of nobody");
+    object_free(x);
+    object_free(subscriber);
 }
 
 TEST_F(Poststores, ListOnlyWhatTheQueueHolds) {

@@ -3,6 +3,8 @@
 #include "graphics/fonts.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/zubpcre.h"
+#include "tests/painted/components.h"
+#include "tests/support/stored.h"
 #include "tests/ui/console/support/console.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/offscreenwindow.h"
@@ -12,9 +14,13 @@
 #include "ui/console/zubwindow.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
+
+#include <functional>
+#include <utility>
 
 namespace {
 
@@ -215,6 +221,88 @@ TEST_F(ZubViewerBox, ShowsWhatARowIsAndFollowsTheTheme) {
     load_theme("default.zubtheme");
 }
 
+TEST_F(ZubViewerBox, DrawsItsLinesAsStored) {
+    load_theme("default.zubtheme");
+    std::string all;
+    const auto draw = [&](const char* what) {
+        all += std::string(what) + "\n" + drawing_of(component());
+    };
+    draw("nothing yet");
+
+    // Three lines are of a patcher in a device.
+    _jpatcher* const inside = new_patcher();
+    _jpatcher* const device = new_patcher(R"({"name": "Echo"})");
+    object_obex_storeflags(inside, "##plugdevice##"_sym, (object*)device, KFLAG_REF);
+    _jbox* const x = new_box(patcher, "viewbox", "{}");
+    _jbox* const devices = new_box(inside, "viewbox", "{}");
+    _jbox* const gone = new_box(patcher, "viewbox", "{}");
+    for (const int kind : {0, 1, 2, 3}) {
+        post(x, "of a box", kind);
+        post(nullptr, "of nobody", kind);
+    }
+    post(gone, "of one that is gone");
+    post(devices, "of a device");
+    store().queue.add(postrow_new(devices, 0, POSTFLAG_LINE, "first\nsecond", 7));
+    store().queue.add(postrow_new(nullptr, 0, POSTFLAG_LINE, "watched", 12345));
+    post(x, "many words that need more than one line where the list is narrow, and say nothing");
+    list();
+    object_free(gone);
+    draw("many lines");
+
+    // Under the mouse, in the first line of a row.
+    const auto point = [this](int row, float from_left) {
+        juce::IrregularListBox& rows = component().getListBox();
+        const juce::Point<int> corner = rows.getRowPosition(row, true).getPosition();
+        juce::Component* const at = rows.getComponentAt(corner.translated(5, 5));
+        const juce::Point<float> place(from_left, 5);
+        const juce::Time now = juce::Time::getCurrentTime();
+        at->mouseMove({juce::Desktop::getInstance().getMainMouseSource(),
+                       place,
+                       {},
+                       0,
+                       0,
+                       0,
+                       0,
+                       0,
+                       at,
+                       at,
+                       now,
+                       place,
+                       now,
+                       0,
+                       false});
+    };
+    juce::IrregularListBox& rows = component().getListBox();
+    rows.selectRow(0);
+    rows.selectRow(3, true, false);
+    point(0, 20);
+    draw("two selected, and the mouse over a name");
+    object_method(box, "focusgained"_sym, view);
+    point(8, 20);
+    draw("with the keys, and the mouse over the name of one that is gone");
+    object_method(box, "focuslost"_sym, view);
+    rows.deselectAllRows();
+    box->model->setShowTimes(true);
+    "##RondoVersionString##"_sym->thing = (object*)"11.2"_sym;
+    pass_time(70000);
+    component().setSize(260, 400);
+    draw("narrow, with times and devices");
+    point(9, 80);
+    point(10, 500);
+    draw("the mouse beyond a text");
+    "##RondoVersionString##"_sym->thing = nullptr;
+    box->model->setShowTimes(false);
+    zubviewerbox_setfont(box, "JetBrains Mono"_sym, 11);
+    draw("in letters of one width");
+    zubviewerbox_setfont(box, "Lato"_sym, 20);
+    draw("in a large font");
+    box->model->setShowTimes(true);
+    store().remove({store().getRows().begin() + 1, store().getRows().end()});
+    draw("one line, in a large font");
+    expect_stored("tests/ui/console/lines.txt", all);
+    object_obex_storeflags(inside, "##plugdevice##"_sym, nullptr, KFLAG_REF);
+}
+
 // The view takes its component along, and the lines go on.
 TEST_F(ZubViewerBox, OutlivesItsViews) {
     post(nullptr, "one");
@@ -246,6 +334,48 @@ TEST_F(ZubViewerBox, DeletesTheLinesOfOneObject) {
     EXPECT_EQ(zubviewerbox_getshown(second).size(), 3u);
     const std::vector<object*> posters = store().getPosters();
     EXPECT_EQ(std::count(posters.begin(), posters.end(), (object*)x), 0);
+}
+
+// The messages by which its window chooses lines.
+TEST_F(ZubViewerBox, HearsWhatToShow) {
+    _jpatcher* const other = new_patcher();
+    post(new_box(patcher, "viewbox", "{}"), "mine");
+    post(new_box(other, "viewbox", "{}"), "other");
+    void* const plain = new_receiver();
+    post(plain, "plain");
+    list();
+    const auto filter = [this](symbol* name, long clear) {
+        object_method(box, "classfilter"_sym, name, clear);
+        box->model->filterChanged();
+    };
+    const auto choose = [this](_jpatcher* which, long add, long single, long clear) {
+        object_method(box, "patcherfilter"_sym, which, add, single, clear);
+        box->model->filterChanged();
+    };
+    const std::pair<std::function<void()>, const char*> steps[] = {
+        {[&] { filter("viewbox"_sym, 0); }, "mine other "},
+        {[&] { filter("testreceiver"_sym, 0); }, "mine other plain "},
+        {[&] { filter("testreceiver"_sym, 1); }, "plain "},
+        {[&] { filter(ps_, 1); }, "mine other plain "},
+        {[&] { filter(nullptr, 0); }, "mine other plain "},
+        {[&] { choose(patcher, 1, 0, 0); }, "mine "},
+        {[&] { choose(other, 1, 0, 0); }, "mine other "},
+        {[&] { choose(patcher, 0, 0, 0); }, "other "},
+        {[&] { choose(patcher, 0, 0, 0); }, "other "},
+        {[&] { choose(patcher, 1, 1, 0); }, "mine other "},
+        {[&] { choose(nullptr, 0, 0, 1); }, "mine "},
+        {[&] { choose(patcher, 0, 1, 0); }, "mine other plain "},
+    };
+    int number = 0;
+    for (const auto& [act, rows] : steps) {
+        act();
+        EXPECT_EQ(shown(), rows) << number;
+        const Postrow* const last = store().getRows().back();
+        EXPECT_EQ(object_method(box, "performfilter"_sym, last) != nullptr,
+                  std::string(rows).find("plain") != std::string::npos)
+            << number++;
+    }
+    object_free(plain);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,4 +1,5 @@
 // The table of settings: its rows, its cells, and what changes in them do.
+#include "graphics/themecolor.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
@@ -7,6 +8,7 @@
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/listener.h"
+#include "tests/support/stored.h"
 #include "tests/ui/inspector/support/inspected.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "ui/inspector/jinspector.h"
@@ -24,6 +26,13 @@
 #include "zub/sysmem.h"
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <functional>
+#include <map>
+#include <memory>
 
 namespace {
 
@@ -581,6 +590,188 @@ TEST_F(Inspector, TellsWhetherARowIsSelected) {
     jdataview_setsectionopenness(shown.x->table, openness); // the row is hidden
     sysmem_freeptr(openness);
     EXPECT_EQ(told, "selectedrow unselected ");
+}
+
+// --- Whole results
+
+namespace {
+
+// Everything that the table can be asked about a row; what is as usual is left out.
+std::string describe_row(const Inspected& shown, attreditor* row) {
+    _jdataview* const t = shown.x->table;
+    std::string all =
+        "  " + std::string(row->name->name) + " '" + row->label->name + "' in " +
+        attreditor_category(row)->name + (row->order ? " at " + std::to_string(row->order) : "") +
+        (row->basic ? " basic" : "") + (row->boxattribute ? " box's" : "") +
+        (row->objectlevel ? " object's" : "") + (row->hasprototype ? " standard" : "") +
+        (attreditor_canset(row) ? "" : " fixed") + (attreditor_changed(row) ? " changed" : "") +
+        "\n";
+    for (symbol* const column : {"attrname"_sym, "name"_sym, "value"_sym}) {
+        std::string line;
+        const auto add = [&](const std::string& what) { line += " " + what; };
+        long options = 0, kind = 0, length = 0, count = 64, style = 0, alignment = 0, ticked = -1;
+        symbol* argument = nullptr;
+        char text[2048] = "", *enabled = nullptr, *clue = nullptr;
+        jdataview_getcelltext(t, column, row, text, sizeof text);
+        jdataview_getcelltextlength(t, column, row, &length);
+        add("'" + std::string(text) + "'");
+        if (length != (long)strlen(text))
+            add("(" + std::to_string(length) + ")");
+        kind = jdataview_getcellcomponent(t, column, row, &options, &argument);
+        if (kind || options)
+            add("cell " + std::to_string(kind) + " " + std::to_string(options));
+        atom value[512];
+        jdataview_getcellvalue(t, column, row, &count, value);
+        const std::string atoms = describe(count, value);
+        if (column == "value"_sym ||
+            atoms != "s" + std::string(column == "name"_sym ? row->label->name : row->name->name))
+            add("value " + atoms);
+        const auto items = std::make_unique<atom[]>(512);
+        jdataview_getcellmenu(t, column, row, &count, items.get(), &enabled, &ticked);
+        if (count) {
+            add("menu " + describe(std::min(count, 8L), items.get()) + " of " +
+                std::to_string(count) + ", " + std::to_string(ticked));
+            for (long i = 0; enabled && i < count; ++i)
+                if (!enabled[i])
+                    add("not " + std::to_string(i));
+        }
+        sysmem_freeptr(enabled);
+        atom* units = nullptr;
+        jdataview_getcellunitsyms(t, column, row, &count, &units);
+        if (count)
+            add("units " + describe(count, units));
+        sysmem_freeptr(units);
+        _jrgba color{};
+        jdataview_getcelltextcolor(t, column, row, &color);
+        for (const char* const known : {"zubwindow_posttext", "inspector_disabled_text", "iceice"})
+            if (const _jrgba theme = theme_color(gensym(known)); jrgba_compare(&color, &theme)) {
+                if (strcmp(known, "zubwindow_posttext"))
+                    add(known);
+                break;
+            }
+        jdataview_getcelltextstyle(t, column, row, &style, &alignment);
+        if (style)
+            add("style " + std::to_string(style));
+        if (const double indent = jdataview_getcellindent(t, column, row); indent > 0)
+            add("indent " + std::to_string(std::lround(indent)));
+        if (const symbol* const characters = jdataview_getcellfilterval(t, column, row);
+            characters && *characters->name)
+            add("without " + std::string(characters->name));
+        if (column == "value"_sym) {
+            uint32_t* types = nullptr;
+            char allocated = 0;
+            jdataview_getcellfiletypes(t, column, row, &count, &types, &allocated);
+            if (count)
+                add(std::to_string(count) + " kinds of files");
+            if (allocated)
+                sysmem_freeptr(types);
+            jdataview_getcellclue(t, column, row, &clue);
+            add("clue '" + std::string(clue ? clue : "").substr(0, 30) + "'");
+        }
+        all += "    " + std::string(column->name) + line + "\n";
+    }
+    return all;
+}
+
+std::string describe_all(const Inspected& shown) {
+    std::map<std::string, attreditor*> rows;
+    for (const auto& [name, row] : shown.x->parts->rows)
+        rows[name->name] = row;
+    std::string all;
+    for (const auto& [name, row] : rows)
+        all += describe_row(shown, row);
+    return all;
+}
+
+} // namespace
+
+// Of each kind of object: which settings there are, on which tabs, and what their cells offer.
+TEST_F(Inspector, DescribesObjectsAsStored) {
+    _jbox* const typed = box("newobj", R"({"text": "clerk", "patching_rect": [10, 60, 50, 20]})");
+    object_attr_setlong(jbox_get_object(typed), "wage"_sym, 0); // the class has it
+    _jbox* const slider = box("slider");
+    const std::pair<const char*, std::vector<void*>> cases[] = {
+        {"one of each kind", {box("sampler")}},
+        {"an object in a box", {typed}},
+        {"a slider", {slider}},
+        {"a slider and a comment", {slider, box("comment")}},
+        {"a patcher", {document}},
+    };
+    std::string told;
+    for (const auto& [what, objects] : cases) {
+        Inspected shown(view, objects, objects[0] != document);
+        told += std::string(what) + "\n";
+        for (const long tab : {VIEW_BASIC, VIEW_RECENT, VIEW_ALL}) {
+            jinspector_selectview(shown.x, tab);
+            told += "  tab " + std::to_string(tab) + ": " + shown.rows() + "\n";
+        }
+        for (const char* const category : {"Color", "Name", "Value", "Nothing"}) {
+            jinspector_selectcategory(shown.x, gensym(category));
+            told += "  " + std::string(category) + ": " + shown.rows() + "\n";
+        }
+        jinspector_selectview(shown.x, VIEW_ALL);
+        for (const char* const search : {"size", "COLOR", "no such thing"}) {
+            jinspector_setsearch(shown.x, search);
+            jinspector_selectview(shown.x, VIEW_ALL);
+            const char* const empty = jdataview_getemptytext(shown.x->table);
+            told += "  with \"" + std::string(search) + "\": " + shown.rows() + "; " +
+                    (empty ? empty : "") + "\n";
+        }
+        jinspector_setsearch(shown.x, "");
+        jinspector_selectview(shown.x, VIEW_ALL);
+        if (objects[0] != document)
+            told += describe_all(shown);
+    }
+    expect_stored("tests/ui/inspector/objects.txt", told);
+}
+
+// What each tool, and each change by hand, leaves of the rows and of the undo history.
+TEST_F(Inspector, ChangesRowsAsStored) {
+    _jbox* const one = box("sampler");
+    Inspected shown(view, {one});
+    std::string told, before = describe_all(shown);
+    const auto row = [&](const char* name) { return shown.row(name); };
+    const std::pair<const char*, std::function<void()>> steps[] = {
+        {"a colour is set", [&] { shown.set("of_rgba_float64", "0.1 0.2 0.3 1"); }},
+        {"it is taken back", [&] { jinspector_tool_revert(shown.x, row("of_rgba_float64")); }},
+        {"a number", [&] { shown.set("second", "12"); }},
+        {"a bad one", [&] { shown.set("second", "twelve"); }},
+        {"another", [&] { shown.set("first", "-3"); }},
+        {"it is frozen", [&] { jinspector_tool_freeze(shown.x, row("first"), 1); }},
+        {"and changed", [&] { shown.set("first", "4"); }},
+        {"as it was frozen", [&] { jinspector_tool_settofrozenvalue(shown.x, row("first")); }},
+        {"thawed", [&] { jinspector_tool_freeze(shown.x, row("first"), 0); }},
+        {"the standard size",
+         [&] {
+             shown.set("fontsize", "33");
+             jinspector_tool_default(shown.x, row("fontsize"));
+         }},
+        {"a setting of its own", [&] { jinspector_tool_addinstance(shown.x); }},
+        {"and another", [&] { jinspector_tool_addinstance(shown.x); }},
+        {"with a value", [&] { shown.set("untitled_attr_1", "one 2 3.5"); }},
+        {"the first goes",
+         [&] { jinspector_tool_removeinstance(shown.x, row("untitled_attr_1")); }},
+        {"what isn't its own stays",
+         [&] { jinspector_tool_removeinstance(shown.x, row("second")); }},
+        {"an undo", [&] { jpatchercontroller_undo(controller()); }},
+        {"a redo", [&] { jpatchercontroller_redo(controller()); }},
+        {"disabled", [&] { object_attr_setdisabled(one, "second"_sym, 1); }},
+        {"enabled", [&] { object_attr_setdisabled(one, "second"_sym, 0); }},
+        {"a value from elsewhere", [&] { object_attr_setlong(one, "between"_sym, 9); }},
+    };
+    for (const auto& [what, act] : steps) {
+        act();
+        settle();
+        const std::string now = describe_all(shown);
+        told += std::string(what) +
+                (jpatchercontroller_canundo(controller()) ? ", can be undone" : "") +
+                (jpatchercontroller_canredo(controller()) ? ", can be redone" : "") + "\n" +
+                changes(before, now);
+        before = now;
+        if (const std::string lines = posted(); !lines.empty())
+            told += "posted " + lines + "\n";
+    }
+    expect_stored("tests/ui/inspector/changes.txt", told);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,10 +1,18 @@
 #include "kernel/object/symbol_literal.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/ui/inspector/support/inspected.h"
+#include "ui/inspector/fifo.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "ui/inspector/recentattributes.h"
 #include "ui/inspector/tools.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/object.h"
+#include "zub/sysmem.h"
+
+#include <functional>
+#include <utility>
 
 namespace {
 
@@ -62,6 +70,72 @@ TEST_F(RecentAttributes, AreWhatChangesWhileItIsInspected) {
     for (const char* const name : {" thickness", " ignoreclick"})
         EXPECT_NE(shown.rows().find(name), std::string::npos) << name;
     shown.x->controller = nullptr;
+}
+
+// The list behind them: what it holds after each step, the newest first.
+TEST_F(RecentAttributes, AreKeptInAShortList) {
+    fifo* const x = fifo_new(3);
+    const auto held = [x] {
+        long count = 7, all = 0;
+        atom* atoms = nullptr;
+        void** items = nullptr;
+        fifo_symbols_toatoms_newestfirst(x, &count, &atoms);
+        fifo_getall_newestfirst(x, &all, &items);
+        std::string text = std::to_string(fifo_getitemcount(x)) + " " + std::to_string(count) + ":";
+        for (long i = 0; i < all; ++i)
+            text += " " + std::string(((symbol*)items[i])->name) +
+                    (atom_getsym(atoms + i) == items[i] ? "" : "!");
+        sysmem_freeptr(atoms);
+        sysmem_freeptr(items);
+        return text;
+    };
+    const atom more[] = {symbol_atom("x"), symbol_atom("y"), symbol_atom("x"), symbol_atom("z")};
+    const std::pair<std::function<void()>, const char*> steps[] = {
+        {[] {}, "0 7:"},
+        {[=] { EXPECT_EQ(fifo_add(x, "a"_sym), nullptr); }, "1 1: a"},
+        {[=] { fifo_add_unique(x, "a"_sym); }, "1 1: a"},
+        {[=] { fifo_add(x, "a"_sym); }, "2 2: a a"},
+        {[=] { fifo_add(x, "b"_sym); }, "3 3: b a a"},
+        {[=] { fifo_add_unique(x, "a"_sym); }, "3 3: a b a"},
+        {[=] { EXPECT_EQ(fifo_add(x, "c"_sym), "a"_sym); }, "3 3: c a b"},
+        {[=] { fifo_add_unique(x, "b"_sym); }, "3 3: b c a"},
+        {[=] { fifo_deleteindex(x, 1); }, "2 2: b a"},
+        {[=] { fifo_clear(x); }, "0 7:"},
+        {[&] { fifo_symbols_fromatoms(x, 4, more, 0); }, "3 3: x y x"},
+        {[&] {
+             fifo_clear(x);
+             fifo_symbols_fromatoms(x, 4, more, FIFO_UNIQUE);
+         },
+         "3 3: x y z"},
+        {[&] {
+             fifo_clear(x);
+             fifo_symbols_fromatoms(x, 4, more, FIFO_NEWESTLAST);
+         },
+         "3 3: z x y"},
+        {[&] {
+             fifo_clear(x);
+             fifo_symbols_fromatoms(x, 3, more, FIFO_UNIQUE | FIFO_NEWESTLAST);
+         },
+         "2 2: x y"},
+    };
+    for (const auto& [act, expected] : steps) {
+        act();
+        EXPECT_EQ(held(), expected);
+    }
+    EXPECT_EQ(fifo_contains(x, "x"_sym), 1);
+    EXPECT_EQ(fifo_contains(x, "z"_sym), 0);
+    object_free(x);
+
+    fifo* const owner = fifo_new(1); // of objects, which go with it
+    fifo_clear(owner);
+    owner->chuck = 0;
+    fifo_clear(owner);
+    for (int i = 0; i < 3; ++i) {
+        void* const item = new_receiver();
+        EXPECT_EQ(fifo_add(owner, item), nullptr);
+        EXPECT_EQ(fifo_getitemcount(owner), 1);
+    }
+    object_free(owner);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

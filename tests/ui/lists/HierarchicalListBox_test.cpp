@@ -1,9 +1,13 @@
 #include "kernel/object/symbol_literal.h"
+#include "tests/painted/components.h"
+#include "tests/support/stored.h"
 #include "tests/ui/lists/support/ListWindow.h"
 #include "tests/ui/tables/support/table.h"
 #include "ui/lists/HierarchicalListBox.h"
 
+#include <functional>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -235,6 +239,204 @@ TEST_F(SectionedList, FollowsTheTheme) {
     EXPECT_EQ(image.getPixelAt(88, 10), image.getPixelAt(88, 2));
     narrow.click(70, 10);
     EXPECT_EQ(list->getNumRows(), 27);
+}
+
+// --- Whole results
+
+// Of everything that a model may be asked or told.
+struct Teller : Model {
+    static std::string place(void* s, int row) {
+        return s ? of(s).name + std::to_string(row) + " " : "nowhere " + std::to_string(row) + " ";
+    }
+    int getSectionDefaultShowingItemCount(void*) override { return 3; }
+    void sectionOpeningChanged(void* s) override { heard += "opening " + of(s).name + " "; }
+    void sectionShowingAllChanged(void* s) override { heard += "showing " + of(s).name + " "; }
+    bool sectionHeaderClicked(void* s, const juce::MouseEvent&) override {
+        heard += "header " + of(s).name + " ";
+        return takesclicks;
+    }
+    void deleteKeyPressed(void* s, int row) override { heard += "delete " + place(s, row); }
+    void returnKeyPressed(void* s, int row) override { heard += "return " + place(s, row); }
+    bool otherKeyPressed(const juce::KeyPress& key, int row) override {
+        heard += key.getTextDescription().toStdString() + " at " + std::to_string(row) + " ";
+        return key.getTextCharacter() == 'x';
+    }
+    void getSectionItem(void* s, int row, juce::Image& icon, juce::Image* second,
+                        juce::String& text, juce::String& detail) override {
+        Model::getSectionItem(s, row, icon, second, text, detail);
+        if (row == 1)
+            detail.clear();
+        icon = row == 1 ? juce::Image(juce::Image::ARGB, 8, 6, true) : juce::Image();
+    }
+    bool paintSectionRowItem(void* s, int row, juce::Graphics& g, int, int, bool) override {
+        if (of(s).name != "painted" || row != 0)
+            return false;
+        g.fillAll(juce::Colours::red);
+        return true;
+    }
+    bool paintSectionHeader(void* s, juce::Graphics& g, int, int, bool) override {
+        if (of(s).name != "painted")
+            return false;
+        g.fillAll(juce::Colours::green);
+        return true;
+    }
+    juce::Colour getSectionHeaderBackgroundColour(void* s, bool selected) override {
+        return selected ? juce::Colours::blue : Model::getSectionHeaderBackgroundColour(s, false);
+    }
+    juce::Colour getSectionHeaderTextColour(void* s, bool selected) override {
+        return selected ? juce::Colours::yellow : Model::getSectionHeaderTextColour(s, false);
+    }
+    bool takesclicks = false;
+};
+
+class ToldList : public TableTest {
+protected:
+    void SetUp() override {
+        TableTest::SetUp();
+        model.sections = {{"a", 5},
+                          {"b", 2, false},
+                          {"c", 2, true, false},
+                          {"painted", 2},
+                          {"d", 1, true, true, false, true}};
+    }
+    static std::string state(HierarchicalListBox& list, Model& model) {
+        std::string text = "    rows " + std::to_string(list.getNumRows()) + ", selected";
+        for (int i = 0; i < list.getNumSelectedRows(); ++i)
+            text += " " + std::to_string(list.getSelectedRow(i));
+        return text + ", top " + std::to_string(list.getRowContainingPosition(5, 0)) +
+               "\n    heard " + std::exchange(model.heard, "") + "\n";
+    }
+
+    Teller model;
+};
+
+TEST_F(ToldList, HearsOfEverythingThatIsDone) {
+    HierarchicalListBox list("", &model);
+    list.setMultipleSelectionEnabled(true);
+    ListWindow window(list, 300, 100); // five rows
+    Section* const all = model.sections.data();
+    const int down = juce::KeyPress::downKey, up = juce::KeyPress::upKey;
+    const std::pair<const char*, std::function<void()>> steps[] = {
+        {"as it begins", [] {}},
+        {"the title of a is clicked", [&] { window.click(18, 10); }},
+        {"and again", [&] { window.click(18, 10); }},
+        {"the triangle of a", [&] { window.click(17, 10); }},
+        {"that of b", [&] { window.click(17, 30); }},
+        {"the title of b, which has few", [&] { window.click(100, 30); }},
+        {"the title of a, which is closed", [&] { window.click(100, 10); }},
+        {"the title of a twice", [&] { window.double_click(100, 10); }},
+        {"an item", [&] { window.click(100, 30); }},
+        {"another one, too", [&] { window.click(100, 70, juce::ModifierKeys::ctrlModifier); }},
+        {"an item twice", [&] { window.double_click(100, 50); }},
+        {"a is closed", [&] { list.setHeaderOpen(all, false); }},
+        {"an item of b is selected", [&] { list.selectRow(2); }},
+        {"a is opened", [&] { list.toggleHeaderOpen(all); }},
+        {"a shows less", [&] { list.toggleMoreOrLess(all); }},
+        {"b is closed", [&] { list.toggleHeaderOpen(all + 1); }},
+        {"the model takes clicks on titles",
+         [&] {
+             model.takesclicks = true;
+             window.click(100, 10);
+             window.click(10, 10);
+         }},
+        {"to the last title", [&] { list.scrollToSectionHeader(all + 4); }},
+        {"to that of b", [&] { list.scrollToSectionHeader(all + 1); }},
+        {"to the first", [&] { list.scrollToSectionHeader(all); }},
+        {"down", [&] { EXPECT_TRUE(list.otherKeyPressed(juce::KeyPress(down), 0)); }},
+        {"down", [&] { list.selectNext(); }},
+        {"up", [&] { EXPECT_TRUE(list.otherKeyPressed(juce::KeyPress(up), 0)); }},
+        {"up", [&] { list.selectPrevious(); }},
+        {"x", [&] { EXPECT_TRUE(list.otherKeyPressed(juce::KeyPress('x', {}, 'x'), 2)); }},
+        {"y", [&] { EXPECT_FALSE(list.otherKeyPressed(juce::KeyPress('y', {}, 'y'), 2)); }},
+        {"delete", [&] { list.keyPressed(juce::KeyPress(juce::KeyPress::deleteKey)); }},
+        {"return", [&] { list.keyPressed(juce::KeyPress(juce::KeyPress::returnKey)); }},
+        {"a title is selected, and deleted",
+         [&] {
+             list.selectRow(0);
+             list.keyPressed(juce::KeyPress(juce::KeyPress::deleteKey));
+         }},
+        {"keys beyond the rows",
+         [&] {
+             list.deleteKeyPressed(99);
+             list.returnKeyPressed(99);
+         }},
+    };
+    std::string told;
+    for (const auto& [name, act] : steps) {
+        act();
+        told += std::string(name) + "\n" + state(list, model);
+    }
+    for (Section& each : model.sections) {
+        int row = -1;
+        list.sectionAndRowToRow(&each, 0, row);
+        told += each.name + " has " + std::to_string(list.sectionRowCount(&each)) +
+                " rows, its first item at " + std::to_string(row) + "\n";
+    }
+    expect_stored("tests/ui/lists/sections.txt", told);
+}
+
+TEST_F(ToldList, DrawsItsRows) {
+    std::string drawn;
+    const auto draw = [&](const char* what, juce::Component& list) {
+        drawn += std::string(what) + "\n" + drawing_of(list);
+    };
+    HierarchicalListBox list("", &model);
+    ListWindow window(list, 300, 280);
+    draw("three of five, and a closed section", list);
+    list.selectRow(2);
+    list.toggleMoreOrLess(model.sections.data());
+    draw("five, and one selected", list);
+    model.sections.erase(model.sections.begin(), model.sections.begin() + 1);
+    model.sections.erase(model.sections.begin() + 1, model.sections.begin() + 3);
+    list.updateContent();
+    list.selectRow(1);
+    draw("a title that can be selected", list);
+    list.selectRow(0);
+    draw("and one that can't", list);
+
+    struct : HierarchicalListBoxModel { // which answers only what it must
+        int getNumSections() override { return 1; }
+        void* getSectionAtIndex(int) override { return this; }
+        bool isSectionOpen(void*) override { return true; }
+        bool isSectionHeaderVisible(void*) override { return true; }
+        int getNumRowsForSection(void*) override { return 30; }
+        juce::String getSectionHeaderName(void*) override { return "Section"; }
+    } silent;
+    HierarchicalListBox plain("", &silent);
+    ListWindow other(plain, 300, 80);
+    plain.selectRow(2);
+    draw("without colours", plain);
+    EXPECT_EQ(plain.getNumRows(), 21);
+    expect_stored("tests/ui/lists/sectionrows.txt", drawn);
+}
+
+TEST_F(ToldList, IsEmptyWithoutAModel) {
+    HierarchicalListBox list("", nullptr);
+    ListWindow window(list, 300, 80);
+    window.click(10, 10);
+    void* section = this;
+    int row = 7;
+    bool header = true;
+    list.rowToSectionAndRow(0, &section, row, header);
+    EXPECT_EQ(section, nullptr);
+    EXPECT_EQ(row, 7);
+    EXPECT_FALSE(header);
+    list.sectionAndRowToRow(this, 3, row);
+    EXPECT_EQ(row, 0);
+    juce::SparseSet<int> rows;
+    rows.addRange({0, 2});
+    EXPECT_TRUE(list.transformRows(rows, &section).isEmpty());
+    EXPECT_EQ(list.getDragSourceDescription(rows).toString(), "");
+    list.toggleHeaderOpen(this);
+    list.toggleMoreOrLess(this);
+    list.scrollToSectionHeader(this);
+    list.deleteKeyPressed(0);
+    list.returnKeyPressed(0);
+    list.selectedRowsChanged(0);
+    EXPECT_TRUE(list.otherKeyPressed(juce::KeyPress(juce::KeyPress::upKey), 0));
+    EXPECT_TRUE(list.otherKeyPressed(juce::KeyPress(juce::KeyPress::downKey), 0));
+    EXPECT_FALSE(list.otherKeyPressed(juce::KeyPress('x'), 0));
+    EXPECT_EQ(list.getNumRows() + list.sectionRowCount(this), 0);
 }
 
 } // namespace

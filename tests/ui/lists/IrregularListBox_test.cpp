@@ -1,12 +1,17 @@
 #include "kernel/object/symbol_literal.h"
+#include "tests/painted/components.h"
+#include "tests/support/stored.h"
 #include "tests/ui/lists/support/ListWindow.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/tables/support/table.h"
 #include "ui/lists/IrregularListBox.h"
 
 #include <functional>
+#include <map>
+#include <memory>
 #include <random>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -230,6 +235,255 @@ TEST_F(UnevenList, FollowsTheTheme) {
         EXPECT_EQ(image.getPixelAt(50, 65), interface_color("inspector_selectedrow"_sym));
         EXPECT_EQ(image.getPixelAt(50, 66), look.findColour(juce::ListBox::backgroundColourId));
     }
+}
+
+// --- Whole results
+
+struct Teller : Model {
+    Teller() { lines = {1, 2, 3, 1, 1, 0, 4, 1, 1, 2}; }
+    void paintListBoxItem(int row, juce::Graphics& g, int width, int height,
+                          bool selected) override {
+        g.setColour(juce::Colours::black);
+        g.setFont(interface_font(14));
+        g.drawText((selected ? "selected " : "row ") + juce::String(row), 0, 0, width, height,
+                   juce::Justification::topLeft);
+    }
+    juce::Component* refreshComponentForRow(int row, bool selected,
+                                            juce::Component* existing) override {
+        if (row != 1)
+            return IrregularListBoxModel::refreshComponentForRow(row, selected, existing);
+        if (!existing) {
+            auto* const label = new juce::Label("", "mine");
+            label->setFont(interface_font(14));
+            label->setInterceptsMouseClicks(false, false);
+            existing = label;
+        }
+        existing->setAlpha(selected ? 1 : 0.5f);
+        return existing;
+    }
+    void listBoxItemDoubleClicked(int row, const juce::MouseEvent&) override {
+        heard += "double " + std::to_string(row) + " ";
+    }
+    void listWasScrolled() override { heard += "scrolled "; }
+    juce::MouseCursor getMouseCursorForRow(int row) override {
+        return row % 2 ? juce::MouseCursor::CrosshairCursor : juce::MouseCursor::NormalCursor;
+    }
+    void paintBackground(juce::Graphics& g, int x, int y, int width, int height) override {
+        g.setColour(juce::Colours::yellow);
+        g.drawRect(x, y, width, height);
+    }
+};
+
+class ToldUnevenList : public TableTest {
+protected:
+    void SetUp() override {
+        TableTest::SetUp();
+        list = std::make_unique<juce::IrregularListBox>("", &model);
+    }
+    void TearDown() override {
+        list = nullptr;
+        TableTest::TearDown();
+    }
+    // What is selected, where the list is, which rows lie where, and what its model heard.
+    std::string state() {
+        std::string text = "    selected";
+        for (int i = 0; i < list->getSelectedRows().size(); ++i)
+            text += " " + std::to_string(list->getSelectedRow(i));
+        text += ", top " + std::to_string(list->getViewport()->getViewPositionY()) + "\n    shown";
+        std::map<int, std::string> rows;
+        for (juce::Component* const each : list->getViewport()->getViewedComponent()->getChildren())
+            if (auto* const tip = dynamic_cast<juce::TooltipClient*>(each); each->isVisible())
+                rows[tip->getTooltip().getIntValue()] =
+                    std::to_string(each->getY()) + "+" + std::to_string(each->getHeight()) +
+                    (each->getNumChildComponents()
+                         ? " filled to " + std::to_string(each->getChildComponent(0)->getHeight())
+                         : "") +
+                    (each->getMouseCursor() == juce::MouseCursor::CrosshairCursor ? " cross" : "");
+        for (const auto& [row, place] : rows)
+            text += " " + std::to_string(row) + ":" + place + ",";
+        return text + "\n    heard " + std::exchange(model.heard, "") + "\n";
+    }
+
+    Teller model;
+    std::unique_ptr<juce::IrregularListBox> list;
+};
+
+TEST_F(ToldUnevenList, HearsOfEverythingThatIsDone) {
+    ListWindow window(*list, 200, 100);
+    list->updateContent();
+    const int ctrl = juce::ModifierKeys::ctrlModifier, shift = juce::ModifierKeys::shiftModifier,
+              right = juce::ModifierKeys::rightButtonModifier;
+    const auto hover = [&](int x, int y) { window.send(x, y, 0, 1000); };
+    const auto wheel = [&](float across, float down) {
+        juce::MouseWheelDetails details{};
+        details.deltaX = across;
+        details.deltaY = down;
+        window.window.peer().handleMouseWheel(juce::MouseInputSource::mouse, {50, 50},
+                                              juce::Time::currentTimeMillis(), details);
+    };
+    const auto key = [&](int code, int keys = 0) {
+        EXPECT_TRUE(list->keyPressed(KeyPress(code, juce::ModifierKeys(keys), 0))) << code;
+    };
+    const std::pair<const char*, std::function<void()>> steps[] = {
+        {"as it begins", [] {}},
+        {"the mouse over the first row, and beyond all",
+         [&] {
+             hover(50, 5);
+             hover(50, 30);
+             hover(300, 30);
+         }},
+        {"a click", [&] { window.click(50, 30); }},
+        {"with Ctrl, while one can be selected", [&] { window.click(50, 5, ctrl); }},
+        {"many can be: a click with Ctrl",
+         [&] {
+             list->setMultipleSelectionEnabled(true);
+             window.click(50, 70, ctrl);
+         }},
+        {"and again", [&] { window.click(50, 70, ctrl); }},
+        {"with Shift", [&] { window.click(50, 90, shift); }},
+        {"the right button on one of them",
+         [&] {
+             window.send(50, 30, right, 1000);
+             window.send(50, 30, 0, 10);
+         }},
+        {"the left", [&] { window.click(50, 30); }},
+        {"twice", [&] { window.double_click(50, 30); }},
+        {"the wheel", [&] { wheel(0, -0.5f); }},
+        {"the wheel to the side, where there is nothing", [&] { wheel(0.5f, 0); }},
+        {"the wheel back", [&] { wheel(0, 5); }},
+        {"row 4", [&] { list->selectRow(4); }},
+        {"row 2 as well", [&] { list->selectRow(2, false, false); }},
+        {"row 9, without a scroll", [&] { list->selectRow(9, true); }},
+        {"a row that isn't there", [&] { list->selectRow(10); }},
+        {"from 2 to 5", [&] { list->selectRangeOfRows(2, 5); }},
+        {"from 7 to 6", [&] { list->selectRangeOfRows(7, 6, true); }},
+        {"not 3", [&] { list->deselectRow(3); }},
+        {"not 6, the last one", [&] { list->deselectRow(6); }},
+        {"not 0, which wasn't", [&] { list->deselectRow(0); }},
+        {"the other way for 2", [&] { list->flipRowSelection(2); }},
+        {"and again", [&] { list->flipRowSelection(2); }},
+        {"none", [&] { list->deselectAllRows(); }},
+        {"still none", [&] { list->deselectAllRows(); }},
+        {"a click by its keys",
+         [&] { list->selectRowsBasedOnModifierKeys(3, juce::ModifierKeys(), false); }},
+        {"with Shift",
+         [&] { list->selectRowsBasedOnModifierKeys(6, juce::ModifierKeys(shift), false); }},
+        {"down on one of them",
+         [&] { list->selectRowsBasedOnModifierKeys(4, juce::ModifierKeys(), false); }},
+        {"up on one of them",
+         [&] { list->selectRowsBasedOnModifierKeys(4, juce::ModifierKeys(), true); }},
+        {"End", [&] { key(KeyPress::endKey); }},
+        {"Page Up", [&] { key(KeyPress::pageUpKey); }},
+        {"Up with Shift", [&] { key(KeyPress::upKey, shift); }},
+        {"Home", [&] { key(KeyPress::homeKey); }},
+        {"Down", [&] { key(KeyPress::downKey); }},
+        {"Page Down with Shift", [&] { key(KeyPress::pageDownKey, shift); }},
+        {"Return", [&] { key(KeyPress::returnKey); }},
+        {"Delete", [&] { key(KeyPress::deleteKey); }},
+        {"Backspace", [&] { key(KeyPress::backspaceKey); }},
+        {"all", [&] { key('a', ctrl); }},
+        {"keys for nobody",
+         [&] {
+             list->deselectAllRows();
+             for (const int code : {(int)'a', KeyPress::returnKey, KeyPress::deleteKey})
+                 EXPECT_FALSE(list->keyPressed(KeyPress(code)));
+         }},
+        {"to row 6", [&] { list->scrollToEnsureRowIsOnscreen(6); }},
+        {"to row 1", [&] { list->scrollToEnsureRowIsOnscreen(1); }},
+        {"to the end", [&] { list->scrollToEnsureRowIsOnscreen(10); }},
+        {"lines of 10", [&] { list->setLineHeight(10); }},
+        {"lines of nothing", [&] { list->setLineHeight(0); }},
+        {"a click below the rows",
+         [&] {
+             model.heard.clear();
+             window.click(50, 60);
+         }},
+        {"lines of 30, and a larger window",
+         [&] {
+             list->setLineHeight(30);
+             list->setSize(150, 160);
+         }},
+        {"hidden, with fewer rows",
+         [&] {
+             list->selectRow(9);
+             list->setVisible(false);
+             model.lines.resize(3);
+             list->updateContent();
+         }},
+        {"shown again", [&] { list->setVisible(true); }},
+        {"clicks and the mouse while it is disabled",
+         [&] {
+             list->setEnabled(false);
+             hover(20, 20);
+             window.click(20, 20);
+         }},
+    };
+    std::string told;
+    // From each place, to each row.
+    for (const int from : {0, 1, 21, 22, 23, 87, 88, 132, 153, 154, 252})
+        for (const bool selects : {false, true}) {
+            told += (selects ? "a row selected at " : "a row looked for at ") +
+                    std::to_string(from) + ":";
+            for (int row = 0; row < 10; ++row) {
+                list->deselectAllRows();
+                list->getViewport()->setViewPosition(0, from);
+                if (selects)
+                    list->selectRow(row);
+                else
+                    list->scrollToEnsureRowIsOnscreen(row);
+                told += " " + std::to_string(list->getViewport()->getViewPositionY());
+            }
+            told += "\n";
+        }
+    list->deselectAllRows();
+    list->getViewport()->setViewPosition(0, 0);
+    model.heard.clear();
+    for (const auto& [name, act] : steps) {
+        act();
+        told += std::string(name) + "\n" + state();
+    }
+    for (const int row : {-1, 0, 1, 2, 3})
+        told += "row " + std::to_string(row) + " is " + std::to_string(list->getRowHeight(row)) +
+                " high and lies at " + list->getRowPosition(row, false).toString().toStdString() +
+                ", seen at " + list->getRowPosition(row, true).toString().toStdString() + "\n";
+    told += "rows are " + std::to_string(list->getVisibleRowWidth()) + " wide\n";
+    expect_stored("tests/ui/lists/uneven.txt", told);
+}
+
+TEST_F(ToldUnevenList, DrawsItsRows) {
+    ListWindow window(*list, 200, 100);
+    list->setMultipleSelectionEnabled(true);
+    window.picture(); // asks for the rows
+    list->selectRow(1);
+    list->selectRow(2, false, false);
+    std::string drawn = "two selected\n" + drawing_of(*list);
+    for (const int scrolled : {0, 30}) {
+        list->getViewport()->setViewPosition(0, scrolled);
+        juce::SparseSet<int> rows;
+        rows.addRange({1, 2});
+        rows.addRange({3, 9});
+        int x = -1, y = -1;
+        const juce::Image image = list->createSnapshotOfRows(rows, x, y);
+        drawn += "their picture, " + std::to_string(scrolled) +
+                 " further down: " + std::to_string(x) + " " + std::to_string(y) + ", " +
+                 std::to_string(image.getWidth()) + " by " + std::to_string(image.getHeight()) +
+                 "\n";
+    }
+    list->setColour(juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
+    drawn += "without a background\n" + drawing_of(*list);
+    expect_stored("tests/ui/lists/unevenrows.txt", drawn);
+}
+
+TEST_F(ToldUnevenList, IsEmptyWithoutAModel) {
+    juce::IrregularListBox empty("", nullptr);
+    ListWindow window(empty, 200, 100);
+    window.click(50, 50);
+    window.picture();
+    empty.selectRow(0);
+    empty.keyPressed(KeyPress(KeyPress::downKey));
+    EXPECT_EQ(empty.getSelectedRow(), -1);
+    EXPECT_EQ(empty.getRowHeight(0), 0);
+    EXPECT_EQ(empty.getRowContainingPosition(5, 5), -1);
 }
 
 } // namespace

@@ -1,6 +1,9 @@
 // Menus on a virtual display, where keys choose.
 #include "kernel/object/symbol_literal.h"
+#include "tests/painted/components.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
 #include "tests/ui/support/menukeys.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/ModalEditorWindow.h"
@@ -11,6 +14,7 @@
 #include "zub/object.h"
 #include "zub/popupoptions.h"
 
+#include <functional>
 #include <string>
 
 using PopupMenus = ViewTest;
@@ -212,6 +216,91 @@ TEST_F(PopupMenus, LeaveTextsToEditorWindows) {
     EXPECT_EQ(edit(juce::KeyPress::returnKey), "new");
     EXPECT_EQ(edit(juce::KeyPress::returnKey, true), "new\n");
     EXPECT_EQ(edit(juce::KeyPress::escapeKey), "cancelled");
+}
+
+// How open menus look and where they lie, for everything that can be set.
+TEST_F(PopupMenus, AreDrawnAsStored) {
+    if (!runs_on_display())
+        return;
+    load_theme("default.zubtheme");
+    const _jrgba red{1, 0, 0, 1}, green{0, 1, 0, 1}, blue{0, 0, 1, 1}, white{1, 1, 1, 1};
+    _jpatcher* const patcher = new_patcher();
+    _jbox* const box =
+        new_box(patcher, "viewbox", R"({"id": "obj-1", "patching_rect": [50, 350, 160, 20]})");
+    _patcherview* const view = show(patcher);
+    t_jpopupmenu* const submenu = jpopupmenu_create();
+    jpopupmenu_additem(submenu, 9, "inside", nullptr, 0, 0, nullptr);
+    t_jpopupmenu* menu = nullptr;
+    const auto make = [&] {
+        menu = jpopupmenu_create();
+        jpopupmenu_addheader(menu, "Header");
+        jpopupmenu_additem(menu, 1, "One", nullptr, 0, 0, nullptr);
+        jpopupmenu_additemwithshortcut(menu, 2, "Two", &red, 1, 0, nullptr, "Ctrl+2");
+        jpopupmenu_addseparator(menu);
+        jpopupmenu_additem(menu, 3, "Three", nullptr, 0, 1, nullptr);
+        jpopupmenu_addsubmenu(menu, "More", submenu, 0);
+        jpopupmenu_addsubmenu(menu, "No More", submenu, 1);
+    };
+    std::string all;
+    const auto look = [&](const char* what, const std::function<int()>& open) {
+        juce::MessageManager::callAsync([&] {
+            auto* const shown = juce::Component::getCurrentlyModalComponent();
+            if (!shown)
+                return;
+            all += std::string(what) + ", at " + shown->getScreenBounds().toString().toStdString() +
+                   "\n" + drawing_of(*shown);
+            shown->keyPressed(juce::KeyPress(juce::KeyPress::escapeKey));
+        });
+        EXPECT_EQ(open(), 0);
+        jpopupmenu_destroy(menu);
+    };
+    const _pt at{300, 200};
+    const auto usual = [&] { return jpopupmenu_popup(menu, at, 0); };
+    make();
+    look("as it comes", usual);
+    make();
+    look("with one under the mouse", [&] { return jpopupmenu_popup(menu, at, 2); });
+    make();
+    jpopupmenu_setstandardstyle(menu, 1, 40, 20);
+    look("high and large", usual);
+    make();
+    jpopupmenu_setcolors(menu, &red, &green, &blue, &white);
+    jpopupmenu_setfixedwidth(menu, 400);
+    look("in colours, and wide", [&] { return jpopupmenu_popup(menu, at, 1); });
+    make();
+    jpopupmenu_setcolors(menu, &red, &green, &blue, &white);
+    jpopupmenu_setstandardstyle(menu, 1, -5, -1);
+    look("as it came", usual);
+    make();
+    t_jfont* const font = jfont_create("JetBrains Mono", 0, 0, 18);
+    jpopupmenu_setfont(menu, font);
+    jfont_destroy(font);
+    jpopupmenu_setheadercolor(menu, &blue);
+    jpopupmenu_addheader(menu, "Blue Header");
+    look("in another font", usual);
+    make();
+    look("below a rectangle", [&] {
+        return jpopupmenu_popup_belowrect(menu, {300, 200, 250, 30}, 0);
+    });
+    make();
+    look("centred", [&] { return jpopupmenu_popup_centered(menu, {600, 400}, 0); });
+    make();
+    look("centred in a corner", [&] { return jpopupmenu_popup_centered(menu, {2, 2}, 0); });
+    make();
+    look("left of a point", [&] { return jpopupmenu_popup_leftofpt(menu, {600, 300}, 0); });
+    make();
+    look("near a box", [&] { return jpopupmenu_popup_nearbox(menu, box, view, 0); });
+    make();
+    look("above it", [&] { return jpopupmenu_popup_abovebox(menu, box, view, 0); });
+    jpopupmenu_options options;
+    jpopupmenu_default_options(&options);
+    options.minwidth = 333;
+    options.itemheight = 31;
+    make();
+    look("wide and high",
+         [&] { return jpopupmenu_popup_nearbox_with_options(menu, box, view, 0, &options); });
+    jpopupmenu_destroy(submenu);
+    expect_stored("tests/ui/menus/popups.txt", all);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

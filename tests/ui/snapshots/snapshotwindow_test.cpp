@@ -3,6 +3,9 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "tests/externals/support/externals.h"
+#include "tests/painted/components.h"
+#include "tests/support/listener.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
@@ -15,6 +18,7 @@
 #include "zub/attr.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
+#include "zub/menu.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -323,6 +327,163 @@ TEST_F(SnapshotWindow, ChoosesFromTheMenuOfARow) {
     rows().keyPressed(juce::KeyPress(juce::KeyPress::deleteKey));
     settle();
     EXPECT_EQ(listed(), "song");
+}
+
+// Everything that can be told of the page after each of many steps, and how its list is drawn.
+TEST_F(SnapshotWindow, IsAsStoredAfterEachStep) {
+    if (!runs_on_display())
+        return;
+    load_theme("default.zubtheme");
+    open();
+    ASSERT_NE(list, nullptr);
+    object_attr_setchar(view, "locked"_sym, 0);
+    const auto state = [this] {
+        std::string text = "    snapshots " + listed();
+        text += ", current " + std::to_string((long)object_method(p, "getcurrentsnapshot"_sym)) +
+                (object_attr_getlong(p, "snapshotvalid"_sym) ? "" : ", changed");
+        text += "\n    selected " +
+                std::to_string(object_attr_getlong(list, "selectedsnapshot"_sym)) + ", last " +
+                std::to_string(list->lastselectedrow) + ", edited " +
+                std::to_string(list->rowtoedit) + ", dragged " + std::to_string(list->draggedrow) +
+                " to " + std::to_string(list->insertionindex) +
+                (list->focused ? ", with the keys" : "");
+        text += "\n    title " + std::string(object_attr_getsym(page->patcher, "title"_sym)->name) +
+                ", shows " +
+                (list->refobject ? object_classname(list->refobject)->name : "nothing") +
+                "\n    can";
+        for (const char* const command :
+             {"closesidebar", "titleenabler", "sidebarpatchersnapshots", "snapshotwindowrestore",
+              "snapshotwindowsnapshot", "snapshotwindowaddsnapshot", "snapshotwindoweditsnapshot",
+              "snapshotwindowdeletesnapshot", "exportallsnapshots", "exportsnapshot",
+              "importsnapshots", "autosavesnapshotenabler", "undo", "redo"}) {
+            long ticked = 0;
+            if (can(command))
+                text += " " + std::string(command);
+            if (!jmenu_command_getstate(gensym(command), &ticked) && ticked)
+                text += "*";
+        }
+        return text + "\n";
+    };
+    const auto draw = [this] {
+        const juce::Point<int> mouse = rows().getScreenPosition().translated(20, 12);
+        juce::Desktop::setMousePosition(mouse); // the column below it has a hint
+        EXPECT_TRUE(wait_until([=] { return juce::Desktop::getMousePosition() == mouse; }));
+        return drawing_of(*list->component);
+    };
+    const auto middle = [this](int row) { return rows().getRowPosition(row, true).getCentre(); };
+    const auto hold = [&](int from, juce::Point<int> to) {
+        const int left = juce::ModifierKeys::leftButtonModifier;
+        for (const juce::Point<int> place : {middle(from), (middle(from) + to) / 2, to})
+            send_mouse(rows(), place, left);
+        settle();
+    };
+    const auto let_go = [&](int row) {
+        send_mouse(rows(), middle(row), juce::ModifierKeys::leftButtonModifier);
+        send_mouse(rows(), middle(row), 0);
+        settle();
+    };
+    const auto press = [this](int key) {
+        rows().keyPressed(juce::KeyPress(key));
+        settle();
+    };
+    atom value = {ATYPE_LONG, {.as_long = 90}};
+    const struct {
+        const char* name;
+        std::function<void()> act;
+        bool drawn;
+    } steps[] = {
+        {"as it opens", [] {}, true},
+        {"New...", [&] { click(1, 80); }, true},
+        {"a command adds another", [&] { run(window, "snapshotwindowaddsnapshot"); }, false},
+        {"and another", [&] { run(window, "snapshotwindowaddsnapshot"); }, true},
+        {"Delete", [&] { press(juce::KeyPress::deleteKey); }, false},
+        {"undone", [&] { run(window, "undo"); }, false},
+        {"the slider moves", [&] { object_method_typed(slider, "int"_sym, 1, &value, nullptr); },
+         false},
+        {"Home", [&] { press(juce::KeyPress::homeKey); }, true},
+        {"Return restores it", [&] { press(juce::KeyPress::returnKey); }, false},
+        {"End", [&] { press(juce::KeyPress::endKey); }, false},
+        {"Down", [&] { press(juce::KeyPress::downKey); }, false},
+        {"Up", [&] { press(juce::KeyPress::upKey); }, false},
+        {"the name", [&] { click(2, 80); }, false},
+        {"just right of the triangle", [&] { click(3, 42); }, false},
+        {"just on the triangle", [&] { click(3, 41); }, false},
+        {"the selected one is taken anew",
+         [&] {
+             object_method_typed(slider, "int"_sym, 1, &value, nullptr);
+             settle();
+             run(window, "snapshotwindowsnapshot");
+         },
+         false},
+        {"held over the last", [&] { hold(1, middle(3).translated(0, -9)); }, true},
+        {"held below all", [&] { hold(1, middle(4).translated(0, 9)); }, true},
+        {"let go where it was", [&] { let_go(1); }, false},
+        {"its name is edited", [&] { run(window, "snapshotwindoweditsnapshot"); }, true},
+        {"and left",
+         [&] {
+             if (juce::Component* const field = juce::Component::getCurrentlyFocusedComponent())
+                 field->keyPressed(juce::KeyPress(juce::KeyPress::escapeKey));
+         },
+         false},
+        {"a box is selected", [&] { select({slider}); }, true},
+        {"nothing is, and patchers aren't shown",
+         [&] {
+             select({});
+             run(window, "sidebarpatchersnapshots");
+         },
+         true},
+        {"they are", [&] { run(window, "sidebarpatchersnapshots"); }, false},
+        {"all are deleted",
+         [&] {
+             for (int i = 0; i < 3; ++i) {
+                 object_attr_setlong(list, "selectedsnapshot"_sym, 0);
+                 run(window, "snapshotwindowdeletesnapshot");
+             }
+         },
+         false},
+        {"there is nothing to keep", [&] { object_free(slider); }, true},
+        {"New... leads to the inspector", [&] { click(1, 80); }, false},
+    };
+    std::string all;
+    for (const auto& step : steps) {
+        step.act();
+        settle();
+        if (list != (view->frame->getSidebarPage()
+                         ? view->frame->getSidebarPage()->patcher->boxes->head->thing
+                         : nullptr)) {
+            all += std::string(step.name) + "\n    the page is another one: " +
+                   object_attr_getsym(view->frame->getSidebarPage()->patcher, "title"_sym)->name +
+                   "\n";
+            break;
+        }
+        all += std::string(step.name) + "\n" + state() + (step.drawn ? draw() : "");
+        if (const std::string lines = posted(); !lines.empty())
+            all += "    posted " + lines + "\n";
+    }
+    expect_stored("tests/ui/snapshots/page.txt", all);
+}
+
+// As the box of the toolbar needs it.
+TEST_F(SnapshotWindow, TellsOfTheSettingAndOfItsEnd) {
+    if (!runs_on_display())
+        return;
+    open();
+    ASSERT_NE(list, nullptr);
+    std::string told;
+    Listener listener([&](symbol* message, void* sender, void*) {
+        if (sender == window)
+            told += message->name + std::string(" ");
+    });
+    listener.attach(window);
+    click(1, 80); // "New..."
+    told.clear();
+    object_attr_setlong(p, "autosavesnapshot"_sym, 1);
+    settle();
+    EXPECT_TRUE(told.starts_with("updateautosavesnapshotstate ")) << told;
+    object_free(p);
+    p = nullptr;
+    settle();
+    EXPECT_TRUE(told.ends_with("free ")) << told;
 }
 
 TEST_F(SnapshotWindow, HasAMenuForToolbars) {

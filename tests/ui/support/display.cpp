@@ -104,10 +104,12 @@ bool runs_on_display() {
 }
 
 void handle_messages(int milliseconds) {
-    const auto handled = std::make_shared<bool>(false); // after those that came before
-    juce::MessageManager::callAsync([handled] { *handled = true; });
-    for (int i = 0; i < 1000 && (i == 0 || !*handled); ++i)
-        juce::MessageManager::getInstance()->runDispatchLoopUntil(milliseconds);
+    for (int round = 0; round < 5; ++round) { // those that came before, and what they lead to
+        const auto handled = std::make_shared<bool>(false);
+        juce::MessageManager::callAsync([handled] { *handled = true; });
+        for (int i = 0; i < 1000 && (i == 0 || !*handled); ++i)
+            juce::MessageManager::getInstance()->runDispatchLoopUntil(round ? 0 : milliseconds);
+    }
 }
 
 void click_window(void* nativehandle, int x, int y, unsigned int modifiers) {

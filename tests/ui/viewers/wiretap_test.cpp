@@ -429,13 +429,15 @@ TEST_F(Watchpoint, IsSwitchedInItsWindow) {
     outlet_int(line->outlet, 8);
     EXPECT_GT(record.past.getCount(), 0);
 
-    EXPECT_EQ(jpatcher_get_firstview(patcher), nullptr);
-    choose_in(on_number, "Show in Patcher");
-    EXPECT_NE(jpatcher_get_firstview(patcher), nullptr);
     choose_in(on_number, "Remove Watchpoint");
     EXPECT_TRUE(wait_until([&] { return line->wiretap == nullptr; }));
     jpatchercontroller_undo(jpatcher_get_controller(patcher));
     EXPECT_NE(line->wiretap, nullptr);
+    settle();
+
+    EXPECT_EQ(jpatcher_get_firstview(patcher), nullptr);
+    choose_in(on_number, "Show in Patcher"); // last: it comes to the front, which closes menus
+    EXPECT_NE(jpatcher_get_firstview(patcher), nullptr);
 
     // It opens where it was.
     const juce::Rectangle<int> place(200, 150, 500, 300);

@@ -2,8 +2,10 @@
 #include "app/menustate.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/audio/engine.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
+#include "tests/ui/support/shown.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/menus/jmenu.h"
 #include "view/frame/PatcherFrameComponent.h"
@@ -198,6 +200,53 @@ TEST_F(AudioItems, StartTheTransport) {
     itm_settimesignature(time, 4, 4);
     click(*button, 10);
     EXPECT_FALSE(itm_getstate(time));
+}
+
+// Whatever there is to see of them, against audioitems.txt.
+TEST_F(AudioItems, LookLikeWhatTheyControl) {
+    if (!runs_on_display())
+        return;
+    std::string all;
+    const auto look = [&](const std::string& state, juce::Component& c) {
+        settle();
+        all += state + "\n" + shown(c);
+    };
+    ToolbarControlComponent& transport = *open("transport");
+    itm* const time = itm_getfromarg(p, ""_sym);
+    for (const long beats : {1, 3, 4}) {
+        itm_settimesignature(time, beats, 4);
+        look(std::to_string(beats) + " beats", transport);
+        click(transport, 10);
+        for (long beat = 1; beat <= beats; ++beat) {
+            itm_seek(time, itm_getticks(time), 480. * (double)(beat - 1));
+            look("at beat " + std::to_string(beat), transport);
+        }
+        click(transport, 10);
+        itm_seek(time, itm_getticks(time), 0);
+    }
+
+    ToolbarControlComponent &power = *open("audiobutton"), &slider = *open("outputgain");
+    EXPECT_TRUE(wait_until([&] {
+        settle();
+        return slider.getValue() != 0;
+    }));
+    for (const long own : {0, 1}) {
+        object_attr_setlong(p, "isolateaudio"_sym, own);
+        const std::string whose = own ? " own sound" : " sound";
+        look("without" + whose, power);
+        click(power, 10);
+        look("with" + whose, power);
+        click(power, 10);
+        for (const int part : {0, 1, 2, 4}) {
+            click(slider, slider.getHeight() * part / 4);
+            look(std::to_string(slider.getValue()) + whose, slider);
+        }
+    }
+    for (juce::Component* const each : {(juce::Component*)&power, (juce::Component*)&slider}) {
+        each->setEnabled(false);
+        look("disabled", *each);
+    }
+    expect_stored("tests/view/toolbars/audioitems.txt", all);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

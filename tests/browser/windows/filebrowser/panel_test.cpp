@@ -5,9 +5,11 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
 #include "tests/browser/support/fileindex.h"
+#include "tests/browser/support/windowstory.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
@@ -310,6 +312,61 @@ TEST_F(Panels, LiveAndDieInABoxThatWasTyped) {
     long count = -1;
     object_method(x, "results_count"_sym, &count);
     EXPECT_EQ(count, 0);
+}
+
+// All categories, while one opens them, types, chooses a tab and a result.
+TEST_F(Panels, LookAsStored) {
+    if (!runs_on_display())
+        return;
+    load_externals();
+    index->add("audiofile", "drum.wav",
+               {{"_name", "drum"}, {"_path", "~/sounds"}, {"_meta", R"({"duration": 1500.})"}});
+    index->add("audiofile", "harp.wav",
+               {{"_name", "harp"}, {"_path", "~/sounds"}, {"_meta", R"({"duration": 5500.})"}});
+    index->add("imagefile", "sea.png", {{"_path", "~/pictures"}});
+    index->add("imagefile", "sky.png", {{"_path", "~/pictures"}});
+    index->add("moviefile", "waves.mp4", {{"_path", "~/films"}});
+    index->add("snippetfile", "strum.zubsnip", {{"_path", "~/snippets"}, {"_desc", "A chord"}});
+    index->add("audioplugin", "Smooth Gain.vst3", {{"_path", "~/plugins"}});
+    _patcherview* const view = open_window();
+    WindowStory story;
+    for (const char* const category :
+         {"browser_objects", "browser_audio", "browser_images", "browser_video", "browser_snippet",
+          "browser_plugin", "browsecollections"}) {
+        run(view, category);
+        const auto tell = [&](const std::string& step) {
+            const _patcherbrowser* const x = panel_of(view);
+            story.tell(std::string(category) + ", " + step);
+            story.text += x ? "    finds " + names(x) + "\n" : "";
+        };
+        tell("open");
+        _patcherbrowser* const x = panel_of(view);
+        ASSERT_NE(x, nullptr) << category;
+        object_method(x, "results_itemselected"_sym, 0L);
+        settle();
+        tell("the first result");
+        type(x, names(x).substr(0, 1).c_str());
+        tell("typed its first letter");
+        type(x, "");
+        if (x->filtertabs) {
+            atom second;
+            atom_setlong(&second, 1);
+            object_attr_setvalueof(x->filtertabs, "selected"_sym, 1, &second);
+            settle();
+            tell("the second tab");
+        }
+        if (x->choices[VIEW_LIST].area) {
+            object_method(x, "clickscreen_mousedown"_sym, x->choices[VIEW_LIST].area);
+            settle();
+            tell("as a list");
+            object_method(x, "clickscreen_mousedown"_sym, x->choices[VIEW_GRID].area);
+            settle();
+            tell("as a grid");
+        }
+        run(view, category);
+        tell("closed");
+    }
+    expect_stored("tests/browser/windows/filebrowser/panels.txt", story.text);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -4,9 +4,11 @@
 #include "patcher/boxes/completion.h"
 #include "patcher/boxes/objectcategories.h"
 #include "tests/browser/support/fileindex.h"
+#include "tests/browser/support/windowstory.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
 #include "tests/support/receiver.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
@@ -185,6 +187,32 @@ TEST_F(ObjectLists, LeadFromTheBubbleToThePageOfTheOperator) {
     }
     "zub"_sym->thing = (object*)before;
     object_free(program);
+}
+
+TEST_F(ObjectLists, ExplainInABubbleThatLooksAsStored) {
+    if (!runs_on_display())
+        return;
+    load_externals();
+    FileIndex index;
+    _jbox* const box = new_box(new_patcher(), "viewbox", R"({"patching_rect": [50, 50, 50, 20]})");
+    _patcherview* const view = show((_jpatcher*)jbox_get_patcher(box));
+    WindowStory story;
+    story.tell("nothing");
+    for (const auto& [name, text] :
+         {std::pair("!=", "1 when <b>not</b> equal"),
+          {"+", ""},
+          {"&", "a < b & c"},
+          {"long",
+           "One line after the other, until there are many of them, and the bubble has to be "
+           "higher than it is for a word or two, which is what most operators need."}}) {
+        void* const bubble =
+            object_new("nobox"_sym, "helpover"_sym, view, "dsp.fexo"_sym, box, gensym(name), text);
+        ASSERT_NE(bubble, nullptr);
+        object_method(bubble, "vis"_sym);
+        story.tell(name);
+        object_free(bubble);
+    }
+    expect_stored("tests/browser/windows/helpover/bubbles.txt", story.text);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,0 +1,117 @@
+// The program that looks into audio plug-ins, run as the application runs it: what it says, and
+// what stands in its files afterwards, step by step, as in steps.txt.
+#include "tests/support/folder.h"
+#include "tests/support/stored.h"
+
+#include <gtest/gtest.h>
+#include <juce_core/juce_core.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <vector>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class PluginScanner : public testing::Test, public TestFolder {
+protected:
+    void put(const char* plugin, const char* place) const {
+        const fs::path to = folder / ".vst3" / place;
+        fs::create_directories(to.parent_path());
+        fs::create_symlink(fs::path(AUDIOPLUGINS) / (std::string(plugin) + ".vst3"), to);
+    }
+
+    static std::string sorted(std::vector<std::string> lines) { // files come in any order
+        std::sort(lines.begin(), lines.end());
+        std::string all;
+        for (const std::string& each : lines)
+            all += each + "\n";
+        return all;
+    }
+
+    // What it prints, and how it ended.
+    std::string run(const std::string& arguments) const {
+        const std::string command = "cd '" + folder.string() +
+                                    "' && export HOME=\"$PWD\"; '" PLUGINSCANNER "' " + arguments +
+                                    " 2>&1; exit $?";
+        FILE* const output = popen(command.c_str(), "r");
+        std::string all;
+        for (int c; (c = fgetc(output)) != EOF;)
+            all += (char)c;
+        const int status = WEXITSTATUS(pclose(output));
+        if (status > 128)
+            return "crashes\n";
+        return (arguments.starts_with("list p") ? sorted(lines_of(all)) : all) + "ends with " +
+               std::to_string(status) + "\n";
+    }
+
+    // The plug-ins that are known, and those that are bad.
+    std::string known() const {
+        const auto xml =
+            juce::parseXML(juce::File((folder / "prefs/VST3_Scanned_64.xml").string()));
+        std::vector<std::string> all;
+        for (const juce::XmlElement* each = xml ? xml->getFirstChildElement() : nullptr; each;
+             each = each->getNextElement()) {
+            std::string& line = all.emplace_back((each->getTagName() + ":").toStdString());
+            for (const char* const part : {"name", "id", "file", "uniqueId"})
+                if (each->hasAttribute(part))
+                    line += " " + each->getStringAttribute(part).toStdString();
+        }
+        return sorted(std::move(all));
+    }
+
+    std::string notes() const {
+        std::vector<fs::path> files;
+        std::error_code none;
+        for (const auto& each : fs::directory_iterator(folder / "prefs/VST3s", none))
+            files.push_back(each);
+        std::sort(files.begin(), files.end());
+        std::string all;
+        for (const fs::path& each : files) {
+            const juce::var record = juce::JSON::parse(juce::File(each.string()));
+            all += each.filename().string() + ":";
+            for (const char* const part : {"name", "path", "uniqueid"})
+                all += " " + record[part].toString().toStdString();
+            all += "\n";
+        }
+        return all;
+    }
+
+    void step(const std::string& arguments) {
+        result += arguments + "\n";
+        std::string said = run(arguments);
+        said += known();
+        said += notes();
+        for (size_t at = 0; (at = said.find(folder.string(), at)) != said.npos;)
+            said.replace(at, folder.string().size(), "HOME");
+        for (const std::string& line : lines_of(said))
+            result += "  " + line + "\n";
+    }
+
+    std::string result;
+};
+
+} // namespace
+
+TEST_F(PluginScanner, StepsAreAsStored) {
+    fs::create_directories(folder / "prefs");
+    put("gain", "gain.vst3");
+    put("gain", "older/gain.vst3");
+    put("bare", "bare.vst3");
+    put("crash", "crash.vst3");
+    for (const char* const arguments : {"", "list", "scan prefs", "scan prefs a b", "look prefs a"})
+        step(arguments);
+    step("list prefs");
+    for (const char* const name : {"gain", "bare", "crash", "older/gain", "nothing"})
+        step("scan prefs \"$HOME/.vst3/" + std::string(name) + ".vst3\"");
+    step("list prefs");
+    step("list prefs full");
+    step("scan prefs \"$HOME/.vst3/gain.vst3\""); // it keeps its note
+    fs::remove(folder / ".vst3/gain.vst3");
+    fs::remove(folder / "prefs/VST3s/Bare.vst3info");
+    step("list prefs");
+    expect_stored("tests/app/pluginscanner/steps.txt", result);
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,0 +1,99 @@
+// Stories of patchers in windows, each line with all that came of it: what the file of the patcher
+// says differently, what the view knows of itself, which commands it can do, what it told, how the
+// canvas looks and what of it was painted anew.
+//
+//     click 20 15 shift
+//       heard a mousedown 10 5 18
+//       told selectedboxes
+//       selectedboxes: a
+//       can copy cut
+//
+// The lines without a blank in front are read, those below them compared. With ZUB_STORE_ANEW in
+// the environment these are written anew: read them before they are committed. Places are those of
+// the canvas. A line of a component is explained in tests/painted/README.md.
+//
+//     patcher {...}              in a window of its own, the others close
+//     again                      the same patcher, as it was at first
+//     click 20 15 double         also right, middle, shift, ctrl, alt
+//     press, drag, release, move likewise
+//     rest 20 15                 until the button appears that boxes have
+//     wheel 20 15 0 -1 ctrl      how far across and down
+//     choose 'Delete'            from the menu that the next line opens; without a name: nothing
+//     on 'Lock'                  a click where a window says so; also on 'Lock' right
+//     key ctrl+A                 or with a letter: key a
+//     type some words            or ' some words'
+//     do align_left 1            a command, or any message to the view
+//     call begineditbox @a       what only code can send: whole numbers, names and boxes
+//     set zoomfactor 0.5         an attribute of the view
+//     tell a hidden 1            a message or an attribute of a box, "patcher" or "a:0-b:1"
+//     prefer assistance 1        a preference
+//     pause 300                  at least so many milliseconds
+//     magnify                    shows the magnifier, or hides it
+//     in FoldButton click 5 5    there, in pixels; also "point", which brings the display's pointer
+//     away                       and takes it off all windows
+//     trouble a some words       an error of this box, above the patcher
+//     clue                       shows the window of clues
+//     watch SidebarComponent     what is compared from here on: the first part of this class, or
+//                                the window with this title
+//     window                     what else is shown, as soon as there is something
+#pragma once
+
+#include "tests/support/listener.h"
+#include "tests/view/support/view.h"
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+class ViewStoryTest : public ViewTest {
+protected:
+    void SetUp() override;
+    void TearDown() override;
+
+public:
+    void tell(const std::string& file);
+
+private:
+    using flatrecord = std::map<std::string, std::string>; // "a.hidden" is "1"
+    class Repaints;
+
+    void act(const std::string& line);
+    void open(const std::string& json);
+    void close();
+    void use_mouse(const std::string& how, double x, double y, const std::string& keys,
+                   const juce::Component* in = nullptr); // else on the canvas
+    juce::Component* find(const juce::String& words) const;
+    void send_mouse(juce::Point<int> onScreen, const std::vector<int>& states);
+    void press_key(const juce::KeyPress& key);
+    enum How { asMessage, asAttribute, asCode };
+    void send(void* x, const std::string& message, How how);
+    void say_window();
+    void await_menu();
+    void settle();
+    void report();
+    void say(const std::string& line) { result += "  " + line + "\n"; }
+
+    juce::Component& window() const;
+    flatrecord state() const;
+    std::string text_of(void* x, symbol* attribute) const;
+    std::string name_of(void* x) const;
+    void* named(const std::string& name) const; // "patcher", "a", "a:0-b:1"
+
+    _jpatcher* p = nullptr;
+    _patcherview* view = nullptr;
+    std::string record; // of the patcher
+    flatrecord usual, opened, last;
+    std::vector<juce::String> openedlooks, looks;
+    juce::String watched = "PatcherComponent";
+    std::unique_ptr<Listener> listener;
+    std::map<std::string, int> told;
+    juce::RectangleList<int> repainted;
+    std::optional<juce::String> choice; // in the next menu
+    bool resting = false;               // the mouse, on a box
+    std::string result;
+    long (*lookup)(symbol*, symbol*, const char**) = nullptr;
+};
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,0 +1,160 @@
+// What the box says to the program that shows its pages, and what it makes of the answers. Here
+// that program is a script: it says back all that it is told, and answers each "load" with the
+// events of a file.
+#include "kernel/object/symbol_literal.h"
+#include "tests/support/atoms.h"
+#include "tests/support/folder.h"
+#include "tests/support/objects.h"
+#include "tests/support/receiver.h"
+#include "tests/support/stored.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "web/webkit/MyWebComponent.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/outlet.h"
+#include "zub/typedmess.h"
+
+#include <csignal>
+#include <memory>
+
+namespace {
+
+constexpr char script[] = R"(#!/bin/bash
+while IFS= read -r -d '' line <&3; do
+    view=${line%% *}
+    printf '%s failure %s\0' "$view" "told ${line#* }" >&4
+    [[ $line == *' load '* ]] && while IFS= read -r event; do
+        printf '%s %s\0' "$view" "$event" >&4
+    done < "${0%/*}/events"
+done
+)";
+
+class ViewerOfPages : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        signal(SIGPIPE, SIG_IGN); // as the program does
+        write("viewer", script);
+        write("events", "");
+        std::filesystem::permissions(folder / "viewer", std::filesystem::perms::owner_all);
+        webkit_setviewer((folder / "viewer").c_str());
+    }
+    void TearDown() override {
+        window.reset();
+        ViewTest::TearDown();
+    }
+
+    void open() {
+        _jpatcher* const p = new_patcher();
+        box = new_box(p, "rudi", R"({"id": "page", "patching_rect": [10, 10, 300, 200]})");
+        outlet_add(outlet_nth(box, 0), out = receiver_new("out"));
+        view = show(p, 400, 300);
+        window = std::make_unique<juce::Component>();
+        window->setBounds(0, 0, 400, 300);
+        window->addAndMakeVisible(view->canvas);
+        window->addToDesktop(0);
+        window->setVisible(true);
+    }
+
+    // All that came of it, once the program has heard of a last command.
+    void tell(const std::string& step, const std::string& message) {
+        const std::vector<atom> atoms = atoms_from_text(message);
+        object_method_typed(box, atom_getsym(atoms.data()), (long)atoms.size() - 1,
+                            (atom*)atoms.data() + 1, nullptr);
+        note(step);
+    }
+    void note(const std::string& step) {
+        object_method_typed(box, "reload"_sym, 0, nullptr, nullptr);
+        std::string said;
+        const auto came = [&] {
+            pass_time(0);
+            const std::string more = posted();
+            said += more.empty() ? "" : more + "\n";
+            return said.find("told reload") != said.npos;
+        };
+        for (int i = 0; i < 5 && !wait_until(came); ++i) { // a busy machine takes its time
+        }
+        text += step + "\n";
+        for (const std::string& all : {said, ::heard()})
+            for (std::string line : lines_of(all)) {
+                if (line.starts_with("out: history http")) // ends with the time
+                    line.resize(line.rfind(' '));
+                text += line == "told reload " ? "" : "  " + line + "\n";
+            }
+        text += "  url " + describe(box, "url");
+        for (const char* const question :
+             {"canback", "canforward", "cancut", "cancopy", "canpaste", "canselectall"}) {
+            char answer = 0;
+            object_method(box, gensym(question), &answer);
+            text += answer ? std::string(" ") + question : "";
+        }
+        text += "\n";
+    }
+
+    std::string text;
+    _jbox* box = nullptr;
+    receiver* out = nullptr;
+    _patcherview* view = nullptr;
+    std::unique_ptr<juce::Component> window;
+};
+
+} // namespace
+
+TEST_F(ViewerOfPages, HearsAndIsHeardAsStored) {
+    if (!runs_on_display())
+        return;
+    open();
+    tell("a first page", "read http://127.0.0.1/one");
+    const struct {
+        const char *step, *events, *message;
+    } steps[] = {
+        {"a page with a title", "title One\naddress http://127.0.0.1/one/",
+         "read http://127.0.0.1/one"},
+        {"a second", "title Two\naddress http://127.0.0.1/two?a#b", "read http://127.0.0.1/two"},
+        {"a third", "title Three\naddress http://127.0.0.1/three", "read http://127.0.0.1/three"},
+        {"back", "title Two\naddress http://127.0.0.1/two?a#b", "back"},
+        {"back again", "title One\naddress http://127.0.0.1/one/", "back"},
+        {"forward", "title Two\naddress http://127.0.0.1/two?a#b", "forward"},
+        {"one that fails", "error no such server", "read http://nowhere/"},
+        {"resources, not asked for", "resources 3 2 1", "read http://127.0.0.1/one"},
+        {"resources", "resources 3 2 1\nresources 4 3 1", "read http://127.0.0.1/one"},
+        {"something is selected", "selection 1", "read http://127.0.0.1/one"},
+        {"links", "link zubmessage:a/1/b%20c\nlink zubmessage:%00\nlink zubmessage:x%zz\nlink none",
+         "read http://127.0.0.1/one"},
+        {"links that are refused", "refusedlink zub:quit\nrefusedlink zub:quit",
+         "read http://127.0.0.1/one"},
+        {"keys", "key 65470 4\nkey 97 1", "read http://127.0.0.1/one"},
+        {"nonsense", "\nnothing\nnothing at all\n", "read http://127.0.0.1/one"},
+        {"no address", "", "read"},
+        {"the history", "", "gethistory"},
+    };
+    for (const auto& each : steps) {
+        write("events", each.events + std::string("\n"));
+        if (!strcmp(each.step, "resources"))
+            object_attr_setchar(box, "res_report"_sym, 1);
+        tell(each.step, each.message);
+    }
+    for (const char* const edit : {"bcut", "bcopy", "bpaste", "selectall"}) {
+        object_method(box, gensym(edit));
+        note(edit);
+    }
+    auto* const page = dynamic_cast<MyWebComponent*>([&] {
+        juce::Component* found = nullptr;
+        object_method(view, "getcontainedcomponent"_sym, box, &found);
+        return found;
+    }());
+    ASSERT_NE(page, nullptr);
+    page->searchNext("word");
+    page->searchNext("word");
+    page->searchPrev("word");
+    page->searchPrev("other");
+    page->endSearch();
+    page->searchNext("other");
+    note("searches");
+    expect_stored("tests/web/webkit/viewer.txt", text);
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
