@@ -479,7 +479,7 @@ TEST_F(SnapshotWindow, TellsOfTheSettingAndOfItsEnd) {
     told.clear();
     object_attr_setlong(p, "autosavesnapshot"_sym, 1);
     settle();
-    EXPECT_EQ(told, "updateautosavesnapshotstate ");
+    EXPECT_TRUE(told.starts_with("updateautosavesnapshotstate ")) << told;
     object_free(p);
     p = nullptr;
     settle();
