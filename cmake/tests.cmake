@@ -132,7 +132,8 @@ set_source_files_properties(
 if(TARGET zub_tests)
     add_dependencies(zub_tests apirecorder olderapirecorder linkedplugins audioengine pluginscanner
                      audioplugin_gain audioplugin_bare audioplugin_crash soundcard)
-    set_source_files_properties(tests/audio/vst_test.cpp tests/app/pluginscanner/scanner_test.cpp
+    set_source_files_properties(
+        tests/audio/vst_test.cpp tests/audio/stories_test.cpp tests/app/pluginscanner/scanner_test.cpp
         PROPERTIES COMPILE_DEFINITIONS
         "AUDIOPLUGINS=\"${audioplugins}\";PLUGINSCANNER=\"$<TARGET_FILE:pluginscanner>\"")
     set_source_files_properties(tests/audio/engine.cpp PROPERTIES COMPILE_DEFINITIONS

@@ -64,8 +64,9 @@ static void dump_one(void* entry) {
     const long flags = object_attr_getlong(entry, "flags"_sym);
     post("  name=%s", name->name);
     post("    type=%lld", (long long)object_attr_getlong(entry, "type"_sym));
-    post("    flags=%s%s", flags & EXPLICIT ? "DEPENDENCY_FLAG_EXPLICIT" : "",
-         flags & FROM_ONLY_FOLDER ? ", DEPENDENCY_FLAG_FROMONLYFOLDER" : "");
+    post("    flags=%s%s%s", flags & EXPLICIT ? "DEPENDENCY_FLAG_EXPLICIT" : "",
+         flags & EXPLICIT && flags & FROM_ONLY_FOLDER ? ", " : "",
+         flags & FROM_ONLY_FOLDER ? "DEPENDENCY_FLAG_FROMONLYFOLDER" : "");
     uint64_t seconds = 0, size = 0;
     path_getfiledatesandsize(name->name, (t_pathid)object_attr_getlong(entry, "path"_sym), nullptr,
                              &seconds, nullptr, &size);

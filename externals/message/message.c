@@ -51,9 +51,18 @@ static void message_send(message* x, long argc, atom* argv) {
 
 // --- The text
 
+// As it is: atombuf_replace would make an escaped comma begin a message.
+static void copy_text(atombuf** to, const atombuf* from) {
+    atombuf* copy = atombuf_new(from->count, from->atoms);
+    if (!copy)
+        return;
+    atombuf_free(*to);
+    *to = copy;
+}
+
 static void message_show(message* x) {
     systhread_mutex_lock(x->lock);
-    atombuf_replace(&x->box.text, NULL, x->text->count, x->text->atoms);
+    copy_text(&x->box.text, x->text);
     systhread_mutex_unlock(x->lock);
     jbox_updatetextfield(&x->box);
     jbox_redraw(&x->box);
@@ -92,7 +101,7 @@ static void message_prepend(message* x, symbol* selector, long argc, atom* argv)
 static void message_enter(message* x) {
     jbox_entertext(&x->box);
     systhread_mutex_lock(x->lock);
-    atombuf_replace(&x->text, NULL, x->box.text->count, x->box.text->atoms);
+    copy_text(&x->text, x->box.text);
     systhread_mutex_unlock(x->lock);
     x->told = false;
 }

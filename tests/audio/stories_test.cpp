@@ -3,10 +3,12 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/dependencies.h"
 #include "patcher/boxes/objectbox.h"
+#include "tests/audio/audiothreadrules.h"
 #include "tests/audio/engine.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/goingon.h"
+#include "tests/support/listener.h"
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "tests/support/samples.h"
@@ -14,6 +16,7 @@
 #include "tests/support/toldstory.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/audioplugin.h"
 #include "zub/clock.h"
 #include "zub/inlet.h"
 #include "zub/jbox.h"
@@ -47,6 +50,18 @@ protected:
         story.preparing = {"sound", "write", "move", "erase"};
         add_verbs();
         add_engineverbs();
+        add_pluginverbs();
+    }
+    void TearDown() override {
+        if (std::filesystem::exists(plugins))
+            broken_audiothreadrules(); // what plug-ins do themselves is not for us to judge
+        EngineTest::TearDown();
+        std::filesystem::remove_all(plugins);
+        char known[PATH_NAME_SIZE];
+        if (!audioplugin_folder(known)) {
+            std::filesystem::remove_all(std::filesystem::path(known) / "VST3s");
+            std::filesystem::remove(std::filesystem::path(known) / "VST3_Scanned_64.xml");
+        }
     }
 
     void begin() {
@@ -55,6 +70,7 @@ protected:
         object_attr_setlong(dsp(), "samplerate"_sym, 44100);
         names.clear();
         searched.clear();
+        listeners.clear();
         make("");
         object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
         render(64);
@@ -72,6 +88,8 @@ protected:
         std::string all = ::heard();
         if (!all.empty())
             all += "\n";
+        for (const std::string& each : std::exchange(notices, {})) // how often is a matter of speed
+            all += "told " + each + "\n";
         if (const std::string lines = posted(); !lines.empty())
             all += "posted " + lines + "\n";
         return masked(all);
@@ -109,6 +127,8 @@ protected:
              {"audiofile", "chosenfile", "sources", "chosenfiles", "autochan", "plugin"})
             if (object_attr_get(x, gensym(each)))
                 all += (all.empty() ? "" : " ") + std::string(each) + "=" + ::describe(x, each);
+        if (zgetfn(x, "cansnapshot"_sym))
+            all += " snapshots " + std::to_string((long)object_method(x, "cansnapshot"_sym));
         if (zgetfn(x, "getplaystate"_sym)) {
             long plays = 0, loops = 0;
             double place = 0;
@@ -163,6 +183,9 @@ protected:
             add(w[0], placed(w[1]));
             names.insert(w[0]);
             listen(w[0]);
+            follow((*this)[w[0]], w[0]);
+            if (owner())
+                follow(owner(), "patcher");
             describe_ports((*this)[w[0]]);
         };
         verbs["cord"] = [this](const Words& w) {
@@ -209,6 +232,19 @@ protected:
             for (const std::vector<double>& each : all)
                 story.say(sound_of(each));
         };
+    }
+
+    // Notes what an object tells those that follow it.
+    void follow(void* x, const std::string& name) {
+        listeners[name] = std::make_unique<Listener>([=, this](symbol* message, void*, void* data) {
+            if (message == "free"_sym || message == "willfree"_sym)
+                return;
+            const bool sets = message == "attr_modified"_sym && data;
+            notices.insert(
+                name + " " +
+                (sets ? ((symbol*)object_method(data, "getname"_sym))->name : message->name));
+        });
+        listeners[name]->attach(x);
     }
 
     static std::vector<std::vector<double>> render_all(long frames, long channels) {
@@ -296,7 +332,22 @@ protected:
         };
     }
 
+    void add_pluginverbs() {
+        auto& verbs = story.verbs;
+        verbs["plugin"] = [this](const Words& w) { // comes into the user's folder
+            const std::filesystem::path place = plugins / (w[0] + ".vst3");
+            std::filesystem::create_directories(plugins);
+            if (!std::filesystem::exists(place))
+                std::filesystem::create_symlink(
+                    std::filesystem::path(AUDIOPLUGINS) / (w[0] + ".vst3"), place);
+            ((void (*)(const char*)) "##setplugpath_lookinto##"_sym->thing)(place.c_str());
+        };
+    }
+
     ToldStory story;
+    const std::filesystem::path plugins = std::filesystem::path(getenv("HOME")) / ".vst3";
+    std::map<std::string, std::unique_ptr<Listener>> listeners;
+    std::set<std::string> notices;
     std::set<std::string> names;
     std::vector<std::unique_ptr<Searched>> searched;
 };
@@ -307,7 +358,7 @@ TEST_P(SoundStories, EndAsTheyDid) {
     story.tell("tests/audio/stories/" + std::string(GetParam()) + ".txt");
 }
 
-INSTANTIATE_TEST_SUITE_P(, SoundStories, testing::Values("players", "signals"),
+INSTANTIATE_TEST_SUITE_P(, SoundStories, testing::Values("players", "plugins", "signals"),
                          [](const auto& each) { return std::string(each.param); });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

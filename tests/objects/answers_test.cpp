@@ -11,6 +11,7 @@
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/searched.h"
 #include "tests/support/stored.h"
+#include "tests/withoutwindows.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/itm.h"
@@ -126,7 +127,7 @@ TEST_P(Answers, AreAsStored) {
                                  sysmidi_nametoport("Piano"_sym, VirtualMidi::INPUT), bytes.data(),
                                  (long)bytes.size(), 1, 0);
                          },
-                         render});
+                         render, &g_chosenitem, &g_heldmodifiers});
     expect_stored(file, interview.repeat(read_file(file), stores_anew()));
 }
 

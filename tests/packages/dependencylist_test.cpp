@@ -10,6 +10,7 @@
 #include "zub/class.h"
 #include "zub/fileformat.h"
 #include "zub/fileusage.h"
+#include "zub/format.h"
 #include "zub/jbox.h"
 #include "zub/loader.h"
 #include "zub/object.h"
@@ -129,6 +130,50 @@ TEST_F(Dependencies, KeepWhatObjectsReportedInUnchangedFiles) {
     dependencylist_refresh(list);
     EXPECT_EQ(text_of(list), before);
     object_free(list);
+}
+
+// What the message "dependency" says.
+TEST_F(Dependencies, ArePrintedByMessage) {
+    jpatcher_adddependency(song, "notes.txt"_sym, "TEXT"_sym);
+    jpatcher_adddependency(song, "parts"_sym, "fold"_sym);
+    const auto said = [this](const char* message) {
+        object_method_parse(song, "dependency"_sym, message, nullptr);
+        std::string all = posted();
+        for (size_t at = 0; (at = all.find("    diskfilemodtime", at)) != all.npos;) // of today
+            all.erase(at, all.find('\n', at) + 1 - at);
+        return all;
+    };
+    EXPECT_EQ(said("dump"), "patcher dependencies:\n"
+                            "  notes.txt (TEXT)\n"
+                            "  parts (fold)");
+    EXPECT_EQ(said("dumpall"), R"(dependencies: 5 total
+  name=notes.txt
+    type=1413830740
+    flags=DEPENDENCY_FLAG_EXPLICIT
+    diskfilesize=2
+    sources=[song.zubpat, parts]
+  name=parts
+    type=1718578276
+    flags=DEPENDENCY_FLAG_EXPLICIT
+    diskfilesize=0
+    sources=[song.zubpat]
+  name=other.zubpat
+    type=1246973774
+    flags=DEPENDENCY_FLAG_FROMONLYFOLDER
+    diskfilesize=160
+    sources=[parts]
+  name=deep.zubpat
+    type=1246973774
+    flags=
+    diskfilesize=100
+    sources=[other.zubpat, adder.zubpat]
+  name=adder.zubpat
+    type=1246973774
+    flags=
+    diskfilesize=160
+    sources=[song.zubpat])");
+    EXPECT_EQ(said("add"), "");
+    EXPECT_EQ(said("nonsense 1"), "");
 }
 
 // Two files that need each other come to an end.

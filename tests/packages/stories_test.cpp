@@ -50,6 +50,14 @@ protected:
         PackagesTest::SetUp();
         collection_initclass();
         g_windows.lessonbrowser_harvestlessons = [] { hear("looks for lessons"); };
+        g_windows.unibrowser_search_dosearch = [](const char* text, _dictionary* result) -> long {
+            hear(std::string("searches ") + text);
+            _dictionary* const found =
+                parse_record(R"({"sqlresult": [{"_filename": "loud.wav"}, {"other": 1}]})");
+            dictionary_clone_to_existing(found, result);
+            object_free(found);
+            return 0;
+        };
         manager = std::exchange("##zidozozev_pman##"_sym->thing, (void*)new_manager());
         listener.attach("##collectionmanager##"_sym->thing);
         story.begin = [this] { begin(); };
@@ -210,6 +218,13 @@ protected:
         };
         verbs["uncollect"] = [this](const Words& w) {
             answer(collection_deletenamed(gensym(w[0].c_str())));
+        };
+        verbs["all"] = [](const Words&) {
+            _atomarray* all = nullptr;
+            collection_getall(&all, COLLECTIONS_USER | COLLECTIONS_PACKAGES);
+            for (long i = 0; i < all->ac; ++i)
+                hear(json((_dictionary*)atom_getobj(all->av + i)));
+            object_free(all);
         };
         verbs["list"] = [this](const Words& w) { // a file of many, in a folder
             long count = 0;

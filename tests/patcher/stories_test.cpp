@@ -8,9 +8,9 @@ TEST_P(Stories, EndAsTheyDid) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, Stories,
-                         testing::Values("edits", "files", "looks", "messages", "parameters",
-                                         "parts", "presets", "questions", "scripts", "settings",
-                                         "snapshots"),
+                         testing::Values("edits", "files", "looks", "messages", "methods",
+                                         "parameters", "parts", "presets", "questions", "scripts",
+                                         "settings", "snapshots"),
                          [](const auto& each) { return std::string(each.param); });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -283,7 +283,8 @@ TEST_F(Themes, AreFoundBesideTheInterfaceAndInPackages) {
             }
             return list;
         });
-    zubclass* const c = class_new("zubwiththemes", nullptr, nullptr, sizeof(object), nullptr, 0);
+    static zubclass* const c =
+        class_new("zubwiththemes", nullptr, nullptr, sizeof(object), nullptr, 0);
     void* const zub = object_alloc(c);
     void* const before = std::exchange("zub"_sym->thing, zub);
     jcolor_initthemes(files.id());

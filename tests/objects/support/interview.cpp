@@ -27,6 +27,7 @@
 #include <cctype>
 #include <cmath>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <sstream>
@@ -60,6 +61,12 @@ static std::string text_of(long count, const atom* atoms) {
 static std::string in_one_line(std::string text) {
     for (size_t at = 0; (at = text.find('\n', at)) != std::string::npos; at += 2)
         text.replace(at, 1, "\\n");
+    return text;
+}
+
+static std::string with_lines(std::string text) {
+    for (size_t at = 0; (at = text.find("\\n", at)) != std::string::npos;)
+        text.replace(at, 2, "\n");
     return text;
 }
 
@@ -123,6 +130,45 @@ static observer* observer_new(std::vector<std::string>* said) {
     return x;
 }
 
+// A text editor without a window.
+struct editor {
+    object ob;
+    symbol* title;
+    char visible, scratch;
+    std::string* text;
+};
+static editor* s_editor; // the last one
+
+static void editor_initclass() {
+    if (class_findbyname("nobox"_sym, "jed"_sym))
+        return;
+    static zubclass* c;
+    c = class_new(
+        "jed",
+        (method) +
+            [](void*, long) {
+                s_editor = (editor*)object_alloc(c);
+                s_editor->text = new std::string;
+                return s_editor;
+            },
+        (method) + [](editor* x) { delete x->text; }, sizeof(editor), nullptr, ATYPE_CANT, 0);
+    class_addmethod(
+        c, (method) + [](editor* x, const char* text) { *x->text = text; }, "settext", ATYPE_CANT,
+        0);
+    class_addmethod(
+        c, (method) + [](editor* x, const char* text) { *x->text += text; }, "inserttext",
+        ATYPE_CANT, 0);
+    class_addmethod(
+        c, (method) + [](editor*) {}, "openwindow", ATYPE_CANT, 0);
+    class_addattr(
+        c, attr_offset_new("title", "symbol"_sym, 0, nullptr, nullptr, offsetof(editor, title)));
+    class_addattr(
+        c, attr_offset_new("visible", "char"_sym, 0, nullptr, nullptr, offsetof(editor, visible)));
+    class_addattr(
+        c, attr_offset_new("scratch", "char"_sym, 0, nullptr, nullptr, offsetof(editor, scratch)));
+    class_register("nobox"_sym, c);
+}
+
 void Interview::listen(_jbox* to, const std::string& prefix) {
     void* const x = jbox_get_object(to);
     for (long i = 0; i < outlet_count(x); ++i) {
@@ -167,6 +213,10 @@ void Interview::end() {
     if (!patcher)
         return;
     object_free(std::exchange(patcher, nullptr));
+    if (around.choice)
+        *around.choice = 0;
+    if (around.modifiers)
+        *around.modifiers = 0;
     x = box = other = nullptr;
     if (const std::string answer = told(); !answer.empty())
         result += "  /gone -> " + answer + "\n";
@@ -211,6 +261,7 @@ static std::string saved_settings(_jbox* box) {
 
 void Interview::order(const std::string& word, const std::string& rest) {
     std::istringstream words(rest);
+    const long held = around.modifiers ? *around.modifiers : 0;
     if (word == "/wait") {
         around.pass_time(std::stod(rest));
     } else if (word == "/patcher") {
@@ -225,12 +276,38 @@ void Interview::order(const std::string& word, const std::string& rest) {
         said.push_back(ports_of(box));
     } else if (word == "/saved") {
         said.push_back(saved_settings(box));
-    } else if (word == "/again") {
-        _dictionary* const d = dictionary_new();
+    } else if (word == "/again" || word == "/goon") {
+        _dictionary *const d = dictionary_new(), *const kept = dictionary_new();
         dictionary_appenddictionary(d, "box"_sym, record_of(box));
+        if (word == "/goon")
+            object_method(x, "appendprogress"_sym, kept);
         object_free(box);
         take(newobject_fromdictionary(patcher, d));
+        if (word == "/goon" && x)
+            object_method(x, "takeprogress"_sym, kept);
+        object_free(kept);
         object_free(d);
+    } else if (word == "/files") {
+        binbuf* const reports = binbuf_new();
+        object_method(x, "fileusage"_sym, reports);
+        std::vector<atom> atoms = atoms_of(reports);
+        for (atom& each : atoms)
+            if (each.type == ATYPE_LONG && each.value.as_long < 0) // the number of a folder
+                each = symbol_atom("there");
+        said.push_back(text_of((long)atoms.size(), atoms.data()));
+        object_free(reports);
+    } else if (word == "/editor") {
+        editor_initclass();
+        object_method(x, "dblclick"_sym);
+        if (s_editor)
+            said.push_back(std::string(s_editor->title->name) + " shows \"" + *s_editor->text +
+                           '"');
+    } else if (word == "/edited") {
+        std::string text = with_lines(rest);
+        char* typed = text.data();
+        if (s_editor)
+            object_method(x, "edclose"_sym, &typed, (long)text.size(), s_editor);
+        object_free(std::exchange(s_editor, nullptr));
     } else if (word == "/value") {
         const std::vector<atom> atoms = atoms_from_text(rest);
         if (!atoms.empty())
@@ -261,7 +338,7 @@ void Interview::order(const std::string& word, const std::string& rest) {
         using mouse = void (*)(void* box, void* view, _pt point, long modifiers);
         const auto act = [&](symbol* message, const _pt& point, long modifiers) {
             if (const auto function = box ? (mouse)zgetfn(box, message) : nullptr)
-                function(box, jpatcher_get_firstview(patcher), point, modifiers);
+                function(box, jpatcher_get_firstview(patcher), point, modifiers | held);
         };
         _pt point{};
         words >> point.x >> point.y;
@@ -274,6 +351,25 @@ void Interview::order(const std::string& word, const std::string& rest) {
         if (const auto act = (key)zgetfn(box, "key"_sym))
             for (const char c : rest)
                 act(box, jpatcher_get_firstview(patcher), c, 0, c);
+    } else if (word == "/keys") {
+        using key = long (*)(void*, void*, long, long, long);
+        for (long each; words >> each;)
+            if (const auto act = box ? (key)zgetfn(box, "key"_sym) : nullptr;
+                act && !act(box, jpatcher_get_firstview(patcher), each, held, each))
+                said.push_back("leaves " + std::to_string(each));
+    } else if (word == "/hold") {
+        *around.modifiers = std::stol(rest);
+    } else if (word == "/choose") {
+        *around.choice = std::stoi(rest);
+    } else if (word == "/enter") {
+        object_method(box->textfield, "settext"_sym, rest.c_str());
+        object_method(box, "enter"_sym);
+        if (box && box->textfield)
+            said.push_back("reads \"" +
+                           std::string((const char*)object_method(box->textfield, "getptr"_sym)) +
+                           '"');
+    } else if (word == "/leave") {
+        object_method(box, "focuslost"_sym, jpatcher_get_firstview(patcher));
     } else if (word == "/with") {
         other = newobject_fromboxtext(patcher, rest.c_str());
         if (other)
@@ -292,10 +388,9 @@ void Interview::order(const std::string& word, const std::string& rest) {
         words >> outlet >> inlet;
         jpatcher_connectobj(patcher, box, outlet, other, inlet, nullptr, 0, 0);
     } else if (word == "/write") {
-        std::string text = rest.substr(rest.find(' ') + 1);
-        for (size_t at = 0; (at = text.find("\\n", at)) != std::string::npos;)
-            text.replace(at, 2, "\n");
-        std::ofstream(around.folder + "/" + rest.substr(0, rest.find(' '))) << text;
+        const std::filesystem::path file = around.folder + "/" + rest.substr(0, rest.find(' '));
+        std::filesystem::create_directories(file.parent_path());
+        std::ofstream(file) << with_lines(rest.substr(rest.find(' ') + 1));
     } else if (word == "/read") {
         writing_finish();
         std::ifstream file(around.folder + "/" + rest);
@@ -318,7 +413,10 @@ static std::string read(void* x, symbol* name) {
     return text;
 }
 
-void Interview::ask(const std::string& question) {
+void Interview::ask(const std::string& written) {
+    std::string question = written;
+    for (size_t at = 0; (at = question.find("FOLDER", at)) != std::string::npos;)
+        question.replace(at, 6, around.folder);
     const size_t blank = std::min(question.find(' '), question.size());
     const std::string first = question.substr(0, blank);
     const std::string rest = question.substr(std::min(blank + 1, question.size()));
@@ -341,7 +439,7 @@ void Interview::ask(const std::string& question) {
         send_text(x, 0, question);
     }
     const std::string answer = told();
-    result += "  " + question + (answer.empty() ? "" : " -> " + answer) + "\n";
+    result += "  " + written + (answer.empty() ? "" : " -> " + answer) + "\n";
 }
 
 // What the question is about: "int", "in1", "clear", "@exact".

@@ -15,23 +15,33 @@
 //     /wait 250       milliseconds pass
 //     /saved          the box's record
 //     /again          makes the box anew from its record
+//     /goon           the same, as edits do: it goes on with what it was doing
+//     /files          the files that the object reports
+//     /editor         opens its text editor, "/edited 1 2" types that there and closes it
 //     /value          the object's value, "/value 5" sets it first
 //     /kept           what goes along when an edit makes the box anew
 //     /preset         the messages that a preset stores
 //     /call dblclick  a message of the program, without arguments
 //     /click 6 6      the mouse, in the box; "/click 6 6 9 6" drags it on
 //     /type abc       keys
+//     /keys 49 13     the same by their characters, also Return and others
+//     /hold 1         modifiers that go with the mouse and the keys from now on
+//     /choose 2       what is chosen from menus from now on, 0 for nothing
+//     /enter a 5      a text that is typed into the box
+//     /leave          the keys go elsewhere
 //     /with receive x  puts another box beside it, whose outlets are heard, too
 //     /cord 0 1       from its outlet 0 to inlet 1 of the box that was put beside it last
 //     /to foo 1       a message to that box, and "/name verse" gives it a name
 //     /midi 144 60 9  bytes come from a MIDI device
-//     /write a.txt 5  writes a file, in which "\n" ends a line, and "/read a.txt" tells what it
-//     holds /hear 441       samples pass: some of them, and how loud they are /patcher        all
-//     boxes of the patcher and their cords /gone           frees the box
+//     /write a.txt 5  writes a file, in which "\n" ends a line
+//     /read a.txt     tells what it holds
+//     /hear 441       samples pass: some of them, and how loud they are
+//     /patcher        all boxes of the patcher and their cords
+//     /gone           frees the box
 //
 // In place of a box, "/patcher" asks the patcher itself.
 //
-// Names that the program makes up read "u1", "u2" and so on.
+// Names that the program makes up read "u1", "u2" and so on, and the test's folder is FOLDER.
 #pragma once
 
 #include "zub/jbox.h"
@@ -51,6 +61,9 @@ struct Surroundings {
     std::string folder;                                               // its name is left out
     std::function<void(const std::vector<uint8_t>&)> play;            // from a MIDI device
     std::function<std::vector<double>(long frames)> render = nullptr; // of the left channel
+    // What menus and the keyboard answer where there are no windows.
+    int* choice = nullptr;
+    long* modifiers = nullptr;
 };
 
 class Interview {

@@ -38,7 +38,50 @@ t_pathid s_chosen;                                   // where dialogs save
 std::vector<std::pair<short, std::string>> s_listed; // the folders in the file database
 
 void hear(const std::string& line) {
-    s_said += line + "\n";
+    if (!s_said.ends_with(line + "\n")) // how often the tree is refreshed is a matter of speed
+        s_said += line + "\n";
+}
+
+// Stands for the tree in the window, and for what is dragged out of it.
+struct treeview {
+    object ob;
+    symbol *dragrole, *name;
+};
+
+treeview* treeview_new(const std::string& role, const std::string& name) {
+    static zubclass* const c = [] {
+        zubclass* const made =
+            class_new("testtreeview", nullptr, nullptr, sizeof(treeview), nullptr, 0);
+        class_addmethod(
+            made, (method) + [](void*) { hear("tree refreshed"); }, "refresh", ATYPE_CANT, 0);
+        class_addmethod(
+            made, (method) + [](void*) { hear("tree deselected"); }, "deselect", ATYPE_CANT, 0);
+        class_addmethod(
+            made,
+            (method) +
+                [](void*, catref* category, symbol* item) {
+                    hear(std::string("tree selects ") + category->name->name + " " + item->name);
+                },
+            "restoreselection", ATYPE_CANT, 0);
+        class_addmethod(
+            made,
+            (method) +
+                [](treeview* x, catref** category, symbol** item) {
+                    *category = project_find_cat(x->dragrole);
+                    *item = x->name;
+                },
+            "getselection", ATYPE_CANT, 0);
+        class_addmethod(
+            made, (method) + [](treeview* x) { return x->name; }, "getname", ATYPE_CANT, 0);
+        class_addattr(made, attr_offset_new("dragrole", "symbol"_sym, 0, nullptr, nullptr,
+                                            offsetof(treeview, dragrole)));
+        class_register("nobox"_sym, made);
+        return made;
+    }();
+    auto* const x = (treeview*)object_alloc(c);
+    x->dragrole = gensym(role.c_str());
+    x->name = gensym(name.c_str());
+    return x;
 }
 
 class ProjectStories : public ProjectTest, public testing::WithParamInterface<const char*> {
@@ -159,6 +202,8 @@ protected:
         listener->attach(x);
         if (!x->detailsbox)
             x->detailsbox = detailsbox_new(text);
+        if (!x->projectview)
+            x->projectview = treeview_new("", "");
     }
 
     // --- What is compared
@@ -202,6 +247,8 @@ protected:
         if (!project_isopen(x))
             return all;
         describe_settings(all);
+        for (filewatcher* const each : x->folderwatchers)
+            all["watched"] += each ? object_attr_getchar(each, "started"_sym) ? "1" : "0" : "-";
         for (const auto& [lower, each] : x->parts->byname)
             all["item " + std::string(each->name->name)] = describe(each);
         return all;
@@ -319,6 +366,11 @@ protected:
         verbs["collect"] = [this](const Words&) { answer(project_consolidate(x, 1, 0)); };
         verbs["uncollect"] = [this](const Words&) { answer(project_consolidate(x, 0, 0)); };
         verbs["save"] = [this](const Words&) { answer(project_save_now(x)); };
+        verbs["global"] = [this](const Words& w) { // an object wants the one outside
+            symbol* const name = gensym(w[0].c_str());
+            answer(project_setfilewantsglobal(x, name, w[1] == "1"));
+            story.say("wants " + std::to_string(project_filewantsglobal(x, name)));
+        };
         verbs["find"] = [this](const Words& w) { // by any of three wishes
             const uint32_t type = w[1].empty() ? 0 : fileformat_suffixtotype(w[1].c_str());
             for (const long wanted : {-1, 0, 1})
@@ -422,6 +474,35 @@ protected:
             catref* category = nullptr;
             project_resolve_catname(x, w[0].c_str(), &category);
             project_headercontextualmenuresult(x, category, std::stol(w[1]));
+        };
+        verbs["drag"] = [this](const Words& w) { // onto a category, and before an item
+            catref* category = nullptr;
+            project_resolve_catname(x, w[2].c_str(), &category);
+            symbol* const before = w[3].empty() ? nullptr : gensym(w[3].c_str());
+            auto* const tree = (treeview*)x->projectview;
+            tree->dragrole = gensym(w[1].c_str());
+            tree->name = gensym(w[0].c_str());
+            void* const source = w[4] == "other" ? (void*)treeview_new(w[1], w[0]) : tree;
+            _jdrag* const drag = jdrag_new();
+            jdrag_addsource(drag, source, nullptr);
+            if (project_item_acceptsdrag(x, category, before, drag))
+                answer(project_item_dragdrop(x, category, before, drag));
+            else
+                story.say("not accepted");
+            jdrag_new(); // which forgets it
+            if (source != tree)
+                object_free(source);
+        };
+        verbs["parents"] = [this](const Words& w) { // a link in the details of an item
+            auto* const tree = (treeview*)x->projectview;
+            tree->dragrole = gensym(w[0].c_str());
+            tree->name = gensym(w[1].c_str());
+            atom link = symbol_atom("showparents");
+            project_linkaction(x, 1, &link);
+        };
+        verbs["reselect"] = [this](const Words& w) { // as when the tree is made anew
+            project_regenerate_cacheselection(x, nullptr, gensym(w[0].c_str()));
+            project_regenerate_restoreselection(x);
         };
         verbs["select"] = [this](const Words& w) {
             catref* category = nullptr;
@@ -528,8 +609,10 @@ protected:
     }
 
     void free_details() {
-        if (project_isopen(x))
-            object_free(std::exchange(x->detailsbox, nullptr));
+        if (!project_isopen(x))
+            return;
+        object_free(std::exchange(x->detailsbox, nullptr));
+        object_free(std::exchange(x->projectview, nullptr));
     }
 
     ToldStory story;

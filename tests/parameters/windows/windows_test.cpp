@@ -12,9 +12,11 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
+#include "ui/tables/jdataview.h"
 #include "view/mapping/ParameterMappingOverlay.h"
 #include "zub/class.h"
 #include "zub/format.h"
@@ -126,6 +128,47 @@ protected:
             all += enabled[i] ? '1' : '0';
         sysmem_freeptr(enabled);
         sysmem_freeptr(rows);
+        return all;
+    }
+    // All that a table shows, and what can be done with each cell.
+    static std::string whole(void* window) {
+        _jdataview* const table = ((tablebox*)object_method(window, "getviewer"_sym))->table;
+        void** const rows = jdataview_getallrows(table);
+        std::string all;
+        for (long i = 0; i < jdataview_getnumcolumns(table); ++i) {
+            _jcolumn* const c = jdataview_getnthcolumn(table, i);
+            if (!c)
+                continue;
+            symbol* const name = jcolumn_getname(c);
+            all += "  " + std::string(name->name) + ": \"" + jcolumn_getlabel(c)->name + "\"" +
+                   (jcolumn_getsortable(c) ? " sortable" : "") +
+                   (jcolumn_getnumeric(c) ? " numeric" : "") + "\n";
+            for (void** row = rows; row && *row; ++row)
+                all += "    " + cell(table, name, *row) + "\n";
+        }
+        sysmem_freeptr(rows);
+        return all;
+    }
+    static std::string cell(_jdataview* table, symbol* column, void* row) {
+        char text[256] = "";
+        jdataview_getcelltext(table, column, row, text, sizeof(text));
+        atom values[512] = {};
+        long count = std::size(values), options = 0, ticked = -1;
+        jdataview_getcellvalue(table, column, row, &count, values);
+        std::string all = "\"" + std::string(text) + "\" is " + describe(count, values);
+        symbol* more = nullptr;
+        const long kind = jdataview_getcellcomponent(table, column, row, &options, &more);
+        all += ", kind " + std::to_string(kind) + " " + std::to_string(options);
+        if (!jdataview_getcelleditable(table, column, row))
+            all += " fixed";
+        char* enabled = nullptr;
+        jdataview_getcellmenu(table, column, row, &(count = 0), values, &enabled, &ticked);
+        if (count > 0)
+            all += ", ticked " + std::to_string(ticked) + " of";
+        for (long i = 0; i < count; ++i)
+            all += std::string(i ? ", " : " ") + atom_getsym(values + i)->name +
+                   (enabled && !enabled[i] ? " (off)" : "");
+        sysmem_freeptr(enabled);
         return all;
     }
     static long can(void* window, const char* command) {
@@ -577,6 +620,99 @@ TEST_F(ParameterWindows, ListBanksAndChangeThem) {
     object_free(p);
     settle();
     object_free(device);
+}
+
+// The whole tables, and what becomes of them when each of their cells is changed.
+TEST_F(ParameterWindows, ShowAllOfTheirTables) {
+    if (!runs_on_display())
+        return;
+    const auto make = [this](const char* id, double x, const char* settings) {
+        return new_slider(id, x,
+                          (R"(, "parameter_enable": 1, "saved_attribute_attributes": {"valueof": )"
+                           R"({"parameter_longname": ")" +
+                           std::string(id) + "\"" + settings + "}}")
+                              .c_str());
+    };
+    make("level", 20, R"(, "parameter_type": 0, "parameter_unitstyle": 4)");
+    make("steps", 60, R"(, "parameter_type": 1, "parameter_invisible": 1, "parameter_steps": 5)");
+    make("mode", 100, R"(, "parameter_type": 2, "parameter_enum": ["off", "on"])");
+    make("data", 140, R"(, "parameter_type": 3, "parameter_order": 2)");
+    std::string result;
+    const auto change = [&](void* window, const char* message, const char* name, long row,
+                            const atom& value) {
+        edit(window, message, name, row, value);
+        result += std::string(name) + " of row " + std::to_string(row) + " set to " +
+                  describe(1, &value) + ": " + column(window, name) + "\n";
+    };
+
+    _parameter_map* const maps = parameter_map_frompatcher(p, 1);
+    const struct {
+        const char *type, *source, *name;
+        uint32_t flags;
+    } sources[] = {{"midi", "7.ctrl.0.chan.midi", "level", MAP_VALUE},
+                   {"midi", "60.note.0.chan.midi", "steps", MAP_VALUE | MAP_PRESS},
+                   {"midi", "bend.0.chan.midi", "mode", MAP_VALUE}};
+    for (const auto& each : sources) {
+        const _parameter_mapinfo m = {.srctype = gensym(each.type),
+                                      .srcname = gensym(each.source),
+                                      .dstname = gensym(each.name),
+                                      .max = 127,
+                                      .flags = each.flags};
+        parameter_map_docreate_direct_imp(maps, &m);
+    }
+    void* window = parameter_map_showmappings(p);
+    ASSERT_NE(object_method(window, "makepatcherview"_sym, 1L), nullptr);
+    settle();
+    result += "mappings\n" + whole(window);
+    for (const auto& [name, value] : {std::pair("active", long_atom(0)),
+                                      {"type", symbol_atom("key")},
+                                      {"source", symbol_atom("CC#9")},
+                                      {"parameter", symbol_atom("nobody")},
+                                      {"min", float_atom(2.5)},
+                                      {"max", float_atom(99)},
+                                      {"exponent", float_atom(3)},
+                                      {"steps", long_atom(-4)},
+                                      {"steps", long_atom(6)},
+                                      {"relative", long_atom(2)},
+                                      {"trigger", long_atom(3)},
+                                      {"pickup", long_atom(1)}})
+        for (const long row : {0, 1})
+            change(window, "map_setvalue", name, row, value);
+    result += "mappings afterwards\n" + whole(window);
+    object_free(window);
+
+    auto* const hub = (param_hub*)parameter_get_hub_for_patcher(p, 0);
+    object_method(hub, "show_window"_sym);
+    settle();
+    window = hub->data->window;
+    result += "parameters\n" + whole(window);
+    for (const auto& [name, value] : {std::pair("parameter_order", long_atom(4)),
+                                      {"parameter_linknames", long_atom(1)},
+                                      {"parameter_linknames", long_atom(0)},
+                                      {"parameter_shortname", symbol_atom("short")},
+                                      {"parameter_type", symbol_atom("Int")},
+                                      {"parameter_modmode", symbol_atom("Absolute")},
+                                      {"parameter_invisible", symbol_atom("Hidden")},
+                                      {"parameter_unitstyle", symbol_atom("Pan")},
+                                      {"parameter_unitstyle", symbol_atom("nonsense")},
+                                      {"parameter_units", symbol_atom("Hz")},
+                                      {"parameter_exponent", float_atom(2)},
+                                      {"parameter_steps", long_atom(4)},
+                                      {"parameter_speedlim", float_atom(7)},
+                                      {"parameter_defer", long_atom(1)},
+                                      {"parameter_annotation_name", symbol_atom("title")},
+                                      {"parameter_info", symbol_atom("text")},
+                                      {"parameter_initial_enable", long_atom(1)},
+                                      {"parameter_initial", long_atom(5)},
+                                      {"parameter_liveval", float_atom(6)},
+                                      {"parameter_maxval", float_atom(8)},
+                                      {"tool", long_atom(2)},
+                                      {"tool", long_atom(3)},
+                                      {"parameter_scriptname", symbol_atom("s")}})
+        for (const long row : {0, 3})
+            change(window, "param_setvalue", name, row, value);
+    result += "parameters afterwards\n" + whole(window);
+    expect_stored("tests/parameters/steps/tables.txt", result);
 }
 
 // As somebody does who has set up one song and takes it over into the next.

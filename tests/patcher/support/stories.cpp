@@ -465,9 +465,14 @@ void StoryTest::ask(const std::string& type, const std::string& call) {
     const size_t start = call.find('[');
     const json_value arguments =
         start == call.npos ? json_value::array() : json_value::parse(call.substr(start));
-    void* const function = dlsym(RTLD_DEFAULT, name.c_str());
+    const size_t slash = name.find('/'); // "@a/assist": a method of an object, which gets it first
+    void* const x = slash == name.npos ? nullptr : named(name.substr(1, slash - 1));
+    void* const function =
+        x ? (void*)zgetfn(x, gensym(&name[slash + 1])) : dlsym(RTLD_DEFAULT, name.c_str());
     ASSERT_TRUE(function) << name;
     Question q;
+    if (x)
+        q.whole.push_back((long)x);
     for (const json_value& each : arguments) {
         if (each.is_number_float()) {
             q.real.push_back(each);
@@ -578,6 +583,11 @@ void StoryTest::act(const std::string& line) {
                             nullptr);
     } else if (verb == "call") {
         call(what, arguments(rest));
+    } else if (verb == "frame") { // around the view: it has room for notices now
+        object_addmethod(
+            jpatcher_get_firstview(p),
+            (method) + [](void* view, void** frame) -> void* { return *frame = view; },
+            "getframecomponent_nosearch", ATYPE_CANT, 0);
     } else if (verb == "ask") {
         ask(what, rest);
     } else if (verb == "undo" || verb == "redo") {

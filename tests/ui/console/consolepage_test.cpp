@@ -209,11 +209,15 @@ TEST_F(ConsolePage, HasItsSettings) {
          {"zubwindow_rect", "zubwindow_fontname", "zubwindow_fontsize", "zubwindow_dequeuesize",
           "zubwindow_queuesize", "zubwindow_showtime", "zubwindow_showonlyerrors"}) {
         all += std::string(name) + " is";
-        for (const char* const mark : {"label", "category", "style", "invisible", "save"}) {
+        for (const char* const mark : {"label", "category", "style"}) {
             void* const zub = "zub"_sym->thing;
             const symbol* const value = object_attr_attr_getsym(zub, gensym(name), gensym(mark));
             all += ", " + std::string(mark) + " '" + (value ? value->name : "") + "'";
         }
+        for (const char* const mark : {"invisible", "save"})
+            all += ", " + std::string(mark) + " " +
+                   std::to_string(
+                       object_attr_attr_getlong("zub"_sym->thing, gensym(name), gensym(mark)));
         all += "\n";
     }
     tell("at first");

@@ -270,8 +270,11 @@ void ViewStoryTest::report() {
     juce::Component* const shown = find(watched);
     std::vector<juce::String> lines;
     if (shown)
-        for (const ShownComponent& each : shown_in(*shown))
-            lines.push_back(each.line.trimStart());
+        for (const ShownComponent& each : shown_in(*shown)) {
+            const juce::String line = each.line.trimStart();
+            const bool tellsDay = line.startsWith("ToolbarCalendarComponent");
+            lines.push_back(tellsDay ? line.upToLastOccurrenceOf(" ", false, false) : line);
+        }
     for (const juce::String& each : gone(looks, lines))
         say(("- " + each).toStdString());
     for (const juce::String& each : gone(lines, looks))

@@ -6,9 +6,11 @@
 #include "packages/collections.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/browser/support/fileindex.h"
+#include "tests/browser/support/liststory.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
@@ -560,6 +562,43 @@ TEST_F(Chooser, KeepsItsRowsBesideTheScrollBar) {
     settle();
     EXPECT_LT(list->getVisibleContentWidth(), whole);
     EXPECT_LE(list->getHeader().getTotalWidth(), list->getVisibleContentWidth());
+}
+
+TEST_F(Chooser, LooksAsStored) {
+    ListStory story;
+    open();
+    show_window();
+    story.tell("empty", view);
+    for (const char* text : {"one", "two", "three", "a text that is much too long for its row"})
+        send_text(box, 0, ("append " + std::string(text)).c_str());
+    settle();
+    story.tell("four items", view);
+    const auto row = (float)jdataview_getheight(box->table);
+    window->click({100, row * 1.5f});
+    settle();
+    story.tell("click the second one", view);
+    const auto set = [&](const char* name, const atom& value) {
+        object_attr_setvalueof(box, gensym(name), 1, (atom*)&value);
+        settle();
+        story.tell("set " + std::string(name), view);
+    };
+    set("useselectioncolor", long_atom(1));
+    set("margin", long_atom(20));
+    set("headerlabel", symbol_atom("Songs"));
+    set("headerheight", long_atom(24));
+    set("fontsize", float_atom(18));
+    set("preview", long_atom(1));
+    set("headerheight", long_atom(0));
+    for (int i = 0; i < 20; ++i)
+        send_text(box, 0, ("append " + std::to_string(i)).c_str());
+    send_text(box, 0, "set 12");
+    settle();
+    story.tell("many more, and one of them chosen", view);
+    object_attr_setlong(box, "ignoreclick"_sym, 1);
+    send_text(box, 0, "clear");
+    settle();
+    story.tell("none", view);
+    expect_stored("tests/browser/windows/lists/chooser.txt", story.text);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -3,8 +3,10 @@
 #include "browser/windows/lists/PlaylistComponent.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/browser/support/liststory.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/menukeys.h"
 #include "tests/view/support/offscreenwindow.h"
@@ -339,6 +341,39 @@ TEST_F(DragList, ShowsPicturesInAGrid) {
     s_paintsall = true;
     object_method(box->list, "refresh"_sym);
     EXPECT_EQ(color_at(50, 50), "008000");
+}
+
+TEST_F(DragList, LooksAsStored) {
+    ListStory story;
+    s_items = {"a", "b", "c"};
+    open();
+    story.tell("three items", view);
+    window->click({50, 65});
+    story.tell("click the third one", view);
+    auto* const tree = window->under({50, 45})->findParentComponentOfClass<juce::TreeView>();
+    ASSERT_NE(tree, nullptr);
+    const juce::StringArray files{"/one.wav", "/two.wav"};
+    tree->fileDragEnter(files, 50, 45);
+    story.tell("hold files over the second one", view);
+    tree->fileDragMove(files, 50, 62);
+    story.tell("and between it and the third one", view);
+    tree->fileDragExit(files);
+    story.tell("take them away", view);
+    ((void (*)(void*, double))zgetfn(box->list, "size"_sym))(box->list, 60);
+    story.tell("high rows", view);
+    object_method(box->list, "showview"_sym, 1L);
+    story.tell("pictures", view);
+    window->click({150, 50});
+    story.tell("click the second one", view);
+    s_paintsall = true;
+    object_method(box->list, "refresh"_sym);
+    story.tell("painted by their owner", view);
+    s_items.clear();
+    object_method(box->list, "refresh"_sym);
+    story.tell("none", view);
+    object_method(box->list, "showview"_sym, 0L);
+    story.tell("no item", view);
+    expect_stored("tests/browser/windows/lists/draglist.txt", story.text);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -6,8 +6,10 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/fields.h"
+#include "tests/browser/support/liststory.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
@@ -334,6 +336,53 @@ TEST(Thumbnails, KeepOrCropProportions) {
     EXPECT_TRUE(
         make_thumbnail(juce::Image(juce::Image::RGB, 1000, 1, true), {1, 1, ThumbnailLook::FITTED})
             .isValid());
+}
+
+TEST_F(PhotoGrid, LooksAsStored) {
+    ListStory story;
+    story.patience = 250;
+    filekind_ui_shutdown(); // which would remember other folders
+    open(300, 200);
+    story.tell("empty", view);
+    add("red.png", red);
+    add("wide.png", lime, 300, 60);
+    add("tall.png", red, 60, 300);
+    add("broken.png", {});
+    add("no.svg", {}); // that of the icons
+    told();
+    const auto refill = [this] {
+        told();
+        object_method_typed(box, "refresh"_sym, 0, nullptr, nullptr);
+        fill();
+    };
+    refill();
+    story.tell("filled", view);
+    window->click({150, 50});
+    story.tell("click the second one", view);
+    choose({long_atom(0), long_atom(3)});
+    window->move({250, 50});
+    story.tell("select two, and look at a third", view);
+    window->move({310, 210});
+    story.tell("look elsewhere", view);
+    const auto set = [&](const char* name, long value) {
+        object_attr_setlong(box, gensym(name), value);
+        refill();
+        story.tell(name + (" " + std::to_string(value)), view);
+    };
+    set("centeringmode", 0);
+    set("scalingmode", 1);
+    set("itemsize", 120);
+    set("itemsize", 40);
+    object_attr_setobj(box, "imagesupplier"_sym, controller);
+    set("playpreview", 1);
+    window->click({63, 30});
+    story.tell("play the second one", view);
+    window->click({63, 30});
+    story.tell("pause it", view);
+    s_entries.clear();
+    refill();
+    story.tell("empty again", view);
+    expect_stored("tests/browser/windows/lists/photogrid.txt", story.text);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,6 +1,8 @@
 #include "browser/windows/lists/PlayCircleComponent.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/browser/support/liststory.h"
 #include "tests/support/atoms.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
@@ -136,6 +138,26 @@ TEST_F(PlayCircle, LeavesTheKeysWhereTheyAre) {
     press(60, juce::ModifierKeys::leftButtonModifier); // the list itself takes them
     press(60, 0);
     EXPECT_FALSE(field.hasKeyboardFocus(true));
+}
+
+TEST_F(PlayCircle, LooksAsStored) {
+    ListStory story;
+    object_free(view);
+    view = show(patcher, 100, 60);
+    OffscreenWindow window(view);
+    story.tell("at rest", view);
+    send(1);
+    story.tell("begun", view);
+    play(6000);
+    story.tell("after six seconds", view);
+    window.move({20, 20});
+    story.tell("look at it", view);
+    send(0);
+    story.tell("paused", view);
+    send(1);
+    play(9500);
+    story.tell("at its end", view);
+    expect_stored("tests/browser/windows/lists/playcircle.txt", story.text);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

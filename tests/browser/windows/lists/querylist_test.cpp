@@ -2,6 +2,8 @@
 #include "browser/windows/lists/querylist.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
+#include "tests/browser/support/liststory.h"
+#include "tests/support/stored.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "ui/lists/HierarchicalListBox.h"
@@ -80,6 +82,46 @@ TEST_F(QueryList, ShowsWhatPassesItsFilter) {
     EXPECT_EQ(jdrag_matchdragrole(drag, "patcher"_sym, 0), 1);
     filter("perform_filter_startswith", "Verse");
     EXPECT_EQ(list.getNumRows(), 0);
+}
+
+TEST_F(QueryList, LooksAsStored) {
+    ListStory story;
+    _jpatcher* const patcher = new_patcher();
+    _jbox* const box = new_box(patcher, "querylist", R"({"patching_rect": [0, 0, 200, 300]})");
+    _patcherview* const view = show(patcher, 220, 320);
+    OffscreenWindow window(view);
+    story.tell("nothing asked", view);
+    const auto filter = [box](const char* message, const char* text) {
+        atom a;
+        atom_setsym(&a, gensym(text));
+        object_method_typed(box, gensym(message), 1, &a, nullptr);
+    };
+    filter("perform_filter_contains", "nothing of that name");
+    story.tell("nothing found", view);
+    for (int i = 0; i < 25; ++i)
+        querylist_additem("patchers"_sym, gensym(("chorus " + std::to_string(i)).c_str()),
+                          "patcher"_sym);
+    for (const char* category : {"objects", "midi", "audio", "images"})
+        querylist_additem(gensym(category), gensym((std::string("Rechorus ") + category).c_str()),
+                          gensym(category));
+    filter("perform_filter_contains", "chorus");
+    story.tell("closed categories", view);
+    juce::Component* shown = nullptr;
+    object_method(view, "getcontainedcomponent"_sym, box, &shown);
+    auto& list = dynamic_cast<HierarchicalListBox&>(*shown->getChildComponent(0));
+    for (int section : {9, 0}) {
+        list.toggleHeaderOpen(list.getModel()->getSectionAtIndex(section));
+        story.tell("open category " + std::to_string(section), view);
+    }
+    window.click({60, 80});
+    story.tell("click a row", view);
+    window.click({150, 55});
+    story.tell("show more", view);
+    object_method(box, "scrolltocategory"_sym, "audio"_sym);
+    story.tell("scroll to sounds", view);
+    filter("perform_filter_startswith", "chorus 1");
+    story.tell("those that begin with it", view);
+    expect_stored("tests/browser/windows/lists/querylist.txt", story.text);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

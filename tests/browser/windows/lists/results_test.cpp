@@ -2,7 +2,9 @@
 #include "browser/windows/lists/PlayCircleComponent.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/browser/support/liststory.h"
 #include "tests/support/atoms.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/menukeys.h"
 #include "tests/view/support/offscreenwindow.h"
@@ -260,6 +262,29 @@ TEST_F(Results, AreEmptyWithoutAController) {
     EXPECT_EQ(chosen(), "");
     paint(view);
     EXPECT_EQ(posted(), "");
+}
+
+TEST_F(Results, LookAsStored) {
+    ListStory story;
+    open();
+    story.tell("four rows", view);
+    window->click({100, 30});
+    story.tell("click the second one", view);
+    choose({long_atom(0), long_atom(2)});
+    story.tell("select two others", view);
+    s_circles = true;
+    for (int i = 5; i < 20; ++i)
+        s_rows.push_back(std::to_string(i));
+    object_free(std::exchange(box, nullptr));
+    window.reset();
+    open();
+    story.tell("more rows, with circles", view);
+    window->click({10, 30});
+    story.tell("play the second one", view);
+    s_rows.clear();
+    refresh();
+    story.tell("none", view);
+    expect_stored("tests/browser/windows/lists/results.txt", story.text);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
