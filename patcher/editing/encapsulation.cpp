@@ -155,29 +155,15 @@ static void send(jpatchercontroller* x, symbol* message, std::vector<Record>& re
         tell_editor(x, message, (long)atoms.size(), atoms.data());
 }
 
-RenamedBoxes::RenamedBoxes(_jpatcher* patcher, const BoxIds& ids)
-    : x(std::all_of(ids.begin(), ids.end(), [](auto& each) { return each.first == each.second; })
-            ? nullptr
-            : patcher) {
-    if (!x)
-        return;
-    before = std::exchange(x->namechanges, dictionary_new());
-    for (const auto& [old, id] : ids)
-        jpatcher_appendnamechange(x, old, id);
-}
-
-RenamedBoxes::~RenamedBoxes() {
-    if (x)
-        object_free(std::exchange(x->namechanges, before));
-}
-
-// Selects the boxes, but not the cords, which have the new ids.
+// Selects the boxes, but not the cords. `ids` are old names and new ones, for boxes that refer to
+// each other, as a preset does. Cords have the new ones.
 static void make(jpatchercontroller* x, std::vector<Record>& boxes, std::vector<Record>& cords,
                  const BoxIds& ids = {}) {
-    {
-        const RenamedBoxes renamed(x->patcher, ids);
-        send(x, "newobjects"_sym, boxes, true);
-    }
+    _dictionary* const before = std::exchange(x->patcher->namechanges, dictionary_new());
+    for (const auto& [old, id] : ids)
+        jpatcher_appendnamechange(x->patcher, old, id);
+    send(x, "newobjects"_sym, boxes, true);
+    object_free(std::exchange(x->patcher->namechanges, before));
     send(x, "newlines"_sym, cords, false);
     if (x->view)
         object_attr_setvalueof(x->view, "selectedlines"_sym, 0, nullptr);

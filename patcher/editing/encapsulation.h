@@ -30,19 +30,6 @@ std::vector<Record> cords_through(const jpatchercontroller* x, _jbox* box, const
 Record styles_in(_jpatcher* inner);
 Record new_styles(_jpatcher* x, _dictionary* styles);
 
-// While boxes are made that had other ids on the other side: what refers to them there, as the
-// slots of a preset do, finds them.
-class RenamedBoxes {
-public:
-    RenamedBoxes(_jpatcher* x, const BoxIds& ids); // the old ones, and the new ones
-    ~RenamedBoxes();
-    RenamedBoxes(const RenamedBoxes&) = delete;
-
-private:
-    _jpatcher* const x; // null when none has another id
-    _dictionary* before = nullptr;
-};
-
 // Around what is recorded of packing and unpacking: undo and redo take the boxes across as they are
 // by then. `by`: how far a box lies from its place inside.
 class RecordedCrossing {
@@ -59,7 +46,6 @@ private:
     const _pt by;
 };
 
-BoxIds crossing_renames(); // while undo or redo makes such boxes
-void crossing_ends();      // undo or redo has run
+void crossing_ends(); // undo or redo has run
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -17,6 +17,7 @@
 #include "patcher/editing/newobjects.h"
 #include "patcher/editing/repacking.h"
 #include "patcher/patcher.h"
+#include "patcher/presets/preset.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -128,8 +129,10 @@ static bool is_edited(const std::vector<_jbox*>& boxes, const BoxIds& ids, const
 
 // --- The messages that make the boxes as they are now
 
-static Record moved(_dictionary* record, const _pt& by) {
+// As it is outside.
+static Record moved(_dictionary* record, const _pt& by, const BoxIds& ids) {
     Record copy(dictionary_clone(record));
+    preset_rename(copy.get(), ids);
     _rect rect;
     if (!dictionary_gettrect(copy.get(), "patching_rect"_sym, &rect)) {
         const _rect place{rect.x + by.x, rect.y + by.y, rect.width, rect.height};
@@ -139,8 +142,9 @@ static Record moved(_dictionary* record, const _pt& by) {
 }
 
 // What has not changed inside is as it was outside.
-static void change(_dictionary* outside, _dictionary* now, _dictionary* before, const _pt& by) {
-    const Record there = moved(now, by);
+static void change(_dictionary* outside, _dictionary* now, _dictionary* before, const _pt& by,
+                   const BoxIds& ids) {
+    const Record there = moved(now, by, ids);
     for (symbol* const key : differences(now, before))
         if (key != "id"_sym && key != "orderbefore"_sym && key != "orderfront"_sym)
             copy_entry(there.get(), outside, key);
@@ -272,7 +276,7 @@ invocation* InnerEdits::makeBoxes(const invocation* old) const {
         }
         const auto present = now.boxes.find(in->second), made = before.boxes.find(in->second);
         if (present != now.boxes.end() && made != before.boxes.end())
-            change(d, present->second, made->second, by);
+            change(d, present->second, made->second, by, ids);
         while (_dictionary* const above = gone[text_at(d, "orderbefore"_sym)])
             for (symbol* const key : {"orderbefore"_sym, "orderfront"_sym})
                 copy_entry(above, d, key);
@@ -287,7 +291,7 @@ invocation* InnerEdits::makeBoxes(const invocation* old) const {
     for (const _jbox* const each : boxes) {
         if (const auto present = now.boxes.find(each->id);
             !known.contains(each->id) && present != now.boxes.end()) {
-            Record record = moved(present->second, by);
+            Record record = moved(present->second, by, ids);
             dictionary_appendsym(record.get(), "id"_sym, ids.at(each->id));
             if (above)
                 dictionary_appendsym(record.get(), "orderbefore"_sym, ids.at(above->id));
@@ -386,7 +390,7 @@ void InnerEdits::renewOld(const Messages& old) const {
                                in == inside.end() ? now.boxes.end() : now.boxes.find(in->second);
                 if (made != before.boxes.end() && present != now.boxes.end() &&
                     is_sameobject(present->second, made->second))
-                    renew(record, jpatcher_getboxfromid(inner, in->second), made->second);
+                    renew(record, jpatcher_getboxfromid(inner, in->second), made->second, ids);
             }
 }
 
@@ -553,7 +557,6 @@ undoable_command* bring_out_edits(jpatchercontroller* x, undoable_command* step,
         append(run, parts.before);
         append(run, made);
         set_ids(takeout, edits.ids);
-        dictionary_appendlong((_dictionary*)takeout->atoms->value.as_obj, "renamed"_sym, 1);
         set_ids(putin, edits.ids);
         set_arguments(removes, edits.names());
         if (invocation* const drops = drop_styles(x, edits))

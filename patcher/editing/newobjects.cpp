@@ -16,7 +16,6 @@
 #include "patcher/editing/boxrecords.h"
 #include "patcher/editing/boxset.h"
 #include "patcher/editing/editorlog.h"
-#include "patcher/editing/encapsulation.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/stack.h"
@@ -526,7 +525,6 @@ static long newobjects(jpatchercontroller* x, symbol*, long count, atom* atoms) 
         const Making making(x->patcher); // once for all
         const Restoring restoring(bits & NEWOBJECTS_ASTHEYWERE);
         const Passage passage(bits & NEWOBJECTS_ASTHEYWERE ? Road::back : Road::file);
-        const RenamedBoxes renamed(x->patcher, crossing_renames());
         for (long i = 1; i < count; ++i) {
             atom box{};
             jpatcher_newobject(x->patcher, "newobject"_sym, 1, atoms + i, &box);

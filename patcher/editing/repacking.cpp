@@ -14,6 +14,7 @@
 #include "patcher/editing/encapsulation.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/patcher.h"
+#include "patcher/presets/preset.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -36,9 +37,7 @@
 //
 // "takeout" {} holder x y inside outside inside outside..., before the boxes come out of the
 // holder; "putin" with the same arguments before they go into it; "endcrossing" once all are made.
-//
-// The dictionary of "takeout" says "renamed" where what refers to the boxes still has their ids in
-// the subpatcher.
+// The record was used by earlier versions, whose logs are read.
 
 static Arguments describe(symbol* holder, const _pt& by, const BoxIds& ids) {
     Arguments arguments = Arguments().add_owned(new_record()).add(holder).add(by.x).add(by.y);
@@ -68,7 +67,6 @@ struct Crossing {
     bool out = false;
     _pt by{};
     BoxIds ids;
-    bool renamed = false;      // the records of the boxes still have the ids inside
     std::set<symbol*> present; // those that came, by their new ids
     std::vector<Record> cords; // as they lie now, with the new ids
     StyleConflicts styles;
@@ -78,10 +76,6 @@ struct Crossing {
 } // namespace
 
 static std::unique_ptr<Crossing> s_crossing;
-
-BoxIds crossing_renames() {
-    return s_crossing && s_crossing->renamed ? s_crossing->ids : BoxIds();
-}
 
 void crossing_ends() {
     s_crossing.reset();
@@ -159,7 +153,7 @@ static void take_size(_dictionary* record, _dictionary* now) {
     }
 }
 
-void renew(_dictionary* record, _jbox* box, _dictionary* made) {
+void renew(_dictionary* record, _jbox* box, _dictionary* made, const BoxIds& ids) {
     const Restoring restoring;
     const Record now = present_record(box);
     if (!now || !made)
@@ -175,6 +169,7 @@ void renew(_dictionary* record, _jbox* box, _dictionary* made) {
     if (keys.contains("text"_sym))
         take_size(record, now.get());
     keys.insert("progress"_sym);
+    preset_rename(now.get(), ids);
     for (symbol* const key : keys)
         copy_entry(now.get(), record, key);
 }
@@ -212,14 +207,11 @@ static long takeout(jpatchercontroller* x, symbol* message, long count, atom* at
     BoxRecords before = records_inside(
         find_behind(list_of(x, step, true), "putin"_sym, c.holder, "newobjects"_sym), c.holder);
     BoxRecords records = records_of(made);
-    auto* const names = (_dictionary*)atoms->value.as_obj;
-    c.renamed = dictionary_hasentry(names, "renamed"_sym);
-    forget_entries(names, {"renamed"_sym});
     for (const auto& [inside, id] : c.ids)
         if (_jbox* const each = jpatcher_getboxfromid(inner, inside)) {
             c.present.insert(id);
             if (_dictionary* const record = records[id])
-                renew(record, each, before[inside]);
+                renew(record, each, before[inside], c.ids);
         }
     c.cords = cords_among(inner, c.ids, c.by);
     for (Record& each : cords_through(x, box, c.ids))
@@ -247,17 +239,18 @@ static long putin(jpatchercontroller* x, symbol* message, long count, atom* atom
     BoxRecords before = records_of(
         step ? find_behind(list_of(x, step, true), "takeout"_sym, c.holder, "newobjects"_sym)
              : nullptr);
+    const BoxIds outside = turned(c.ids);
     for (const auto& [inside, record] : records_inside(made, c.holder)) {
         const auto known = c.ids.find(inside);
         _jbox* const box =
             known == c.ids.end() ? nullptr : jpatcher_getboxfromid(x->patcher, known->second);
         if (!box)
             continue;
-        renew(record, box, before[box->id]);
+        renew(record, box, before[box->id], outside);
         c.present.insert(inside);
     }
     if (made)
-        c.cords = cords_among(x->patcher, turned(c.ids), {-c.by.x, -c.by.y});
+        c.cords = cords_among(x->patcher, outside, {-c.by.x, -c.by.y});
     return KERR_NONE;
 }
 
@@ -312,7 +305,7 @@ static long exchange(jpatchercontroller* x, symbol* message, long count, atom* a
         _jbox* const box = jpatcher_getboxfromid(x->patcher, id);
         _dictionary* const before = made[id];
         if (box && is_sameobject(record, before))
-            renew(record, box, before);
+            renew(record, box, before, {});
     }
     return KERR_NONE;
 }

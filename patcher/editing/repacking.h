@@ -20,8 +20,9 @@ bool is_setting(_jbox* box, _dictionary* made, symbol* key);
 bool is_sameobject(_dictionary* a, _dictionary* b);
 
 // The record from which the box is made on the other side takes what its object keeps, where that
-// has changed since it was `made` here. All else is as the steps on that side know it.
-void renew(_dictionary* record, _jbox* box, _dictionary* made);
+// has changed since it was `made` here. All else is as the steps on that side know it. `ids` are
+// those of boxes here, and there.
+void renew(_dictionary* record, _jbox* box, _dictionary* made, const BoxIds& ids);
 
 // What was edited in a subpatcher since its boxes went in comes out with them when this step runs.
 // Earlier steps know nothing of it: what undo has to leave behind for them comes back as a step of

@@ -1,9 +1,11 @@
 #include "patcher/presets/presetslots.h"
 
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/header.h"
 #include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
+#include "patcher/presets/preset.h"
 #include "system/schedulerregion.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -142,6 +144,20 @@ void PresetSlots::addSaved(presetcontent& content, long count, const atom* lines
         }
         lines += length;
         count -= length;
+    }
+}
+
+void preset_rename(_dictionary* record, const std::map<symbol*, symbol*>& ids) {
+    for (_dictionary* const slot : dictionaries_in(record, "preset_data"_sym)) {
+        long count = 0;
+        atom* lines = nullptr;
+        dictionary_getatoms(slot, "data"_sym, &count, &lines);
+        std::vector<atom> renamed(lines, lines + count);
+        for (long i = 0; i + 1 < count && atom_getlong(lines + i) > 0; i += atom_getlong(lines + i))
+            if (const auto found = ids.find(atom_getsym(lines + i + 1)); found != ids.end())
+                atom_setsym(&renamed[(size_t)i + 1], found->second);
+        if (count)
+            dictionary_appendatoms(slot, "data"_sym, count, renamed.data());
     }
 }
 

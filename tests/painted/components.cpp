@@ -7,7 +7,7 @@
 #include <memory>
 #include <typeinfo>
 
-static juce::String kind_of(const juce::Component& c) {
+juce::String kind_of(const juce::Component& c) {
     int status = 0;
     const std::unique_ptr<char, decltype(&free)> name(
         abi::__cxa_demangle(typeid(c).name(), nullptr, nullptr, &status), free);

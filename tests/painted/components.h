@@ -21,6 +21,7 @@ std::string drawing_of(juce::Component& component);
 // Where all in there lies: less than the above, and told sooner.
 juce::String layout_of(const juce::Component& window);
 
+juce::String kind_of(const juce::Component& c); // its class, without namespaces
 juce::Component* find_kind(juce::Component& in, const juce::String& kind); // the first, or null
 
 // The place on the screen where a window says exactly this, drawn or as a hint: the first from the

@@ -317,6 +317,28 @@ TEST_F(Repacking, BringsOutWhatWasEditedInside) {
     }
 }
 
+// A preset finds the boxes whose ids were taken outside.
+TEST_F(Repacking, BringsOutPresetsThatWereMadeInside) {
+    add_box("a", 10, 10);
+    add_box("b", 10, 50);
+    ASSERT_EQ(send("encapsulate", boxes("b")), 0);
+    const std::string renamed = packed()->id->name + std::string("-a");
+    auto* const inner = (_jpatcher*)jbox_get_object(packed());
+    _jbox* const slider = new_box(inner, R"({"id": "a"})", "slider");
+    _jbox* const preset = new_box(inner, R"({"id": "stored"})", "preset");
+    ASSERT_TRUE(slider && preset);
+    send_text(slider, 0, "set 5");
+    send_text(preset, 0, "store 1");
+    for (int i = 0; i < 2; ++i) {
+        jpatchercontroller_undo(x);
+        ASSERT_TRUE(box("stored") && box(renamed.c_str()));
+        send_text(object(renamed.c_str()), 0, "set 9");
+        send_text(object("stored"), 0, "1");
+        EXPECT_EQ(answer(renamed.c_str(), "bang"), "out: int 5");
+        jpatchercontroller_redo(x);
+    }
+}
+
 // ... while their objects keep what they got since, whichever step is undone.
 TEST_F(Repacking, KeepsContentsWithAndWithoutTheEdits) {
     make(R"("id": "s", "zubclass": "slider")");

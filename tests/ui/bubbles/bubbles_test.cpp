@@ -289,7 +289,7 @@ TEST_F(Bubble, StaysWhileTheMouseRestsOnIt) {
     ASSERT_TRUE(lasting);
 
     juce::ComponentAnimator& animator = juce::Desktop::getInstance().getAnimator();
-    for (const int time : {0, 1'000'000}) {
+    for (const int time : {0, 1, 1'000'000}) {
         const auto fading = new_bubble();
         fading->setFadeTimes(time, time);
         fading->fadeIn();

@@ -16,6 +16,7 @@ TEST_F(ClosingButton, TellsOfEachClickAndHasTheColoursOfItsBox) {
     listener.attach(box);
 
     CloseButton button({});
+    EXPECT_FALSE(button.getWantsKeyboardFocus() || button.getMouseClickGrabsKeyboardFocus());
     button.setSize(40, 40);
     button.setOwner(box);
     const juce::Image image = button.createComponentSnapshot(button.getLocalBounds());

@@ -2,6 +2,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/listener.h"
+#include "tests/ui/support/display.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "ui/buttons/SvgButtonComponent.h"
@@ -136,6 +137,44 @@ TEST_F(SvgButton, TellsOfClicksAndMayToggle) {
         window->press({150, 80});
         EXPECT_EQ(colors(), away);
         window->release({150, 80});
+    }
+}
+
+TEST_F(SvgButton, PulsesAndReadsItsFileAgain) {
+    svgcolor* const x = make();
+    _jrgba from[8], to[8];
+    remap(x, "remap_on", black, red);
+    std::string counts;
+    for (long state = -1; state <= SVG_STATES; ++state) {
+        long count = 9;
+        object_method(x, "getremap"_sym, state, &count, from, to);
+        counts += std::to_string(count);
+    }
+    EXPECT_EQ(counts, "0000100");
+    atom on = long_atom(1);
+    object_method_typed(x, "pulsate"_sym, 1, &on, nullptr);
+    EXPECT_EQ(colors(), "000000 FFFFFF");
+    EXPECT_TRUE(wait_until([this] { return colors() != "000000 FFFFFF"; }));
+    object_method_typed(x, "pulsate"_sym, 1, &on, nullptr); // does so already
+    EXPECT_NE(colors(), "000000 FFFFFF");
+    on = long_atom(0);
+    window->take_repaints();
+    object_method_typed(x, "pulsate"_sym, 1, &on, nullptr);
+    EXPECT_TRUE(window->take_repaints());
+    EXPECT_EQ(colors(), "000000 FFFFFF");
+
+    write("twocolors.svg", R"(<svg xmlns="http://www.w3.org/2000/svg" width="20" height="20">)"
+                           R"(<path d="M0 0h20v20h-20z" fill="#00f"/></svg>)");
+    EXPECT_EQ(colors(), "000000 FFFFFF");
+    object_method_typed(x, "reload"_sym, 0, nullptr, nullptr);
+    EXPECT_TRUE(window->take_repaints());
+    EXPECT_EQ(colors(), "0000FF 0000FF");
+
+    // Each change under the mouse is seen.
+    for (const juce::Point<float> place : {juce::Point<float>(20, 20), {150, 80}}) {
+        window->take_repaints();
+        window->move(place);
+        EXPECT_TRUE(window->take_repaints());
     }
 }
 

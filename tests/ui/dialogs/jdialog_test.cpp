@@ -2,8 +2,11 @@
 #include "files/types/filetype.h"
 #include "files/userfolders/dialogfolders.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/painted/components.h"
 #include "tests/support/folder.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/shown.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/filedialogs.h"
 #include "ui/dialogs/jdialog.h"
@@ -14,7 +17,9 @@
 #include <functional>
 #include <string>
 
-using TextDialogs = ViewTest;
+using TextDialogs = ShownTest;
+
+static std::string s_shown; // by all dialogs
 
 // Adds to all texts that can be edited, and turns switches over.
 static void type(const juce::Component& parent, const char* text) {
@@ -40,6 +45,15 @@ static void answer(const char* text, const char* button) {
         juce::Component* const dialog = juce::Component::getCurrentlyModalComponent();
         ASSERT_TRUE(dialog);
         last = dialog;
+        // The keys may come to it sooner or later.
+        juce::Component::unfocusAllComponents();
+        for (juce::Component* const part : dialog->getChildren())
+            if (kind_of(*part) == "OutlineWindowComponent")
+                part->setVisible(false);
+        const juce::Point<int> place = dialog->getPosition();
+        dialog->setTopLeftPosition(0, 0);
+        s_shown += shown(*dialog);
+        dialog->setTopLeftPosition(place);
         type(*dialog, text);
         std::function<bool(juce::Component*)> press = [&](juce::Component* parent) {
             for (juce::Component* const c : parent->getChildren()) {
@@ -82,6 +96,7 @@ TEST_F(TextDialogs, AskForText) {
         EXPECT_EQ(jdialog_showtext("Who?", "Zoë", c.flags, &typed), c.answer);
         EXPECT_STREQ(typed, c.typed);
         sysmem_freeptr((void*)typed);
+        note("flags " + std::to_string(c.flags) + "\n" + std::exchange(s_shown, {}));
     }
 
     long ticked = 1;
@@ -90,6 +105,13 @@ TEST_F(TextDialogs, AskForText) {
                                      TEXTDIALOG_NOFIELD | TEXTDIALOG_CHECKBOX, nullptr, &ticked),
               1);
     EXPECT_EQ(ticked, 0);
+    note("with a box to tick\n" + std::exchange(s_shown, {}));
+    answer("", "OK");
+    jdialog_showtext("Who wants to hear a question that is so long that it needs several lines?",
+                     ("averyverylongword" + std::string(90, 'x') + " and others").c_str(),
+                     TEXTDIALOG_NOFIELD, nullptr);
+    note("long\n" + std::exchange(s_shown, {}));
+    expect_stored("tests/ui/dialogs/texts.txt", all);
 
     const char* typed = nullptr;
     g_zub_testing_dialogsuppress = 1;
@@ -112,6 +134,7 @@ TEST_F(TextDialogs, AskForNameAndPassword) {
     EXPECT_STREQ(name, "zoë1");
     EXPECT_STREQ(password, "secret1");
     EXPECT_EQ(remember, 1);
+    expect_stored("tests/ui/dialogs/password.txt", s_shown);
 }
 
 TEST_F(TextDialogs, StopWhenEachAsksForAnother) {

@@ -2,6 +2,7 @@
 #include "files/paths/pathobject.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/OffscreenPeer.h"
+#include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/ui/support/shown.h"
 #include "ui/lookandfeel/floating.h"
@@ -340,6 +341,36 @@ TEST_F(Widgets, InDialogs) {
     header.createLayout(look->createFileChooserHeaderText("Open a File", ""), 300);
     show("above files", 300, 60, [&](auto& g) { header.draw(g, {0, 0, 300, 60}); });
     expect_stored("tests/ui/lookandfeel/dialogs.txt", all);
+}
+
+TEST_F(Widgets, InWindowsOfTheirOwn) {
+    if (!runs_on_display())
+        return;
+    for (const auto icon :
+         {juce::MessageBoxIconType::NoIcon, juce::MessageBoxIconType::InfoIcon,
+          juce::MessageBoxIconType::WarningIcon, juce::MessageBoxIconType::QuestionIcon}) {
+        juce::AlertWindow alert("Title", "What it says.", icon);
+        alert.addButton("OK", 1);
+        alert.addButton("Do It at Once and for Ever", 2);
+        alert.addTextEditor("name", "text", "Name");
+        alert.setTopLeftPosition(0, 0);
+        show("alert", alert);
+    }
+    juce::Component window;
+    juce::TextButton button("OK");
+    window.setBounds(100, 100, 200, 100);
+    window.addAndMakeVisible(button);
+    button.setBounds(20, 20, 80, 28);
+    window.addToDesktop(0);
+    window.setVisible(true);
+    const std::unique_ptr<juce::FocusOutline> outline =
+        look->createFocusOutlineForComponent(button);
+    outline->setOwner(&button);
+    ASSERT_TRUE(wait_until([&] { return window.getNumChildComponents() > 1; }));
+    juce::Component* const ring = window.getChildComponent(1);
+    ASSERT_NE(ring, &button);
+    show("around a button", *ring);
+    expect_stored("tests/ui/lookandfeel/windows.txt", all);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -15,7 +15,17 @@ static std::string lines(const juce::StringArray& steps, int indent) {
     return all;
 }
 
+static void find_typed(const juce::Component& c, juce::StringArray& kinds) {
+    if (!c.isVisible())
+        return;
+    if (c.getWantsKeyboardFocus())
+        kinds.add(kind_of(c));
+    for (const juce::Component* const child : c.getChildren())
+        find_typed(*child, kinds);
+}
+
 std::string shown(juce::Component& c) {
+    c.setVisible(true);
     std::string all;
     for (const ShownComponent& each : shown_in(c)) {
         const int depth = each.line.length() - each.line.trimStart().length();
@@ -24,6 +34,10 @@ std::string shown(juce::Component& c) {
             each.steps.isEmpty() ? each.line : each.line.upToLastOccurrenceOf(" ", false, false);
         all += "  " + line.toStdString() + "\n" + lines(each.steps, depth + 6);
     }
+    juce::StringArray typed;
+    find_typed(c, typed);
+    if (!typed.isEmpty())
+        all += "  keys go to " + typed.joinIntoString(", ").toStdString() + "\n";
     return all;
 }
 

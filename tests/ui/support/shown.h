@@ -1,5 +1,6 @@
-// What components show, as text for `expect_stored`: each part with its place, what it says, and
-// the steps of its drawing. They wear the program's looks in its usual theme.
+// What components show, as text for `expect_stored`: each part with its place, what it says, the
+// steps of its drawing, and which of them take keys. They wear the program's looks in its usual
+// theme.
 //
 //     ShownTest::show("pressed", button);
 //     ShownTest::show("header", 100, 20, [&](juce::Graphics& g) { look.drawHeader(g, ...); });

@@ -39,6 +39,16 @@ protected:
         send(c, at, juce::ModifierKeys::leftButtonModifier);
     }
 
+    // What it changes has to be painted anew.
+    void act(const std::string& what, juce::Component& c, const std::function<void()>& doing) {
+        const std::string before = shown(c);
+        window.peer().dirty.clear();
+        doing();
+        const bool repaints = !window.peer().dirty.isEmpty();
+        show(what + (repaints ? ", painted anew" : ""), c);
+        EXPECT_TRUE(repaints || shown(c) == before) << what;
+    }
+
 private:
     void send(const juce::Component& c, juce::Point<int> at, int buttons) {
         window.peer().handleMouseEvent(juce::MouseInputSource::InputSourceType::mouse,
@@ -105,9 +115,13 @@ TEST_F(PartsOfWindows, SearchFields) {
             show(name + " with a text", field);
             if (glass != button)
                 continue;
-            press(field, {188, 12});
-            show(name + " pressed", field);
-            hover(field, {188, 12});
+            act(name + " pressed", field, [&] { press(field, {188, 12}); });
+            act(name + " left", field, [&] { hover(field, {100, 12}); });
+            act(name + " pressed beside it", field, [&] { press(field, {180, 12}); });
+            hover(field, {180, 12});
+            act(name + " typed", field, [&] { field.getEditor().setText("more", true); });
+            act(name + " cleared", field, [&] { field.setText(""); });
+            field.setText("words");
             field.setHighlightBackgroundColour(juce::Colours::yellow);
             field.getEditor().grabKeyboardFocus();
             show(name + " with the focus", field);
@@ -254,6 +268,9 @@ TEST_F(PartsOfWindows, TextsWithLinks) {
             }
             note("  " + row);
         }
+        press(text, {150, 20});
+        note("  pressed '" + text.getTooltip().toStdString() + "'");
+        hover(text, {0, 0});
         text.clear();
         text.appendText("  anew", font, juce::Colours::red);
         text.relayout();
@@ -309,13 +326,21 @@ TEST_F(PartsOfWindows, Messages) {
             tick->setEnabled(false);
             show("off", *tick);
         }
-    press(bar, {790, 13});
-    show("pressed", bar);
-    press(bar, {600, 13});
-    show("dragged away", bar);
-    press(bar, {780, 13});
-    show("and back", bar);
-    hover(bar, {600, 13});
+    // What has no room goes.
+    std::string seen;
+    for (int width = 100; width < 500; ++width) {
+        bar.setSize(width, bar.getHeight());
+        std::string now;
+        for (const juce::Component* const part : bar.getChildren())
+            now += part->isVisible() ? " seen" : " hidden";
+        if (std::exchange(seen, now) != now)
+            note("from " + std::to_string(width) + now);
+    }
+    bar.setSize(800, bar.getHeight());
+    act("pressed", bar, [&] { press(bar, {790, 13}); });
+    act("dragged away", bar, [&] { press(bar, {600, 13}); });
+    act("and back", bar, [&] { press(bar, {780, 13}); });
+    act("let go", bar, [&] { hover(bar, {600, 13}); });
     dictionary_deleteentry(simpleprefs_dictionary(), key);
     expect_stored("tests/ui/widgets/messages.txt", all);
 }

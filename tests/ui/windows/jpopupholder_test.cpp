@@ -1,7 +1,9 @@
 #include "graphics/windowrect.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/shown.h"
 #include "tests/view/support/view.h"
 #include "ui/windows/JPopupHolderComponent.h"
 #include "zub/atom.h"
@@ -11,6 +13,7 @@
 #include "zub/object_attr.h"
 #include "zub/typedmess.h"
 
+#include <cstring>
 #include <optional>
 
 namespace {
@@ -158,6 +161,48 @@ TEST_F(Popover, OpensWhereThereIsRoomAndPointsAtItsButton) {
         EXPECT_TRUE(edge.contains(tip - shown.getPosition().toFloat()));
         object_free(view);
     }
+}
+
+TEST_F(Popover, IsDrawnAsItsSettingsSay) {
+    if (!runs_on_display())
+        return;
+    const char* const kinds[] = {
+        "",
+        "@borderthickness 1. @bordercornersize 0.",
+        "@borderthickness 0. @bordercolor 1. 0. 0. 1.",
+        "@bordercolor 1. 0. 0. 1. @bordercornersize 4.",
+        "@drawarrow 1 @bordercolor 1. 0. 0. 1. @toolbarcmd palette",
+        "@drawarrow 1 @borderthickness 1. @bordercornersize 0. @toolbarcmd palette",
+        "@drawarrow 1 @toolbaroffset 7. @toolbarcmd palette",
+        "@floats 1",
+        "@floats 1 @drawarrow 1 @toolbarcmd palette",
+        "@clickscreenshouldblockmouse 1",
+    };
+    owner->button = {400, 150, 28, 28};
+    std::string all;
+    for (const char* const each : kinds)
+        for (long bar = 0; bar < (strstr(each, "palette") ? 5 : 1); ++bar) {
+            owner->bar = bar;
+            _patcherview* const view = open(each);
+            JPopupHolderComponent& shown = *panel(view);
+            all += std::string(each) + " " + std::to_string(bar) + " at " +
+                   text(shown.getBounds()) + " canvas " + text(view->canvas->getBounds()) + "\n" +
+                   drawn(shown.getWidth(), shown.getHeight(),
+                         [&](juce::Graphics& g) { shown.paint(g); });
+            for (int grow = 0; bar == 0 && grow < 5; ++grow) {
+                shown.settings.animationgrowpos = grow;
+                all += "  grows from " + text(shown.getAnimationBounds()) + "\n";
+            }
+            all += "  hit";
+            for (const int x : {0, 3, shown.getWidth() - 1})
+                all += shown.hitTest(x, shown.getHeight() / 2) ? " yes" : " no";
+            all += " parts " + std::to_string(shown.getNumChildComponents()) + "\n";
+            shown.setBorderThickness(9);
+            all += "  thicker " + text(shown.getBounds()) + " canvas " +
+                   text(view->canvas->getBounds()) + "\n";
+            object_free(view);
+        }
+    expect_stored("tests/ui/windows/popovers.txt", all);
 }
 
 TEST_F(Popover, FollowsTheWindowOfItsOwner) {

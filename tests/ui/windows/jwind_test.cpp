@@ -11,10 +11,12 @@
 #include "tests/patcher/support/unsaved.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/windows/ZubTopLevelWindow.h"
 #include "ui/windows/jwind.h"
+#include "ui/windows/jwind_record.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/binbuf.h"
@@ -31,6 +33,7 @@
 #include "zub/typedmess.h"
 #include "zub/window.h"
 
+#include <algorithm>
 #include <cstring>
 #include <set>
 #include <utility>
@@ -1058,6 +1061,94 @@ TEST_F(Windows, ObeyTheMessagesOfOldPatchers) {
         << saved();
     EXPECT_EQ(saved().find("window constrain "), std::string::npos);
     EXPECT_NE(saved().find("#P window flags nogrow"), std::string::npos) << saved();
+    owner_close(o);
+}
+
+// Each message, with all that it changes.
+TEST_F(Windows, AreWhatTheyWereToldToBe) {
+    if (!runs_on_display())
+        return;
+    owner* const o = open(100, 100);
+    const char* const attributes[] = {"hasgrow",     "hastitlebar", "haszoom",
+                                      "hasminimize", "hasclose",    "floating",
+                                      "hasmenu",     "ishud",       "userwantsmenu"};
+    const auto state = [&] {
+        std::string now;
+        for (const char* const each : attributes)
+            if (const long value = object_attr_getchar(o->window, gensym(each)))
+                now += std::string(" ") + each + (value == 1 ? "" : std::to_string(value));
+        const auto& limits = *((_jwind*)o->window)->component->getConstrainer();
+        for (const int each : {limits.getMinimumWidth(), limits.getMinimumHeight(),
+                               limits.getMaximumWidth(), limits.getMaximumHeight()})
+            now += " " + std::to_string(each);
+        for (const double each : o->windowrect)
+            now += " " + std::to_string((long)each);
+        return now;
+    };
+    std::string all = "at first" + state() + "\n";
+    const auto tell_window = [&](const std::string& text) {
+        long count = 0;
+        atom* atoms = nullptr;
+        atom_setparse(&count, &atoms, text.c_str());
+        object_method(o->window, "window"_sym, nullptr, count, atoms);
+        sysmem_freeptr(atoms);
+    };
+    const auto saved = [&] {
+        binbuf* const messages = binbuf_new();
+        object_method(o->window, "savewindow"_sym, messages, "#P"_sym);
+        sysmem_handle text = sysmem_newhandle(0);
+        long size = 0;
+        binbuf_totext(messages, text, &size);
+        std::string lines(*text, (size_t)size);
+        sysmem_freehandle(text);
+        object_free(messages);
+        std::replace(lines.begin(), lines.end(), '\n', ' ');
+        std::replace(lines.begin(), lines.end(), '\r', ' ');
+        return lines;
+    };
+    posted();
+    for (const char* const each : {"flags nogrow",
+                                   "flags grow",
+                                   "flags float",
+                                   "flags nofloat",
+                                   "flags notitle",
+                                   "flags title",
+                                   "notitle",
+                                   "title",
+                                   "nomenu",
+                                   "menu",
+                                   "flags nozoom noclose nominimize",
+                                   "flags zoom close minimize",
+                                   "flags hud",
+                                   "flags nohud",
+                                   "flags 5 nogrow",
+                                   "size 10 20 110 220",
+                                   "size 10 20 110",
+                                   "windowrect 30 40 330 240",
+                                   "constrain",
+                                   "constrain 3 200 100 40",
+                                   "constrain 60 70 0 0",
+                                   "constraincontent 200 100 99999 0",
+                                   "nonsense",
+                                   "5",
+                                   ""}) {
+        tell_window(each);
+        tell_window("exec");
+        const std::string said = posted();
+        all += std::string(each) + ":" + state() + (said.empty() ? "" : " ! " + said) + "\n  " +
+               saved() + "\n";
+    }
+    for (const char* const name : {"size", "rect"}) {
+        const double given[] = {50, 60, 170, 180};
+        object_attr_setdouble_array(o->window, gensym(name), *name == 's' ? 2 : 4, (double*)given);
+        double rect[4] = {};
+        object_attr_getdouble_array(o->window, "rect"_sym, 4, rect);
+        all += name;
+        for (const double value : rect)
+            all += " " + std::to_string((long)value);
+        all += "\n";
+    }
+    expect_stored("tests/ui/windows/messages.txt", all);
     owner_close(o);
 }
 

@@ -49,6 +49,12 @@ public:
         window.peer().handleMagnifyGesture(juce::MouseInputSource::InputSourceType::mouse, at,
                                            now += 10, factor);
     }
+    // Whether something wanted to be painted since the last call. It is, then.
+    bool take_repaints() {
+        const bool any = !window.peer().dirty.isEmpty();
+        window.peer().performAnyPendingRepaintsNow();
+        return any;
+    }
     juce::Component* under(juce::Point<float> at) { return window.getComponentAt(at); }
 
 private:
