@@ -155,6 +155,17 @@ static void take_size(_dictionary* record, _dictionary* now) {
     }
 }
 
+static _dictionary* parameter_in(_dictionary* box) {
+    return dictionary_in(dictionary_in(box, "saved_attribute_attributes"_sym), "valueof"_sym);
+}
+
+// Mappings and snapshots know a parameter by its name.
+static void take_parametername(_dictionary* record, _dictionary* now) {
+    symbol* const name = text_at(parameter_in(now), "parameter_longname"_sym);
+    if (_dictionary* const there = parameter_in(record); there && *name->name)
+        dictionary_appendsym(there, "parameter_longname"_sym, name);
+}
+
 void renew(_dictionary* record, _jbox* box, _dictionary* made, const BoxIds& ids) {
     const Restoring restoring;
     const Record now = present_record(box);
@@ -174,6 +185,7 @@ void renew(_dictionary* record, _jbox* box, _dictionary* made, const BoxIds& ids
     preset_rename(now.get(), ids);
     for (symbol* const key : keys)
         copy_entry(now.get(), record, key);
+    take_parametername(record, now.get());
 }
 
 bool is_sameobject(_dictionary* a, _dictionary* b) {

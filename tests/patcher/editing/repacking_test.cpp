@@ -404,6 +404,23 @@ TEST_F(Repacking, BringsOutAParametersRange) {
     }
 }
 
+// Mappings know a parameter by its name, which stays when the edits around it are undone.
+TEST_F(Repacking, KeepsAParametersName) {
+    make(R"("id": "n", "zubclass": "number", "varname": "n", "parameter_enable": 1)");
+    send("encapsulate", boxes("n"));
+    const atom number = object_atom(jpatcher_getboxfromid(jbox_get_object(packed()), "n"_sym));
+    void* const editor = jpatcher_get_controller(jbox_get_object(packed()));
+    const atom name = symbol_atom("deep"), hint = symbol_atom("hint");
+    jpatchercontroller_setattr(editor, 1, &number, "_parameter_longname"_sym, -1, 1, &name);
+    jpatchercontroller_setattr(editor, 1, &number, "hint"_sym, -1, 1, &hint);
+    for (const auto& [undo, hinted] :
+         {std::pair(true, "hint"), {true, ""}, {false, "hint"}, {false, "hint"}}) {
+        undo ? jpatchercontroller_undo(x) : jpatchercontroller_redo(x);
+        EXPECT_STREQ(object_attr_getsym(object("n"), "_parameter_longname"_sym)->name, "deep");
+        EXPECT_STREQ(object_attr_getsym(object("n"), "hint"_sym)->name, hinted);
+    }
+}
+
 TEST_F(Repacking, BringsOutWhatTookThePlaceOfABox) {
     make(R"("id": "a", "zubclass": "slider", "varname": "a")");
     const atom first = object_atom(box("a"));
