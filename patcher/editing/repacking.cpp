@@ -134,6 +134,8 @@ static symbol* id_in(_dictionary* box) {
 }
 
 bool is_setting(_jbox* box, _dictionary* made, symbol* key) {
+    if (key == "saved_attribute_attributes"_sym) // of its parameters
+        return true;
     if (key == "patcher"_sym || key == "zubclass"_sym || !object_attr_get(box, key))
         return false; // what is in it, and around it
     symbol* before = nullptr;

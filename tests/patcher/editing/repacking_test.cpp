@@ -364,6 +364,46 @@ TEST_F(Repacking, KeepsContentsWithAndWithoutTheEdits) {
     }
 }
 
+// Files hold its range, too.
+TEST_F(Repacking, BringsOutAParametersRange) {
+    make(R"("id": "n", "zubclass": "number", "varname": "n", "parameter_enable": 1)");
+    const auto set = [](_jpatcher* patcher, double top) {
+        const atom number = object_atom(jpatcher_getboxfromid(patcher, "n"_sym));
+        const atom range[] = {float_atom(0), float_atom(top)};
+        jpatchercontroller_setattr(jpatcher_get_controller(patcher), 1, &number,
+                                   "_parameter_range"_sym, -1, 2, range);
+    };
+    const auto file = [this] {
+        _dictionary* const d = dictionary_new();
+        jpatcher_appendtodictionary(p, d);
+        jpatcher_sortdictionary(d);
+        const std::string text = ::json(d);
+        object_free(d);
+        return text;
+    };
+    std::vector<std::string> wanted{file()};
+    set(p, 64);
+    wanted.push_back(file());
+    send("encapsulate", boxes("n"));
+    set((_jpatcher*)jbox_get_object(packed()), 10);
+    const std::string inside = file();
+    jpatchercontroller_undo(x);
+    wanted.push_back(file());
+    wanted.push_back(inside);
+    EXPECT_NE(wanted[2], wanted[1]);
+    for (int i = 0; i < 2; ++i) {
+        for (const int k : {1, 0}) {
+            jpatchercontroller_undo(x);
+            EXPECT_EQ(file(), wanted[(size_t)k]);
+        }
+        for (const int k : {1, 2, 3}) {
+            jpatchercontroller_redo(x);
+            EXPECT_EQ(file(), wanted[(size_t)k]);
+        }
+        jpatchercontroller_undo(x);
+    }
+}
+
 TEST_F(Repacking, BringsOutWhatTookThePlaceOfABox) {
     make(R"("id": "a", "zubclass": "slider", "varname": "a")");
     const atom first = object_atom(box("a"));
