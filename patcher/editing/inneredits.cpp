@@ -141,13 +141,22 @@ static Record moved(_dictionary* record, const _pt& by, const BoxIds& ids) {
     return copy;
 }
 
+// A subpatcher that nobody has opened doesn't lay out what is typed there.
+static void make_room(_dictionary* record) {
+    if (dictionary_hasentry(record, "text"_sym))
+        dictionary_appendlong(record, "unfitted"_sym, 1);
+}
+
 // What has not changed inside is as it was outside.
 static void change(_dictionary* outside, _dictionary* now, _dictionary* before, const _pt& by,
                    const BoxIds& ids) {
     const Record there = moved(now, by, ids);
-    for (symbol* const key : differences(now, before))
+    const std::set<symbol*> changed = differences(now, before);
+    for (symbol* const key : changed)
         if (key != "id"_sym && key != "orderbefore"_sym && key != "orderfront"_sym)
             copy_entry(there.get(), outside, key);
+    if (changed.contains("text"_sym) || changed.contains("fontsize"_sym))
+        make_room(outside);
 }
 
 namespace {
@@ -293,6 +302,7 @@ invocation* InnerEdits::makeBoxes(const invocation* old) const {
             !known.contains(each->id) && present != now.boxes.end()) {
             Record record = moved(present->second, by, ids);
             dictionary_appendsym(record.get(), "id"_sym, ids.at(each->id));
+            make_room(record.get());
             if (above)
                 dictionary_appendsym(record.get(), "orderbefore"_sym, ids.at(above->id));
             else

@@ -740,6 +740,7 @@ TEST_F(Lessons, LookAsStored) {
     };
     const auto press_button = [&](symbol* drawing) {
         click(x, drawing);
+        settle(500); // until it shows the time
         tell(std::string("click ") + drawing->name);
     };
     settle();

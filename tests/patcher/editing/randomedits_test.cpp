@@ -790,11 +790,16 @@ protected:
                 tell();
             look_at(here);
             const std::string before = state();
-            for (const bool way : {!undo, undo})
-                for (long n = gone; n--;)
-                    way ? jpatchercontroller_undo(x) : jpatchercontroller_redo(x);
+            // What was edited in a subpatcher since ends what can be redone beyond its unpacking.
+            long there = 0;
+            while (there < gone &&
+                   !(undo ? jpatchercontroller_redo(x) : jpatchercontroller_undo(x)))
+                ++there;
+            for (long n = there; n--;)
+                undo ? jpatchercontroller_undo(x) : jpatchercontroller_redo(x);
             if (!expect_state(before, moved + ", and there and back", gone))
                 return false;
+            gone = there;
             for (long n = gone; n--;)
                 undo ? jpatchercontroller_redo(x) : jpatchercontroller_undo(x);
         }
