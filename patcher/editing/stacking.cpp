@@ -207,12 +207,15 @@ static long change_groups(jpatchercontroller* x, symbol* message, long count, at
 static long boxgroup_create(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
     std::vector<atom> members;
     std::unordered_set<const _jbox*> known;
+    long named = 0;
     for (long i = 0; i < count; ++i) {
         _jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i);
         if (box && known.insert(box).second)
             atom_setobj(&members.emplace_back(), box);
+        named += boxes[i].type == ATYPE_SYM || boxes[i].type == ATYPE_OBJ;
     }
-    if (members.size() < 2 && !is_replaying(x)) // a file may have groups of one
+    // A file may have groups of one. Others need two boxes that are still there.
+    if (members.size() < 2 && (named > 1 || !is_replaying(x)))
         return KERR_GENERIC;
     return change_groups(x, message, count, boxes, [&](void* view) {
         return jboxgroup_newat(view, x->patcher, place_in(count, boxes), (long)members.size(),

@@ -38,6 +38,8 @@ TEST_F(TextWindow, HasTheseParts) {
         editor.getCodeEditor().setFont(juce::Font("JetBrains Mono", "Regular", 14));
         editor.setText(text, true);
         handle_messages(); // it lays its lines out a little later
+        window.getPeer()->handleMouseEvent(juce::MouseInputSource::InputSourceType::mouse, {60, 30},
+                                           {}, 0, 0, juce::Time::currentTimeMillis());
         show(*syntax ? syntax : "plain", frame);
         if (strcmp(syntax, ".js") != 0)
             continue;
