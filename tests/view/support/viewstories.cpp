@@ -562,7 +562,8 @@ void ViewStoryTest::act(const std::string& line) {
         ADD_FAILURE() << "no such word: " << line;
         return;
     }
-    report();
+    if (!pauses) // or how far it has come depends on the machine
+        report();
     if (verb == "patcher") {
         opened = last;
         openedlooks = looks;
@@ -575,12 +576,13 @@ void ViewStoryTest::tell(const std::string& file) {
     juce::Desktop::setMousePosition({5000, 5000});
     open("{}"); // what every patcher has says nothing
     usual = state();
-    for (const std::string& line : lines_of(read_file(file))) {
-        if (line.starts_with(" "))
-            continue;
-        result += line + "\n";
-        if (!line.empty() && line[0] != '#')
-            act(line);
+    std::vector<std::string> steps = lines_of(read_file(file));
+    std::erase_if(steps, [](const std::string& line) { return line.starts_with(" "); });
+    for (size_t i = 0; i < steps.size(); ++i) {
+        result += steps[i] + "\n";
+        pauses = i + 1 < steps.size() && steps[i + 1].starts_with("pause ");
+        if (!steps[i].empty() && steps[i][0] != '#')
+            act(steps[i]);
     }
     expect_stored(file, result);
 }

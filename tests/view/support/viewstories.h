@@ -27,7 +27,8 @@
 //     set zoomfactor 0.5         an attribute of the view
 //     tell a hidden 1            a message or an attribute of a box, "patcher" or "a:0-b:1"
 //     prefer assistance 1        a preference
-//     pause 300                  at least so many milliseconds
+//     pause 300                  at least so many milliseconds: only then it is said what the step
+//                                before has led to
 //     magnify                    shows the magnifier, or hides it
 //     in FoldButton click 5 5    there, in pixels; also "point", which brings the display's pointer
 //     away                       and takes it off all windows
@@ -93,6 +94,7 @@ private:
     std::optional<juce::String> choice; // in the next menu
     bool resting = false;               // the mouse, on a box
     std::string result;
+    bool pauses = false; // after this step
     long (*lookup)(symbol*, symbol*, const char**) = nullptr;
 };
 
