@@ -34,10 +34,10 @@ protected:
         story.state = [this, state] {
             ToldStory::State all = state();
             for (long i = 1; i <= path_getprefsize(1); ++i)
-                all["slot " + std::to_string(i)] =
-                    masked(pathslot_getpath(nullptr, i)->name) + " \"" +
-                    pathslot_getname(nullptr, i)->name + "\" " +
-                    std::to_string(pathslot_getflags(nullptr, i));
+                all["slot " + std::to_string(i)] = masked(pathslot_getpath(nullptr, i)->name) +
+                                                   " \"" + pathslot_getname(nullptr, i)->name +
+                                                   "\" " +
+                                                   std::to_string(pathslot_getflags(nullptr, i));
             const auto add = [](void* names, const char* name, t_pathid id) {
                 ((std::vector<std::pair<std::string, t_pathid>>*)names)->emplace_back(name, id);
             };
@@ -50,18 +50,15 @@ protected:
                 all["help"] += named(each->id) + " ";
             return all;
         };
-        const auto told = story.told;
-        story.told = [this, told] { return std::exchange(asked, {}) + told(); };
     }
 
 private:
     static long ask(const std::string& what, t_pathid id) { // of the layers above
-        present->asked += what + (id ? present->named(id) : "") + "\n";
+        log(what + (id ? present->named(id) : ""));
         return 0;
     }
 
     static inline SearchCalls* present;
-    std::string asked;
 };
 
 } // namespace
@@ -151,11 +148,12 @@ TEST_F(SearchCalls, AreAsStored) {
                 std::vector<atom> atoms;
                 for (const std::string& each : w)
                     if (!each.empty())
-                        atoms.push_back(isdigit(each[0])
-                                            ? long_atom(std::stol(each))
-                                            : symbol_atom(each[0] == '~'
-                                                              ? (folder.string() + each.substr(1)).c_str()
-                                                              : each.c_str()));
+                        atoms.push_back(
+                            isdigit(each[0])
+                                ? long_atom(std::stol(each))
+                                : symbol_atom(each[0] == '~'
+                                                  ? (folder.string() + each.substr(1)).c_str()
+                                                  : each.c_str()));
                 (below ? zub_setsearchpath : zub_setsearchpath_nonrecursive)(
                     nullptr, nullptr, (long)atoms.size(), atoms.data());
             };

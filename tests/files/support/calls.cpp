@@ -4,6 +4,7 @@
 #include "files/paths/folderplace.h"
 #include "files/searchpath/searchpath.h"
 #include "files/watching/foldernotice.h"
+#include "platform/bundle.h"
 #include "tests/support/stored.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
@@ -21,12 +22,24 @@
 
 namespace fs = std::filesystem;
 
+static std::string s_log;
+
+void CallStories::log(const std::string& line) {
+    s_log += line + "\n";
+}
+
 void CallStories::SetUp() {
-    SearchTest::SetUp();
+    PatcherFilesTest::SetUp();
     types = -1;
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    story.preparing = {"write", "folder", "link", "erase", "date", "rename"};
+    story.preparing = {"write", "folder", "link", "erase", "date", "rename", "bytes"};
     story.verbs["write"] = [this](const ToldStory::Words& w) { write(w[0], w[1]); };
+    story.verbs["bytes"] = [this](const ToldStory::Words& w) { // NAME HEXADECIMAL
+        std::string text;
+        for (size_t i = 0; i + 1 < w[1].size(); i += 2)
+            text += (char)std::stoi(w[1].substr(i, 2), nullptr, 16);
+        write(w[0], text);
+    };
     story.verbs["folder"] = [this](const ToldStory::Words& w) {
         fs::create_directories(folder / w[0]);
     };
@@ -65,15 +78,17 @@ void CallStories::SetUp() {
         t_pathid place = 0;
         if (!settings.empty() && !preferences_path(nullptr, 0, &place))
             for (const std::string& each : settings)
-                all["settings " + each] =
-                    in_line(read(fs::path(disk_join(place_lastpath(
-                                             path_indexlookup(place)->ref.folder), each))
-                                    .lexically_relative(folder)));
+                all["settings " + each] = in_line(read(
+                    fs::path(disk_join(place_lastpath(path_indexlookup(place)->ref.folder), each))
+                        .lexically_relative(folder)));
         return all;
     };
     story.told = [this] {
+        std::string all = masked(std::exchange(s_log, {}));
+        if (const std::string made = happened(); !made.empty())
+            all += made + "\n";
         const std::string lines = posted();
-        return lines.empty() ? "" : "posted " + masked(lines);
+        return lines.empty() ? all : all + "posted " + masked(lines);
     };
 }
 
@@ -103,13 +118,14 @@ ToldStory::State CallStories::files() const {
         } else {
             const std::string text = read_file(each.path());
             all[name] = text.size() > 100 ? std::to_string(text.size()) + " bytes"
-                                          : "\"" + masked(text) + "\"";
+                                          : "\"" + in_line(text) + "\"";
             uint64_t seconds = (uint64_t)fs::file_time_type::clock::to_sys(each.last_write_time())
                                    .time_since_epoch()
                                    .count() /
                                1000000000;
             if (dated(seconds + 2082844800) != "now")
-                all[name] += " of " + std::to_string(seconds / 86400 / 365.2425 + 1970).substr(0, 6);
+                all[name] +=
+                    " of " + std::to_string(seconds / 86400 / 365.2425 + 1970).substr(0, 6);
         }
     }
     return all;
@@ -121,6 +137,10 @@ std::string CallStories::masked(std::string text) const {
                                    {fs::current_path(), "PROGRAM"}})
         for (size_t at = 0; (at = text.find(from, at)) != text.npos;)
             text.replace(at, from.size(), to);
+    std::string own = disk_lastname(bundle_folder(bundle_main())); // folders are named after it
+    for (const char* const place : {"/.config/Velloc/", "/Documents/"})
+        if (const size_t at = text.find(place + own); at != text.npos)
+            text.replace(at + strlen(place), own.size(), "PROGRAM");
     for (const char separator : {':', '\\'}) { // of other forms
         std::string from = folder.string().substr(1);
         std::replace(from.begin(), from.end(), '/', separator);
@@ -131,9 +151,13 @@ std::string CallStories::masked(std::string text) const {
 }
 
 std::string CallStories::in_line(const std::string& text) const {
+    const bool binary = text.find('\0') != text.npos;
     std::string all;
-    for (const std::string& line : lines_of(masked(text)))
-        all += (all.empty() ? "" : " | ") + line;
+    for (const char c : masked(text)) {
+        char code[8];
+        snprintf(code, sizeof code, "<%02x>", (uint8_t)c);
+        all += c == '\n' ? " | " : (binary || c >= 0) && c < ' ' ? code : std::string(1, c);
+    }
     return all;
 }
 

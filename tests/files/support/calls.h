@@ -12,8 +12,9 @@
 
 #include "files/paths/fileref.h"
 #include "files/paths/pathobject.h"
-#include "tests/files/support/search.h"
+#include "tests/files/support/patchers.h"
 #include "tests/support/toldstory.h"
+#include "zub/object.h"
 #include "zub/symbol.h"
 
 #include <tuple>
@@ -21,7 +22,7 @@
 #include <utility>
 #include <vector>
 
-class CallStories : public SearchTest {
+class CallStories : public PatcherFilesTest {
 protected:
     void SetUp() override;
 
@@ -54,13 +55,14 @@ protected:
         };
     }
 
-    std::string masked(std::string text) const; // with "~" for the test's folder
+    std::string masked(std::string text) const;         // with "~" for the test's folder
     std::string in_line(const std::string& text) const; // the same, of several lines
     std::string named(t_pathid id) const;
     t_pathid folder_of(const std::string& word); // also of one that was there before
-    void wait_for_notices(); // of all changes of files that were made
+    void wait_for_notices();                     // of all changes of files that were made
     static std::string typed(uint32_t type);
     static std::string dated(uint64_t number); // "now" for dates around now
+    static void log(const std::string& line);  // what the story tells of the present line
 
     ToldStory story;
     std::vector<std::string> settings; // files of the settings that belong to the state
@@ -74,6 +76,14 @@ private:
     template <class T> void answer(T result) {
         if constexpr (std::is_same_v<T, const char*>)
             story.say("answers \"" + masked(result) + "\"");
+        else if constexpr (std::is_same_v<T, symbol*>)
+            story.say("answers \"" + std::string(result ? result->name : "(null)") + "\"");
+        else if constexpr (std::is_same_v<T, void*>) { // an object, which isn't kept
+            story.say(result ? "answers an object" : "answers none");
+            if (result)
+                object_free(result);
+        } else if constexpr (std::is_same_v<T, uint64_t>)
+            story.say("answers " + dated(result));
         else if constexpr (std::is_same_v<T, uint32_t>)
             story.say("answers " + typed(result));
         else if (answers_folder)

@@ -31,12 +31,13 @@ protected:
         type = class_new("watchingowner", nullptr, nullptr, sizeof(owner), nullptr, 0);
         class_addmethod(
             type,
-            (method) + [](owner* x, const char* name, long path) {
-                s_heard += std::string(x->name) + " hears of \"" + name + "\" in " +
-                           present->named((t_pathid)path) + "\n";
-                if (x->frees)
-                    object_free(std::exchange(*x->frees, nullptr));
-            },
+            (method) +
+                [](owner* x, const char* name, long path) {
+                    s_heard += std::string(x->name) + " hears of \"" + name + "\" in " +
+                               present->named((t_pathid)path) + "\n";
+                    if (x->frees)
+                        object_free(std::exchange(*x->frees, nullptr));
+                },
             "filechanged", ATYPE_CANT, 0);
         class_register(gensym("nobox"), type);
         present = this;
@@ -76,13 +77,12 @@ protected:
     // Dates are whole seconds: each change has another one.
     void change(const std::string& name) {
         write(name, "text " + std::to_string(++date));
-        std::filesystem::last_write_time(folder / name, std::filesystem::file_time_type::clock::now() -
-                                                            std::chrono::seconds(1000 - date));
+        std::filesystem::last_write_time(folder / name,
+                                         std::filesystem::file_time_type::clock::now() -
+                                             std::chrono::seconds(1000 - date));
     }
 
-    static void come(const std::string& path) {
-        s_heard += present->masked(path) + " has come\n";
-    }
+    static void come(const std::string& path) { s_heard += present->masked(path) + " has come\n"; }
 
     static inline WatchingCalls* present;
     zubclass* type = nullptr;
@@ -123,9 +123,7 @@ TEST_F(WatchingCalls, AreAsStored) {
     verbs["free"] = [this](const ToldStory::Words& w) {
         object_free(std::exchange(watchers[w[0]], nullptr));
     };
-    verbs["await"] = [this](const ToldStory::Words& w) {
-        await_folder(folder / w[0], come);
-    };
+    verbs["await"] = [this](const ToldStory::Words& w) { await_folder(folder / w[0], come); };
     verbs["change"] = [this](const ToldStory::Words& w) { change(w[0]); };
     tell("tests/files/watching/calls.txt");
 }
