@@ -1,114 +1,68 @@
-// Functions that need the main thread tell in tests who calls them on another one. They stand in
-// mainthread.txt by the names that the linker knows, and each is called on a wrong thread.
+// Functions that belong to the main thread tell whoever calls them on another one, before they do
+// anything. All of them are called so, in a process of its own; mainthread.txt has their names and
+// what they answered. New names are written there by hand.
 #include "kernel/checks.h"
-#include "tests/support/kernel.h"
+#include "tests/support/start_kernel.h"
 #include "tests/support/stored.h"
 
 #include <gtest/gtest.h>
 
 #include <csetjmp>
 #include <csignal>
-#include <cxxabi.h>
+#include <cstdio>
 #include <dlfcn.h>
-#include <fcntl.h>
-#include <regex>
-#include <set>
-#include <sys/wait.h>
+#include <sys/mman.h>
 #include <thread>
 #include <unistd.h>
 
-static sigjmp_buf s_back;
+namespace {
 
-static bool refuses(void* function) {
-    if (const int ended = sigsetjmp(s_back, 1))
-        return ended == SIGABRT;
-    ((void (*)(long, long, long, long, long, long))function)(0, 0, 0, 0, 0, 0);
-    return false;
-}
+thread_local sigjmp_buf s_back;
 
-// In a process of its own, as those that don't refuse do anything. Those behind one that never
-// comes back count as if they did neither.
-static std::vector<std::string> refusing(const std::vector<std::string>& names) {
-    int ends[2];
-    if (pipe(ends))
-        return {};
-    const pid_t child = fork();
-    if (!child) {
-        dup2(open("/dev/null", O_WRONLY), STDERR_FILENO);
-        for (const int each : {SIGABRT, SIGSEGV, SIGBUS, SIGFPE, SIGILL})
-            signal(each, [](int number) { siglongjmp(s_back, number); });
-        alarm(60);
-        std::thread([&] {
-            for (const std::string& each : names) {
-                void* const function = dlsym(RTLD_DEFAULT, each.c_str());
-                const char answer = function && refuses(function);
-                if (write(ends[1], &answer, 1) != 1)
-                    break;
-            }
-        }).join();
-        _exit(0);
+// Before its check a function has done nothing that would have to be undone.
+std::string call(const std::string& name, int complaints) {
+    void* const function = dlsym(RTLD_DEFAULT, name.c_str());
+    if (!function)
+        return "is missing";
+    ftruncate(complaints, 0);
+    lseek(complaints, 0, SEEK_SET);
+    if (!sigsetjmp(s_back, 1)) {
+        ((void (*)(long, long, long, long, long, long))function)(0, 0, 0, 0, 0, 0);
+        return "does it";
     }
-    close(ends[1]);
-    std::vector<std::string> all;
-    char answer = 0;
-    for (const std::string& each : names)
-        if (read(ends[0], &answer, 1) == 1 && answer)
-            all.push_back(each);
-    close(ends[0]);
-    waitpid(child, nullptr, 0);
-    return all;
+    char text[1000] = "";
+    pread(complaints, text, sizeof text - 1, 0);
+    const std::string said = text;
+    return said.find(name + "(") < said.find("called on another thread") ? "refuses" : "begins";
 }
 
-static std::string run(const std::string& command) {
-    std::string all;
-    FILE* const output = popen(command.c_str(), "r");
-    char part[4096];
-    while (const size_t size = output ? fread(part, 1, sizeof(part), output) : 0)
-        all.append(part, size);
-    if (output)
-        pclose(output);
-    return all;
+void call_all(const char* list) {
+    start_kernel();
+    alarm(60);
+    for (const int each : {SIGABRT, SIGSEGV, SIGBUS, SIGFPE})
+        signal(each, [](int) { siglongjmp(s_back, 1); });
+    const int complaints = memfd_create("complaints", 0), before = dup(2);
+    dup2(complaints, 2);
+    std::string result;
+    std::thread([&] {
+        for (const std::string& line : lines_of(read_file(list))) {
+            const std::string name = line.substr(0, line.find(' '));
+            result += name + " " + call(name, complaints) + "\n";
+        }
+    }).join();
+    dup2(before, 2);
+    if (!stores_anew() && result != read_file(list))
+        fputs(changes(read_file(list), result).c_str(), stderr);
+    else if (stores_anew())
+        expect_stored(list, result);
+    _exit(!stores_anew() && result != read_file(list));
 }
 
-// What the library has of the functions that begin with the check.
-static std::vector<std::string> found_in_sources() {
-    std::set<std::string> checked;
-    const std::regex start(R"((\w+)\([^;{}]*\)[^;{}()]*\{\s*main_thread_only\(\))");
-    const std::string sources = run("git grep -h -B8 'main_thread_only();' -- '*.cpp' ':!tests'");
-    for (std::sregex_iterator i(sources.begin(), sources.end(), start), end; i != end; ++i)
-        checked.insert((*i)[1]);
-    Dl_info library{};
-    dladdr(dlsym(RTLD_DEFAULT, "jpatcher_script"), &library);
-    std::vector<std::string> names;
-    for (const std::string& each :
-         lines_of(run("nm -D --defined-only '" + std::string(library.dli_fname) +
-                      "' | sed -n 's/.* T //p'"))) {
-        char* const words = abi::__cxa_demangle(each.c_str(), nullptr, nullptr, nullptr);
-        std::string name = words ? words : each;
-        free(words);
-        name = name.substr(0, name.find('('));
-        if (checked.count(name.substr(name.rfind(':') + 1)))
-            names.push_back(each);
-    }
-    return names;
-}
+} // namespace
 
-using MainThread = KernelTest;
-
-TEST_F(MainThread, FunctionsThatNeedItRefuseOthers) {
-    const std::string file = "tests/app/mainthread.txt";
-    if (stores_anew()) {
-        std::string all;
-        for (const std::string& each : refusing(found_in_sources()))
-            all += each + "\n";
-        return expect_stored(file, all);
-    }
-    const std::vector<std::string> names = lines_of(read_file(file));
-    std::string all;
-    for (const std::string& each : refusing(names))
-        all += each + "\n";
-    EXPECT_GT(names.size(), 100u);
-    expect_stored(file, all);
+TEST(MainThread, IsAskedForByItsFunctions) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(call_all("tests/app/mainthread.txt"), testing::ExitedWithCode(0), "");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
