@@ -346,7 +346,10 @@ protected:
         story.verbs["canvas"] = [this](const ToldStory::Words& w) { // width, height, zoom
             open(std::stol(w[0]), std::stol(w[1]), w[2].empty() ? 1 : std::stod(w[2]));
         };
-        story.begin = [this] { open(24, 10, 1); };
+        story.begin = [this] {
+            calls.kept.clear();
+            open(24, 10, 1);
+        };
         story.files = [] { return ToldStory::State(); };
         story.told = [this] {
             const std::string lines = posted();
@@ -364,7 +367,7 @@ protected:
         surface = jgraphics_image_surface_create(SURFACE_ARGB, width, height);
         calls.g = zoom == 1 ? jgraphics_create(surface) : jgraphics_create_zoomed(surface, zoom);
         qd_new(calls.g);
-        calls.kept = {{"canvas", surface}};
+        calls.kept["canvas"] = surface;
     }
     void close() {
         jgraphics_destroy(std::exchange(calls.g, nullptr));
@@ -408,6 +411,17 @@ protected:
         jgraphics_pathelem* elements = nullptr;
         const long count = jgraphics_path_getpathelems(&whole, &elements);
         all["path"] = text_of_elements(elements, count);
+        if (constexpr long most = 24; count > most) { // arcs are made of many lines
+            double sum = 0;
+            for (long i = 0; i < count; ++i)
+                for (const _pt& each : elements[i].points)
+                    sum += each.x + (double)(i % 7) * each.y;
+            const juce::Rectangle<float> area = whole.path.getBounds();
+            all["path"] = std::to_string(count) + " elements in " +
+                          text_of_record(_rect{area.getX(), area.getY(), area.getWidth(),
+                                               area.getHeight()}) +
+                          ", sum " + text_of(sum);
+        }
         sysmem_freeptr(elements);
         return all;
     }
@@ -433,6 +447,7 @@ INSTANTIATE_TEST_SUITE_P(, DrawnStories,
 // Without a context and the rest of what they need, then without a place for their answers.
 TEST_F(Drawn, GoesOnWithoutWhatItNeeds) {
     std::string result;
+    open(24, 10, 1);
     t_jgraphics* const g = calls.g;
     jgraphics_line_to(g, 5, 5);
     for (const char* const what : {s_answers, s_handles}) {
@@ -448,7 +463,7 @@ TEST_F(Drawn, GoesOnWithoutWhatItNeeds) {
         for (const auto& [name, function] : s_functions) {
             const bool frees = name.find("estroy") != name.npos || name.find("Kill") != name.npos ||
                                name.find("Dispose") != name.npos;
-            if (frees && what == s_handles)
+            if ((frees && what == s_handles) || name == "textbox") // whose rectangle has to be there
                 continue;
             calls.answer.clear();
             calls.next = [what] { return what; };

@@ -55,6 +55,8 @@ public:
     void start(juce::AudioIODeviceCallback* callback) override {
         state().playing = getName().startsWith("S") ? "Speakers" : "Headphones";
         log("start");
+        if (runs)
+            return;
         runs = true;
         thread = std::thread([=, this] { run(callback); });
     }

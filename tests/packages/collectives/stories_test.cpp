@@ -103,7 +103,8 @@ protected:
     ToldStory::State files() const {
         ToldStory::State all;
         for (const auto& each : std::filesystem::recursive_directory_iterator(folder))
-            if (each.is_regular_file() && each.path().extension() != ".zbf") {
+            if (each.is_regular_file() && each.path().extension() != ".zbf" &&
+                !each.path().filename().string().starts_with(".")) {
                 std::ifstream file(each.path());
                 all["file " + masked(each.path().string())] = {
                     std::istreambuf_iterator<char>(file), {}};
@@ -188,6 +189,12 @@ protected:
             story.say(made ? describe(made) : "refused");
             if (file)
                 sysfile_close(file);
+        };
+        verbs["retag"] = [this](const Words& w) { // a field becomes another one
+            std::string bytes = read(w[0]);
+            for (size_t at = 0; (at = bytes.find(w[1], at)) != bytes.npos;)
+                bytes.replace(at, 4, w[2]);
+            write(w[0], bytes);
         };
         verbs["cancel"] = [this](const Words&) { xpcoll_cancelwrite(written); };
         verbs["end"] = [this](const Words&) {

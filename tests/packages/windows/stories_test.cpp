@@ -13,6 +13,7 @@
 #include "packages/packages.h"
 #include "packages/projects/records.h"
 #include "packages/windows/ProjectViewComponent.h"
+#include "tests/externals/support/externals.h"
 #include "tests/painted/components.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
@@ -41,6 +42,7 @@ protected:
                (std::filesystem::current_path() / "tests/painted/fonts.conf").c_str(), 1);
         setenv("PAINTED", folder.c_str(), 1); // left out of what is shown
         ViewStoryTest::SetUp();
+        load_external("panel");
         g_upcalls.zubdb_pathname_conform = zubdb_pathname_conform;
         fileformat_add(".wav"_sym, "WAVE"_sym, 0, ps_, "audiofile"_sym);
         fileformat_add(".txt"_sym, "TEXT"_sym, 0, ps_, "textfile"_sym);
@@ -129,7 +131,7 @@ protected:
         all["project"] = masked(json(d));
         object_free(d);
         for (const auto& [lower, each] : x->parts->byname)
-            all["item " + std::string(each->name->name)] =
+            all["item:" + std::string(each->name->name)] =
                 each->kind + std::string(each->isexplicit ? "" : " needed") +
                 (each->local ? " local" : "") + (each->missing ? " missing" : "") +
                 (each->toplevel ? " toplevel" : "") + (each->marked ? " marked" : "") +
@@ -138,12 +140,12 @@ protected:
             all["details"] = box->text ? masked(box->text) : "";
         for (const auto& [name, box] : {std::pair("tree", x->projectview),
                                         {"divider", x->dividerbox},
-                                        {"details box", x->detailsbox}})
+                                        {"details", x->detailsbox}})
             if (void* const view =
                     x->projectwindow ? jpatcher_get_firstview(x->projectwindow) : nullptr) {
                 _rect r{};
                 jbox_get_rect_for_view(box, view, &r);
-                all[std::string("place of the ") + name] =
+                all[std::string("place:") + name] =
                     jbox_get_hidden(box)
                         ? "hidden"
                         : std::to_string((long)r.x) + " " + std::to_string((long)r.y) + " " +
