@@ -728,8 +728,7 @@ void ext_main(void* bundle) {
 
     class_addattr(c, attr_offset_new("activename", gensym("symbol"),
                                      ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET,
-                                     (method)umenu_getactivename,
-                                     (method)umenu_setactivename, 0));
+                                     (method)umenu_getactivename, (method)umenu_setactivename, 0));
     class_attr_addattr_parse(c, "activename", "invisible", gensym("long"), 0, "1");
 
     class_addmethod(c, (method)umenu_bang, "bang", 0);

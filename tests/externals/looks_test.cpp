@@ -98,8 +98,8 @@ protected:
         result += "  " + what + "\n";
         for (const std::string& line : lines_of(difference))
             if (line[0] == '-' || line[0] == '+')
-                result += "    " + line.substr(0, 2) + line.substr(line.find_first_not_of(' ', 2)) +
-                          "\n";
+                result +=
+                    "    " + line.substr(0, 2) + line.substr(line.find_first_not_of(' ', 2)) + "\n";
     }
 
     static std::vector<std::string> values_for(void* attribute, const std::vector<atom>& now) {

@@ -6,9 +6,9 @@
 //     get path copy_path          keeps the answer under a name, for others that take one
 //     set_source_jrgba 1,0,0,1    the fields of a record
 //
-// "null" is a null pointer, and for numbers 1. A row shows how opaque each pixel is, from . by 1 to 7 to #. Below it
-// stand its colours, when they aren't all black: Red, Green, Blue, Yellow, Cyan, Magenta, White,
-// grey x, and other letters between them.
+// "null" is a null pointer, and for numbers 1. A row shows how opaque each pixel is, from . by 1 to
+// 7 to #. Below it stand its colours, when they aren't all black: Red, Green, Blue, Yellow, Cyan,
+// Magenta, White, grey x, and other letters between them.
 #include "graphics/context.h"
 #include "graphics/keptshapes.h"
 #include "kernel/object/symbol_literal.h"
@@ -80,8 +80,8 @@ template <class Record> Record record_in(const std::string& word) {
     Record r{};
     size_t next = 0;
     each_field(r, [&](auto& field) {
-        field = (std::remove_reference_t<decltype(field)>)(next < numbers.size() ? numbers[next]
-                                                                                 : 0);
+        field =
+            (std::remove_reference_t<decltype(field)>)(next < numbers.size() ? numbers[next] : 0);
         ++next;
     });
     return r;
@@ -146,11 +146,10 @@ template <class T> struct Argument { // a number or a record
 };
 
 template <class T> struct Argument<T*> { // a record that may be null, or something kept
-    static constexpr bool opaque =
-        std::is_same_v<T, t_jsurface> || std::is_same_v<T, t_jpattern> ||
-        std::is_same_v<T, jgraphics_path> || std::is_same_v<T, t_jfont> ||
-        std::is_same_v<T, t_jtextlayout> || std::is_same_v<T, qd_poly> ||
-        std::is_same_v<T, qd_region>;
+    static constexpr bool opaque = std::is_same_v<T, t_jsurface> || std::is_same_v<T, t_jpattern> ||
+                                   std::is_same_v<T, jgraphics_path> ||
+                                   std::is_same_v<T, t_jfont> || std::is_same_v<T, t_jtextlayout> ||
+                                   std::is_same_v<T, qd_poly> || std::is_same_v<T, qd_region>;
     using Plain = std::conditional_t<opaque, int, std::remove_const_t<T>>;
     const std::string word;
     std::vector<Plain> values; // with room behind them
@@ -266,8 +265,10 @@ private:
 
 using Function = void* (*)(Calls&);
 
-#define G(name) {#name, Call<jgraphics_##name>::run}
-#define F(name) {#name, Call<name>::run}
+#define G(name)                                                                                    \
+    { #name, Call < jgraphics_##name> ::run }
+#define F(name)                                                                                    \
+    { #name, Call < name> ::run }
 const std::map<std::string, Function> s_functions{
     // what is made
     G(image_surface_create), G(surface_destroy), G(copy_path), G(path_createstroked),
@@ -296,6 +297,9 @@ const std::map<std::string, Function> s_functions{
     G(path_roundcorners), G(fill_extents), G(in_fill), G(text_path), G(append_path),
     G(path_getnearestpoint), G(path_intersectsline), G(path_getpointalongpath),
     G(path_getpathelems),
+    // geometry
+    G(ptinrect), G(ptinroundedrect), G(rectintersectsrect), G(rectcontainsrect),
+    G(points_on_same_side_of_line), G(round),
     // drawing
     G(stroke), G(stroke_preserve), G(fill), G(fill_preserve), G(fill_with_alpha),
     G(fill_preserve_with_alpha), G(stroke_with_alpha), G(stroke_preserve_with_alpha), G(paint),
@@ -327,10 +331,9 @@ const std::map<std::string, Function> s_functions{
     F(qd_LineTo), F(qd_Line), F(qd_LineSegment), F(qd_EraseRect), F(qd_PaintRect), F(qd_FrameRect),
     F(qd_PaintTRect), F(qd_PaintOval), F(qd_FrameOval), F(qd_PaintRoundRect), F(qd_FrameRoundRect),
     F(qd_PaintArc), F(qd_FrameArc), F(qd_GetCPixel), F(qd_SetCPixel), F(qd_ClosePoly),
-    F(qd_PaintPoly), F(qd_FramePoly), F(qd_CloseRgn), F(qd_PaintRgn), F(qd_FrameRgn),
-    F(qd_SetRect), F(qd_InsetRect), F(qd_OffsetRect), F(qd_InsetTRect), F(qd_OffsetTRect),
-    F(qd_EqualTRect), F(qd_TPtInTRect), F(qd_TRectToRect), F(qd_TRectToRectZero),
-    F(qd_RectToTRect)};
+    F(qd_PaintPoly), F(qd_FramePoly), F(qd_CloseRgn), F(qd_PaintRgn), F(qd_FrameRgn), F(qd_SetRect),
+    F(qd_InsetRect), F(qd_OffsetRect), F(qd_InsetTRect), F(qd_OffsetTRect), F(qd_EqualTRect),
+    F(qd_TPtInTRect), F(qd_TRectToRect), F(qd_TRectToRectZero), F(qd_RectToTRect)};
 #undef F
 #undef G
 
@@ -370,6 +373,8 @@ protected:
         calls.kept["canvas"] = surface;
     }
     void close() {
+        qd_ClosePoly(); // else no line is seen from then on
+        qd_DisposeRgn(qd_OpenRgn());
         jgraphics_destroy(std::exchange(calls.g, nullptr));
         jgraphics_surface_destroy(std::exchange(surface, nullptr));
     }
@@ -396,10 +401,10 @@ protected:
                 jgraphics_image_surface_get_pixel(surface, x, y, &c);
                 const long level = std::lround(c.alpha * 8);
                 opaque += levels[level];
-                colors += level == 0 ? '.'
-                                     : letters[std::lround(c.red * 2) * 9 +
-                                               std::lround(c.green * 2) * 3 +
-                                               std::lround(c.blue * 2)];
+                colors += level == 0
+                              ? '.'
+                              : letters[std::lround(c.red * 2) * 9 + std::lround(c.green * 2) * 3 +
+                                        std::lround(c.blue * 2)];
             }
             char name[30];
             snprintf(name, sizeof name, "row %02ld", y);
@@ -417,10 +422,10 @@ protected:
                 for (const _pt& each : elements[i].points)
                     sum += each.x + (double)(i % 7) * each.y;
             const juce::Rectangle<float> area = whole.path.getBounds();
-            all["path"] = std::to_string(count) + " elements in " +
-                          text_of_record(_rect{area.getX(), area.getY(), area.getWidth(),
-                                               area.getHeight()}) +
-                          ", sum " + text_of(sum);
+            all["path"] =
+                std::to_string(count) + " elements in " +
+                text_of_record(_rect{area.getX(), area.getY(), area.getWidth(), area.getHeight()}) +
+                ", sum " + text_of(sum);
         }
         sysmem_freeptr(elements);
         return all;
@@ -463,7 +468,8 @@ TEST_F(Drawn, GoesOnWithoutWhatItNeeds) {
         for (const auto& [name, function] : s_functions) {
             const bool frees = name.find("estroy") != name.npos || name.find("Kill") != name.npos ||
                                name.find("Dispose") != name.npos;
-            if ((frees && what == s_handles) || name == "textbox") // whose rectangle has to be there
+            if ((frees && what == s_handles) ||
+                name == "textbox") // whose rectangle has to be there
                 continue;
             calls.answer.clear();
             calls.next = [what] { return what; };

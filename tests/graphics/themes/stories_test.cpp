@@ -146,8 +146,8 @@ protected:
     std::map<std::string, _jpatcher*> patchers;
     std::string heard;
     Listener listener{[this](symbol* message, void*, void* data) {
-        heard += "told " + std::string(message->name) + " " + (data ? ((symbol*)data)->name : "") +
-                 "\n";
+        heard +=
+            "told " + std::string(message->name) + " " + (data ? ((symbol*)data)->name : "") + "\n";
     }};
 };
 

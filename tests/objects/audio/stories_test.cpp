@@ -70,10 +70,10 @@ protected:
                 for (size_t i = 0; i < std::size(values); ++i) {
                     char* end = nullptr;
                     const long number = strtol(w[i].c_str(), &end, 10);
-                    values[i] = w[i].empty()       ? nullptr
-                                : !*end            ? (void*)number
+                    values[i] = w[i].empty()      ? nullptr
+                                : !*end           ? (void*)number
                                 : w[i][0] == '\'' ? (void*)gensym(w[i].c_str() + 1)
-                                                   : (void*)w[i].c_str();
+                                                  : (void*)w[i].c_str();
                 }
                 object_method(x, message, values[0], values[1], values[2], values[3]);
             };
@@ -231,8 +231,8 @@ TEST_F(SoundCardStories, EndAsTheyDid) {
         object_method(x, "sethardwarecallback"_sym, (void*)changed);
     };
     story.verbs["change"] = [](const Words&) { fake_devices().changed(); };
-    add_messages({"createdevice", "setsamplerate", "setvectorsize", "start", "stop",
-                  "audiocaptureauth"});
+    add_messages(
+        {"createdevice", "setsamplerate", "setvectorsize", "start", "stop", "audiocaptureauth"});
     story.tell("tests/objects/audio/stories/soundcards.txt");
 }
 
@@ -254,8 +254,8 @@ TEST_F(PluginStories, EndAsTheyDid) {
         set(x, std::stol(w[0]), std::stod(w[1]));
     };
     story.verbs["attribute"] = [this](const Words& w) {
-        story.say("answers " + std::to_string(object_attr_setlong(x, gensym(w[0].c_str()),
-                                                                  std::stol(w[1]))));
+        story.say("answers " +
+                  std::to_string(object_attr_setlong(x, gensym(w[0].c_str()), std::stol(w[1]))));
     };
     story.verbs["index"] = [this](const Words& w) {
         story.say("answers " + std::to_string((long)object_method(x, "getparameterindex"_sym,

@@ -106,8 +106,8 @@ protected:
             if (each.is_regular_file() && each.path().extension() != ".zbf" &&
                 !each.path().filename().string().starts_with(".")) {
                 std::ifstream file(each.path());
-                all["file " + masked(each.path().string())] = {
-                    std::istreambuf_iterator<char>(file), {}};
+                all["file " + masked(each.path().string())] = {std::istreambuf_iterator<char>(file),
+                                                               {}};
             }
         return all;
     }
@@ -232,14 +232,13 @@ protected:
         verbs["find"] = [this](const Words& w) { // name, type, collective
             const uint32_t type = type_in(w[1]);
             const char* const name = w[0] == "null" ? nullptr : w[0].c_str();
-            const auto volume =
-                w[2].empty() ? (t_pathid)0 : xpcoll_getvol(open.at(w[2]));
+            const auto volume = w[2].empty() ? (t_pathid)0 : xpcoll_getvol(open.at(w[2]));
             t_pathid path = 0;
             uint32_t found = 0;
             long spare = -1;
-            const long failed = name ? xpcoll_filesearch(name, volume, &path, &found, &type,
-                                                         type ? 1 : 0, &spare)
-                                     : 1;
+            const long failed =
+                name ? xpcoll_filesearch(name, volume, &path, &found, &type, type ? 1 : 0, &spare)
+                     : 1;
             story.say(failed ? "search: none"
                              : "search: " + text_of(found) + " in " + place_of(path) +
                                    (spare ? ", spare" : ""));
