@@ -161,9 +161,8 @@ protected:
         say("tool beside", who(patcherview_besidetool(x)));
         symbol** attributes = nullptr;
         object_attr_getnames(x, &count, &attributes);
-        std::sort(attributes, attributes + count, [](const symbol* a, const symbol* b) {
-            return strcmp(a->name, b->name) < 0;
-        });
+        std::sort(attributes, attributes + count,
+                  [](const symbol* a, const symbol* b) { return strcmp(a->name, b->name) < 0; });
         for (long i = 0; i < count; ++i) {
             if (attributes[i] == "active"_sym) // as the display likes
                 continue;

@@ -79,7 +79,7 @@ private:
     void open(const std::string& json);
     void close();
     void use_mouse(const std::string& how, double x, double y, const std::string& keys,
-                   const juce::Component* in = nullptr); // else on the canvas
+                   const juce::Component* in = nullptr);                // else on the canvas
     void turn_wheel(juce::Point<int> onScreen, const std::string& how); // "0 -1 ctrl"
     void press_key(const juce::KeyPress& key);
     enum How { asMessage, asAttribute, asCode };
