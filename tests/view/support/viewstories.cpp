@@ -248,6 +248,9 @@ static std::vector<juce::String> gone(const std::vector<juce::String>& from,
     return all;
 }
 
+// Only of patchers' own windows: others tell their components a little later.
+static bool s_findsstale;
+
 void ViewStoryTest::report() {
     settle();
     if (std::exchange(choice, {}))
@@ -295,7 +298,7 @@ void ViewStoryTest::report() {
             const juce::String line = each.line.trimStart();
             const bool tellsDay = line.startsWith("ToolbarCalendarComponent");
             lines.push_back(tellsDay ? line.upToLastOccurrenceOf(" ", false, false) : line);
-            if (!looks.empty() && !isNew &&
+            if (s_findsstale && !looks.empty() && !isNew &&
                 !fresh.intersectsRectangle(around->getLocalArea(nullptr, each.area)))
                 stale.insert(lines.back());
         }
@@ -611,6 +614,7 @@ void ViewStoryTest::act(const std::string& line) {
 }
 
 void ViewStoryTest::tell(const std::string& file) {
+    s_findsstale = file.starts_with("tests/view/");
     read_interface();
     load_theme("default.zubtheme");
     juce::Desktop::setMousePosition({5000, 5000});
