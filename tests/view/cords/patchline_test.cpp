@@ -442,7 +442,7 @@ TEST_F(PatchlineView, ShowsWhereAMessageStopsAndGoesOn) {
     EXPECT_EQ(shown(*dot()), "  PatchlineMessageAnimation " +
                                  juce::String(dot()->getX()).toStdString() + " " +
                                  juce::String(dot()->getY()).toStdString() +
-                                 " 16 16\n      shape 1 1 12 12 6cd0e0 #c43bb699\n");
+                                 " 16 16\n      shape 1 1 12 12 2443be #c43bb699\n");
     EXPECT_TRUE(rests_at(0));
     EXPECT_TRUE(rests_at(0.5f)); // and again and again
     EXPECT_TRUE(rests_at(0));

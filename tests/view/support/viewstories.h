@@ -8,8 +8,9 @@
 //       selectedboxes: a
 //       can copy cut
 //
-// A component whose drawing has changed though nobody asked for that is "not painted anew": one
-// would go on seeing the old one, so this is a fault.
+// In stories of patchers "not painted anew" stands behind a component whose drawing has changed
+// though nobody asked for that. Handles come so with their layer; of others one would go on seeing
+// the old drawing, which is a fault.
 //
 // The lines without a blank in front are read, those below them compared. With ZUB_STORE_ANEW in
 // the environment these are written anew: read them before they are committed. Places are those of
