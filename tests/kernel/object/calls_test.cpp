@@ -533,7 +533,8 @@ TEST_F(ObjectCalls, Classes) {
                  class_namespace_getclassnames(common_sym(nobox), &count, nullptr));
             for (zubclass* const each : {animals(), birds()}) {
                 title(each->name->name);
-                CALL(each->entry_count, each->flags, each->size, class_nameget(each->superclass));
+                CALL(each->entry_count, each->flags & ~CLASS_FLAG_OBJECTMETHODS, each->size,
+                     class_nameget(each->superclass));
                 for (const char* selector : {"int", "speak", "hidden"}) {
                     void* const entry = class_getmethod_object(each, gensym(selector));
                     CALL(object_attr_getsym(entry, gensym("derived")), selector,
