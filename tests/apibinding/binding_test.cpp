@@ -1,6 +1,7 @@
 // The framework is bound once in a process, so most of this runs in processes of its own.
 #include "apibinding/binding.h"
 #include "app/startup.h"
+#include "kernel/checks.h"
 #include "platform/bundle.h"
 #include "tests/support/folder.h"
 #include "zub.h"
@@ -8,11 +9,13 @@
 #include <gtest/gtest.h>
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include <csignal>
 #include <dlfcn.h>
 #include <filesystem>
 #include <fstream>
 #include <map>
 #include <set>
+#include <thread>
 
 namespace fs = std::filesystem;
 
@@ -195,6 +198,15 @@ TEST_F(Binding, ForwardsEachFunction) {
         void* const plain = dlsym(framework, name.c_str());
         EXPECT_TRUE(plain && plain == dlsym(framework, (name + "_imp").c_str())) << name;
     }
+}
+
+TEST_F(Binding, IsMadeOnTheMainThread) {
+    const auto test = [] {
+        g_checks = true;
+        systhread_init();
+        std::thread(machoglue_init).join();
+    };
+    EXPECT_EXIT(test(), testing::KilledBySignal(SIGABRT), "machoglue_init.*another thread");
 }
 
 TEST_F(Binding, FindsFrameworksInTheFirstFolderThatHasThem) {
