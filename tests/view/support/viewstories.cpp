@@ -496,7 +496,9 @@ void ViewStoryTest::act(const std::string& line) {
             return say("isn't there");
         const int button = rest.ends_with("right") ? juce::ModifierKeys::rightButtonModifier
                                                    : juce::ModifierKeys::leftButtonModifier;
-        send_mouse(place, {0, button, 0});
+        send_mouse(place, rest.ends_with("double") ? std::vector{0, button, 0, button, 0}
+                          : rest.ends_with("move") ? std::vector{0}
+                                                   : std::vector{0, button, 0});
     } else if (verb == "prefer") {
         std::string name;
         long value = 0;
@@ -558,6 +560,8 @@ void ViewStoryTest::act(const std::string& line) {
                 return find_kind(*view->canvas, "InspectorButtonComponent") != nullptr;
             }));
         }
+    } else if (const auto own = verbs.find(verb); own != verbs.end()) {
+        own->second(rest);
     } else {
         ADD_FAILURE() << "no such word: " << line;
         return;
