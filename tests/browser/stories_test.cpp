@@ -110,6 +110,15 @@ protected:
         path_toabsolutesystempath(settings, "zubcalendar.json", file);
         std::ofstream(file) << text << "]}";
     }
+    bool act_otherwise(const std::string& verb, const std::string& rest) override {
+        if (verb == "film") // where it is, from 0 to 1
+            s_film.position = std::stod(rest);
+        else if (verb == "box")
+            use_box(rest);
+        else
+            return false;
+        return true;
+    }
     // "box roundplay.svg click 5 5": in the box with that drawing, or of that class, wherever it
     // is.
     void use_box(const std::string& rest) {
@@ -179,8 +188,6 @@ TEST_P(BrowserStories, EndAsTheyDid) {
     FileIndex index;
     fill(index);
     make_filmclass();
-    verbs["box"] = [this](const std::string& rest) { use_box(rest); };
-    verbs["film"] = [](const std::string& position) { s_film.position = std::stod(position); };
     tell((s_folder / (GetParam() + ".txt")).string());
 }
 

@@ -188,6 +188,7 @@ ViewStoryTest::flatrecord ViewStoryTest::state() const {
         all[std::string("can ") + name->name] = can ? "1" : "";
         all[std::string("ticks ") + name->name] = on ? "1" : "";
     }
+    add_state(all);
     juce::MouseCursor cursor = canvas.getContentComponent().getMouseCursor();
     for (int i = 0; i < juce::MouseCursor::NumStandardCursorTypes; ++i)
         if (cursor == (juce::MouseCursor::StandardCursorType)i)
@@ -560,9 +561,7 @@ void ViewStoryTest::act(const std::string& line) {
                 return find_kind(*view->canvas, "InspectorButtonComponent") != nullptr;
             }));
         }
-    } else if (const auto own = verbs.find(verb); own != verbs.end()) {
-        own->second(rest);
-    } else {
+    } else if (!act_otherwise(verb, rest)) {
         ADD_FAILURE() << "no such word: " << line;
         return;
     }

@@ -59,13 +59,17 @@ public:
     void tell(const std::string& file);
 
 protected:
-    // Words that only one test has, each with the rest of its line.
-    std::map<std::string, std::function<void(const std::string& rest)>> verbs;
+    using flatrecord = std::map<std::string, std::string>; // "a.hidden" is "1"
+
+    // For stories of other windows. False when there is no such word.
+    virtual bool act_otherwise(const std::string&, const std::string&) { return false; }
+    virtual void add_state(flatrecord&) const {} // that is compared, too
+
+    juce::Component* find(const juce::String& words) const;
     void send_mouse(juce::Point<int> onScreen, const std::vector<int>& states);
     void say(const std::string& line) { result += "  " + line + "\n"; }
 
 private:
-    using flatrecord = std::map<std::string, std::string>; // "a.hidden" is "1"
     class Repaints;
 
     void act(const std::string& line);
@@ -73,7 +77,6 @@ private:
     void close();
     void use_mouse(const std::string& how, double x, double y, const std::string& keys,
                    const juce::Component* in = nullptr); // else on the canvas
-    juce::Component* find(const juce::String& words) const;
     void press_key(const juce::KeyPress& key);
     enum How { asMessage, asAttribute, asCode };
     void send(void* x, const std::string& message, How how);
