@@ -6,6 +6,7 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "tests/support/folder.h"
+#include "tests/support/searched.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
@@ -33,7 +34,8 @@ protected:
         _dictionary* const interface = parse(R"({"commands": [
             {"message": "example", "label": "Examples", "enummsg": "list", "flags": 8},
             {"message": "editor", "label": "Setup Patchers", "enummsg": "list"}],
-            "menus": [{"id": "lists", "label": "Lists", "commands": ["example", "-", "editor"]}]})");
+            "menus": [{"id": "lists", "label": "Lists", "commands": ["example"]},
+                      {"id": "others", "label": "Others", "commands": ["editor"]}]})");
         jmenu_interface_fromdictionary(interface);
         object_free(interface);
         support = path_getsupportpath();
@@ -146,6 +148,7 @@ TEST_F(MenuLists, ShowAndOpenTheirFiles) {
     prefeditors_fromcmd(1);
     prefeditors_enumerate(editors, editor);
     all += "editors, without their folder\n" + list(editors, editor, ids);
+    const Searched searched(id());
     for (const char* const each : {"Keys.zubpat", "Audio Status.zubpat", "read me.txt"})
         put(folder / "preference-editors" / each);
     for (int i = 0; i < 2; ++i) {

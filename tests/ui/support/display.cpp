@@ -2,9 +2,6 @@
 
 #include "tests/ui/support/fixedday.h"
 
-#include <X11/Xlib.h> // last: its macros have common names
-#include <X11/Xutil.h>
-#include <X11/extensions/shape.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -26,6 +23,10 @@
 #include <thread>
 #include <unistd.h>
 #include <utility>
+
+#include <X11/Xlib.h> // last: its macros have common names
+#include <X11/Xutil.h>
+#include <X11/extensions/shape.h>
 
 // Without a display of its own, the framework would take any that other tests have started, and the
 // process would end with it.
