@@ -126,6 +126,10 @@ private:
             return;
         juce::Component* const dialog = juce::Component::getCurrentlyModalComponent();
         if (steps.empty() || !dialog || !is_ready(*dialog, steps.front())) {
+            // Without a window manager, another window may take the keys.
+            if (!steps.empty() && dialog && patience % 100 == 0)
+                if (auto* const field = find_within<juce::TextEditor>(*dialog))
+                    field->grabKeyboardFocus();
             if (--patience <= 0) {
                 ADD_FAILURE() << "the dialog stays" << (steps.empty() ? "" : ": " + steps[0][0]);
                 steps.clear();
@@ -148,7 +152,9 @@ private:
         if (step[0] == "press")
             return find_button(dialog, step[1]) != nullptr;
         const juce::Component* const focused = juce::Component::getCurrentlyFocusedComponent();
-        return focused && dialog.isParentOf(focused);
+        return focused && dialog.isParentOf(focused) &&
+               (list || !find_within<juce::TextEditor>(dialog) ||
+                dynamic_cast<const juce::TextEditor*>(focused));
     }
 
     static juce::TextButton* find_button(const juce::Component& dialog, const std::string& text) {
@@ -235,8 +241,7 @@ private:
                      !dynamic_cast<juce::Label*>(field->getParentComponent()))
                 say("types '" + field->getText().toStdString() + "'" +
                     (field->getHighlightedText().isEmpty() ? "" : " selected") +
-                    (field->isReadOnly() ? " (can't)" : "") +
-                    (field->hasKeyboardFocus(true) ? " with the keys" : ""));
+                    (field->isReadOnly() ? " (can't)" : ""));
         });
         say(buttons);
     }
