@@ -22,6 +22,7 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
+#include "zub/qelem.h"
 #include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -192,7 +193,7 @@ void StoryTest::say_told(const char* when) {
     for (int i = 0; i < 3; ++i) // controls get their values a little later
         pass_time(20);
     if (windows) { // and outlines
-        run_queue();
+        sched_dequeue();
         sysqelem_dequeue();
     }
     std::set<std::string> all;
