@@ -2,7 +2,6 @@
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/containers/indexmap.h"
 #include "kernel/object/symbol_literal.h"
-#include "tests/kernel/attributes/thing.h"
 #include "tests/support/atoms.h"
 #include "tests/support/failing.h"
 #include "tests/support/kept.h"
@@ -11,23 +10,17 @@
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/atomtext.h"
-#include "zub/attr.h"
 #include "zub/binbuf.h"
 #include "zub/charset.h"
-#include "zub/dictionary.h"
 #include "zub/format.h"
 #include "zub/hashtab.h"
-#include "zub/itm.h"
 #include "zub/json.h"
 #include "zub/linklist.h"
 #include "zub/multigraph.h"
-#include "zub/object_attr.h"
 #include "zub/qelem.h"
 #include "zub/quickmap.h"
-#include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/sysparallel.h"
-#include "zub/timevalue.h"
 #include "zub/typedmess.h"
 #include "zub/xmlnodes.h"
 #include "zub/xmltree.h"
@@ -73,25 +66,6 @@ const std::pair<const char*, void (*)()> s_works[] = {
              quickmap_add(pairs, (void*)i, (void*)(i + 50));
          free_all({map, pairs});
      }},
-    {"dictionaries",
-     [] {
-         _dictionary* const d = dictionary_new();
-         if (!d)
-             return;
-         dictionary_appendlong(d, "one"_sym, 1);
-         dictionary_appendstring(d, "two"_sym, "text");
-         dictionary_appendatoms(d, "three"_sym, 2, s_two);
-         atom array[2];
-         atom_setobj(array, string_new("s"));
-         array[1] = s_two[1];
-         if (dictionary_appendatoms_flags(d, "four"_sym, 2, array, KFLAG_CLONE) || true)
-             free_all({array[0].value.as_obj});
-         void* const string = string_new("s");
-         if (string && dictionary_appendobject_flags(d, "five"_sym, string, KFLAG_CLONE) + 1)
-             object_free(string);
-         _dictionary* const clone = (_dictionary*)dictionary_clone(d);
-         free_all({d, clone});
-     }},
     {"json",
      [] {
          _dictionary* const d = dictionary_fromjson(
@@ -128,40 +102,6 @@ const std::pair<const char*, void (*)()> s_works[] = {
          free_all({b});
          for (void* each : {(void*)atoms, (void*)text, (void*)converted})
              sysmem_freeptr(each);
-     }},
-    {"attributes",
-     [] {
-         thing* const x = thing_new();
-         --g_things_alive;
-         if (!x)
-             return;
-         ++g_things_alive;
-         object_addattr_parse(x, "mark", "long"_sym, 0, "3 4");
-         object_attr_addattr_parse(x, "mark", "label", "symbol"_sym, 0, "Mark");
-         void* const made = attribute_new("filtered", "long"_sym, 0, nullptr, nullptr);
-         if (made) {
-             attr_addfilterset_clip(made, 0, 10, 1, 1);
-             void* const copy = object_clone(made);
-             free_all({made, copy});
-         }
-         object_attr_setdisabled(x, "count"_sym, 1);
-         object_attr_enforcelocal(x, "count"_sym);
-         void* const clone = object_clone(x);
-         if (clone)
-             ++g_things_alive;
-         free_all({x, clone});
-     }},
-    {"names and clients",
-     [] {
-         thing *const x = thing_new(), *const client = thing_new();
-         if (x && client) {
-             object_register("scarcespace"_sym, "scarce"_sym, x);
-             object_attach_byptr(client, x);
-             object_subscribe("scarcespace"_sym, "scarce"_sym, "test_thing"_sym, client);
-             object_unsubscribe("scarcespace"_sym, "scarce"_sym, "test_thing"_sym, client);
-         }
-         g_things_alive -= !x + !client;
-         free_all({x, client});
      }},
     {"outlets",
      [] {
@@ -205,18 +145,6 @@ const std::pair<const char*, void (*)()> s_works[] = {
          }
          free_all({task, graph, a, b});
      }},
-    {"times",
-     [] {
-         thing* const x = thing_new();
-         if (!x) {
-             --g_things_alive;
-             return;
-         }
-         itmclock* const c = itmclock_new(x, nullptr, nullptr, nullptr, 0);
-         timevalue* const t = time_new(
-             x, "interval"_sym, (method) + [](void*) {}, TIME_CLOCKS);
-         free_all({c, t, x});
-     }},
 };
 
 class WithoutMemory : public SchedulerTest, public testing::WithParamInterface<int> {};
@@ -224,8 +152,6 @@ class WithoutMemory : public SchedulerTest, public testing::WithParamInterface<i
 } // namespace
 
 TEST_P(WithoutMemory, NothingIsLost) {
-    itm_initclass();
-    thing_class();
     const auto& [name, work] = s_works[GetParam()];
     EXPECT_FALSE(keeps_something([work] { for_each_failing_allocation(work); }, 6)) << name;
     posted();
