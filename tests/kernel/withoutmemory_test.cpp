@@ -12,6 +12,7 @@
 #include "zub/atomtext.h"
 #include "zub/binbuf.h"
 #include "zub/charset.h"
+#include "zub/dictionary.h"
 #include "zub/format.h"
 #include "zub/hashtab.h"
 #include "zub/json.h"
@@ -65,6 +66,21 @@ const std::pair<const char*, void (*)()> s_works[] = {
          for (long i = 1; pairs && i < 40; ++i)
              quickmap_add(pairs, (void*)i, (void*)(i + 50));
          free_all({map, pairs});
+     }},
+    {"dictionaries",
+     [] {
+         _dictionary* const d = dictionary_new();
+         if (!d)
+             return;
+         dictionary_appendlong(d, "one"_sym, 1);
+         dictionary_appendstring(d, "two"_sym, "text");
+         dictionary_appendatoms(d, "three"_sym, 2, s_two);
+         atom array[2];
+         atom_setobj(array, string_new("s"));
+         array[1] = s_two[1];
+         dictionary_appendatoms_flags(d, "four"_sym, 2, array, KFLAG_CLONE);
+         _dictionary* const clone = dictionary_clone(d);
+         free_all({d, clone, array[0].value.as_obj}); // what wasn't cloned is still the caller's
      }},
     {"json",
      [] {
