@@ -45,6 +45,7 @@ protected:
     void SetUp() override {
         ViewTest::SetUp();
         engine = &use_fake_engine();
+        fades = std::exchange(PatcherComponent::s_boxfadetime, 0); // which takes time
         zubclass* const views = class_findbyname("nobox"_sym, "patcherview"_sym);
         getfindtext = class_method(views, "getfindtext"_sym);
         class_replacemethod(views, (method)view_getfindtext, "getfindtext", ATYPE_CANT, 0);
@@ -53,6 +54,7 @@ protected:
         class_replacemethod(class_findbyname("nobox"_sym, "patcherview"_sym), getfindtext,
                             "getfindtext", ATYPE_CANT, 0);
         close();
+        PatcherComponent::s_boxfadetime = fades;
         ViewTest::TearDown();
         set_engine(nullptr);
         ::heard();
@@ -75,14 +77,18 @@ protected:
 
     // What an open view draws in the box's place.
     std::string drawing() const {
-        juce::StringArray steps;
+        std::string all;
         DrawingRecorder recorder(view->canvas->getLocalBounds());
         juce::Graphics g(recorder);
         view->canvas->paintEntireComponent(g, true);
-        return recorder.steps.joinIntoString(" | ").toStdString();
+        for (const juce::String& each : recorder.steps)
+            if (!each.startsWith("without") && !each.startsWith("clip"))
+                all += (all.empty() ? "" : " | ") + each.toStdString();
+        return all;
     }
 
     method getfindtext = nullptr; // its own
+    decltype(PatcherComponent::s_boxfadetime) fades = 0;
     FakeEngine* engine = nullptr;
     _jpatcher* p = nullptr;
     _jbox* box = nullptr;
@@ -123,6 +129,8 @@ TEST_F(PageBox, DoesWhatIsStored) {
         state["url"] = object_attr_getsym(box, "url"_sym)->name;
         state["follows"] = x->watcher ? x->watchedname->name : "no file";
         state["patcher"] = jpatcher_get_title(p)->name;
+        for (size_t at; (at = state["url"].find(folder.string())) != std::string::npos;)
+            state["url"].replace(at, folder.string().size(), "FOLDER");
         if (!view)
             return state;
         state["window"] = object_attr_getsym(view, "title"_sym)->name;
@@ -131,9 +139,6 @@ TEST_F(PageBox, DoesWhatIsStored) {
         if (const auto* const page = component_in<juce::Component>(box, view))
             state["page"] = page->getBounds().toString().toStdString() +
                             (page->isVisible() ? "" : ", hidden");
-        for (auto& [key, value] : state)
-            for (size_t at; (at = value.find(folder.string())) != std::string::npos;)
-                value.replace(at, folder.string().size(), "FOLDER");
         return state;
     };
     const auto atoms_in = [&](const Words& w, size_t from) {
@@ -196,6 +201,12 @@ TEST_F(PageBox, DoesWhatIsStored) {
                 story.say(each + " " + std::to_string(answer));
             }
         }
+    };
+    story.verbs["is"] = [&](const Words& w) {
+        for (const std::string& each : w)
+            if (!each.empty())
+                story.say(each + " " +
+                          std::to_string((long)object_method(box, gensym(each.c_str()))));
     };
     story.verbs["files"] = [&](const Words&) {
         binbuf* const reports = binbuf_new();

@@ -1,5 +1,5 @@
 // The program that shows pages with WebKit, asked without ours: what it tells of each page, as it
-// stands in viewerprogram.txt.
+// stands in viewer/.
 //
 //     tell 1 load MACHINE/titled
 //       1 address http://...     its events, sorted, as the engine has no order of its own
@@ -38,8 +38,14 @@ const std::map<std::string, std::string> s_pages = {
                "<iframe src='zub:from/page'></iframe>"},
     {"/mixed", "<title>Mixed</title><iframe src='WEB/untitled'></iframe><script>"
                "setTimeout(() => location = 'zub:from/mixed', 300)</script>"},
-    {"/opens", "<title>Opens</title><script>setTimeout(() => open('/titled'), 50)</script>"},
-    {"/opens-link", "<title>Opens</title><script>open('zubmessage:opened')</script>"},
+    {"/opens", "<title>Opens</title><body style='height: 100vh' onclick=\"window.open('/titled')\">"},
+    {"/opens-link",
+     "<title>Opens</title><body style='height: 100vh' onclick=\"window.open('zubmessage:opened')\">"},
+    {"/opens-file",
+     "<title>Opens</title><body style='height: 100vh' onclick=\"window.open('FILE/page.html')\">"},
+    {"/menu", R"(<title>Menu</title><style>* { position: fixed; left: 0; width: 100%; height: 100% }
+textarea { top: 50% }</style><a href="/titled">link</a>
+<textarea oninput="document.title = value"></textarea>)"},
     {"/to-file", "<title>To a file</title><script>setTimeout(() => { location = 'FILE/page.html';"
                  "setTimeout(() => document.title = 'stays', 50) }, 50)</script>"},
     {"/asks", "<title>Asks</title><script>setTimeout(alert, 50)</script>"},
@@ -71,7 +77,7 @@ void replace_all(std::string& text, const std::string& what, const std::string& 
         text.replace(at, what.size(), with);
 }
 
-class ViewerProgram : public testing::Test, public TestFolder {
+class ViewerProgram : public testing::TestWithParam<const char*>, public TestFolder {
 protected:
     void listen(std::string event) {
         if (const size_t at = event.find(" window "); at != std::string::npos) {
@@ -95,13 +101,17 @@ protected:
 
 } // namespace
 
-TEST_F(ViewerProgram, TellsOfItsPagesAsStored) {
+INSTANTIATE_TEST_SUITE_P(, ViewerProgram, testing::Values("asking", "leading", "loading", "several"),
+                         [](const auto& each) { return std::string(each.param); });
+
+TEST_P(ViewerProgram, TellsOfItsPagesAsStored) {
     if (!runs_on_display())
         return;
     start_juce();
     signal(SIGPIPE, SIG_IGN); // as the program does
     const std::string file = "file://" + folder.string();
-    const std::string story_file = "tests/web/webkit/viewerprogram.txt";
+    const std::string story_file =
+        std::string("tests/web/webkit/viewer/") + GetParam() + ".txt";
     const Server web(s_pages, stranger());
     std::map<std::string, std::string> own = s_pages;
     for (auto& [path, page] : own) {
@@ -149,6 +159,9 @@ TEST_F(ViewerProgram, TellsOfItsPagesAsStored) {
     story.state = [] { return ToldStory::State(); };
     story.told = [&] {
         if (stores_anew()) {
+            wait_until([&, end = juce::Time::getMillisecondCounter() + 4000] {
+                return !events.empty() || juce::Time::getMillisecondCounter() > end;
+            });
             for (size_t before = 1; before;) { // until nothing more comes for a while
                 before = events.size();
                 handle_messages(1500);
@@ -175,6 +188,13 @@ TEST_F(ViewerProgram, TellsOfItsPagesAsStored) {
         for (const auto& [name, address] : names)
             replace_all(text, name, address);
         program->send(w[0] + " " + w[1] + " " + text);
+    };
+    // With the mouse and the keys of the display, as xdotool takes them.
+    story.verbs["hand"] = [](const ToldStory::Words& w) {
+        std::string all = "xdotool";
+        for (const std::string& each : w)
+            all += " " + each;
+        EXPECT_EQ(std::system(all.c_str()), 0);
     };
     story.tell(story_file);
     EXPECT_FALSE(isOver);
