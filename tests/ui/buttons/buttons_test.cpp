@@ -9,6 +9,7 @@
 #include "tests/support/objects.h"
 #include "tests/support/stored.h"
 #include "tests/support/toldstory.h"
+#include "tests/ui/support/interface.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "ui/buttons/CloseButton.h"
@@ -29,6 +30,7 @@ class Buttons : public ViewTest, public TestFolder {
 protected:
     void SetUp() override {
         ViewTest::SetUp();
+        load_theme("default.zubtheme");
         path_setdefault(id(), 0);
         fades = std::exchange(PatcherComponent::s_boxfadetime, 0); // which takes time
     }

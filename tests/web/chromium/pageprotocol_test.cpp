@@ -1,5 +1,5 @@
-// What pages ask of the engine and make of what it says: pageprotocol.txt. The engine's place takes a
-// program that hands all on to the test, which answers.
+// What pages ask of the engine and make of what it says: protocol/. The engine's place takes a program
+// whose pipes are the test's.
 //
 //     page load /a.html
 //       S1 Page.navigate {"url":"file:///a.html"}     asked of the engine, in that session
@@ -459,7 +459,7 @@ TEST_P(PageProtocol, IsAsStored) {
         client->heard.clear();
     };
     story.verbs["rest"] = [&](const Words&) { client->rest(); };
-    story.tell(std::string("tests/web/withoutwindows/protocol/") + GetParam() + ".txt");
+    story.tell(std::string("tests/web/chromium/protocol/") + GetParam() + ".txt");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
