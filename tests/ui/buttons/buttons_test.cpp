@@ -9,6 +9,7 @@
 #include "tests/support/objects.h"
 #include "tests/support/stored.h"
 #include "tests/support/toldstory.h"
+#include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
@@ -79,14 +80,29 @@ TEST_F(Buttons, DoWhatIsStored) {
         box = nullptr;
     };
     story.told = [&] {
-        pass_time(0);
+        for (int i = 0; i < 3; ++i) { // what is put off may put off more
+            handle_messages(1);
+            pass_time(0);
+        }
         const std::string said = posted();
         return std::exchange(heard, {}) + said + (said.empty() ? "" : "\n");
     };
+    std::string shown; // in the first view
     story.state = [&] {
         ToldStory::State state;
-        for (size_t i = 0; i < views.size(); ++i)
-            state["view " + std::to_string(i + 1)] = drawing_in(views[i]);
+        for (size_t i = 0; i < views.size(); ++i) {
+            std::string& drawing = state["view " + std::to_string(i + 1)] = drawing_in(views[i]);
+            juce::Component* button = nullptr;
+            object_method(views[i], "getcontainedcomponent"_sym, box, &button);
+            if (button && button->getMouseClickGrabsKeyboardFocus())
+                drawing += " | takes the keys";
+            if (i)
+                continue;
+            const bool isOld = !window->take_repaints(), isOther = drawing != shown;
+            shown = drawing;
+            if (isOld && isOther)
+                drawing += " | not painted anew";
+        }
         return state;
     };
     story.preparing = {"file"};
@@ -155,7 +171,10 @@ TEST_F(Buttons, DoWhatIsStored) {
         juce::MessageManager::getInstance()->runDispatchLoopUntil(20);
     };
     story.tell("tests/ui/buttons/buttons.txt");
+    window.reset();
+    object_free(p); // and all that it held
     object_free(d);
+    EXPECT_EQ(dictobj_findregistered_retain(name), nullptr);
 }
 
 TEST_F(Buttons, CloseWithoutABoxAsStored) {

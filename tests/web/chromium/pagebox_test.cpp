@@ -62,7 +62,8 @@ protected:
 
     void close() {
         window.reset();
-        for (void* const each : {(void*)std::exchange(box, nullptr), (void*)std::exchange(p, nullptr)})
+        for (void* const each :
+             {(void*)std::exchange(box, nullptr), (void*)std::exchange(p, nullptr)})
             if (each)
                 object_free(each);
         view = nullptr;
@@ -114,7 +115,8 @@ TEST_F(PageBox, DoesWhatIsStored) {
     story.told = [&] {
         settle();
         std::string all;
-        for (std::string part : {::heard(), engine->heard(), posted(), std::exchange(s_copied, {})}) {
+        for (std::string part :
+             {::heard(), engine->heard(), posted(), std::exchange(s_copied, {})}) {
             for (size_t at; (at = part.find(folder.string())) != std::string::npos;)
                 part.replace(at, folder.string().size(), "FOLDER");
             all += part + (part.empty() ? "" : "\n");
@@ -137,8 +139,8 @@ TEST_F(PageBox, DoesWhatIsStored) {
         state["find bar"] = x->findview ? "searches the page" : "";
         state["draws"] = drawing();
         if (const auto* const page = component_in<juce::Component>(box, view))
-            state["page"] = page->getBounds().toString().toStdString() +
-                            (page->isVisible() ? "" : ", hidden");
+            state["page"] =
+                page->getBounds().toString().toStdString() + (page->isVisible() ? "" : ", hidden");
         return state;
     };
     const auto atoms_in = [&](const Words& w, size_t from) {

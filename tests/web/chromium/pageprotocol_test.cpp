@@ -1,5 +1,5 @@
-// What pages ask of the engine and make of what it says: protocol/. The engine's place takes a program
-// whose pipes are the test's.
+// What pages ask of the engine and make of what it says: protocol/. The engine's place takes a
+// program whose pipes are the test's.
 //
 //     page load /a.html
 //       S1 Page.navigate {"url":"file:///a.html"}     asked of the engine, in that session
@@ -123,9 +123,7 @@ protected:
         write("engine", s_program);
         std::filesystem::permissions(folder / "engine", std::filesystem::perms::owner_all);
     }
-    void TearDown() override {
-        stop();
-    }
+    void TearDown() override { stop(); }
 
     void stop() {
         if (asked >= 0)
@@ -203,7 +201,8 @@ protected:
         char piece[1 << 16];
         for (ssize_t count; (count = ::read(asked, piece, sizeof piece)) > 0;)
             arrived.append(piece, (size_t)count);
-        for (size_t end; (end = arrived.find('\0')) != std::string::npos; arrived.erase(0, end + 1)) {
+        for (size_t end; (end = arrived.find('\0')) != std::string::npos;
+             arrived.erase(0, end + 1)) {
             const Value request = parse_json(arrived.substr(0, end));
             answer(request);
             count += request["method"].string() != "Test.end";
@@ -263,7 +262,7 @@ protected:
     std::unique_ptr<ChromiumEngine> engine;
     std::unique_ptr<DisplayClient> client; // of its display
     std::map<std::string, Shown> pages;
-    std::map<std::string, std::string> answers; // to the next request with that method
+    std::map<std::string, std::string> answers;     // to the next request with that method
     std::string reports, requests, arrived, newest; // the last one: address of a new window
     int process = 0, asked = -1, said = -1; // the engine's, and its pipes; -1: there is none
     int targets = 0;
@@ -276,7 +275,8 @@ int number(const std::string& word) {
 
 } // namespace
 
-INSTANTIATE_TEST_SUITE_P(, PageProtocol, testing::Values("loading", "messages", "windows"),
+INSTANTIATE_TEST_SUITE_P(, PageProtocol,
+                         testing::Values("faults", "loading", "messages", "windows"),
                          [](const auto& each) { return std::string(each.param); });
 
 TEST_P(PageProtocol, IsAsStored) {
@@ -300,15 +300,17 @@ TEST_P(PageProtocol, IsAsStored) {
     };
     // From the page's script.
     story.verbs["hear"] = [&](const Words& w) {
-        event(w[0], "Runtime.bindingCalled",
-              parameters("name", page_binding, "payload", w[2], "executionContextId", number(w[1])));
+        event(
+            w[0], "Runtime.bindingCalled",
+            parameters("name", page_binding, "payload", w[2], "executionContextId", number(w[1])));
     };
     story.verbs["picture"] = [&](const Words& w) { // of that colour, or one that can't be read
         juce::Image image(juce::Image::ARGB, 3, 2, true, juce::SoftwareImageType());
         image.clear(image.getBounds(), juce::Colour((juce::uint32)std::stoul(w[2], nullptr, 16)));
         juce::MemoryOutputStream png;
         juce::PNGImageFormat().writeImageToStream(image, png);
-        const std::string text = juce::Base64::toBase64(png.getData(), png.getDataSize()).toStdString();
+        const std::string text =
+            juce::Base64::toBase64(png.getData(), png.getDataSize()).toStdString();
         event(w[0], "Page.screencastFrame",
               parameters("data", w[3].empty() ? text : w[3], "sessionId", number(w[1])));
         const long before = count; // a thread of its own reads it
@@ -399,7 +401,7 @@ TEST_P(PageProtocol, IsAsStored) {
     });
     add("type", [](Shown& s, const Words& w) {
         const juce::KeyPress key = w[0] != "-" ? juce::KeyPress(w[0][0], number(w[2]), w[0][0])
-                                                : juce::KeyPress(number(w[1]), number(w[2]), 0);
+                                               : juce::KeyPress(number(w[1]), number(w[2]), 0);
         for (const KeyEvent each : {KeyEvent::down, KeyEvent::character, KeyEvent::up})
             s.page->SendKeyEvent(each, key);
     });

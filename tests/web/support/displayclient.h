@@ -1,5 +1,5 @@
-// A client of the engine's display, which draws into windows there. Its objects have names, and take
-// the requests that the protocol's own tables know.
+// A client of the engine's display, which draws into windows there. Its objects have names, and
+// take the requests that the protocol's own tables know.
 //
 //     DisplayClient client(display->getSocket());
 //     client.bind("compositor", "wl_compositor", 4);
@@ -32,7 +32,8 @@ class DisplayClient {
 public:
     using Words = std::vector<std::string>;
 
-    explicit DisplayClient(const std::string& path) : connection(::socket(AF_UNIX, SOCK_STREAM, 0)) {
+    explicit DisplayClient(const std::string& path)
+        : connection(::socket(AF_UNIX, SOCK_STREAM, 0)) {
         sockaddr_un address = {};
         address.sun_family = AF_UNIX;
         strcpy(address.sun_path, path.c_str());

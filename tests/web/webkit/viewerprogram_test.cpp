@@ -38,9 +38,10 @@ const std::map<std::string, std::string> s_pages = {
                "<iframe src='zub:from/page'></iframe>"},
     {"/mixed", "<title>Mixed</title><iframe src='WEB/untitled'></iframe><script>"
                "setTimeout(() => location = 'zub:from/mixed', 300)</script>"},
-    {"/opens", "<title>Opens</title><body style='height: 100vh' onclick=\"window.open('/titled')\">"},
-    {"/opens-link",
-     "<title>Opens</title><body style='height: 100vh' onclick=\"window.open('zubmessage:opened')\">"},
+    {"/opens",
+     "<title>Opens</title><body style='height: 100vh' onclick=\"window.open('/titled')\">"},
+    {"/opens-link", "<title>Opens</title><body style='height: 100vh' "
+                    "onclick=\"window.open('zubmessage:opened')\">"},
     {"/opens-file",
      "<title>Opens</title><body style='height: 100vh' onclick=\"window.open('FILE/page.html')\">"},
     {"/menu", R"(<title>Menu</title><style>* { position: fixed; left: 0; width: 100%; height: 100% }
@@ -101,7 +102,8 @@ protected:
 
 } // namespace
 
-INSTANTIATE_TEST_SUITE_P(, ViewerProgram, testing::Values("asking", "leading", "loading", "several"),
+INSTANTIATE_TEST_SUITE_P(, ViewerProgram,
+                         testing::Values("asking", "leading", "loading", "several"),
                          [](const auto& each) { return std::string(each.param); });
 
 TEST_P(ViewerProgram, TellsOfItsPagesAsStored) {
@@ -110,8 +112,7 @@ TEST_P(ViewerProgram, TellsOfItsPagesAsStored) {
     start_juce();
     signal(SIGPIPE, SIG_IGN); // as the program does
     const std::string file = "file://" + folder.string();
-    const std::string story_file =
-        std::string("tests/web/webkit/viewer/") + GetParam() + ".txt";
+    const std::string story_file = std::string("tests/web/webkit/viewer/") + GetParam() + ".txt";
     const Server web(s_pages, stranger());
     std::map<std::string, std::string> own = s_pages;
     for (auto& [path, page] : own) {
@@ -121,8 +122,10 @@ TEST_P(ViewerProgram, TellsOfItsPagesAsStored) {
     }
     write("page.html", "<title>Page</title>");
     const Server machine(own);
-    const std::pair<std::string, std::string> names[] = {
-        {"MACHINE", machine.url("")}, {"WEB", web.url("")}, {"FILE", file}};
+    const std::pair<std::string, std::string> names[] = {{"MACHINE", machine.url("")},
+                                                         {"WEB", web.url("")},
+                                                         {"FILE", file},
+                                                         {"FOLDER", folder.string()}};
 
     // What each step brings, in turn.
     std::deque<std::vector<std::string>> expected;

@@ -8,11 +8,10 @@
 //
 // Below stand the events of its objects. Frames are told by "rest" alone, as the display counts
 // milliseconds between them.
-#include "web/chromium/display/EngineDisplay.h"
-
 #include "tests/support/folder.h"
 #include "tests/support/toldstory.h"
 #include "tests/web/support/displayclient.h"
+#include "web/chromium/display/EngineDisplay.h"
 
 #include <gtest/gtest.h>
 
@@ -26,7 +25,7 @@ struct DrawingClient : testing::Test, TestFolder {};
 } // namespace
 
 TEST_F(DrawingClient, GetsWhatItsWindowsNeed) {
-    std::mutex lock; // guards the next one
+    std::mutex lock;  // guards the next one
     std::string told; // on the display's thread
     const auto tell = [&](const std::string& line) {
         const std::lock_guard hold(lock);
@@ -69,10 +68,10 @@ TEST_F(DrawingClient, GetsWhatItsWindowsNeed) {
         };
     };
     for (const char* const each :
-         {"compositor", "shm", "shell", "output", "seat", "devices", "parts", "scales", "viewports",
-          "page", "menu", "region", "pool", "red", "blue", "xpage", "xmenu", "window", "popup",
-          "place", "scale", "device", "source", "part", "viewport", "second", "xsecond",
-          "secondwindow"})
+         {"compositor", "shm",       "shell", "output",   "seat",   "devices", "parts",
+          "scales",     "viewports", "page",  "menu",     "region", "pool",    "red",
+          "blue",       "xpage",     "xmenu", "window",   "popup",  "place",   "scale",
+          "device",     "source",    "part",  "viewport", "second", "xsecond", "secondwindow"})
         add(each);
     story.verbs["connect"] = connect;
     story.verbs["bind"] = [&](const Words& words) {
@@ -88,10 +87,10 @@ TEST_F(DrawingClient, GetsWhatItsWindowsNeed) {
             uint32_t first, below;
             memcpy(&first, f.pixels, sizeof first);
             memcpy(&below, f.pixels + f.stride, sizeof below);
-            std::string line = "window " + window + " shows " + std::to_string(f.width) + " x " +
-                               std::to_string(f.height) + " from " + std::to_string(first & 0xffffff) +
-                               " and " + std::to_string(below & 0xffffff) + (f.hasAlpha ? ", with alpha" : "") +
-                               ", changed";
+            std::string line =
+                "window " + window + " shows " + std::to_string(f.width) + " x " +
+                std::to_string(f.height) + " from " + std::to_string(first & 0xffffff) + " and " +
+                std::to_string(below & 0xffffff) + (f.hasAlpha ? ", with alpha" : "") + ", changed";
             for (const EngineDisplay::Rect& r : f.changed)
                 line += " (" + std::to_string(r.x) + " " + std::to_string(r.y) + " " +
                         std::to_string(r.width) + " " + std::to_string(r.height) + ")";
