@@ -70,7 +70,7 @@ static void ipcwrapper_free(ipcwrapper* x) {
 }
 
 static long ipcwrapper_connect(ipcwrapper* x) {
-    return x->connection->connect();
+    return x->connection->connected = x->connection->connect();
 }
 
 static void ipcwrapper_sendmessage(ipcwrapper* x, const char* text) {
@@ -79,6 +79,7 @@ static void ipcwrapper_sendmessage(ipcwrapper* x, const char* text) {
 
 static void ipcwrapper_disconnect(ipcwrapper* x) {
     x->connection->disconnect();
+    x->connection->connected = false; // what is sent next connects again
 }
 
 void ipcwrapper_initclass() {

@@ -37,7 +37,6 @@ static std::vector<slot> s_slots; // slot 1 is the first
 static std::vector<slot> s_known; // as they were read or written last
 static std::vector<slot>* s_seen; // those of the file as it stands, while somebody only looks
 static symbol* s_helppath;
-static symbol* s_startuppath;
 static bool s_reading; // the preference file
 static bool s_kept;    // there is one: what is set goes there
 static bool s_changed; // since it was read or written: another running program may have written too
@@ -118,8 +117,6 @@ void path_setprefstring(long type, long number, const char* pathname, long flags
     }
     if (type == 3)
         s_helppath = conformed(pathname);
-    else if (type == 0)
-        s_startuppath = conformed(pathname);
     if (save && !s_reading)
         path_saveprefpaths();
 }

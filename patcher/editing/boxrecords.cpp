@@ -1,7 +1,9 @@
 #include "patcher/editing/boxrecords.h"
 
 #include "kernel/containers/dictionaryparts.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/defaults/defaults.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/saving/patcherfile.h"
@@ -104,7 +106,17 @@ static void follow_place(_dictionary* record, _dictionary* was, _dictionary* now
     dictionary_appendtrect(record, key, &place);
 }
 
-static void follow(_dictionary* record, _dictionary* was, _dictionary* now) {
+// A record from which a box was made also says what is as usual.
+static Owned<_dictionary> with_usual(_dictionary* record) {
+    Owned<_dictionary> all(record ? dictionary_clone(record) : nullptr);
+    if (zubclass* const c = class_findbyname("box"_sym, text_at(record, "zubclass"_sym)))
+        dictionary_copyunique_defaults(all.get(), c);
+    return all;
+}
+
+static void follow(_dictionary* record, _dictionary* wasmade, _dictionary* present) {
+    const Owned<_dictionary> before = with_usual(wasmade), after = with_usual(present);
+    _dictionary *const was = before.get(), *const now = after.get();
     std::set<symbol*> keys;
     zubclass* const c = class_findbyname("box"_sym, text_at(record, "zubclass"_sym));
     for (_dictionary* const each : {was, now})
@@ -175,6 +187,7 @@ void follow_changes(jpatchercontroller* x, const BoxesWithCords& was, const Boxe
         e = e->next;
     if (!e)
         return;
+    const Making making(x->patcher); // whose prototypes say what is usual
     BoxRecords before = records_of(was.boxes), present = records_of(now.boxes);
     for (const auto& [id, record] : records_of((const invocation*)e->thing))
         follow(record, before[id], present[id]);

@@ -710,7 +710,22 @@ TEST(Program, IsOpenedAgainOnlyWhenItHasEnded) {
         sh -c 'echo $$ > helper; exec "$RELAUNCH" "$PWD/a b.app" '$first
         wait
         "$RELAUNCH" "$PWD/a b.app" $first
-        "$RELAUNCH" "$PWD/none.app" $first 2> /dev/null || echo failed
+        exec 2>&1
+        chmod -x "a b.app/Contents/Linux/zub"
+        for bundle in "a b.app" none.app; do
+            "$RELAUNCH" "$bundle" $first; echo "ends with $?"
+        done
+        "$RELAUNCH" "a b.app"; echo "ends with $?"
+        "$RELAUNCH" "a b.app" $first more; echo "ends with $?"
+        chmod +x "a b.app/Contents/Linux/zub"
+        rm opened
+        sleep 60 &
+        longer=$!
+        "$RELAUNCH" "a b.app" $longer 0<&- & # with the lowest file number free
+        until grep -qs ^Pid: /proc/$!/fdinfo/*; do sleep 0.01; done
+        [ -e opened ] || echo waits
+        kill $longer
+        wait $!
         rm -r "$PWD"
     )sh",
                       "r");
@@ -719,7 +734,12 @@ TEST(Program, IsOpenedAgainOnlyWhenItHasEnded) {
     for (int c; (c = fgetc(run)) != EOF;)
         output += static_cast<char>(c);
     pclose(run);
-    EXPECT_EQ(output, "ended\nopened\nopened\nfailed\n");
+    EXPECT_EQ(output, "ended\nopened\nopened\n"
+                      "relaunch: can't open a b.app\nends with 1\n"
+                      "relaunch: can't open none.app\nends with 1\n"
+                      "usage: relaunch BUNDLE PID\nends with 2\n"
+                      "usage: relaunch BUNDLE PID\nends with 2\n"
+                      "waits\nopened\n");
 }
 
 TEST_F(ProgramTest, AnswersOtherPrograms) {

@@ -1,11 +1,14 @@
 // The classes "jurl" and "ipcwrapper", against servers in this program.
+#include "kernel/quittasks.h"
 #include "patcher/startupclasses.h"
 #include "tests/support/fromjson.h"
 #include "tests/support/kernel.h"
+#include "tests/support/stored.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/hashtab.h"
 #include "zub/object.h"
+#include "zub/quit.h"
 #include "zub/registry.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
@@ -13,8 +16,12 @@
 
 #include <juce_events/juce_events.h>
 
+#include <arpa/inet.h>
+#include <filesystem>
 #include <functional>
+#include <sys/socket.h>
 #include <thread>
+#include <unistd.h>
 
 namespace {
 // Answers each request by its path, and writes down what came.
@@ -35,6 +42,7 @@ public:
     }
 
     std::string request;      // the last one
+    std::string all;          // since somebody took them, without what names this machine
     juce::WaitableEvent goon; // for "/slow"
 
 private:
@@ -54,11 +62,17 @@ private:
                     break;
             }
             request = text;
+            for (const std::string& line : lines_of(text))
+                if (!line.starts_with("Host: ") && !line.starts_with("User-Agent: ") &&
+                    !line.starts_with("Accept: "))
+                    all += "  > " + line.substr(0, line.find('\r')) + "\n";
             const std::string path = text.substr(0, text.find(" HTTP"));
             std::string answer = "200 OK\r\nX-Colour: blue\r\n";
             std::string body = "h\xc3\xa9llo";
             if (path.ends_with("/old"))
                 answer = "302 Found\r\nLocation: /new\r\n";
+            else if (path.ends_with("/circle"))
+                answer = "302 Found\r\nLocation: /circle\r\n";
             else if (path.ends_with("/missing"))
                 answer = "404 Not Found\r\n", body = "nothing";
             else if (path.ends_with("/empty"))
@@ -162,6 +176,91 @@ TEST_F(Web, HandsPagesToTheReceiver) {
     EXPECT_NE(server.request.find("Content-Type: text/plain\r\n"), std::string::npos);
 }
 
+// Each request as it reached the server, and what its receiver or a caller that waits got.
+TEST_F(Web, RequestsAreAsStored) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"/plain", ""},
+        {"/old", ""},
+        {"/circle", ""},
+        {"/missing", R"(, "receiver_method": "page")"},
+        {"/plain", R"(, "receiver_method": "")"},
+        {"/q", R"(, "params": {"a": "b c&d", "n": 5, "f": 1.5, "e": ""})"},
+        {"/q?x=1", R"(, "params": {"a": "\u00e9"}, "timeout": 5000)"},
+        {"/p", R"(, "postdata": "{}")"},
+        {"/p", R"(, "postdata": "")"},
+        {"/p", R"(, "postdata": "x", "postdatamimetype": "")"},
+        {"/p", R"(, "postdata": "x", "postdatamimetype": "text/plain", "params": {"a": 1})"},
+        {"/empty", ""},
+    };
+    std::string result;
+    for (const auto& [path, more] : cases)
+        for (const bool waits : {false, true}) {
+            result += std::string(path) + more + (waits ? " waits\n" : "\n");
+            char* text = nullptr;
+            get(server.url(path), more, waits ? &text : nullptr);
+            std::string got = waits ? (text ? text : "nothing") : answer();
+            sysmem_freeptr(text);
+            result += std::exchange(server.all, {}) + "  < " + got.substr(0, got.find('\n')) + "\n";
+        }
+    result += posted();
+    expect_stored("tests/app/http/requests.txt", result);
+}
+
+// Its thread has a name by which it is found in a debugger.
+static long count_requests() {
+    long count = 0;
+    for (const auto& each : std::filesystem::directory_iterator("/proc/self/task"))
+        count += read_file(each.path() / "comm") == "url\n";
+    return count;
+}
+
+TEST_F(Web, GivesUpAtOnceWhenNobodyWantsTheAnswer) {
+    get(server.url("/slow"));
+    const auto until = [](long count) {
+        for (int i = 0; i < 2000 && count_requests() != count; ++i)
+            juce::MessageManager::getInstance()->runDispatchLoopUntil(5);
+        return count_requests();
+    };
+    EXPECT_EQ(until(1), 1);
+    object_free(std::exchange(jurl, nullptr));
+    EXPECT_EQ(until(0), 0); // though the server hasn't answered
+}
+
+// At the end of the program nobody waits for a server.
+TEST_F(Web, EndsWithTheProgram) {
+    const auto quit = [this] {
+        get(server.url("/slow"));
+        for (int i = 0; i < 2000 && server.all.empty(); ++i)
+            juce::MessageManager::getInstance()->runDispatchLoopUntil(5);
+        quittask_exec();
+        _exit(answer() != "0 \n");
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(quit(), testing::ExitedWithCode(0), "");
+}
+
+// A machine that lets nobody in: its queue is full.
+TEST_F(Web, WaitsAsLongAsItWasTold) {
+    const int full = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    ASSERT_EQ(bind(full, (const sockaddr*)&address, size), 0);
+    ASSERT_EQ(listen(full, 0), 0);
+    ASSERT_EQ(getsockname(full, (sockaddr*)&address, &size), 0);
+    int callers[3];
+    for (int& each : callers) {
+        each = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
+        connect(each, (const sockaddr*)&address, size);
+    }
+    get("http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/", R"(, "timeout": 200)");
+    EXPECT_EQ(answer(), "0 \n");
+    for (const int each : callers)
+        close(each);
+    close(full);
+}
+
 TEST_F(Web, TellsWhenNobodyAnswers) {
     get("http://127.0.0.1:1/");
     EXPECT_EQ(answer(), "0 \n");
@@ -231,10 +330,10 @@ struct IpcServer : juce::InterprocessConnectionServer {
     };
     ~IpcServer() override { stop(); }
     juce::InterprocessConnection* createConnectionObject() override {
-        caller = std::make_unique<Caller>();
-        return caller.get();
+        callers.push_back(std::make_unique<Caller>());
+        return callers.back().get();
     }
-    std::unique_ptr<Caller> caller;
+    std::vector<std::unique_ptr<Caller>> callers;
 };
 
 void* owner_handlemessage(object*, void*, const char* text, long size) {
@@ -252,11 +351,32 @@ TEST_F(Web, ExchangesMessagesWithAProgram) {
     while (!other.beginWaitingForSocket(port, "127.0.0.1"))
         ++port;
     void* const x = object_new(gensym("nobox"), gensym("ipcwrapper"), owner, (long)port);
-    object_method(x, gensym("sendmessage"), "abc");
-    const juce::String expected = "4abc 5back"; // with the zero bytes
-    for (int i = 0; i < 2000 && s_answer != expected; ++i)
-        juce::MessageManager::getInstance()->runDispatchLoopUntil(5);
-    EXPECT_EQ(s_answer, expected);
+    const auto exchange = [x](const char* text) {
+        s_answer.clear();
+        object_method(x, gensym("sendmessage"), text);
+        const std::string expected =
+            std::to_string(strlen(text) + 1) + text + " 5back"; // with the zero bytes
+        for (int i = 0; i < 2000 && s_answer != expected; ++i)
+            juce::MessageManager::getInstance()->runDispatchLoopUntil(5);
+        EXPECT_EQ(s_answer, expected);
+    };
+    exchange("abc");
+    exchange("once more");
+    EXPECT_EQ(other.callers.size(), 1u);
+    object_method(x, gensym("disconnect"));
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(50);
+    exchange("after a break");
+    EXPECT_EQ(other.callers.size(), 2u);
+    // The other program ends, and comes back.
+    other.stop();
+    for (auto& each : other.callers)
+        each->disconnect();
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(50);
+    EXPECT_FALSE(object_method(x, gensym("connect")));
+    object_method(x, gensym("sendmessage"), "to nobody");
+    ASSERT_TRUE(other.beginWaitingForSocket(port, "127.0.0.1"));
+    EXPECT_TRUE(object_method(x, gensym("connect")));
+    exchange("back");
     object_free(x);
     object_free(owner);
 }

@@ -92,18 +92,61 @@ protected:
     std::string result;
 };
 
+// Waits for a plug-in that doesn't end to load, then does what is said to the scanner, whose
+// process is $1.
+constexpr char INTERRUPT[] = R"sh(
+    cd "$HOME"
+    mkdir -p prefs .vst3/hang.vst3/Contents/$(uname -m)-linux
+    mkfifo .vst3/hang.vst3/Contents/$(uname -m)-linux/hang.so
+    exec 2> /dev/null
+    known() { grep -o '<BLACKLISTED id="[^"]*' prefs/VST3_Scanned_64.xml | sed "s|$HOME|HOME|"; }
+    loading() {
+        for i in $(seq 1000); do grep -q BLACKLISTED prefs/VST3_Scanned_64.xml && break; sleep 0.01; done
+        known
+    }
+    "$SCANNER" scan prefs "$HOME/.vst3/hang.vst3" &
+    loading
+    grep 'core file' /proc/$!/limits | tr -s ' '
+    kill -TERM $!
+    wait $!
+    echo "ends with $?"
+    known
+    # Whoever started it crashes.
+    sh -c '"$SCANNER" scan prefs "$HOME/.vst3/hang.vst3" & echo $! > scanner; wait' &
+    loading
+    kill -KILL $!
+    for i in $(seq 1000); do kill -0 $(cat scanner) || break; sleep 0.01; done
+    known
+    echo "ends, too"
+)sh";
+
 } // namespace
+
+TEST_F(PluginScanner, BlamesNoPluginThatWasInterrupted) {
+    setenv("SCANNER", PLUGINSCANNER, 1);
+    const std::string before = getenv("HOME");
+    setenv("HOME", folder.c_str(), 1);
+    FILE* const output = popen(INTERRUPT, "r");
+    setenv("HOME", before.c_str(), 1);
+    std::string all;
+    for (int c; (c = fgetc(output)) != EOF;)
+        all += (char)c;
+    pclose(output);
+    const std::string bad = "<BLACKLISTED id=\"HOME/.vst3/hang.vst3\n";
+    EXPECT_EQ(all, bad + "Max core file size 0 0 bytes \nends with 3\n" + bad + "ends, too\n");
+}
 
 TEST_F(PluginScanner, StepsAreAsStored) {
     fs::create_directories(folder / "prefs");
     put("gain", "gain.vst3");
     put("gain", "older/gain.vst3");
+    put("gain", "oldest/gain.vst3");
     put("bare", "bare.vst3");
     put("crash", "crash.vst3");
     for (const char* const arguments : {"", "list", "scan prefs", "scan prefs a b", "look prefs a"})
         step(arguments);
     step("list prefs");
-    for (const char* const name : {"gain", "bare", "crash", "older/gain", "nothing"})
+    for (const char* const name : {"gain", "bare", "crash", "older/gain", "oldest/gain", "nothing"})
         step("scan prefs \"$HOME/.vst3/" + std::string(name) + ".vst3\"");
     step("list prefs");
     step("list prefs full");

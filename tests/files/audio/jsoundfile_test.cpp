@@ -4,6 +4,8 @@
 #include "packages/collective.h"
 #include "packages/packages.h"
 #include "tests/support/folder.h"
+#include "tests/support/samples.h"
+#include "tests/support/stored.h"
 #include "tests/view/support/view.h"
 #include "zub/object.h"
 #include "zub/soundfile.h"
@@ -96,6 +98,144 @@ TEST_F(SoundFiles, ReadWhatTheyWrote) {
         object_method(x, "readfloats"_sym, read.data(), 0L, 1000L, 1L);
         EXPECT_NEAR(read[500], 0, each.error); // both channels together
     }
+}
+
+// What a file of each format says of itself, its first bytes, and a few of its samples.
+TEST_F(SoundFiles, HoldWhatIsStored) {
+    const std::vector<float> loud = {0.1f, -0.2f, 0.3f, 1.5f,   -1.5f, 1,
+                                     -1,   0,     0.5f, -0.25f, NAN,   0.75f};
+    const struct {
+        const char* name;
+        const char (&format)[5];
+        long bits, floats, channels;
+    } cases[] = {
+        {"a.wav", "WAVE", 8, 0, 1},   {"b.wav", "WAVE", 16, 0, 2},  {"c.wav", "WAVE", 0, 0, 3},
+        {"d.wav", "WAVE", 32, 1, 2},  {"e.wav", "WAVE", 32, 0, 2},  {"f.aiff", "AIFF", 8, 0, 2},
+        {"g.aiff", "AIFF", 24, 0, 2}, {"h.aiff", "AIFF", 32, 1, 3}, {"i.raw", "DATA", 8, 0, 1},
+        {"j.raw", "DATA", 16, 1, 2},  {"k.raw", "DATA", 24, 0, 1},  {"l.raw", "DATA", 32, 1, 1},
+        {"m.raw", "DATA", 32, 0, 2},  {"n.raw", "DATA", 12, 0, 2},  {"o.flac", "FLAC", 16, 0, 2},
+        {"p.wav", "WAVE", 16, 0, 0},  {"q.mp3", "MPG3", 16, 0, 2},
+    };
+    std::string result;
+    const auto add = [&](const char* format, auto... values) {
+        char text[200];
+        snprintf(text, sizeof text, format, values...);
+        result += text;
+    };
+    const auto tell = [&](const char* name) {
+        if (const long failed = open(name))
+            return add("  can't be opened: %ld\n", failed);
+        for (const char* const each : {"getsr", "getlength", "getchannelcount", "getbitspersample",
+                                       "getisfloatdata", "getformat"})
+            add("  %s %ld", each, get(each) & 0xffffffff);
+        result += "\n";
+        for (const long channels : {1, 2, 3}) {
+            std::vector<float> read(40, 7);
+            object_method(x, "readfloats"_sym, read.data(), 1L, 7L, channels);
+            add("  %ld:", channels);
+            for (long i = 0; i <= 7 * channels; ++i)
+                add(" %.3f", (double)read[(size_t)i] + 0.0);
+            result += "\n";
+        }
+    };
+    for (const auto& each : cases) {
+        std::vector<float> values = loud;
+        const long answer = save(each.name, each.format, each.bits, each.floats, values,
+                                 std::max(each.channels, 1l));
+        add("%s %s %ld bits%s, %ld channels: %ld\n", each.name, each.format, each.bits,
+            each.floats ? " of floats" : "", each.channels, answer);
+        const std::string bytes = TestFolder::read(each.name);
+        add("  %ld bytes:", (long)bytes.size());
+        if (strcmp(each.format, "FLAC")) // whose encoder names itself
+            for (size_t i = 0; i < std::min<size_t>(bytes.size(), 100); ++i)
+                add(" %02x", (uint8_t)bytes[i]);
+        result += "\n";
+        tell(each.name);
+    }
+    result += posted() + "\n";
+    // Every value that a byte has in telephony.
+    std::string codes;
+    for (int i = 0; i < 256; ++i)
+        codes += (char)i;
+    for (const uint32_t format : {SOUNDFORMAT_ULAW, SOUNDFORMAT_ALAW, SOUNDFORMAT_UNSIGNED}) {
+        put("codes.wav", "WAVE", format, 1, codes);
+        ASSERT_EQ(open("codes.wav"), 0);
+        std::vector<float> read(256);
+        object_method(x, "readfloats"_sym, read.data(), 0L, 256L, 1L);
+        add("codes of %08x\n", format);
+        for (size_t i = 0; i < 256; ++i)
+            add("%s%ld%s", i % 16 ? " " : "  ", std::lround((double)read[i] * 32768),
+                i % 16 == 15 ? "\n" : "");
+    }
+    expect_stored("tests/files/audio/formats.txt", result);
+}
+
+// What is heard after each message.
+TEST_F(SoundFiles, PlayWhatIsStored) {
+    ASSERT_EQ(save("play.wav", "WAVE", 32, 1, slope()), 0);
+    std::string result;
+    long ended = 0;
+    const auto play = [&](const std::string& what) {
+        std::vector<double> out[3];
+        double* places[3];
+        for (int i = 0; i < 3; ++i) {
+            out[i].assign(100, 7);
+            places[i] = out[i].data();
+        }
+        object_method(x, "playsamples"_sym, 3L, 100L, places);
+        double position = 7;
+        object_method(x, "getposition"_sym, &position);
+        char text[100];
+        snprintf(text, sizeof text, "  at %.2f, ended %ld\n", position, std::exchange(ended, 0));
+        result += what + "\n";
+        for (const auto& each : out)
+            result += "  " + sound_of(each) + "\n";
+        result += text;
+    };
+    double rate = 48000;
+    const auto speed = [&](double ratio) { object_method(x, "speed"_sym, &ratio); };
+    for (const char* const message : {"start", "stop", "resume", "pause"})
+        object_method(x, gensym(message)); // without a file
+    object_method(x, "skipto"_sym, 5L);
+    object_method(x, "loop"_sym, 1L);
+    speed(2);
+    object_method(x, "close"_sym);
+    play("closed");
+    object_method(x, "preparetoplay"_sym, 100L, &rate);
+    object_method(
+        x, "setcallback"_sym, &ended, (void*)+[](void* count) { ++*(long*)count; });
+    for (const long channels : {-1, 1, 3}) {
+        ASSERT_EQ(open("play.wav", channels, 130), 0);
+        play("open for " + std::to_string(channels) + " channels");
+        object_method(x, "start"_sym);
+        play("start");
+    }
+    play("on");
+    object_method(x, "stop"_sym);
+    play("stop");
+    play("still stopped");
+    object_method(x, "resume"_sym);
+    play("resume");
+    object_method(x, "start"_sym);
+    play("start again");
+    object_method(x, "skipto"_sym, 500L);
+    play("skip to 500");
+    speed(2);
+    play("twice as fast");
+    speed(0.5);
+    play("half as fast");
+    speed(-1);
+    play("backwards");
+    speed(1);
+    object_method(x, "skipto"_sym, 950L);
+    object_method(x, "loop"_sym, 1L);
+    play("round the end");
+    object_method(x, "loop"_sym, 0L);
+    object_method(x, "skipto"_sym, 950L);
+    play("to the end");
+    play("behind it");
+    play("further behind it");
+    expect_stored("tests/files/audio/playing.txt", result);
 }
 
 // Longer than anything that reads or writes at once.

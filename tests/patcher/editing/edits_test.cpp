@@ -455,6 +455,20 @@ TEST_F(Edits, TypeAnotherObjectIntoABox) {
     EXPECT_EQ(object_classname(jbox_get_object(box("b"))), "trigger"_sym);
 }
 
+// Redo makes the new box from its record, which then also says what is as usual.
+TEST_F(Edits, KeepTheLooksOfAnObjectWhoseNewTextIsUndoneTwice) {
+    newobject_sprintf(p, "@zubclass newobj @id b @text \"t i\" @background 1 @ignoreclick 1");
+    const std::string before = file();
+    jpatchercontroller_beginentertext(x, box("b"));
+    jpatchercontroller_entertext(x, box("b"), 0, "textbox");
+    ASSERT_EQ(object_classname(box("b")), "textbox"_sym);
+    for (int i = 0; i < 2; ++i) {
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(file(), before);
+        jpatchercontroller_redo(x);
+    }
+}
+
 TEST_F(Edits, LeaveNoSizeOfADeviceBehind) {
     const std::string before = file();
     const atom place[] = {float_atom(10), float_atom(20), float_atom(300), float_atom(200)};

@@ -1,0 +1,171 @@
+// What comes of files that are opened in every way there is, as calls.txt tells.
+#include "files/loading/extras.h"
+#include "files/loading/openers.h"
+#include "files/loading/startupfiles.h"
+#include "kernel/upcalls.h"
+#include "platform/desktop.h"
+#include "tests/files/support/calls.h"
+#include "zub/binbuf.h"
+#include "zub/fileformat.h"
+#include "zub/format.h"
+#include "zub/loader.h"
+#include "zub/nametab.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <cstring>
+
+namespace {
+
+class LoadingCalls : public CallStories {
+protected:
+    void SetUp() override {
+        CallStories::SetUp();
+        for (const auto& [suffix, type] : {std::pair{".testproj", "mPrj"},
+                                           {".testzip", "mZip"},
+                                           {".testlesson", "mLsn"},
+                                           {".testpack", "mPak"},
+                                           {".testcoll", "zb@c"},
+                                           {".testdev", "kdev"},
+                                           {".json", "JSON"}})
+            fileformat_add(gensym(suffix), gensym(type), 0, gensym(""), gensym("x"));
+        g_upcalls.project_load = [](const char* name, short) { return opened("project", name); };
+        g_upcalls.project_unpack = [](const char* name, short) { return opened("archive", name); };
+        g_upcalls.lesson_open = [](const char* name, short, long show) {
+            return opened(show ? "lesson" : "hidden lesson", name);
+        };
+        g_upcalls.opened_load = [](const char* name, short, uint32_t type) -> long {
+            log("offers " + std::string(name) + " " + typed(type));
+            return 0;
+        };
+        g_upcalls.jed_openfile = [](const char* name, short) -> long {
+            log("edits " + std::string(name));
+            return 0;
+        };
+        g_upcalls.jed_binbuf = [](binbuf*) { log("edits messages"); };
+        g_upcalls.xpcoll_open = [](const char* name, short, uint32_t type, long load, long count,
+                                   atom*) {
+            log("opens the collective " + std::string(name) + " " + typed(type) + " " +
+                std::to_string(load) + " " + std::to_string(count));
+            return (void*)nullptr;
+        };
+        g_show_collective = [](const char* name, short) {
+            return (long)!strcmp(name, "shown.testcoll");
+        };
+        g_open_package = [](const char* name, short) -> long {
+            log("installs " + std::string(name));
+            return 0;
+        };
+        g_open_device = [](const char* name, short) { return opened("device", name); };
+        g_desktop.advise = [](void*, const char* message, const char*, const char*, const char*,
+                              const char*, long, long, long) {
+            log("warns: " + std::string(message));
+            return 1L;
+        };
+        g_desktop.getfile = [](char* name, short* path, uint32_t* type, const uint32_t*, long count,
+                               short, const char*, const char*) {
+            log("asks for one of " + std::to_string(count) + " types");
+            strcpy(name, present->chosen.c_str());
+            *path = present->folder_of(".");
+            *type = 0;
+            return (long)present->chosen.empty();
+        };
+        present = this;
+    }
+
+    static void* opened(const char* what, const char* name) {
+        log("opens the " + std::string(what) + " " + name);
+        return nullptr;
+    }
+    static std::vector<atom> atoms_of(const std::string& text) {
+        long count = 0;
+        atom* atoms = nullptr;
+        atom_setparse(&count, &atoms, text.c_str());
+        const std::vector<atom> all(atoms, atoms + count);
+        sysmem_freeptr(atoms);
+        return all;
+    }
+    void made(void* x) {
+        story.say(x ? "answers an object" : "answers none");
+        if (x)
+            object_free(x);
+    }
+
+    static inline LoadingCalls* present;
+    std::string chosen; // in dialogs
+};
+
+} // namespace
+
+TEST_F(LoadingCalls, AreAsStored) {
+#define ADD(function) add(#function, function)
+    ADD(open_chosen);
+    ADD(loader_holdspatcher);
+    ADD(menuload);
+    ADD(menuload_doload);
+    ADD(dropload);
+    ADD(fileload);
+    ADD(fileload_type);
+    ADD(fileload_unique);
+    ADD(primload);
+    ADD(primload_type);
+    ADD(stringload);
+    ADD(stringload_unique);
+    ADD(jpatcher_dictionaryfile_isjpatcher);
+    ADD(startupfile);
+    ADD(startup_load_one);
+    ADD(startup_doload);
+    ADD(startup_load);
+    ADD(onecopy_fileload);
+    ADD(extras_openfile);
+    ADD(external_load);
+    ADD(external_fragload);
+    ADD(external_loadfailset);
+    ADD(external_loadfailcheck);
+    ADD(external_loadfailclear);
+    ADD(nametab_objectcount);
+    ADD(nametab_objectname);
+    ADD(nametab_helptab);
+    ADD(nametab_filename_for_helpname);
+#undef ADD
+    auto& verbs = story.verbs;
+    verbs["nametab_add"] = [](const ToldStory::Words& w) {
+        nametab_add(gensym(w[0].c_str()), gensym(w[1].c_str()), gensym(w[2].c_str()),
+                    gensym(w[3].c_str()));
+    };
+    verbs["new"] = [this](const ToldStory::Words& w) { // CLASS ARGUMENTS
+        std::vector<atom> atoms = atoms_of(w[1]);
+        made(newload(gensym(w[0].c_str()), (long)atoms.size(), atoms.data()));
+    };
+    verbs["preset"] = [this](const ToldStory::Words& w) {
+        loader_setpath(w[0] == "0" ? 0 : type_code(w[0].c_str()), folder_of(w[1]));
+    };
+    verbs["nameload"] = [this](const ToldStory::Words& w) { // NAME ARGUMENTS VISIBLE
+        std::vector<atom> atoms = atoms_of(w[1]);
+        made(nameload(w[0].c_str(), (long)atoms.size(), atoms.data(), w[2] == "1"));
+    };
+    verbs["intload"] = [this](const ToldStory::Words& w) { // NAME FOLDER ARGUMENTS EDITS
+        std::vector<atom> atoms = atoms_of(w[2]);
+        made(intload(w[0].c_str(), folder_of(w[1]), 0, (long)atoms.size(), atoms.data(),
+                     w[3] == "1"));
+    };
+    verbs["chooses"] = [this](const ToldStory::Words& w) { chosen = w[0]; };
+    // Reads messages, tells them, and writes them again.
+    verbs["messages"] = [this](const ToldStory::Words& w) { // NAME FOLDER BINARY NEWNAME BINARY
+        binbuf* const x = binbuf_new();
+        story.say("reading answers " +
+                  std::to_string(binbuf_read(x, w[0].c_str(), folder_of(w[1]), w[2] == "1")));
+        const sysmem_handle text = sysmem_newhandle(0);
+        long size = 0;
+        if (!binbuf_totext(x, text, &size))
+            story.say("holds " + in_line(std::string(*text, (size_t)size)));
+        sysmem_freehandle(text);
+        if (!w[3].empty())
+            story.say("writing answers " +
+                      std::to_string(binbuf_write(x, w[3].c_str(), folder_of(w[1]), w[4] == "1")));
+        object_free(x);
+    };
+    tell("tests/files/loading/calls.txt");
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

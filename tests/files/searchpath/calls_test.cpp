@@ -1,0 +1,186 @@
+// What the functions of the search path answer and change, as calls.txt tells.
+#include "files/searchpath/pathcache.h"
+#include "files/searchpath/pathslots.h"
+#include "files/searchpath/searchpath.h"
+#include "files/searchpath/singlefiles.h"
+#include "kernel/upcalls.h"
+#include "tests/files/support/calls.h"
+#include "tests/support/atoms.h"
+
+#include <algorithm>
+
+namespace {
+
+class SearchCalls : public CallStories {
+protected:
+    void SetUp() override {
+        CallStories::SetUp();
+        settings = {"zubsearchpaths.txt", "singlefiles.json"};
+        present = this;
+        g_upcalls.zubdb_addfolder = [](short id) { return ask("lists ", id); };
+        g_upcalls.zubdb_removefolder = [](short id) { return ask("lists no more ", id); };
+        g_upcalls.zubdb_enablenotifications = [](long on) {
+            ask(on ? "lists the rest " : "waits ", 0);
+        };
+        g_upcalls.packages_path_build = [] { ask("adds packages ", 0); };
+        g_upcalls.filepreferences_update = [] { ask("shows slots ", 0); };
+        const auto begin = story.begin;
+        story.begin = [begin] {
+            for (long i = path_getprefsize(1); i > 0; --i)
+                path_setprefstring(1, i, "<none>", 0, "<none>", 0);
+            begin();
+        };
+        const auto state = story.state;
+        story.state = [this, state] {
+            ToldStory::State all = state();
+            for (long i = 1; i <= path_getprefsize(1); ++i)
+                all["slot " + std::to_string(i)] = masked(pathslot_getpath(nullptr, i)->name) +
+                                                   " \"" + pathslot_getname(nullptr, i)->name +
+                                                   "\" " +
+                                                   std::to_string(pathslot_getflags(nullptr, i));
+            const auto add = [](void* names, const char* name, t_pathid id) {
+                ((std::vector<std::pair<std::string, t_pathid>>*)names)->emplace_back(name, id);
+            };
+            std::vector<std::pair<std::string, t_pathid>> names;
+            pathcache_eachfile(path_getcache(), add, &names);
+            std::sort(names.begin(), names.end());
+            for (const auto& [name, id] : names)
+                all["indexed"] += named(id) + "/" + name + " ";
+            for (const pathlink* each = s_pathlist_help; each; each = each->next)
+                all["help"] += named(each->id) + " ";
+            return all;
+        };
+    }
+
+private:
+    static long ask(const std::string& what, t_pathid id) { // of the layers above
+        log(what + (id ? present->named(id) : ""));
+        return 0;
+    }
+
+    static inline SearchCalls* present;
+};
+
+} // namespace
+
+TEST_F(SearchCalls, AreAsStored) {
+#define ADD(function) add(#function, function)
+    ADD(path_folder_filtered_by_name);
+    ADD(path_folder_filtered);
+    ADD(path_addtoskiplist);
+    ADD(path_checkskiplist);
+    ADD(path_setskipping);
+    ADD(path_build);
+    ADD(path_removefromlist);
+    ADD(path_remove);
+    ADD(path_addsearchpath);
+    ADD(path_addnamed);
+    ADD(path_removenamed);
+    ADD(path_removepath);
+    ADD(path_addpath);
+    ADD(path_listcount);
+    ADD(path_printlist);
+    ADD(path_maysearchbelow);
+    ADD(path_pathcache_notifyfolderchanged);
+    ADD(path_setdefault);
+    ADD(path_setprefstring);
+    ADD(path_getprefstring);
+    ADD(path_getpreflabel);
+    ADD(path_getprefflags);
+    ADD(path_getprefsize);
+    ADD(path_saveprefpaths);
+    ADD(path_initprefs);
+    ADD(zub_sethelppath);
+    ADD(zub_pathtest);
+    ADD(path_printnamed);
+    ADD(pathslot_setname);
+    ADD(pathslot_setpath);
+    ADD(pathslot_setflags);
+    ADD(pathslot_isreadonly);
+    ADD(pathslot_getprefsize);
+    ADD(pathslot_addslot);
+    ADD(path_extendedfileinfo);
+    ADD(path_getzubfiletype);
+    ADD(getfiletype);
+    ADD(locateanyfile);
+    ADD(nameinpath);
+    ADD(path_nameinpath);
+    ADD(path_sysnameinpath);
+    ADD(path_absolutepath);
+    ADD(path_insearchpath);
+    ADD(path_addfile);
+    ADD(path_doaddfile);
+    ADD(path_removefile);
+    ADD(path_doremovefile);
+    ADD(path_addfiles);
+    ADD(path_removefiles);
+    ADD(path_addfolders);
+    ADD(pathcache_rereadfolder);
+    ADD(pathcache_movelast);
+    ADD(pathcache_fast_addfolder);
+    ADD(pathcache_fast_addfile);
+    ADD(pathcache_fast_removefolder);
+    ADD(pathcache_fast_removefileinfolder);
+    ADD(pathcache_fast_removefile);
+    ADD(pathcache_fast_containsfolder);
+    ADD(singlefiles_add);
+    ADD(singlefiles_remove);
+    ADD(singlefiles_exists);
+    ADD(singlefiles_read);
+#undef ADD
+    add_folder("updatepath_pathhaschanged", updatepath_pathhaschanged);
+    add("path_resolvefile", path_resolvefile, true);
+    add("path_resolvefile_pack", path_resolvefile_pack, true);
+    add("path_findfile", path_findfile, true);
+    add("path_searchfilelist", path_searchfilelist, true);
+    add("path_searchpathname", path_searchpathname, true);
+    add("locatefile_extended", locatefile_extended, true);
+    add("locatefile_extended_flags", locatefile_extended_flags, true);
+    add("locatefile_conformname", locatefile_conformname, true);
+    add("locatefile", locatefile, true);
+    add("locatefiletype", locatefiletype, true);
+    add("locatefile_pathlist", locatefile_pathlist, true);
+    add("locatefilelist", locatefilelist, true);
+    add("pathcache_fast_locatefile", pathcache_fast_locatefile, true);
+    for (const bool below : {false, true})
+        story.verbs[below ? "setsearchpath" : "setsearchpath_nonrecursive"] =
+            [this, below](const ToldStory::Words& w) {
+                std::vector<atom> atoms;
+                for (const std::string& each : w)
+                    if (!each.empty())
+                        atoms.push_back(
+                            isdigit(each[0])
+                                ? long_atom(std::stol(each))
+                                : symbol_atom(each[0] == '~'
+                                                  ? (folder.string() + each.substr(1)).c_str()
+                                                  : each.c_str()));
+                (below ? zub_setsearchpath : zub_setsearchpath_nonrecursive)(
+                    nullptr, nullptr, (long)atoms.size(), atoms.data());
+            };
+    story.verbs["alone"] = [](const ToldStory::Words& w) { g_collective_exclusive = w[0] == "1"; };
+    story.verbs["slowly"] = [](const ToldStory::Words& w) {
+        g_zub_use_slow_but_complete_searching = w[0] == "1";
+    };
+    story.verbs["path_tobuffer"] = [this](const ToldStory::Words&) {
+        const sysmem_handle text = path_tobuffer(s_pathlist_search);
+        story.say(in_line(*text) + " " + std::to_string(sysmem_handlesize(text) - strlen(*text)));
+        sysmem_freehandle(text);
+    };
+    story.verbs["path_getnext"] = [this](const ToldStory::Words&) {
+        std::string all;
+        for (t_pathid id = 0; !path_getnext(s_pathlist_search, &id);)
+            all += named(id) + " ";
+        t_pathid other = folder_of(".");
+        story.say(all + std::to_string(path_getnext(s_pathlist_search, &other)));
+    };
+    story.verbs["path_settemp"] = [this](const ToldStory::Words& w) {
+        path_settemp(&s_pathlist_search, folder_of(w[0]), std::stoi(w[1]), 5);
+        std::string all;
+        for (pathlink* each = s_pathlist_search; each; each = each->next)
+            all += std::to_string(std::exchange(each->temp, 0));
+        story.say(all);
+    };
+    tell("tests/files/searchpath/calls.txt");
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
