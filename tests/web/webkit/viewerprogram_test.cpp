@@ -44,9 +44,6 @@ const std::map<std::string, std::string> s_pages = {
                     "onclick=\"window.open('zubmessage:opened')\">"},
     {"/opens-file",
      "<title>Opens</title><body style='height: 100vh' onclick=\"window.open('FILE/page.html')\">"},
-    {"/menu", R"(<title>Menu</title><style>* { position: fixed; left: 0; width: 100%; height: 100% }
-textarea { top: 50% }</style><a href="/titled">link</a>
-<textarea oninput="document.title = value"></textarea>)"},
     {"/to-file", "<title>To a file</title><script>setTimeout(() => { location = 'FILE/page.html';"
                  "setTimeout(() => document.title = 'stays', 50) }, 50)</script>"},
     {"/asks", "<title>Asks</title><script>setTimeout(alert, 50)</script>"},
