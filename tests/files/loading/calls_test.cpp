@@ -5,6 +5,7 @@
 #include "kernel/upcalls.h"
 #include "platform/desktop.h"
 #include "tests/files/support/calls.h"
+#include "tests/support/keptdesktop.h"
 #include "zub/binbuf.h"
 #include "zub/fileformat.h"
 #include "zub/format.h"
@@ -92,6 +93,7 @@ protected:
     }
 
     static inline LoadingCalls* present;
+    const KeptDesktop desktop;
     std::string chosen; // in dialogs
 };
 
