@@ -148,9 +148,9 @@ TEST_F(MenuLists, ShowAndOpenTheirFiles) {
     prefeditors_fromcmd(1);
     prefeditors_enumerate(editors, editor);
     all += "editors, without their folder\n" + list(editors, editor, ids);
-    const Searched searched(id());
     for (const char* const each : {"Keys.zubpat", "Audio Status.zubpat", "read me.txt"})
         put(folder / "preference-editors" / each);
+    const Searched searched(id("preference-editors"));
     for (int i = 0; i < 2; ++i) {
         prefeditors_enumerate(editors, editor);
         all += "editors\n" + list(editors, editor, ids);

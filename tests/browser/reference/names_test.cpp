@@ -15,6 +15,7 @@
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/filekind.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -178,6 +179,8 @@ TEST_F(ReferenceNames, OfEntriesAreThoseStored) {
         "delay": {"category": ["Time"], "digest": "A bang that comes later"},
         "silent": {"category": ["Time"]}})");
     ASSERT_EQ(objdata_load(), 0);
+    for (symbol* const kind : {"object"_sym, "patcher"_sym, "audiofile"_sym}) // with pictures
+        filekind_add(kind, "none"_sym, "none"_sym);
     {
         FileIndex index;
         index.describe("box", "metro", R"({"digest": "Sends bangs"})");

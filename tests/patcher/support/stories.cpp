@@ -826,12 +826,12 @@ void StoryTest::act(const std::string& line) {
     } else if (verb == "file") { // that is found by its name
         if (!files) {
             files = std::make_unique<TestFolder>();
-            searched = std::make_unique<Searched>(files->id());
             s_packages = files.get();
             g_upcalls.packages_createsubpathlist = packages_with;
         }
         files->write(what, rest);
-        path_buildcache();
+        searched.reset();
+        searched = std::make_unique<Searched>(files->id());
     } else if (verb == "files") { // in such a folder
         for (const std::string& each : [&] {
                  std::istringstream names(files->listing(what));

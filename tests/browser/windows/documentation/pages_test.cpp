@@ -7,6 +7,7 @@
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/start_kernel.h"
 #include "tests/support/toldstory.h"
@@ -64,6 +65,19 @@ constexpr char canback[] = "canback", canforward[] = "canforward", next[] = "fin
 
 long is_finding(object*) {
     return s_answers["find_active"];
+}
+
+// Stands for the one that leads within pages that are open already.
+object* new_guide() {
+    static zubclass* const made = [] {
+        zubclass* const c =
+            class_new("fakedocuments", nullptr, nullptr, sizeof(object), nullptr, ATYPE_CANT, 0);
+        class_addmethod(
+            c, (method) + [](object*, _dictionary* place) { s_told += "to " + json(place) + "\n"; },
+            "goto_url", ATYPE_CANT, 0);
+        return c;
+    }();
+    return (object*)object_alloc(made);
 }
 
 object* new_server() {
@@ -273,6 +287,14 @@ TEST_F(Pages, AreFoundAndLedAsStored) {
                  object_notify(x->view, "attr_modified"_sym, nullptr);
              else
                  object_attr_setlong(server, "port"_sym, std::stol(w[0]));
+         }},
+        {"guide",
+         [](const Words&) { // comes or goes
+             void*& guide = (void*&)"##zidozozev_docs##"_sym->thing;
+             if (guide)
+                 object_free(std::exchange(guide, nullptr));
+             else
+                 guide = new_guide();
          }},
         {"loaded",
          [this](const Words&) {

@@ -6,6 +6,7 @@
 #include "tests/browser/support/liststory.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
+#include "tests/support/kept.h"
 #include "tests/support/listener.h"
 #include "tests/support/receiver.h"
 #include "tests/support/stored.h"
@@ -169,6 +170,14 @@ TEST_F(OperatorBubble, LooksAndEndsAsStored) {
     "zub"_sym->thing = before;
     object_free(program);
     expect_stored("tests/browser/windows/helpover/bubble.txt", text);
+}
+
+// Its face is painted each time that something below it moves.
+TEST_F(OperatorBubble, PaintsWithoutATrace) {
+    p = new_patcher();
+    new_box(p, "helpoverui", R"({"patching_rect": [10, 10, 200, 80]})");
+    owner = show(p);
+    EXPECT_FALSE(keeps_something([this] { paint(owner); }));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

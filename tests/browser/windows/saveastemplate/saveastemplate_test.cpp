@@ -5,6 +5,7 @@
 #include "patcher/defaults/templates.h"
 #include "tests/browser/support/fakeview.h"
 #include "tests/support/folder.h"
+#include "tests/support/kept.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/listener.h"
 #include "tests/support/stored.h"
@@ -203,6 +204,20 @@ TEST_F(TemplatePanel, DoesAsStored) {
         {"freetoggle", [this](const Words&) { object_free(last->toggle); }},
     };
     story.tell("tests/browser/windows/saveastemplate/panel.txt");
+}
+
+TEST_F(TemplatePanel, LeavesNothingBehind) {
+    const FakeView view("first", new_patcher(), s_told);
+    auto* const toggle = (object*)object_alloc(toggle_class());
+    EXPECT_FALSE(keeps_something([&] {
+        auto* const x = (saveastemplatewindow*)object_new("box"_sym, "saveastemplatewindow"_sym);
+        object_follow(x, x->toggle, toggle);
+        saveastemplatewindow_open(x, (object*)view.object());
+        object_notify(toggle, "modified"_sym, nullptr);
+        object_method(x, "clickinscreen"_sym);
+        s_told.clear();
+    }));
+    object_free(toggle);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
