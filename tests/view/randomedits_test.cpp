@@ -499,19 +499,19 @@ protected:
         return text;
     }
     // Without what boxes hold, which is played, and which windows are open. What comes out of an
-    // inlet's box is what goes in first, so it depends on the cords. That there once was a parameter
-    // says nothing of the present ones.
+    // inlet's box is what goes in first, so it depends on the cords. That there once was a
+    // parameter says nothing of the present ones.
     std::string file() const {
         std::string text;
         size_t last = 0; // where its last line begins
         bool ends = false;
         std::vector<std::string> groups; // which may come in any order
         std::istringstream all(file_of(root));
-        for (std::string line; std::getline(all, line);)
+        for (std::string line; std::getline(all, line);) {
             if (std::exchange(ends, false))
                 continue;
             if (line.find("\"inherited_shortname\"") != std::string::npos &&
-                       text.find("\"parameters\"", last) != std::string::npos) {
+                text.find("\"parameters\"", last) != std::string::npos) {
                 text.resize(last);
                 ends = true;
             } else if (line.find("\"boxes\" : [ \"") != std::string::npos) {
@@ -522,6 +522,7 @@ protected:
                 last = text.size();
                 text += line + "\n";
             }
+        }
         std::sort(groups.begin(), groups.end());
         for (const std::string& group : groups)
             text += group + "\n";
