@@ -508,7 +508,7 @@ protected:
         std::vector<std::string> groups; // which may come in any order
         std::istringstream all(file_of(root));
         for (std::string line; std::getline(all, line);) {
-            if (std::exchange(ends, false))
+            if (line.find_first_not_of(" \t,") == std::string::npos || std::exchange(ends, false))
                 continue;
             if (line.find("\"inherited_shortname\"") != std::string::npos &&
                 text.find("\"parameters\"", last) != std::string::npos) {
