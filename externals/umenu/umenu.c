@@ -362,6 +362,11 @@ static long umenu_getactivename(umenu* x, void* attribute, long* count, atom** a
     return atom_setformat(count, atoms, "s", umenu_chosen(x));
 }
 
+// Follows the chosen item. A file may name one all the same.
+static long umenu_setactivename(umenu* x, void* attribute, long count, atom* atoms) {
+    return KERR_GENERIC;
+}
+
 static long umenu_setprefix(umenu* x, void* attribute, long count, atom* atoms) {
     x->prefix = x->place = count > 0 ? atom_getsym(atoms) : gensym("");
     defer(x, (method)umenu_newfolder, NULL, 0, NULL);
@@ -723,7 +728,7 @@ void ext_main(void* bundle) {
 
     class_addattr(c, attr_offset_new("activename", gensym("symbol"),
                                      ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET,
-                                     (method)umenu_getactivename, NULL, 0));
+                                     (method)umenu_getactivename, (method)umenu_setactivename, 0));
     class_attr_addattr_parse(c, "activename", "invisible", gensym("long"), 0, "1");
 
     class_addmethod(c, (method)umenu_bang, "bang", 0);

@@ -73,7 +73,8 @@ void jcolor_linkcolor(void* x, symbol* name, symbol* attribute) {
     void* known = nullptr;
     if (!x || !attribute)
         return;
-    if (object_obex_lookup(x, key, &known) || !known) {
+    object_obex_lookup(x, key, &known);
+    if (!known) {
         if (!name)
             return;
         known = listener_new(x);

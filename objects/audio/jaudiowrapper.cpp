@@ -9,7 +9,6 @@
 #include "zub/object.h"
 #include "zub/post.h"
 #include "zub/quit.h"
-#include "zub/sysinfo.h"
 #include "zub/sysmem.h"
 
 #include <algorithm>
@@ -123,15 +122,8 @@ juce::String text_of(const symbol* name) {
 void jaudiowrapper_open(_jaudiowrapper* x) {
     if (!x->device || x->device->isOpen())
         return;
-    const int ins = x->device->getInputChannelNames().size();
-    if (ins && !avauthchecker_hasaudioauthorization()) {
-        if (avauthchecker_hasrequestedaudioauthorization())
-            avauthchecker_warnaudiocapturedenied();
-        else
-            avauthchecker_requestaudioauthorization(x);
-    }
     juce::BigInteger inputs, outputs;
-    inputs.setRange(0, ins, true);
+    inputs.setRange(0, x->device->getInputChannelNames().size(), true);
     outputs.setRange(0, x->device->getOutputChannelNames().size(), true);
     x->device->open(inputs, outputs, x->samplerate, (int)x->vectorsize);
 }
@@ -271,9 +263,8 @@ void jaudiowrapper_stop(_jaudiowrapper* x) {
         x->device->stop();
 }
 
-void jaudiowrapper_audiocaptureauth(_jaudiowrapper*, long granted) {
-    if (!granted)
-        avauthchecker_warnaudiocapturedenied();
+void jaudiowrapper_audiocaptureauth(_jaudiowrapper*, long) {
+    // no microphone is refused here
 }
 
 void* jaudiowrapper_new(void* owner, symbol* wanted) {

@@ -17,6 +17,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cstring>
 #include <vector>
 
 // What is offered.
@@ -58,7 +59,7 @@ static bool shows_color(_jbox* x, symbol* name) {
            !object_attr_attr_get(x, name, "alias"_sym);
 }
 
-// All colours of the box, first the one that is named like the dragged one.
+// All colours of the box by their names, first the one that is named like the dragged one.
 static long offer_colors(_jbox* x, _jdrag* drag) {
     long count = 0, offered = 0;
     symbol** found = nullptr;
@@ -66,13 +67,15 @@ static long offer_colors(_jbox* x, _jdrag* drag) {
     std::vector<symbol*> names(found, found + count);
     if (found)
         sysmem_freeptr(found);
+    std::sort(names.begin(), names.end(),
+              [](const symbol* a, const symbol* b) { return strcmp(a->name, b->name) < 0; });
     void* const item = jdrag_getobject(drag, 0);
     symbol* const label = item && object_attr_get(item, "label"_sym)
                               ? object_attr_getsym(item, "label"_sym)
                               : nullptr;
     const auto named = std::find(names.begin(), names.end(), label);
     if (named != names.end())
-        std::iter_swap(names.begin(), named);
+        std::rotate(names.begin(), named, named + 1);
     else
         drag->forcemenu |= MENU_FOR_THESE;
     for (symbol* name : names)

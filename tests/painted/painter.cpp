@@ -3,6 +3,7 @@
 #include "tests/painted/classes.h"
 #include "tests/painted/components.h"
 #include "tests/painted/index.h"
+#include "tests/painted/values.h"
 #include "zub/atom.h"
 #include "zub/format.h"
 #include "zub/loader.h"
@@ -139,6 +140,8 @@ private:
         const juce::String words = rest_of(step.text);
         if (command == "look")
             return look(words);
+        if (command == "values")
+            return tell_values(words);
         if (command == "index")
             return true;
         if (command == "classes")
@@ -312,6 +315,17 @@ private:
             step.stored = text;
         }
         known = lines;
+        return true;
+    }
+
+    bool tell_values(const juce::String& title) {
+        const juce::StringArray lines = values_of_window(title);
+        Step& step = steps[next];
+        if (lines.isEmpty() || (lines != step.stored && waited < patience))
+            return false;
+        if (lines != step.stored)
+            tell_differences(step, lines, {});
+        step.stored = lines;
         return true;
     }
 

@@ -75,6 +75,14 @@ struct Themes : PatcherTest {
 
 } // namespace
 
+using FirstColor = KernelTest;
+
+TEST_F(FirstColor, NeedsNoPreparation) { // in a process of its own
+    const _jrgba red = {1, 0, 0, 1};
+    jcolor_new("first"_sym, &red, nullptr, 0, nullptr, nullptr);
+    EXPECT_EQ(color("first"), "1 0 0 1 / 1");
+}
+
 TEST_F(Themes, ReadColors) {
     const struct {
         const char* json;

@@ -21,7 +21,12 @@ public:
     juce::StringArray getOutputChannelNames() override {
         return state().gone ? juce::StringArray() : juce::StringArray{"Left", "Right"};
     }
-    juce::StringArray getInputChannelNames() override { return {}; }
+    juce::StringArray getInputChannelNames() override {
+        juce::StringArray names;
+        for (int i = 1; i <= state().inputs; ++i)
+            names.add("Mic " + juce::String(i));
+        return names;
+    }
     juce::Array<double> getAvailableSampleRates() override {
         return {state().rates.data(), (int)state().rates.size()};
     }
@@ -29,24 +34,35 @@ public:
         return {state().sizes.data(), (int)state().sizes.size()};
     }
     int getDefaultBufferSize() override { return state().sizes.back(); }
-    juce::String open(const juce::BigInteger&, const juce::BigInteger&, double wanted,
+    juce::String open(const juce::BigInteger& ins, const juce::BigInteger& outs, double wanted,
                       int size) override {
+        log("open " + juce::String(wanted) + " " + juce::String(size) + " in " + ins.toString(2) +
+            " out " + outs.toString(2));
         rate = wanted;
         frames = size;
         ++state().opened;
         return {};
     }
     void close() override {
+        if (isOpen())
+            log("close");
         stop();
+        if (state().hangs)
+            return;
         rate = 0;
     }
     bool isOpen() override { return rate > 0; }
     void start(juce::AudioIODeviceCallback* callback) override {
         state().playing = getName().startsWith("S") ? "Speakers" : "Headphones";
+        log("start");
+        if (runs)
+            return;
         runs = true;
         thread = std::thread([=, this] { run(callback); });
     }
     void stop() override {
+        if (runs)
+            log("stop");
         runs = false;
         if (thread.joinable())
             thread.join();
@@ -62,6 +78,9 @@ public:
     int getInputLatencyInSamples() override { return 0; }
 
 private:
+    void log(const juce::String& what) const {
+        state().log += (getName() + ": " + what + "\n").toStdString();
+    }
     void run(juce::AudioIODeviceCallback* callback) {
         std::vector<float> samples((size_t)frames);
         float* const out[] = {samples.data(), nullptr}; // nobody needs the right one
@@ -92,6 +111,8 @@ public:
     }
     juce::StringArray getDeviceNames(bool inputs) const override {
         juce::StringArray names;
+        if (inputs && state().inputs)
+            names.add("Mic");
         for (const std::string& each : state().names)
             if (!inputs)
                 names.add(each);

@@ -35,10 +35,12 @@ static zubclass* s_view_class;
 static zubclass* s_box_class;
 static std::string s_notified;
 
+void PatcherTest::note(const std::string& line) {
+    s_notified += (s_notified.empty() ? "" : "\n") + line;
+}
+
 static void write_down(const char* kind, atom* atoms, const char* id) {
-    if (!s_notified.empty())
-        s_notified += '\n';
-    s_notified += std::string(kind) + atom_getsym(atoms)->name + id;
+    PatcherTest::note(std::string(kind) + atom_getsym(atoms)->name + id);
 }
 
 static std::set<testview*> s_views; // that live

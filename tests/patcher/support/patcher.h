@@ -45,6 +45,7 @@ public:
     // What all views heard since the last call, one notice a line: "box redraw obj-7", "patcher
     // vis", "line linechanged".
     static std::string notified();
+    static void note(const std::string& line); // adds one
 
     static _dictionary* parse(const char* json); // the caller frees it
 

@@ -4,9 +4,13 @@
 #include "kernel/upcalls.h"
 #include "parameters/parameters.h"
 #include "parameters/record.h"
+#include "patcher/boxsets/boxgroups.h"
 #include "patcher/check.h"
+#include "patcher/defaults/defaults.h"
+#include "patcher/dragging/jdrag.h"
 #include "patcher/patcher.h"
 #include "patcher/scripting/scripting.h"
+#include "patcher/views/patchertabs.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/atoms.h"
@@ -19,13 +23,19 @@
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/path.h"
+#include "zub/qelem.h"
+#include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cmath>
 #include <deque>
 #include <dlfcn.h>
 #include <functional>
+#include <iterator>
+#include <regex>
 #include <set>
 #include <sstream>
 #include <tuple>
@@ -36,6 +46,7 @@ void StoryTest::SetUp() {
     itm_initclass();
     load_shippedboxes();
     lookup = g_upcalls.localize_lookupstring;
+    packages = g_upcalls.packages_createsubpathlist;
     g_upcalls.localize_lookupstring = [](symbol*, symbol* element, const char** text) {
         *text = element->name;
         return 0L;
@@ -46,9 +57,13 @@ void StoryTest::SetUp() {
 
 void StoryTest::TearDown() {
     g_upcalls.localize_lookupstring = lookup;
+    g_upcalls.packages_createsubpathlist = packages;
     for (_dictionary* const each : records)
         object_free(each);
     CordTest::TearDown();
+    windows.reset();
+    searched.reset();
+    files.reset();
 }
 
 jpatchercontroller* StoryTest::controller() const {
@@ -122,11 +137,42 @@ static void flatten(const json_value& patcher, const std::string& in,
     all[in + "keys"] = keys;
 }
 
+static std::string text_of(void* x, symbol* name) {
+    long count = 0, size = 0;
+    atom* atoms = nullptr;
+    char* text = nullptr;
+    object_attr_getvalueof(x, name, &count, &atoms);
+    std::string all;
+    for (long i = 0; i < count; ++i)
+        if (atoms[i].type == ATYPE_OBJ)
+            all = "(object)";
+    if (all.empty() && count > 0 && !atom_gettext(count, atoms, &size, &text, 0) && text)
+        all = text;
+    sysmem_freeptr(text);
+    sysmem_freeptr(atoms);
+    return all;
+}
+
+static std::vector<symbol*> attributes_of(void* x) {
+    long count = 0;
+    symbol** names = nullptr;
+    object_attr_getnames(x, &count, &names);
+    std::vector<symbol*> all(names, names + count);
+    sysmem_freeptr(names);
+    std::ranges::sort(all, {}, [](const symbol* each) { return std::string(each->name); });
+    return all;
+}
+
 StoryTest::flatrecord StoryTest::state() const {
     flatrecord all;
     json_value record = json_value::parse(saved(whole))["patcher"];
     shorten(record, usual);
     flatten(record, "", all);
+    for (const std::string& each : watched)
+        if (void* const x = named(each))
+            for (symbol* const name : attributes_of(x))
+                all["(" + each + ") " + name->name] =
+                    text_of(x, name) + (object_attr_getinherited(x, name) ? " inherited" : "");
     return all;
 }
 
@@ -150,6 +196,10 @@ void StoryTest::compare(const char* when, const flatrecord& before, const flatre
 void StoryTest::say_told(const char* when) {
     for (int i = 0; i < 3; ++i) // controls get their values a little later
         pass_time(20);
+    if (windows) { // and outlines
+        sched_dequeue();
+        sysqelem_dequeue();
+    }
     std::set<std::string> all;
     std::istringstream notices(notified());
     for (std::string each; std::getline(notices, each);)
@@ -159,6 +209,10 @@ void StoryTest::say_told(const char* when) {
         text += (text.empty() ? "" : ", ") + each;
     if (!text.empty())
         say(when + text);
+    std::istringstream messages(arrived());
+    for (std::string each; std::getline(messages, each);)
+        if (windows)
+            say("arrived " + each);
     std::istringstream lines(posted());
     for (std::string each; std::getline(lines, each);)
         say("posted " + each);
@@ -191,13 +245,27 @@ void* StoryTest::named(const std::string& name) const {
         return p;
     if (name == "view")
         return jpatcher_get_firstview(p);
+    if (name == "defaults")
+        return defaults_getinstance();
     const auto box = [this](const std::string& id) {
         return jpatcher_getboxfromid(p, gensym(id.c_str()));
     };
     if (const size_t dot = name.find('.'); dot != name.npos) { // what belongs to a control
-        void* const x = box(name.substr(0, dot));
-        return name.ends_with(".valueof") ? object_attr_get(x, "valueof"_sym)
-                                          : (void*)object_parameter_getparameter(x);
+        const std::string owner = name.substr(0, dot), what = name.substr(dot + 1);
+        if (owner == "style")
+            return style_lookup(p, gensym(what.c_str()));
+        if (owner == "tab")
+            return jpatcher_gettabpatcherbyindex(p, atol(what.c_str()));
+        void* const x = owner == "patcher" ? (void*)p : box(owner);
+        void* const inside =
+            jpatcher_is_patcher(x) ? x : (void*)jpatcher_subpatcherfrombox_withindex(x, 0);
+        return what == "valueof"   ? object_attr_get(x, "valueof"_sym)
+               : what == "object"  ? jbox_get_object(x)
+               : what == "patcher" ? inside
+               : what == "view"    ? jpatcher_get_firstview(inside)
+               : what == "group"   ? jboxgroup_newestforbox((_jbox*)x)
+               : what == "tab"     ? (void*)patcher_tabentry((_jpatcher*)inside)
+                                   : (void*)object_parameter_getparameter(x);
     }
     const size_t middle = name.find('-'), first = name.find(':'), second = name.rfind(':');
     if (middle == name.npos || first > middle || second == first || second == name.npos)
@@ -228,38 +296,15 @@ void StoryTest::open(const std::string& json) {
     whole = p = new_patcher(::json((_dictionary*)inner).c_str());
     object_free(d);
     show(p);
+    watched.clear();
     lastserial = 0;
 }
 
-static std::string text_of(void* x, symbol* name) {
-    long count = 0, size = 0;
-    atom* atoms = nullptr;
-    char* text = nullptr;
-    object_attr_getvalueof(x, name, &count, &atoms);
-    std::string all;
-    for (long i = 0; i < count; ++i)
-        if (atoms[i].type == ATYPE_OBJ)
-            all = "(object)";
-    if (all.empty() && count > 0 && !atom_gettext(count, atoms, &size, &text, 0) && text)
-        all = text;
-    sysmem_freeptr(text);
-    sysmem_freeptr(atoms);
-    return all;
-}
-
-static std::vector<symbol*> attributes_of(void* x) {
-    long count = 0;
-    symbol** names = nullptr;
-    object_attr_getnames(x, &count, &names);
-    std::vector<symbol*> all(names, names + count);
-    sysmem_freeptr(names);
-    std::ranges::sort(all, {}, [](const symbol* each) { return std::string(each->name); });
-    return all;
-}
-
 // What the inspector and others know of them.
-void StoryTest::describe_attributes(void* x) {
+void StoryTest::describe_attributes(void* x, const std::string& only) {
     for (symbol* const name : attributes_of(x)) {
+        if (!only.empty() && name != gensym(only.c_str()))
+            continue;
         auto* const attribute = (_attr*)object_attr_get(x, name);
         std::ostringstream text;
         text << name->name << " (" << attribute->type->name << " " << std::hex
@@ -365,6 +410,142 @@ void StoryTest::call(const std::string& name, const std::vector<atom>& a) {
         say("answers " + std::to_string(answer));
 }
 
+// --- Drops
+
+// What objects there are decides what is offered: those that don't come with these tests only have
+// their names.
+static void name_objects() {
+    const auto make = [](symbol* name, long, atom*) -> void* {
+        return object_alloc(class_findbyname("box"_sym, name));
+    };
+    for (const char* const each :
+         {"buffer~",       "fexo~",       "folder",          "js",           "kdev~",
+          "pfft~",         "playlist",    "playlist~",       "poly~",        "sfplay~",
+          "text",          "vbl.fexo",    "vbl.gl.material", "vbl.gl.model", "vbl.gl.pass",
+          "vbl.gl.shader", "vbl.gl.slab", "vbl.movie",       "vbl.playlist", "vst~"})
+        if (!class_findbyname("box"_sym, gensym(each)))
+            class_register("box"_sym, class_new(each, (method) + make, nullptr, sizeof(object),
+                                                nullptr, ATYPE_GIMME, 0));
+}
+
+static _jdrag* drag_of(const std::string& role, const std::vector<std::string>& names) {
+    if (role == "color")
+        return jdrag_fromstring(jdrag_color_tostring(gensym(names[0].c_str()), 1, 0.2, 0, 1));
+    if (role == "url")
+        return jdrag_fromstring(jdrag_url_tostring(names[0].c_str()));
+    _jdrag* const drag = jdrag_new();
+    for (const std::string& each : names)
+        jdrag_additem(drag,
+                      filedrag_new(drag->identity, gensym(each.c_str()), gensym(role.c_str())));
+    return drag;
+}
+
+// All that is offered, and what each of it makes, which is undone.
+void StoryTest::drop(void* receiver, const std::string& role,
+                     const std::vector<std::string>& names) {
+    name_objects();
+    void* const view = jpatcher_get_firstview(p);
+    const auto offer = [&] {
+        _jdrag* const drag = drag_of(role, names);
+        jdrag_clearactions(drag);
+        object_method(receiver, "acceptsdrag"_sym, drag, view);
+        return drag;
+    };
+    const size_t count = offer()->actions->size();
+    for (size_t i = 0; i < count; ++i) {
+        _jdrag* const drag = offer();
+        say("- " + drag->actions->at(i).label);
+        drag->forcemenu = 1;
+        g_chosenitem = (int)i + 1;
+        const long before = lastserial;
+        object_method(receiver, "dragdrop"_sym, drag, view, nullptr, 100L, 50L);
+        report();
+        if (lastserial != before)
+            jpatchercontroller_undo(controller());
+        notified();
+        last = state();
+        lastserial = top() ? top()->serialnumber : 0;
+    }
+    g_chosenitem = 0;
+}
+
+// --- Pictures
+
+// Each row in runs of one colour, "12a 3b", and equal rows once: "x5 12a 3b". The letters stand for
+// red, green, blue and alpha, of 15 each.
+static std::string described(t_jsurface* surface, long width, long height) {
+    std::map<std::string, std::string> letters;
+    std::string text, last;
+    long rows = 0;
+    const auto end_rows = [&] {
+        if (rows)
+            text +=
+                "  " + (rows > 1 ? "x" + std::to_string(rows) + " " : std::string()) + last + "\n";
+    };
+    for (long y = 0; y < height; ++y) {
+        std::string row, run;
+        long length = 0;
+        const auto end_run = [&] {
+            if (length)
+                row += (row.empty() ? "" : " ") + std::to_string(length) + run;
+        };
+        for (long x = 0; x < width; ++x) {
+            _jrgba color;
+            jgraphics_image_surface_get_pixel(surface, x, y, &color);
+            char name[8];
+            const auto part = [](double value) { return (unsigned)std::lround(value * 15); };
+            snprintf(name, sizeof(name), "%x%x%x%x", part(color.red), part(color.green),
+                     part(color.blue), part(color.alpha));
+            std::string& letter = letters[name];
+            if (letter.empty()) {
+                const size_t number = letters.size() - 1;
+                letter = std::string(number / 26, 'z') + char('a' + number % 26);
+            }
+            if (letter != run) {
+                end_run();
+                run = letter;
+                length = 0;
+            }
+            ++length;
+        }
+        end_run();
+        if (row != last) {
+            end_rows();
+            last = row;
+            rows = 0;
+        }
+        ++rows;
+    }
+    end_rows();
+    text += " ";
+    for (const auto& [name, letter] : letters)
+        text += " " + letter + "=" + name;
+    return text + "\n";
+}
+
+// A box, or a cord with a little around it.
+void StoryTest::paint(void* x, bool selected) {
+    const bool iscord = object_classname(x) == "jpatchline"_sym;
+    _rect area{};
+    if (iscord)
+        jpatchline_getbounds((_jpatchline*)x, &area);
+    else
+        jbox_get_patching_rect(x, &area);
+    const auto width = (long)std::ceil(area.width), height = (long)std::ceil(area.height);
+    t_jsurface* const surface = jgraphics_image_surface_create(0, width, height);
+    canvas = jgraphics_create(surface);
+    void* const view = jpatcher_get_firstview(p);
+    if (iscord) {
+        jgraphics_translate(canvas, -std::floor(area.x), -std::floor(area.y));
+        jpatchline_paint((_jpatchline*)x, (object*)view, selected, nullptr);
+    } else {
+        object_method(x, "paint"_sym, view);
+    }
+    jgraphics_destroy(std::exchange(canvas, nullptr));
+    result += described(surface, width, height);
+    jgraphics_surface_destroy(surface);
+}
+
 // --- Questions
 
 static std::string shown(double value) {
@@ -401,9 +582,12 @@ static std::string shown(long count, const atom* atoms) {
 
 // Arguments are numbers, names, "@a" for objects, "'text", null, lists (their count and atoms) and
 // records; and places for answers, which are told afterwards: "&long", "&double", "&name",
-// "&object", "&text", "&words", "&atoms" (count and atoms), {"at": [1.0, 2.0]} for numbers and
-// {"list": ["a"]} for lists that may change.
+// "&object", "&text", "&words", "&atoms" and "&names" (count and array), {"at": [1.0, 2.0]} for
+// numbers and
+// {"list": ["a"]} for lists that may change, {"order": ["a"]} for those that keep their length.
 namespace {
+constexpr long untouched = 1; // what the place of an object or a name holds at first
+
 struct Question {
     std::vector<long> whole;
     std::vector<double> real;
@@ -433,12 +617,18 @@ struct Question {
         } else if (kind == "&double") {
             place([](long* at) { return shown(*(double*)at); });
         } else if (kind == "&name") {
-            place([](long* at) { return *at ? (*(symbol**)at)->name : std::string("nothing"); });
+            place([](long* at) {
+                return *at == untouched ? "untouched"
+                       : *at            ? (*(symbol**)at)->name
+                                        : std::string("nothing");
+            });
+            places.back() = untouched;
         } else if (kind == "&words") { // that belong to somebody else
             place(
                 [](long* at) { return *at ? "\"" + std::string(*(char**)at) + "\"" : "nothing"; });
         } else if (kind == "&object") {
-            place([](long* at) { return shown(*(void**)at); });
+            place([](long* at) { return *at == untouched ? "untouched" : shown(*(void**)at); });
+            places.back() = untouched;
         } else if (kind == "&text") {
             std::string& text = texts.emplace_back(2048, '\0');
             whole.push_back((long)text.data());
@@ -452,6 +642,20 @@ struct Question {
                 if (*atoms)
                     sysmem_freeptr(*(atom**)atoms);
                 return text;
+            });
+        } else if (kind == "&names") { // and their count, too
+            long* const count = &places.emplace_back(0);
+            long* const names = &places.emplace_back(0);
+            whole.insert(whole.end(), {(long)count, (long)names});
+            answers.push_back([=] {
+                std::set<std::string> all; // tables have any order
+                for (long i = 0; i < *count; ++i)
+                    all.insert((*(symbol***)names)[i]->name);
+                sysmem_freeptr(*(void**)names);
+                std::string text;
+                for (const std::string& each : all)
+                    text += (text.empty() ? "" : ", ") + each;
+                return "[" + text + "]";
             });
         } else {
             ADD_FAILURE() << "no such place: " << kind;
@@ -493,6 +697,20 @@ void StoryTest::ask(const std::string& type, const std::string& call) {
                     text += (text.empty() ? "" : " ") + shown(number);
                 return text;
             });
+        } else if (each.is_object() && each.contains("names")) {
+            long* const count = &q.places.emplace_back(each["names"].get<long>());
+            auto& names = q.lists.emplace_back(20); // the first words of which are names
+            q.whole.insert(q.whole.end(), {(long)count, (long)names.data()});
+            q.answers.push_back([&names, count] {
+                std::string text;
+                for (long i = 0; i < *count && i < 20; ++i)
+                    text += (i ? ", " : "") + std::string(((symbol**)names.data())[i]->name);
+                return "[" + text + "]";
+            });
+        } else if (each.is_object() && each.contains("order")) {
+            auto& list = q.lists.emplace_back(this->arguments(each["order"].dump()));
+            q.whole.insert(q.whole.end(), {(long)list.size(), (long)list.data()});
+            q.answers.push_back([&list] { return shown((long)list.size(), list.data()); });
         } else if (each.is_object() && each.contains("list")) {
             auto& list = q.lists.emplace_back(this->arguments(each["list"].dump()));
             long* const count = &q.places.emplace_back((long)list.size());
@@ -511,15 +729,16 @@ void StoryTest::ask(const std::string& type, const std::string& call) {
                                              : (long)gensym(text.c_str()));
         }
     }
-    q.whole.resize(10);
+    q.whole.resize(12);
     q.real.resize(8);
     // Whole and real arguments are counted apart by the machine, so one form serves all functions.
     const auto run = [&]<class Result>(Result) {
         const auto& [a, r] = std::tie(q.whole, q.real);
-        return ((Result(*)(long, long, long, long, long, long, long, long, long, long, double,
-                           double, double, double, double, double, double, double))function)(
-            a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7], a[8], a[9], r[0], r[1], r[2], r[3],
-            r[4], r[5], r[6], r[7]);
+        return ((Result(*)(long, long, long, long, long, long, long, long, long, long, long, long,
+                           double, double, double, double, double, double, double,
+                           double))function)(a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7], a[8],
+                                             a[9], a[10], a[11], r[0], r[1], r[2], r[3], r[4], r[5],
+                                             r[6], r[7]);
     };
     std::string text = "is";
     if (type == "double")
@@ -534,12 +753,28 @@ void StoryTest::ask(const std::string& type, const std::string& call) {
         text += " " + (answer ? "\"" + std::string((const char*)answer) + "\"" : "nothing");
     else if (type == "object")
         text += " " + shown((void*)answer);
-    else
+    else if (type == "record") { // that is the caller's
+        text += " " + (answer ? std::regex_replace(::json((_dictionary*)answer),
+                                                   std::regex("pat-[0-9]+"), "(patcher)")
+                              : "nothing");
+        object_free((void*)answer);
+    } else
         EXPECT_EQ(type, "void");
     for (const auto& each : q.answers)
         text += ", " + each();
     if (text != "is")
         say(text);
+}
+
+static const TestFolder* s_packages;
+
+// The folder of this name beside the other files, as if a package had brought it.
+static _linklist* packages_with(const char* name, long) {
+    _linklist* const folders = linklist_new();
+    linklist_flags(folders, KFLAG_DATA);
+    if (std::filesystem::exists(s_packages->folder / name))
+        linklist_append(folders, (void*)(intptr_t)s_packages->id(name));
+    return folders;
 }
 
 void StoryTest::act(const std::string& line) {
@@ -588,13 +823,43 @@ void StoryTest::act(const std::string& line) {
             jpatcher_get_firstview(p),
             (method) + [](void* view, void** frame) -> void* { return *frame = view; },
             "getframecomponent_nosearch", ATYPE_CANT, 0);
+    } else if (verb == "file") { // that is found by its name
+        if (!files) {
+            files = std::make_unique<TestFolder>();
+            s_packages = files.get();
+            g_upcalls.packages_createsubpathlist = packages_with;
+        }
+        files->write(what, rest);
+        searched.reset();
+        searched = std::make_unique<Searched>(files->id());
+    } else if (verb == "files") { // in such a folder
+        for (const std::string& each : [&] {
+                 std::istringstream names(files->listing(what));
+                 return std::vector<std::string>(std::istream_iterator<std::string>(names), {});
+             }())
+            say(each + ": " + files->read(what + "/" + each));
+    } else if (verb == "watch") {
+        std::istringstream all(line.substr(line.find(' ')));
+        watched.assign(std::istream_iterator<std::string>(all), {});
+        last = state();
+    } else if (verb == "windows") {
+        if (!windows)
+            windows = std::make_unique<NotedWindows>();
+        NotedWindows::frame(jpatcher_get_firstview(p));
     } else if (verb == "ask") {
         ask(what, rest);
+    } else if (verb == "drop") { // onto what, the role, and the names of what is dropped
+        std::istringstream all(rest);
+        std::string role;
+        all >> role;
+        return drop(named(what), role, {std::istream_iterator<std::string>(all), {}});
+    } else if (verb == "paint") {
+        paint(named(what), rest == "selected");
     } else if (verb == "undo" || verb == "redo") {
         (verb == "undo" ? jpatchercontroller_undo : jpatchercontroller_redo)(controller());
         lastserial = top() ? top()->serialnumber : 0;
     } else if (verb == "describe") {
-        return describe_attributes(named(what));
+        return describe_attributes(named(what), rest);
     } else if (verb == "vary") {
         return vary_attributes(named(what), what);
     } else {

@@ -11,15 +11,26 @@
 // "ask long jbox_numinlets ["@a"]" calls any function by its name, and tells what it answers: see
 // Question in stories.cpp for what arguments may be.
 //
+// "watch a b" has all attributes of these compared from then on, also those that no file has.
+//
+// "paint a" tells how a box or a cord looks.
+//
+// "windows" gives the patcher one that says what is asked of it, and from then on a line tells what
+// arrived in boxes, too.
+//
 // The lines without a blank in front are read, those below them compared. With ZUB_STORE_ANEW in
 // the environment these are written anew: read them before they are committed.
 #pragma once
 
 #include "patcher/editing/controller.h"
 #include "tests/patcher/support/generator.h"
+#include "tests/patcher/support/notedwindows.h"
 #include "tests/patcher/support/textbox.h"
+#include "tests/support/folder.h"
+#include "tests/support/searched.h"
 
 #include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -37,8 +48,10 @@ private:
     void act(const std::string& line);
     void call(const std::string& name, const std::vector<atom>& arguments);
     void ask(const std::string& type, const std::string& call);
+    void paint(void* x, bool selected);
+    void drop(void* receiver, const std::string& role, const std::vector<std::string>& names);
     void open(const std::string& json);
-    void describe_attributes(void* x);
+    void describe_attributes(void* x, const std::string& only);
     void vary_attributes(void* x, const std::string& name);
     void report();
     void say(const std::string& line) { result += "  " + line + "\n"; }
@@ -47,18 +60,23 @@ private:
 
     flatrecord state() const;
     std::vector<atom> arguments(const std::string& json);
-    void* named(const std::string& name) const; // "patcher", "a", "a.valueof", "a:0-b:1"
+    void* named(const std::string& name) const; // "patcher", "a", "a.patcher", "a:0-b:1"
     jpatchercontroller* controller() const;
     undoable_command* top() const;
 
-    _jpatcher* whole = nullptr; // whose file is compared
-    _jpatcher* p = nullptr;     // that is edited: the same, or one inside
-    json_value usual;           // what the file of an empty patcher says
+    _jpatcher* whole = nullptr;       // whose file is compared
+    _jpatcher* p = nullptr;           // that is edited: the same, or one inside
+    json_value usual;                 // what the file of an empty patcher says
+    std::vector<std::string> watched; // of which all attributes are compared
     flatrecord last;
     long lastserial = 0;
     std::string result;
     std::vector<_dictionary*> records; // of arguments
+    std::unique_ptr<NotedWindows> windows;
+    std::unique_ptr<TestFolder> files;
+    std::unique_ptr<Searched> searched;
     long (*lookup)(symbol*, symbol*, const char**) = nullptr;
+    _linklist* (*packages)(const char*, long) = nullptr;
 };
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,11 +1,14 @@
+#include "kernel/object/symbol_literal.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/stored.h"
 #include "tests/ui/lists/support/ListWindow.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "ui/colour/ColourSpace.h"
 #include "ui/colour/JColourSelector.h"
 #include "ui/colour/swatches.h"
+#include "zub/jdrag.h"
 
 #include <cstring>
 #include <optional>
@@ -192,6 +195,25 @@ TEST_F(ColourSelector, KeepsSwatchesInFiles) {
     click_swatch(3);
     EXPECT_EQ(selector->getCurrentColour(), juce::Colours::lime);
     swatches_set(3, &before);
+}
+
+// Onto a box, or into a patcher.
+TEST_F(ColourSelector, LetsItsColourBeDragged) {
+    if (!runs_on_display())
+        return;
+    ListWindow window(*selector, 300, 500);
+    const auto spaces = children<JColourSpaceView>(*selector);
+    ASSERT_EQ(spaces.size(), 1u);
+    EXPECT_EQ(spaces[0]->getMouseCursor(), juce::MouseCursor::CrosshairCursor);
+    selector->setCurrentColour(juce::Colour(0x80ff8000));
+    window.press(150, 20);
+    window.press(170, 60);
+    ASSERT_TRUE(window.window.isDragAndDropActive());
+    EXPECT_EQ(window.window.getCurrentDragDescription().toString(),
+              jdrag_color_tostring("color"_sym, 1, 128 / 255., 0, 128 / 255.));
+    window.release(170, 60);
+    EXPECT_TRUE(wait_until([&] { return !window.window.isDragAndDropActive(); }));
+    selector->setCurrentColour(juce::Colours::red);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

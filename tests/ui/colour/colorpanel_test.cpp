@@ -1,6 +1,8 @@
 #include "graphics/context.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/support/atoms.h"
+#include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/colour/JColourSelector.h"
@@ -8,6 +10,7 @@
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/typedmess.h"
 
@@ -177,6 +180,46 @@ TEST_F(ColorPanel, IsOneBoxInAllViews) {
     object_attr_setjrgba(box, "color"_sym, &red);
     EXPECT_EQ(in(one).getCurrentColour(), juce::Colours::red);
     object_free(one);
+}
+
+TEST_F(ColorPanel, AsABoxTellsWhoeverItBelongsTo) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const patcher = new_patcher();
+    EXPECT_EQ(
+        describe(new_box(patcher, "colorselector", R"({"color": [0, 0.5, 1, 0.25]})"), "color"),
+        "f0 f0.5 f1 f0.25");
+    _jbox* const box = new_box(patcher, "colorselector", "{}");
+    EXPECT_EQ(describe(box, "color"), "f1 f1 f1 f1");
+    receiver* const panel = receiver_new("panel");
+    object_addmethod(
+        panel,
+        (method) +
+            [](void*, const _jrgba* color) {
+                s_told += jgraphics_jrgba_tohexstring(*color, 0) + std::string(" ");
+            },
+        "colorchanged", ATYPE_CANT, 0);
+    const auto send = [&](const std::vector<double>& parts) {
+        std::vector<atom> atoms(parts.size());
+        for (size_t i = 0; i < parts.size(); ++i)
+            atom_setfloat(&atoms[i], parts[i]);
+        object_method_typed(box, "list"_sym, (long)atoms.size(), atoms.data(), nullptr);
+        pass_time(0);
+        _jrgba color{};
+        object_attr_getjrgba(box, "color"_sym, &color);
+        return told() + "is " + jgraphics_jrgba_tohexstring(color, 0);
+    };
+    EXPECT_EQ(send({1, 0, 0, 1}), "is FF0000"); // it belongs to nobody
+    object_method(box, "setpanel"_sym, panel);
+    EXPECT_EQ(send({0, 1, 0, 1}), "00FF00 is 00FF00");
+    EXPECT_EQ(send({0, 0, 1}), "is 00FF00");
+    object_method(box, "setpanel"_sym, nullptr);
+    EXPECT_EQ(send({0, 0, 1, 1}), "is 0000FF");
+    object_method(box, "setpanel"_sym, panel);
+    object_free(panel);
+    EXPECT_EQ(send({1, 0, 0, 1}), "is FF0000");
+    object_free(new_box(patcher, "colorselector", "{}"));
+    EXPECT_EQ(posted(), "");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -3,6 +3,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/externals.h"
+#include "tests/painted/components.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
@@ -27,6 +28,7 @@
 #include "zub/typedmess.h"
 
 #include <cmath>
+#include <functional>
 
 namespace {
 
@@ -331,6 +333,127 @@ TEST_F(ColorPopup, EditsTheColorsAndTheDirectionOfGradients) {
     EXPECT_TRUE(told().starts_with("begin, "));
     colorpopup_setfilltype(popup, 0);
     EXPECT_TRUE(!hidden(BOX_HUE) && hidden(BOX_GRADIENT));
+}
+
+// What the owner hears of each thing that can be done, and what is then shown otherwise.
+TEST_F(ColorPopup, ShowsWhatComesOfEachStep) {
+    if (!runs_on_display())
+        return;
+    object_addmethod(
+        owner,
+        (method) +
+            [](void*, long opens, const _jrgba* color) {
+                tell((opens ? "open panel " : "panel ") + text(*color));
+            },
+        "picker", ATYPE_CANT, 0);
+    std::string all, before;
+    const auto shown_now = [this] {
+        std::string now;
+        for (int i = 0; i < BOX_COUNT; ++i) {
+            _jbox* const box = popup->boxes[i];
+            if (!box)
+                continue;
+            long count = 0;
+            atom* atoms = nullptr;
+            if (zgetfn(box, "getvalueof"_sym))
+                object_getvalueof(box, &count, &atoms);
+            now += "  " + std::to_string(i) + (box->hidden ? " hidden" : "") +
+                   (box->textfield ? " '" + shown((popupbox)i) + "'" : "") +
+                   (count ? " " + describe(count, atoms) : "") + "\n";
+            sysmem_freeptr(atoms);
+        }
+        juce::Component& content = popup->view->canvas->getContentComponent();
+        for (const ShownComponent& each : shown_in(content))
+            now += "  " + each.line.toStdString() + "\n";
+        return now + "  palette " + std::to_string(colorpopup_currentpaletteindex()) + "\n";
+    };
+    const auto note = [&](const std::string& step) {
+        pass_time(0);
+        const std::string now = shown_now();
+        all += step + "\n  told " + told() + "\n" + changes(before, now);
+        before = now;
+    };
+    const auto press_button = [this](popupbox box) { // which has a component of its own
+        const _rect& r = popup->boxes[box]->patching_rect;
+        ::click(popup->view->canvas->getContentComponent(), {(int)r.x + 8, (int)r.y + 8});
+    };
+    const _jrgba red{1, 0, 0, 0.5}, green{0, 1, 0, 0.25};
+    const std::pair<const char*, std::function<void()>> anywhere[] = {
+        {"the rainbow", [&] { press_button(BOX_LEGEND); }},
+        {"a hue", [&] { click(BOX_HUE, 1. / 3, 0.5); }},
+        {"a tone", [&] { click(BOX_FIELD, 0.25, 0.5); }},
+        {"a variation", [&] { click(BOX_VARIATIONS, 0.5, 0.5); }},
+        {"opacity", [&] { click(BOX_OPACITY, 0.29, 0.5); }},
+        {"an empty swatch", [&] { click(BOX_CHOOSER, 0.95, 0.9); }},
+        {"another hue", [&] { click(BOX_HUE, 2. / 3, 0.5); }},
+        {"the swatch", [&] { click(BOX_CHOOSER, 0.95, 0.9); }},
+        {"the next palette", [&] { click(BOX_NEXTCLICK, 0.5, 0.5); }},
+        {"the one before", [&] { click(BOX_PREVIOUSCLICK, 0.5, 0.5); }},
+        {"a colour of the panel", [&] { object_attr_setjrgba(owner, "pickercolor"_sym, &red); }},
+        {"somebody else's colour", [&] { object_attr_setjrgba(owner, "color"_sym, &green); }},
+        {"which is told", [&] { object_notify(owner, "colorchanged"_sym, nullptr); }},
+    };
+    const std::pair<const char*, std::function<void()>> gradients[] = {
+        {"it becomes a gradient", [&] { colorpopup_setfilltype(popup, 1); }},
+        {"its second colour", [&] { press_button(BOX_COLOR2); }},
+        {"a hue of that", [&] { click(BOX_HUE, 1. / 3, 0.5); }},
+        {"a colour of the panel", [&] { object_attr_setjrgba(owner, "pickercolor"_sym, &red); }},
+        {"its first colour", [&] { press_button(BOX_COLOR1); }},
+        {"a hue of that", [&] { click(BOX_HUE, 2. / 3, 0.5); }},
+        {"its direction", [&] { press_button(BOX_SETTINGS); }},
+        {"one end goes up",
+         [&] {
+             at(BOX_GRADIENT, 0.97, 0.5, pressed);
+             at(BOX_GRADIENT, 0.5, 0.275, drag);
+             at(BOX_GRADIENT, 0.5, 0.275, release);
+         }},
+        {"somebody else's colour",
+         [&] {
+             object_attr_setjrgba(owner, "color1"_sym, &green);
+             object_notify(owner, "colorchanged"_sym, nullptr);
+         }},
+        {"a plain colour again", [&] { colorpopup_setfilltype(popup, 0); }},
+    };
+    open(0);
+    before = shown_now();
+    for (const auto& [step, act] : anywhere) {
+        act();
+        note(step);
+    }
+    open(POPUP_CAPTION | POPUP_FILL);
+    before = shown_now();
+    for (const auto& [step, act] : gradients) {
+        act();
+        note(step);
+    }
+    // Whose colour it is: of the object, and of the style that it follows.
+    object_addattr_parse(owner, "captiontext", "symbol"_sym, 0, "Knob");
+    object_addattr_parse(owner, "colorattrname", "symbol"_sym, 0, "knobcolor");
+    for (const char* const style : {"\"\"", "elementcolor", "knobcolor"}) {
+        object_attr_setsym(owner, "stylemapname"_sym, gensym(style));
+        if (!object_attr_get(owner, "stylemapname"_sym))
+            object_addattr_parse(owner, "stylemapname", "symbol"_sym, 0, style);
+        open(POPUP_CAPTION);
+        all += std::string("with the style ") + style + "\n  " + shown(BOX_CAPTION1) + ", " +
+               (popup->boxes[BOX_CAPTION2] ? shown(BOX_CAPTION2) : "nothing below") + "\n";
+    }
+    expect_stored("tests/ui/colour/popupsteps.txt", all);
+}
+
+// Its owner's window goes on meanwhile, and hears of the click.
+TEST_F(ColorPopup, GoesByAClickBesideIt) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const patcher = new_patcher(R"({"rect": [50, 50, 300, 300]})");
+    object_method(patcher, "vis"_sym);
+    handle_messages(50);
+    around = (_patcherview*)jpatcher_get_firstview(patcher);
+    open(0);
+    EXPECT_FALSE(juce::Component::getCurrentlyModalComponent());
+    told();
+    ::click(around->canvas->getContentComponent(), {20, 20});
+    popup = nullptr;
+    EXPECT_EQ(told(), "hiding");
 }
 
 static t_pathid s_palettefolder;

@@ -1,17 +1,30 @@
 #include "kernel/object/symbol_literal.h"
+#include "patcher/dragging/jdrag.h"
 #include "tests/externals/support/externals.h"
+#include "tests/painted/components.h"
+#include "tests/support/atoms.h"
 #include "tests/support/listener.h"
+#include "tests/support/receiver.h"
+#include "tests/support/stored.h"
+#include "tests/ui/lists/support/ListWindow.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
+#include "ui/colour/colorpanel.h"
 #include "ui/colour/colorpopup.h"
 #include "ui/colour/colorwell.h"
 #include "zub/attr.h"
+#include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/typedmess.h"
 
+#include <functional>
 #include <optional>
 
 namespace {
+
+std::string s_caption; // what the bubble of a well was told
 
 class ColorWell : public ViewTest {
 protected:
@@ -90,6 +103,121 @@ TEST_F(ColorWell, OpensAndClosesItsPopupByClicks) {
     EXPECT_TRUE(well->popup);
     object_free(well); // takes the popup along
     pass_time(0);
+}
+
+// What others make of a well by messages, and what it tells then.
+TEST_F(ColorWell, AnswersThePopupThePanelAndItsView) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    load_theme("default.zubtheme");
+    colorwell* const well = make(R"({"patching_rect": [20, 30, 20, 20], "captiontext": "Text",
+        "preview": "rect_fill", "draggable": 1, "color": [0, 0, 1, 1]})");
+    _patcherview* const view = show(patcher, 200, 100);
+    ListWindow around(*view->canvas, 200, 100);
+    // The bubble that appears beside the well.
+    object_free(well->caption);
+    well->caption = (object*)receiver_new("caption");
+    object_addmethod(
+        well->caption,
+        (method) +
+            [](receiver* x, void*, const _rect* area, const char* text, const _jrgba* color,
+               const _jrgba* background, long placement, long edges) {
+                char line[300];
+                snprintf(line, sizeof line, "'%s' at %g %g %g %g, %s, placement %ld, edges %ld",
+                         text, area->x, area->y, area->width, area->height,
+                         color        ? "coloured"
+                         : background ? "on a colour"
+                                      : "plain",
+                         placement, edges);
+                s_caption += line;
+            },
+        "show", ATYPE_CANT, 0);
+    object_addmethod(
+        well->caption, (method) + [](void*) { s_caption += "hidden "; }, "hide", ATYPE_CANT, 0);
+    const _jrgba red{1, 0, 0, 1}, green{0, 1, 0, 1};
+    _fillspec fill{};
+    fill.color = green;
+    const auto press_at = [&](int x, int y) { around.press(x, y); };
+    const auto from_panel = [&](symbol* message, const _jrgba* color) {
+        object_method(well->proxy, "notify"_sym, nullptr, message, nullptr, color);
+    };
+    const std::pair<const char*, std::function<void()>> steps[] = {
+        {"as it begins", [] {}},
+        {"the mouse comes", [&] { around.send(30, 40, 0, 1000); }},
+        {"and goes", [&] { around.send(100, 80, 0, 1000); }},
+        {"a view for the bubble",
+         [&] {
+             object_attr_setobj(well, "captionview"_sym, view);
+             around.send(30, 40, 0, 1000);
+         }},
+        {"without a text",
+         [&] {
+             around.send(100, 80, 0, 1000);
+             object_attr_setsym(well, "captiontext"_sym, ps_);
+             around.send(30, 40, 0, 1000);
+         }},
+        {"set, quietly, without a copy", [&] { object_method(well, "set"_sym, &fill, 0L, 0L); }},
+        {"set, told", [&] { object_method(well, "set"_sym, &fill, 1L, 1L); }},
+        {"colornotify", [&] { object_method(well, "colornotify"_sym, "colorwell_stop"_sym); }},
+        {"updatecolor", [&] { object_method(well, "updatecolor"_sym, &red); }},
+        {"picker, without a colour", [&] { object_method(well, "picker"_sym, 0L, nullptr); }},
+        {"the panel brings a colour", [&] { from_panel("colorchanged"_sym, &red); }},
+        {"and another", [&] { from_panel("colorchanged"_sym, &green); }},
+        {"its button is up", [&] { from_panel("colormouseup"_sym, nullptr); }},
+        {"the next drag", [&] { from_panel("colorchanged"_sym, &red); }},
+        {"another well is picked for",
+         [&] {
+             char name[] = "other";
+             void* const other = colorproxy_new([](void*, long, const _jrgba*) {}, name);
+             colorproxy_enable(other, &red, 0);
+             object_free(other);
+         }},
+        {"dragged",
+         [&] {
+             press_at(30, 40);
+             press_at(60, 60);
+         }},
+        {"dropped",
+         [&] {
+             around.release(60, 60);
+             EXPECT_TRUE(wait_until([&] { return !around.window.isDragAndDropActive(); }));
+         }},
+        {"not to be dragged",
+         [&] {
+             object_attr_setchar(well, "draggable"_sym, 0);
+             press_at(30, 40);
+             press_at(60, 60);
+             around.release(60, 60);
+         }},
+        {"its view goes",
+         [&] {
+             object_free(view);
+             object_method(well, "set"_sym, &fill, 1L, 1L);
+         }},
+    };
+    const auto what_is_dragged = [&]() -> std::string {
+        if (!around.window.isDragAndDropActive())
+            return "";
+        _jdrag* const drag =
+            jdrag_fromstring(around.window.getCurrentDragDescription().toString().toRawUTF8());
+        return drag && jdrag_getobject(drag, 0) == well ? ", dragged" : ", something is dragged";
+    };
+    std::string all;
+    for (const auto& [step, act] : steps) {
+        act();
+        pass_time(0);
+        _fillspec now{};
+        object_method(well, "get"_sym, &now);
+        EXPECT_TRUE(jrgba_compare(&now.color, &well->fill.color));
+        all += std::string(step) + "\n  told " + told() + "\n  bubble " +
+               std::exchange(s_caption, {}) + "\n  colour " + describe(well, "color") +
+               ", of the panel " + describe(well, "pickercolor") + what_is_dragged() +
+               (well->proxy ? ", linked to the panel" : "") + "\n";
+        if (well->component)
+            all += drawing_of(*well->component);
+    }
+    expect_stored("tests/ui/colour/wellsteps.txt", all);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

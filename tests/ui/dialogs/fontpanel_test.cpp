@@ -1,11 +1,16 @@
 // The Fonts window and the objects that it changes.
 #include "app/zubobject.h"
 #include "graphics/fonts.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
+#include "tests/painted/components.h"
+#include "tests/support/atoms.h"
 #include "tests/support/receiver.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
+#include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/FontPanelComponent.h"
 #include "ui/dialogs/fontpanel.h"
@@ -20,7 +25,10 @@
 #include "zub/jpatchercontroller.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/typedmess.h"
+
+#include <functional>
 
 namespace {
 
@@ -220,7 +228,7 @@ TEST_F(FontPanel, GivesSelectedBoxesWhatIsChosenInItsWindow) {
     ASSERT_TRUE(wait_until([&] { return families->getModel()->getNumRows() > 0; }));
     EXPECT_EQ(field->getText(), "12");
     const auto choose_row = [](juce::ListBox& list, int row) {
-        EXPECT_TRUE(wait_until([&] { // a slow window lays out its rows later
+        EXPECT_TRUE(wait_until([&] {                     // a slow window lays out its rows later
             list.getTopLevelComponent()->toFront(false); // the patcher's may have come over it
             list.scrollToEnsureRowIsOnscreen(row);
             click(list, list.getRowPosition(row, true).getCentre());
@@ -262,6 +270,205 @@ TEST_F(FontPanel, GivesSelectedBoxesWhatIsChosenInItsWindow) {
     EXPECT_EQ(field->getText(), "");
     jucefontpanel_show(0);
     EXPECT_FALSE(jucefontpanel_isvisible());
+}
+
+// After each step: what the window shows, the fonts of the boxes, and those that were used last.
+TEST_F(FontPanel, IsAsStoredAfterEachStep) {
+    if (!runs_on_display())
+        return;
+    load_theme("default.zubtheme");
+    _jpatcher* const patcher = new_patcher(R"({"rect": [50, 50, 300, 300]})");
+    atom boxes[4];
+    for (int i = 0; i < 4; ++i)
+        atom_setobj(&boxes[i], new_box(patcher, i == 3 ? "viewbox" : "newobj",
+                                       R"({"text": "int", "fontname": "Lato", "fontsize": 12})"));
+    object_method(patcher, "vis"_sym);
+    auto* const view = (_patcherview*)jpatcher_get_firstview(patcher);
+    object_attr_setchar(view, "locked"_sym, 0);
+    void *const zub = "zub"_sym->thing, *const panel = jucefontpanel_getinstance();
+    juce::Component* content = nullptr;
+    object_method(panel, "getcomponent"_sym, &content);
+    std::vector<juce::ListBox*> lists;
+    juce::Slider* slider = nullptr;
+    for (juce::Component* const c : content->getChildren())
+        if (auto* const list = dynamic_cast<juce::ListBox*>(c))
+            lists.push_back(list);
+        else if (auto* const found = dynamic_cast<juce::Slider*>(c))
+            slider = found;
+    ASSERT_EQ(lists.size(), 3u);
+    juce::StringArray all_names, fixed_names;
+    FontNames::find(all_names, fixed_names);
+    std::string all;
+    const auto select = [&](std::vector<int> some) {
+        std::vector<atom> atoms;
+        for (const int each : some)
+            atoms.push_back(boxes[each]);
+        view->canvas->setSelectedBoxes(0, nullptr); // it only hears of another selection
+        view->canvas->setSelectedBoxes((long)atoms.size(), atoms.data());
+    };
+    const auto set = [&](int box, const char* name, long face, double size) {
+        void* const x = atom_getobj(&boxes[box]);
+        object_attr_setsym(x, "fontname"_sym, gensym(name));
+        object_attr_setchar(x, "fontface"_sym, (char)face);
+        object_attr_setfloat(x, "fontsize"_sym, size);
+    };
+    const auto keys = [](_dictionary* d) {
+        std::string text;
+        for (const symbol* const name : keys_of(d))
+            text += (text.empty() ? "" : ", ") + std::string(name->name);
+        return text;
+    };
+    const auto note = [&](const std::string& step) {
+        handle_messages(20);
+        const int family = lists[0]->getSelectedRow();
+        const bool fixed = lists[0]->getModel()->getNumRows() == fixed_names.size();
+        all +=
+            step + "\n  shows " +
+            (family < 0 ? "no family" : (fixed ? fixed_names : all_names)[family]).toStdString() +
+            (fixed ? " among those of one width" : "") + (content->isEnabled() ? "" : ", dimmed");
+        for (juce::Component* const c : content->getChildren())
+            if (auto* const label = dynamic_cast<juce::Label*>(c); label && label->isEditable())
+                all += ", size '" + label->getText().toStdString() + "'";
+        const juce::StringArray faces =
+            family < 0
+                ? juce::StringArray()
+                : juce::Font::findAllTypefaceStyles((fixed ? fixed_names : all_names)[family]);
+        EXPECT_EQ(lists[1]->getModel()->getNumRows(), faces.size()) << step;
+        all += " at " + std::to_string((int)slider->getValue()) + ", row " +
+               std::to_string(lists[2]->getSelectedRow()) + ", typeface '" +
+               faces[lists[1]->getSelectedRow()].toStdString() + "'\n  boxes";
+        for (const atom& box : boxes)
+            all += " " + describe(atom_getobj(&box), "fontname") + " " +
+                   describe(atom_getobj(&box), "fontsize") + ",";
+        all += "\n  used " + keys(fontpanel_getrecent(0)) + "\n";
+        for (symbol* const command : {"undo"_sym, "redo"_sym, "close"_sym, "copy"_sym}) {
+            long handled = 0;
+            if (object_method(panel, "updatecommand"_sym, command, &handled))
+                all += "  can " + std::string(command->name) + "\n";
+        }
+    };
+    const auto press = [](juce::Component& in, int key, char letter = 0) {
+        in.keyPressed(juce::KeyPress(key, {}, (juce::juce_wchar)letter));
+    };
+    receiver* const theme = receiver_new("theme"); // the setting that changes
+    object_addmethod(
+        theme, (method) + [](void*) { return "colortheme"_sym; }, "getname", ATYPE_CANT, 0);
+    fontpanel_showfor(view);
+    ASSERT_TRUE(wait_until(
+        [&] { return jucefontpanel_isvisible() && lists[0]->getModel()->getNumRows() > 0; }));
+    const std::pair<const char*, std::function<void()>> steps[] = {
+        {"nothing is selected", [] {}},
+        {"a box", [&] { select({0}); }},
+        {"one without a font", [&] { select({3}); }},
+        {"both",
+         [&] {
+             select({3, 1});
+         }},
+        {"another family",
+         [&] {
+             set(2, "JetBrains Mono Bold", 0, 12);
+             select({1, 2});
+         }},
+        {"another size",
+         [&] {
+             set(2, "Lato", 0, 13.5);
+             select({2, 1});
+         }},
+        {"another face",
+         [&] {
+             set(2, "Lato", 1, 12);
+             select({0, 2});
+         }},
+        {"while boxes are dragged",
+         [&] {
+             object_notify(view, "startdrag"_sym, nullptr);
+             set(1, "JetBrains Mono", 0, 18);
+             select({1});
+         }},
+        {"when they are dropped", [&] { object_notify(view, "enddrag"_sym, nullptr); }},
+        {"the size is chosen by keys",
+         [&] {
+             press(*lists[2], juce::KeyPress::downKey);
+             press(*lists[2], '3', '3');
+         }},
+        {"the typeface",
+         [&] {
+             select({0});
+             press(*lists[1], 'b', 'b');
+         }},
+        {"the size goes up", [&] { press(*slider, juce::KeyPress::upKey); }},
+        {"to the end",
+         [&] {
+             slider->setValue(100, juce::sendNotificationSync);
+             press(*slider, juce::KeyPress::upKey);
+         }},
+        {"to the other one",
+         [&] {
+             slider->setValue(1, juce::sendNotificationSync);
+             press(*slider, juce::KeyPress::downKey);
+         }},
+        {"undo",
+         [&] {
+             atom result;
+             object_method_typed(panel, "undo"_sym, 0, nullptr, &result);
+         }},
+        {"a colour that the program sets",
+         [&] {
+             atom color[4];
+             for (atom& each : color)
+                 atom_setfloat(&each, 0.5);
+             object_attr_setvalueof(zub, "fontpanelfontcolor"_sym, 4, color);
+             all += "  it is now " + describe(atom_getobj(&boxes[0]), "textcolor") + "\n";
+         }},
+        {"only fonts of one width",
+         [&] { jucefontpanel_setselection("JetBrains Mono Bold", nullptr, 1, 0, 14); }},
+        {"all of them", [&] { jucefontpanel_setselection("Lato", nullptr, 0, 0, 10.5); }},
+        {"another theme",
+         [&] {
+             load_theme("light.zubtheme");
+             object_notify(zub, "attr_modified"_sym, theme);
+             for (juce::Component* const c : content->getChildren())
+                 if (auto* const label = dynamic_cast<juce::Label*>(c))
+                     all += "  " + label->getText().toStdString() + " in " +
+                            label->findColour(juce::Label::textColourId).toString().toStdString() +
+                            " on " +
+                            label->findColour(juce::Label::backgroundColourId)
+                                .toString()
+                                .toStdString() +
+                            "\n";
+             load_theme("default.zubtheme");
+         }},
+        {"the window goes", [&] { object_free(view); }},
+    };
+    for (const auto& [step, act] : steps) {
+        act();
+        note(step);
+    }
+    for (const char* const name : {"bgcolor", "title"}) {
+        const std::string before = describe(panel, name);
+        std::vector<atom> values(4);
+        for (int i = 0; i < 4; ++i)
+            atom_setfloat(&values[(size_t)i], 100.4 * (i + 1));
+        object_attr_setvalueof(panel, gensym(name), 4, values.data());
+        const std::string after = describe(panel, name);
+        all +=
+            std::string(name) + (before == after ? " stays " + after : " becomes " + after) + "\n";
+    }
+    for (int i = 0; i < 25; ++i) {
+        object_method(fontpanel_getinstance(), "set"_sym, 1L, &boxes[i % 2], nullptr);
+        set(i % 2, ("Font " + std::to_string(i)).c_str(), 0, 12);
+        fontpanel_refresh();
+    }
+    all += "many were used: " + keys(fontpanel_getrecent(0)) + "\n";
+    for (const char* const name : {"JetBrains Mono", "Lato"})
+        all +=
+            std::string(name) + " is enforced as " +
+            (fontpanel_enforce_fixedwidth(gensym(name)) == gensym(name) ? "itself\n" : "another\n");
+    object_free(theme);
+    jucefontpanel_show(0);
+    fontpanel_shutdown();
+    EXPECT_EQ(fontpanel_getfavorites(), nullptr);
+    expect_stored("tests/ui/dialogs/fonts.txt", all);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

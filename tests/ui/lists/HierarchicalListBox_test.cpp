@@ -280,6 +280,11 @@ struct Teller : Model {
         g.fillAll(juce::Colours::green);
         return true;
     }
+    void drawDisclosureTriangle(void* s, juce::Graphics& g, int width, int height, bool open,
+                                bool selected, bool over) override {
+        if (of(s).name != "d")
+            Model::drawDisclosureTriangle(s, g, width, height, open, selected, over);
+    }
     juce::Colour getSectionHeaderBackgroundColour(void* s, bool selected) override {
         return selected ? juce::Colours::blue : Model::getSectionHeaderBackgroundColour(s, false);
     }
@@ -304,7 +309,7 @@ protected:
         for (int i = 0; i < list.getNumSelectedRows(); ++i)
             text += " " + std::to_string(list.getSelectedRow(i));
         return text + ", top " + std::to_string(list.getRowContainingPosition(5, 0)) +
-               "\n    heard " + std::exchange(model.heard, "") + "\n";
+               "\n    heard " + std::exchange(model.heard, "") + "\n" + repainted(list);
     }
 
     Teller model;
@@ -407,6 +412,10 @@ TEST_F(ToldList, DrawsItsRows) {
     plain.selectRow(2);
     draw("without colours", plain);
     EXPECT_EQ(plain.getNumRows(), 21);
+    juce::Image icon(juce::Image::ARGB, 8, 6, true);
+    juce::String text = "before", detail = "before";
+    silent.getSectionItem(&silent, 0, icon, nullptr, text, detail);
+    EXPECT_TRUE(icon.isNull() && text.isEmpty() && detail.isEmpty());
     expect_stored("tests/ui/lists/sectionrows.txt", drawn);
 }
 

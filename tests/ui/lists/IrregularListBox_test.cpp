@@ -205,19 +205,50 @@ TEST_F(UnevenList, KeepsATallRowInPlaceUnderAClick) {
     EXPECT_GE(top(), 154 - 100); // its end is seen
 }
 
-TEST_F(UnevenList, DragsWhatTheModelDescribes) {
+TEST_F(UnevenList, DragsAPictureOfWhatTheModelDescribes) {
     if (!runs_on_display())
         return;
+    load_theme("default");
     ListWindow window(*list, 200, 100);
-    fill({1, 2});
+    fill({1, 2, 1, 3});
+    list->setMultipleSelectionEnabled(true);
+    list->selectRangeOfRows(1, 2);
+    std::string all;
+    for (const int scrolled : {0, 30}) {
+        list->getViewport()->setViewPosition(0, scrolled);
+        juce::SparseSet<int> rows;
+        rows.addRange({0, 1});
+        rows.addRange({2, 4});
+        int x = -1, y = -1;
+        const juce::Image image = list->createSnapshotOfRows(rows, x, y);
+        all += "rows 0, 2 and 3, " + std::to_string(scrolled) + " further down, at " +
+               std::to_string(x) + " " + std::to_string(y) + ", " +
+               std::to_string(image.getWidth()) + " by " + std::to_string(image.getHeight()) + ":";
+        for (int line = 4; line < image.getHeight(); line += 10)
+            all += " " + image.getPixelAt(5, line).toString().toStdString();
+        all += "\n";
+    }
+    list->getViewport()->setViewPosition(0, 0);
+    heard();
     for (const char* description : {"", "rows"}) {
         model.description = description;
-        window.press(20, 30);
-        window.press(60, 60);
-        EXPECT_EQ(window.window.isDragAndDropActive(), *description != 0);
-        window.release(60, 60);
-        EXPECT_NE(heard().find("drag "), std::string::npos);
+        list->selectRangeOfRows(1, 2);
+        heard();
+        all += "described as '" + std::string(description) + "'\n";
+        for (const int y : {30, 10}) { // a selected row, and another one
+            window.press(20, y);
+            window.press(60, y + 30);
+            const bool active = window.window.isDragAndDropActive();
+            all += "  from " + std::to_string(y) + ": " + heard() + (active ? "dragged" : "stays");
+            for (int i = 0; i < juce::Desktop::getInstance().getNumComponents(); ++i)
+                if (juce::Component* const image = juce::Desktop::getInstance().getComponent(i);
+                    active && kind_of(*image) == "DragImageComponent")
+                    all += " at " + image->getBounds().toString().toStdString();
+            window.release(60, y + 30);
+            all += "; " + heard() + "\n";
+        }
     }
+    expect_stored("tests/ui/lists/dragged.txt", all);
 }
 
 TEST_F(UnevenList, FollowsTheTheme) {
@@ -301,7 +332,7 @@ protected:
                     (each->getMouseCursor() == juce::MouseCursor::CrosshairCursor ? " cross" : "");
         for (const auto& [row, place] : rows)
             text += " " + std::to_string(row) + ":" + place + ",";
-        return text + "\n    heard " + std::exchange(model.heard, "") + "\n";
+        return text + "\n    heard " + std::exchange(model.heard, "") + "\n" + repainted(*list);
     }
 
     Teller model;

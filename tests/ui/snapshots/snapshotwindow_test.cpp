@@ -1,9 +1,11 @@
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "tests/externals/support/externals.h"
 #include "tests/painted/components.h"
+#include "tests/support/atoms.h"
 #include "tests/support/listener.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
@@ -16,6 +18,7 @@
 #include "view/frame/PatcherFrameComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/eventcontext.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
 #include "zub/menu.h"
@@ -28,7 +31,9 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <cstring>
 #include <functional>
+#include <span>
 
 // A patcher with a slider, and its snapshots in the sidebar.
 class SnapshotWindow : public ViewTest {
@@ -115,6 +120,90 @@ protected:
     snapshotlistview* list = nullptr;
 };
 
+// Objects may have snapshots of their own, as plug-ins do.
+
+namespace {
+
+// What a box that keeps snapshots is asked and told.
+struct Keeper {
+    std::vector<std::string> names;
+    long current = -1, can = 1;
+    std::string heard;
+} s_keeper;
+
+void hear(const std::string& what) {
+    const eventcontext* const work = eventcontext_get();
+    const bool edits = work && work->eventclass == EVENTCONTEXT_UI &&
+                       work->variant == EVENTVARIANT_SNAPSHOT; // which can be undone
+    s_keeper.heard += "    " + what + (edits ? ", as an edit\n" : "\n");
+}
+
+void hear_typed(void*, const symbol* message, long count, atom* atoms) {
+    hear(std::string(message->name) + " " + describe(count, atoms));
+    if (message == "addsnapshot"_sym) {
+        s_keeper.names.push_back(atom_getsym(atoms + 1)->name);
+        s_keeper.current = atom_getlong(atoms);
+    } else if (message == "deletesnapshot"_sym) {
+        s_keeper.names.erase(s_keeper.names.begin() + atom_getlong(atoms));
+    }
+}
+
+long get_file(void*, long row, char* name, short* folder) {
+    hear("getfileinfo " + std::to_string(row));
+    *name = 0;
+    *folder = 0;
+    return 1; // it isn't in a file
+}
+
+void become_keeper(_jbox* box, bool inFiles) {
+    const messagerow rows[] = {
+        {"cansnapshot", (method) + [](void*) { return s_keeper.can; }},
+        {"getnumsnapshots", (method) + [](void*) { return (long)s_keeper.names.size(); }},
+        {"getcurrentsnapshot", (method) + [](void*) { return s_keeper.current; }},
+        {"getsnapshotname",
+         (method) + [](void*, long row) { return gensym(s_keeper.names[(size_t)row].c_str()); }},
+        {"getembedsnapshot", (method) + [](void*, long row) { return row % 2; }},
+        {"getfileinfo", (method)get_file},
+        {"proposename", (method) +
+                            [](void*, long row) {
+                                hear("proposename " + std::to_string(row));
+                                return gensym(
+                                    ("new" + std::to_string(s_keeper.names.size())).c_str());
+                            }},
+        {"setsnapshotname", (method) +
+                                [](void*, long row, symbol* name) {
+                                    hear("setsnapshotname " + std::to_string(row) + " " +
+                                         name->name);
+                                    s_keeper.names[(size_t)row] = name->name;
+                                }},
+        {"setcurrentsnapshot",
+         (method) + [](void*, long row) { hear("setcurrentsnapshot " + std::to_string(row)); }},
+        {"movesnapshot", (method) +
+                             [](void*, long from, long to) {
+                                 hear("movesnapshot " + std::to_string(from) + " " +
+                                      std::to_string(to));
+                             }},
+        {"restore", (method)hear_typed, {ATYPE_GIMME}},
+        {"snapshot", (method)hear_typed, {ATYPE_GIMME}},
+        {"addsnapshot", (method)hear_typed, {ATYPE_GIMME}},
+        {"deletesnapshot", (method)hear_typed, {ATYPE_GIMME}},
+        {"exportsnapshot", (method)hear_typed, {ATYPE_GIMME}},
+    };
+    object_addmessages(box, rows);
+    object_addattr_parse(box, "snapshotvalid", "long"_sym, 0, "1");
+    object_addattr_parse(box, "autosavesnapshot", "long"_sym, 0, "0");
+    if (!inFiles)
+        return;
+    const messagerow more[] = {
+        {"helpname", (method) + [](void*, char* name) { strcpy(name, "plug-in"); }},
+        {"exportallsnapshots", (method) + [](void*) { hear("exportallsnapshots"); }},
+        {"importsnapshots", (method) + [](void*) { hear("importsnapshots"); }},
+    };
+    object_addmessages(box, more);
+}
+
+} // namespace
+
 TEST_F(SnapshotWindow, EditsTheSnapshotsOfThePatcher) {
     if (!runs_on_display())
         return;
@@ -196,6 +285,14 @@ TEST_F(SnapshotWindow, FollowsTheSelection) {
     EXPECT_EQ(std::string(list->whyempty).find("selection"), std::string::npos);
     run(window, "sidebarpatchersnapshots");
     EXPECT_EQ(list->refobject, (object*)p);
+
+    // Nobody sees it while the page is hidden.
+    patcherview_set_visible(page, 0);
+    select({slider});
+    EXPECT_EQ(list->refobject, (object*)p);
+    patcherview_set_visible(page, 1);
+    EXPECT_EQ(list->refobject, nullptr);
+    select({});
 
     // What is selected while boxes are dragged counts when they are dropped.
     object_notify(view, "startdrag"_sym, nullptr);
@@ -486,6 +583,47 @@ TEST_F(SnapshotWindow, TellsOfTheSettingAndOfItsEnd) {
     EXPECT_TRUE(told.ends_with("free ")) << told;
 }
 
+TEST_F(SnapshotWindow, HasAListThatOutlivesItsView) {
+    _jpatcher* const other = new_patcher();
+    _jbox* const keeper = new_box(other, "viewbox", "{}");
+    become_keeper(keeper, false);
+    s_keeper = {{"one", "two"}};
+    _jbox* const box = new_box(other, "snapshotlistview", R"({"patching_rect": [0, 0, 200, 200]})");
+    ASSERT_NE(box, nullptr);
+    const auto selected = [box] { return object_attr_getlong(box, "selectedsnapshot"_sym); };
+    object_attr_setobj(box, "refobject"_sym, keeper);
+    for (int i = 0; i < 2; ++i) {
+        object_attr_setlong(box, "selectedsnapshot"_sym, 1);
+        EXPECT_EQ(selected(), -1);
+        _patcherview* const shown = show(other);
+        object_attr_setlong(box, "selectedsnapshot"_sym, 1);
+        EXPECT_EQ(selected(), 1);
+        object_free(shown);
+        EXPECT_EQ(selected(), -1);
+        object_method(box, "focusgained"_sym);
+        object_attr_setlong(box, "rowtoedit"_sym, 1);
+    }
+    object_free(box);
+}
+
+TEST_F(SnapshotWindow, AlsoStandsInAWindowOfItsOwn) {
+    if (!runs_on_display())
+        return;
+    open();
+    ASSERT_NE(list, nullptr);
+    void* const own = object_new("nobox"_sym, "snapshotwindow"_sym, p, nullptr);
+    settle();
+    juce::TopLevelWindow* const shown = window_named("snapshots");
+    ASSERT_NE(shown, nullptr);
+    auto* const rows = find_within<SnapshotListBox>(*shown);
+    ASSERT_NE(rows, nullptr);
+    EXPECT_EQ(rows->getWidth(), 250);
+    EXPECT_EQ(rows->getHeight(), 600);
+    object_free(own);
+    settle();
+    EXPECT_EQ(window_named("snapshots"), nullptr);
+}
+
 TEST_F(SnapshotWindow, HasAMenuForToolbars) {
     p = new_patcher();
     p->name = "song"_sym;
@@ -509,6 +647,116 @@ TEST_F(SnapshotWindow, HasAMenuForToolbars) {
     choose(0);
     EXPECT_EQ(object_attr_getobj(menu, "snapshotobject"_sym), nullptr);
     paint(shown);
+}
+
+TEST_F(SnapshotWindow, TellsTheSelectedObjectWhatToDo) {
+    if (!runs_on_display())
+        return;
+    open();
+    ASSERT_NE(list, nullptr);
+    object_attr_setchar(view, "locked"_sym, 0);
+    _jbox *const plugin = new_box(p, "viewbox", R"({"patching_rect": [20, 90, 100, 20]})"),
+                 *const plain = new_box(p, "viewbox", R"({"patching_rect": [20, 120, 100, 20]})");
+    become_keeper(plugin, true);
+    become_keeper(plain, false);
+    s_keeper = {};
+    const char* const commands[] = {"snapshotwindowaddsnapshot",
+                                    "snapshotwindowrestore",
+                                    "snapshotwindowsnapshot",
+                                    "snapshotwindoweditsnapshot",
+                                    "exportallsnapshots",
+                                    "exportsnapshot",
+                                    "importsnapshots",
+                                    "autosavesnapshotenabler",
+                                    "snapshotwindowdeletesnapshot",
+                                    "undo",
+                                    "redo",
+                                    "titleenabler"};
+    std::string all, enabled;
+    Listener listener([&](symbol* message, void* sender, void*) {
+        if (sender == window && message != "attr_modified"_sym)
+            hear("the window tells " + std::string(message->name));
+    });
+    listener.attach(window);
+    static bool refreshed; // the buttons of the page
+    object_addmethod(
+        page, (method) + [](void*) { refreshed = true; }, "commandupdate", ATYPE_CANT, 0);
+    const auto note = [&](const std::string& step) {
+        settle();
+        all += step + "\n" + std::exchange(s_keeper.heard, {}) + "    " +
+               object_attr_getsym(page->patcher, "title"_sym)->name + ": " +
+               std::to_string(list->refobject ? s_keeper.names.size() : 0) + " listed, selected " +
+               std::to_string(object_attr_getlong(list, "selectedsnapshot"_sym)) + ", typed in " +
+               std::to_string(list->rowtoedit) + ", autosave " +
+               std::to_string((long)object_method(window, "getautosavesnapshotstate"_sym));
+        std::string now;
+        for (const char* const command : commands)
+            now += can(command) ? std::string(" ") + command : "";
+        all += now == enabled ? "\n" : "\n    can" + now + "\n";
+        enabled = now;
+        all += std::exchange(refreshed, false) ? "    its buttons are refreshed\n" : "";
+        object_attr_setlong(list, "rowtoedit"_sym, -1);
+    };
+    const auto run_all = [&](std::span<const char* const> some, const std::string& when) {
+        for (const char* const command : some) {
+            atom result{};
+            object_method_typed(window, gensym(command), 0, nullptr, &result);
+            if (!atom_getlong(&result))
+                hear("nobody heard it");
+            note(command + (" " + when));
+        }
+    };
+    const auto middle = [this](int row) { return rows().getRowPosition(row, true).getCentre(); };
+    for (_jbox* const box : {plugin, plain}) {
+        select({box});
+        note("an object is selected");
+        run_all(std::span(commands, box == plugin ? 1 : std::size(commands)), "while it has none");
+        s_keeper.names = {"one", "two", "three"};
+        s_keeper.current = 1;
+        object_notify(box, "snapshotlistchanged"_sym, nullptr);
+        note("it has three");
+        if (box == plain)
+            continue;
+        object_attr_setlong(list, "selectedsnapshot"_sym, 1);
+        run_all(commands, "of the second");
+        object_attr_setlong(list, "selectedsnapshot"_sym, 1);
+        for (const char* const entry :
+             {"Restore Snapshot", "Snapshot", "Add Snapshot", "Show in File Manager",
+              "Rename Snapshot", "Delete Snapshot"}) {
+            choose(entry);
+            ::click(rows(), middle(2), juce::ModifierKeys::rightButtonModifier);
+            note(std::string(entry) + ", from the menu of the second");
+        }
+        ::drag(rows(), middle(1), middle(2).translated(0, 8));
+        note("the first is dragged below the second");
+        object_attr_setlong(box, "snapshotvalid"_sym, 0);
+        note("it changes");
+        for (const long on : {1, 1, 0}) {
+            object_method(window, "setautosavesnapshotstate"_sym, on);
+            note("it is to save them: " + std::to_string(on));
+        }
+        s_keeper.can = 0;
+        object_notify(box, "snapshotlistchanged"_sym, nullptr);
+        note("it can't keep any more");
+        s_keeper = {};
+    }
+    select({plugin, plain});
+    note("two are selected");
+    all += std::string("    ") + list->whyempty + "\n";
+    select({plain});
+    object_free(plain);
+    note("the selected one goes");
+    for (const char* const command : {"sidebarpatchersnapshots", "closesidebar"})
+        all += command +
+               std::string(object_method(window, "toolbarcommandvisible"_sym, gensym(command))
+                               ? " has a button\n"
+                               : " has none\n");
+    select({plugin});
+    all += std::string("sidebarpatchersnapshots") +
+           (object_method(window, "toolbarcommandvisible"_sym, "sidebarpatchersnapshots"_sym)
+                ? " has a button\n"
+                : " has none while an object is shown\n");
+    expect_stored("tests/ui/snapshots/objects.txt", all);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

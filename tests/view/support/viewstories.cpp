@@ -188,6 +188,7 @@ ViewStoryTest::flatrecord ViewStoryTest::state() const {
         all[std::string("can ") + name->name] = can ? "1" : "";
         all[std::string("ticks ") + name->name] = on ? "1" : "";
     }
+    add_state(all);
     juce::MouseCursor cursor = canvas.getContentComponent().getMouseCursor();
     for (int i = 0; i < juce::MouseCursor::NumStandardCursorTypes; ++i)
         if (cursor == (juce::MouseCursor::StandardCursorType)i)
@@ -496,7 +497,9 @@ void ViewStoryTest::act(const std::string& line) {
             return say("isn't there");
         const int button = rest.ends_with("right") ? juce::ModifierKeys::rightButtonModifier
                                                    : juce::ModifierKeys::leftButtonModifier;
-        send_mouse(place, {0, button, 0});
+        send_mouse(place, rest.ends_with("double") ? std::vector{0, button, 0, button, 0}
+                          : rest.ends_with("move") ? std::vector{0}
+                                                   : std::vector{0, button, 0});
     } else if (verb == "prefer") {
         std::string name;
         long value = 0;
@@ -558,7 +561,7 @@ void ViewStoryTest::act(const std::string& line) {
                 return find_kind(*view->canvas, "InspectorButtonComponent") != nullptr;
             }));
         }
-    } else {
+    } else if (!act_otherwise(verb, rest)) {
         ADD_FAILURE() << "no such word: " << line;
         return;
     }

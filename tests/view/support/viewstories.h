@@ -19,7 +19,8 @@
 //     rest 20 15                 until the button appears that boxes have
 //     wheel 20 15 0 -1 ctrl      how far across and down
 //     choose 'Delete'            from the menu that the next line opens; without a name: nothing
-//     on 'Lock'                  a click where a window says so; also on 'Lock' right
+//     on 'Lock'                  a click where a window says so; also "right", "double", or just
+//                                "move" behind it
 //     key ctrl+A                 or with a letter: key a
 //     type some words            or ' some words'
 //     do align_left 1            a command, or any message to the view
@@ -42,6 +43,7 @@
 #include "tests/support/listener.h"
 #include "tests/view/support/view.h"
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -56,8 +58,18 @@ protected:
 public:
     void tell(const std::string& file);
 
-private:
+protected:
     using flatrecord = std::map<std::string, std::string>; // "a.hidden" is "1"
+
+    // For stories of other windows. False when there is no such word.
+    virtual bool act_otherwise(const std::string&, const std::string&) { return false; }
+    virtual void add_state(flatrecord&) const {} // that is compared, too
+
+    juce::Component* find(const juce::String& words) const;
+    void send_mouse(juce::Point<int> onScreen, const std::vector<int>& states);
+    void say(const std::string& line) { result += "  " + line + "\n"; }
+
+private:
     class Repaints;
 
     void act(const std::string& line);
@@ -65,8 +77,6 @@ private:
     void close();
     void use_mouse(const std::string& how, double x, double y, const std::string& keys,
                    const juce::Component* in = nullptr); // else on the canvas
-    juce::Component* find(const juce::String& words) const;
-    void send_mouse(juce::Point<int> onScreen, const std::vector<int>& states);
     void press_key(const juce::KeyPress& key);
     enum How { asMessage, asAttribute, asCode };
     void send(void* x, const std::string& message, How how);
@@ -74,7 +84,6 @@ private:
     void await_menu();
     void settle();
     void report();
-    void say(const std::string& line) { result += "  " + line + "\n"; }
 
     juce::Component& window() const;
     flatrecord state() const;

@@ -6,6 +6,18 @@
 
 #include "tests/ui/support/OffscreenPeer.h"
 
+#include <string>
+
+// What of it wants to be painted anew since the last call.
+inline std::string repainted(const juce::Component& list) {
+    auto* const peer = dynamic_cast<OffscreenPeer*>(list.getPeer());
+    if (!peer || peer->dirty.isEmpty())
+        return {};
+    const std::string area = peer->dirty.getBounds().toString().toStdString();
+    peer->dirty.clear();
+    return "    painted anew at " + area + "\n";
+}
+
 class ListWindow {
 public:
     ListWindow(juce::Component& list, int width, int height) {
