@@ -95,6 +95,8 @@ protected:
                                                                     : place(shown->getBounds());
         if (frame.getChildren().getLast() != shown)
             all["shade"] += " below others";
+        if (!shown->isShowing())
+            all["shade"] += " unseen";
         all["draws"] = drawn(shown->getWidth(), shown->getHeight(),
                              [=](juce::Graphics& g) { shown->paint(g); });
         std::replace(all["draws"].begin(), all["draws"].end(), '\n', ';');
