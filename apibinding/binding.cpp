@@ -9,8 +9,6 @@
 
 const char* g_frameworkfolders[2] = {nullptr, "/usr/local/lib/zub"};
 
-static bundle* s_machoglue_bundle; // also when its code can't be loaded
-
 // Only addresses are handed over, so the functions are declared by what the linker calls them.
 #define error zub_error // the C library has a function of this name, and plug-ins of these two
 #define setup zub_setup
@@ -44,12 +42,12 @@ bundle* machoglue_get(const char* name) {
 
 void machoglue_init() {
     main_thread_only();
-    s_machoglue_bundle = machoglue_get("ZubAPI.framework");
-    if (!s_machoglue_bundle)
+    bundle* const framework = machoglue_get("ZubAPI.framework");
+    if (!framework)
         return;
     // Not by bundle_load: a bundle's information needs symbols and dictionaries. Plug-ins may still
     // call through the code at the very end, so it stays.
-    const std::string file = bundle_folder(s_machoglue_bundle) + "/Contents/Linux/ZubAPI.so";
+    const std::string file = bundle_folder(framework) + "/Contents/Linux/ZubAPI.so";
     void* const code = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
     if (!code)
         return;
@@ -58,11 +56,6 @@ void machoglue_init() {
     for (const api_slot& slot : s_slots)
         if (auto set = (void (*)(void (*)()))dlsym(code, slot.setter); set && slot.function)
             set(slot.function);
-}
-
-void machoglue_close() {
-    main_thread_only();
-    s_machoglue_bundle = nullptr;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -9,7 +9,6 @@ struct bundle;
 extern "C" {
 // Finds and loads the framework, and fills its slots. Without one nothing happens.
 void machoglue_init();
-void machoglue_close();
 
 // The framework with this file name in the first folder that has it; null when none has.
 bundle* machoglue_get(const char* name);

@@ -370,7 +370,6 @@ void zub_shutdown() {
         STEP(patcherview_uninitjuce()),
         STEP(fileformat_shutdown()),
         STEP(ad_release()),
-        STEP(machoglue_close()),
     };
     run(steps);
     cpost("Zub is quitting\n");

@@ -67,6 +67,7 @@ list(APPEND upper_tests ${engine_tests} ${interview} tests/painted/components.cp
 list(FILTER upper_tests EXCLUDE REGEX "^tests/web/webkit/|/withoutwindows/")
 if(upper_tests)
     add_test_program(zub_tests libzub-chromium "${prefix}" ${test_support} ${upper_tests})
+    target_link_libraries(zub_tests engine_protocols) # which tests/web/chromium/display/ speaks
     precompile_windows(zub_tests)
 endif()
 # The second program, as far as it is another one.

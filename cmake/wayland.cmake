@@ -16,9 +16,11 @@ foreach(protocol stable/xdg-shell/xdg-shell stable/viewporter/viewporter
         COMMAND ${protocol_scanner} private-code ${description} ${protocols}/${name}.c VERBATIM)
     list(APPEND protocol_sources ${protocols}/${name}.h ${protocols}/${name}.c)
 endforeach()
+add_library(engine_protocols STATIC ${protocol_sources})
+target_link_libraries(engine_protocols PUBLIC PkgConfig::wayland)
 # A library of its own, so that no other source needs these headers.
-add_library(engine_display STATIC web/chromium/display/EngineDisplay.cpp ${protocol_sources})
+add_library(engine_display STATIC web/chromium/display/EngineDisplay.cpp)
 target_include_directories(engine_display PRIVATE ${CMAKE_SOURCE_DIR} SYSTEM ${protocols})
-target_link_libraries(engine_display PRIVATE PkgConfig::wayland)
+target_link_libraries(engine_display PRIVATE engine_protocols)
 
 # Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

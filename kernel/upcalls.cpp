@@ -29,8 +29,6 @@ static void poststring_without_console(void* x, long kind, long, char* text) {
     const char* const name = owner ? owner->name : ""; // null before there are symbols
     if (kind == POST_KIND_ERROR)
         error_dispatch(x, name, text);
-    else if (kind == POST_KIND_POST)
-        post_dispatch(x, name, text);
 }
 
 static void post_obtrusive_error(void*, void* owner, const char* text, void*) {

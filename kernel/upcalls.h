@@ -41,8 +41,8 @@ struct kernel_upcalls {
 
     // The console and the editors.
 
-    // Shows a line, then hands it to error_dispatch or post_dispatch. The text may be changed in
-    // place. By default the lines reach the subscribers and nobody else.
+    // Shows a line, and hands errors to error_dispatch. The text may be changed in place. By default
+    // errors reach the subscribers, and nobody gets anything else.
     void (*poststring)(void* x, long kind, long flags, char* text);
     void (*object_consolepurge)(void* x) = neutral();
     void* (*object_reveal)(void* x, long open) = neutral(); // the view that shows the object

@@ -39,7 +39,6 @@ void bind_all(benchmark::State& state) {
     g_frameworkfolders[0] = folder.c_str();
     for (auto _ : state)
         machoglue_init();
-    machoglue_close();
 }
 
 void look_up(benchmark::State& state) {

@@ -6,8 +6,8 @@
 extern "C" {
 void object_refpage_init();
 void object_refpage_free();
-void object_refpage_invalidate_cache();
-// The folders from which pages are generated, to which, and where they are tried. 0: none
+void object_refpage_invalidate_cache(); // does nothing: texts about classes are asked for anew
+// Folders from which pages would be generated, to which, and where they would be tried: not used
 void object_refpage_setsourcepath(t_pathid folder);
 void object_refpage_setdestinationpath(t_pathid folder);
 void object_refpage_settestpath(t_pathid folder);

@@ -13,9 +13,7 @@
 struct toolfile {
     object ob;
     sysfile* file; // null: memory only
-    int16_t ended;
     int16_t writing;
-    short path;
     char* position; // in the buffer or the memory
     char* end;      // of what can be read
     char* full;     // of the buffer, when writing
@@ -25,8 +23,6 @@ struct toolfile {
     sysmem_handle memory;
     uint64_t size; // of the memory's part that counts
     int8_t waslocked;
-    int16_t keepopen;
-    long version;
 };
 
 static zubclass* s_toolfile_class;
@@ -45,7 +41,6 @@ toolfile* toolfile_new(const char* name, short path, uint32_t type) {
     toolfile* const x = create();
     if (!x)
         return nullptr;
-    x->path = path;
     x->writing = type != 0;
     const long code = type ? path_createsysfile(name, path, type, &x->file)
                            : path_opensysfile(name, path, &x->file, SYSFILE_READ);
@@ -62,8 +57,7 @@ static void read_memory(toolfile* x, sysmem_handle bytes, uint64_t size) {
     x->size = size;
     x->position = *bytes;
     x->end = *bytes + size;
-    x->keepopen = 1;
-    x->ended = x->error = x->readerror = 0;
+    x->error = x->readerror = 0;
 }
 
 toolfile* toolfile_fromhandle(sysmem_handle bytes, uint64_t size) {
@@ -83,16 +77,13 @@ static void toolfile_free(toolfile* x) {
 }
 
 static bool fill(toolfile* x) {
-    if (x->memory || x->readerror || x->writing) {
-        x->ended = 1;
+    if (x->memory || x->readerror || x->writing)
         return false;
-    }
     uint64_t count = sizeof x->buffer;
     const long code = sysfile_read(x->file, &count, x->buffer);
     x->readerror = code && code != SYSFILE_EOF;
     x->position = x->buffer;
     x->end = x->buffer + count;
-    x->ended = !count;
     return count;
 }
 
@@ -139,7 +130,7 @@ long toolfile_fwrite(toolfile* x, const void* bytes, long count) {
 }
 
 long toolfile_seek(toolfile* x, uint64_t position) {
-    x->ended = x->readerror = 0;
+    x->readerror = 0;
     if (x->memory) {
         x->position = *x->memory + std::min(position, x->size);
         return 0;
@@ -178,8 +169,7 @@ void toolfile_freedata(toolfile* x) {
     x->size = 0;
 }
 
-long toolfile_check(toolfile* x, long version) {
-    x->version = version;
+long toolfile_check(toolfile*, long version) {
     return version != 2 && version != 3;
 }
 

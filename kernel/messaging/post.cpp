@@ -192,7 +192,4 @@ void error_dispatch(void* x, const char* name, const char* text) {
     dispatching = false;
 }
 
-void post_dispatch(void*, const char*, const char*) {
-}
-
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

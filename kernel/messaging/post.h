@@ -13,9 +13,8 @@ symbol* postrow_refname(void* x); // how the console calls an object; the empty 
 long cpost_isenabled();           // whether cpost writes
 void object_postdictionary(void* x, void* dictionary);
 
-// The console calls these for the lines that it receives; `name` is how it calls the object.
+// The console calls it for each error that it receives; `name` is how it calls the object.
 void error_dispatch(void* x, const char* name, const char* line);
-void post_dispatch(void* x, const char* name, const char* line);
 
 void error_initclass(); // the "error" box
 }

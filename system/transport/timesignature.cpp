@@ -79,9 +79,10 @@ static void to_position(itm* x, double ticks, long* bars, long* beats, double* u
     const double from = ticks - t.origin.ticks;
     itm_tickstobarbeatunits_timesig(n, t.denominator, from, bars, beats, units, 0);
     *units += t.origin.units + (from - std::trunc(from));
-    if (*units >= g_itm_resolution) {
-        ++*beats;
-        *units -= g_itm_resolution;
+    if (const double beat = beat_length(t.denominator); beat > 0 && *units >= beat) {
+        const double over = std::floor(*units / beat);
+        *beats += (long)over;
+        *units -= over * beat;
     }
     *beats += t.origin.beat;
     if (*beats > n) {
@@ -101,13 +102,15 @@ static void from_position(itm* x, long bars, long beats, double units, double* t
     if (bars >= t.origin.bar) {
         long b = bars - t.origin.bar, k = beats - t.origin.beat;
         double u = units - t.origin.units;
-        if (u < 0) {
-            --k;
-            u += g_itm_resolution;
+        if (const double beat = beat_length(t.denominator); beat > 0 && u < 0) {
+            const double under = std::ceil(-u / beat);
+            k -= (long)under;
+            u += under * beat;
         }
         if (k < 0) {
-            k += n;
-            --b;
+            const long under = (n - 1 - k) / n;
+            k += under * n;
+            b -= under;
         }
         itm_barbeatunitstoticks_timesig(n, t.denominator, b, k, u, ticks, 0);
         if (*ticks >= 0) {

@@ -1,17 +1,21 @@
 // The framework is bound once in a process, so most of this runs in processes of its own.
 #include "apibinding/binding.h"
 #include "app/startup.h"
+#include "kernel/checks.h"
+#include "platform/bundle.h"
 #include "tests/support/folder.h"
 #include "zub.h"
 
 #include <gtest/gtest.h>
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include <csignal>
 #include <dlfcn.h>
 #include <filesystem>
 #include <fstream>
 #include <map>
 #include <set>
+#include <thread>
 
 namespace fs = std::filesystem;
 
@@ -111,7 +115,6 @@ TEST_F(Binding, HandsOverEachFunctionInTheOrderOfTheList) {
         EXPECT_EQ(at, heard.size());
         EXPECT_EQ(addresses["gensym"], (void (*)())gensym);
         EXPECT_EQ(addresses["error"], (void (*)())error);
-        machoglue_close();
         finish();
     };
     EXPECT_EXIT(test(), testing::ExitedWithCode(0), "");
@@ -129,7 +132,6 @@ TEST_F(Binding, HandsOverOnlyWhatAnOlderFrameworkKnows) {
             heard.insert(name);
         }
         EXPECT_EQ(heard.size(), known.size());
-        machoglue_close();
         finish();
     };
     EXPECT_EXIT(test(), testing::ExitedWithCode(0), "");
@@ -151,7 +153,6 @@ TEST_F(Binding, BearsFrameworksThatAreMissingOrBroken) {
                 framework_in(machine, APIRECORDER);
             machoglue_init();
             EXPECT_EQ(!heard_in(machine).empty(), c.heard);
-            machoglue_close();
             finish();
         };
         EXPECT_EXIT(test(), testing::ExitedWithCode(0), "") << c.own << c.machine;
@@ -183,12 +184,47 @@ TEST_F(Binding, ForwardsEachFunction) {
             const auto set = (void (*)(any))dlsym(framework, ("fset_" + name).c_str());
             ASSERT_TRUE(function && set) << name;
             EXPECT_EQ(function(1, "x", 2.5), 0) << name << " was never handed over";
+            EXPECT_EQ(((long (*)(long, const char*))function)(1, "x"), 0) << name;
             set(probe);
             passed = nullptr;
             EXPECT_EQ(function(1, name.c_str(), 2.5), 3.5) << name;
             EXPECT_EQ(passed, name.c_str());
         }
     EXPECT_EQ(seen.size(), 1925u);
+    // Macros of these names complete the arguments.
+    for (const std::string name : {"object_method", "object_super_method", "object_this_method",
+                                   "object_new", "class_super_construct", "linklist_methodall",
+                                   "linklist_methodindex", "hashtab_methodall"}) {
+        void* const plain = dlsym(framework, name.c_str());
+        EXPECT_TRUE(plain && plain == dlsym(framework, (name + "_imp").c_str())) << name;
+    }
+}
+
+TEST_F(Binding, IsMadeOnTheMainThread) {
+    const auto test = [] {
+        g_checks = true;
+        systhread_init();
+        std::thread(machoglue_init).join();
+    };
+    EXPECT_EXIT(test(), testing::KilledBySignal(SIGABRT), "machoglue_init.*another thread");
+}
+
+TEST_F(Binding, FindsFrameworksInTheFirstFolderThatHasThem) {
+    EXPECT_EQ(machoglue_get("ZubAPI.framework"), nullptr);
+    framework_in(machine, "");
+    EXPECT_EQ(machoglue_get("ZubAPI.framework"), bundle_get(machine / "ZubAPI.framework"));
+    framework_in(own, "");
+    EXPECT_EQ(machoglue_get("ZubAPI.framework"), bundle_get(own / "ZubAPI.framework"));
+    EXPECT_EQ(machoglue_get("Other.framework"), nullptr);
+    g_frameworkfolders[0] = nullptr; // the program's own
+    EXPECT_EQ(machoglue_get("ZubAPI.framework"), bundle_get(machine / "ZubAPI.framework"));
+    const fs::path frameworks = bundle_frameworks(bundle_main());
+    const std::string name = "test" + std::to_string(getpid()) + ".framework";
+    const bool made = fs::create_directories(frameworks);
+    fs::create_directories(frameworks / name);
+    EXPECT_EQ(machoglue_get(name.c_str()), bundle_get(frameworks / name));
+    EXPECT_TRUE(machoglue_get(name.c_str()));
+    fs::remove_all(made ? frameworks : frameworks / name);
 }
 
 // In the running program, through the framework itself: other ways lead past it.

@@ -109,7 +109,7 @@ TEST_F(StartUp, BringsThePartsUpAndDownInTheirOrder) {
                   "sched_close() jwind_close_temporaries() path_deletetempfiles() "
                   "quittask_exec() simpleprefs_shutdown() systhread_shutdown() "
                   "zubwindow_shutdown() patcherview_uninitjuce() fileformat_shutdown() "
-                  "ad_release() machoglue_close() ");
+                  "ad_release() ");
         finish();
     };
     EXPECT_EXIT(test(), testing::ExitedWithCode(0), "");

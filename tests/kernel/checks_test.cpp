@@ -1,9 +1,11 @@
 #include "kernel/checks.h"
 #include "kernel/containers/wordlock.h"
+#include "tests/support/start_kernel.h"
 #include "zub/class.h"
 
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <mutex>
 #include <shared_mutex>
 #include <thread>
@@ -59,6 +61,24 @@ TEST(ChecksDeathTest, StopWhoeverBreaksTheRules) {
     EXPECT_DEATH(class_new("y", nullptr, nullptr, sizeof(object), nullptr, ATYPE_CANT, 1),
                  "types.*\"y\"");
     class_free(c);
+}
+
+TEST(ChecksDeathTest, NameTheFunctionThatWasCalledWrongly) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    ASSERT_TRUE(start_kernel() && g_checks);
+    std::mutex lock;
+    const auto dies = testing::KilledBySignal(SIGABRT);
+    EXPECT_EXIT(needs_lock(lock), dies, "checks_test.cpp:[0-9]+: .*TestBody.*: .*without the lock");
+    EXPECT_EXIT(needs_region(nullptr), dies, "checks_test.*without the region");
+    EXPECT_EXIT(std::thread([] { main_thread_only(); }).join(), dies,
+                "checks_test.*another thread than the main");
+    main_thread_only();
+    lock.lock();
+    needs_lock(lock);
+    lock.unlock();
+    critical_enter(nullptr);
+    needs_region(nullptr);
+    critical_exit(nullptr);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -4,6 +4,7 @@
 #include "kernel/upcalls.h"
 #include "tests/support/atoms.h"
 #include "tests/support/failing.h"
+#include "tests/support/kept.h"
 #include "tests/support/kernel.h"
 #include "zub/bus.h"
 #include "zub/class.h"
@@ -137,6 +138,14 @@ TEST_F(Upcalls, TasksOfTheEndRunOnceUnlessTheyAreRemoved) {
     }
     quittask_exec();
     EXPECT_EQ(s_ran, "second a, first b, second a, ");
+    EXPECT_FALSE(keeps_something([] {
+        quittask_install((method)first, nullptr);
+        quittask_remove((method)first);
+    }));
+    EXPECT_FALSE(keeps_something([] {
+        quittask_install((method) + [](void*) {}, nullptr);
+        quittask_exec();
+    }));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -217,6 +217,27 @@ TEST_F(Dependencies, AreReportedByObjects) {
     object_free(list);
 }
 
+// Files of one name in two folders, of which a collective could hold one.
+TEST_F(Dependencies, MayShareTheirNames) {
+    write("apart/notes.txt", "other");
+    s_report = [this](void* collector) {
+        fileusage_addfile(collector, 0, "notes.txt", id("parts"));
+        fileusage_addfile(collector, 0, "notes.txt", id("apart"));
+    };
+    void* const list = dependencylist_new(song);
+    const std::string text = text_of(list);
+    EXPECT_NE(text.find("notes.txt TEXT 10000: testbox"), text.npos) << text;
+    const std::vector<std::string> problems = dependencylist_problems(list, 0);
+    ASSERT_EQ(problems.size(), 1u);
+    EXPECT_NE(problems[0].find("notes.txt"), std::string::npos) << problems[0];
+    const uint32_t types[] = {0x54455854};
+    EXPECT_TRUE(dependencylist_getnamed(list, "notes"_sym, types, 1));
+    EXPECT_FALSE(dependencylist_getnamed(list, "note"_sym, types, 1));
+    EXPECT_FALSE(dependencylist_getnamed(list, "notes.tx"_sym, types, 1));
+    EXPECT_FALSE(dependencylist_getnamed(list, "notes"_sym, nullptr, 0));
+    object_free(list);
+}
+
 // By their places or along the search path, as "read notes.txt" does in a message.
 TEST_F(Dependencies, AreNamedInTexts) {
     write("apart/tune.mid", "MThd");

@@ -10,9 +10,11 @@
 #include "tests/support/fromjson.h"
 #include "tests/support/listener.h"
 #include "tests/support/toldstory.h"
+#include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
+#include "zub/object.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -150,6 +152,9 @@ protected:
         verbs["package"] = [this](const Words& w) { add(w[0], w[1].empty() ? "{}" : w[1]); };
         verbs["write"] = [this](const Words& w) { write(w[0], w[1]); };
         verbs["erase"] = [this](const Words& w) { fs::remove_all(folder / w[0]); };
+        verbs["link"] = [this](const Words& w) {
+            fs::create_symlink(folder / w[1], folder / w[0]);
+        };
         verbs["read"] = [](const Words&) { packages_path_build(); };
         verbs["rebuild"] = [](const Words&) { packages_rebuild(1); };
         verbs["enable"] = [](const Words& w) {
@@ -194,6 +199,17 @@ protected:
             for (long i = 0; i < linklist_getsize(all); ++i)
                 story.say(masked(pathname_of((t_pathid)(intptr_t)linklist_getindex(all, i))));
             object_free(all);
+        };
+        verbs["ask"] = [this](const Words& w) { // the same by a message, as scripts do
+            void* const packages = object_new("nobox"_sym, "packages"_sym);
+            atom name, result{};
+            atom_setsym(&name, gensym(w[0].c_str()));
+            object_method_typed(packages, "getsubpaths"_sym, 1, &name, &result);
+            auto* const all = (_atomarray*)atom_getobjclass(&result, "atomarray"_sym);
+            for (long i = 0; all && i < all->ac; ++i)
+                story.say(masked(atom_getsym(all->av + i)->name));
+            object_free(all);
+            object_free(packages);
         };
         verbs["versions"] = [this](const Words&) {
             _dictionary* const all = packages_cloneinfo(1);

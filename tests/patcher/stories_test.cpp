@@ -8,10 +8,10 @@ TEST_P(Stories, EndAsTheyDid) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, Stories,
-                         testing::Values("cords", "drops", "edits", "files", "groups", "looks",
-                                         "messages", "methods", "names", "parameters", "parts",
-                                         "places", "presets", "questions", "scripts", "settings",
-                                         "slots", "snapshots", "styles", "views"),
+                         testing::Values("cords", "defaults", "drops", "edits", "files", "groups",
+                                         "looks", "messages", "methods", "names", "parameters",
+                                         "parts", "places", "presets", "questions", "scripts",
+                                         "settings", "slots", "snapshots", "styles", "views"),
                          [](const auto& each) { return std::string(each.param); });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -8,8 +8,10 @@
 
 namespace {
 
+using variables = std::initializer_list<std::pair<const char*, const char*>>;
+
 // The language is read once, so every case needs a process of its own.
-std::string language_in(std::initializer_list<std::pair<const char*, const char*>> environment) {
+std::string told_in(const variables& environment, std::string (*tell)()) {
     int answer[2];
     if (pipe(answer))
         return "no pipe";
@@ -19,10 +21,7 @@ std::string language_in(std::initializer_list<std::pair<const char*, const char*
             unsetenv(name);
         for (const auto& [name, value] : environment)
             setenv(name, value, 1);
-        char *code = nullptr, *name = nullptr;
-        cocoa_utils_getpreferredlanguage(&code, &name);
-        const std::string text =
-            std::string(code) + " " + name + " " + std::to_string(cocoa_utils_getfirstweekday());
+        const std::string text = tell();
         [[maybe_unused]] const ssize_t written = write(answer[1], text.data(), text.size());
         _exit(0);
     }
@@ -31,6 +30,23 @@ std::string language_in(std::initializer_list<std::pair<const char*, const char*
     [[maybe_unused]] const ssize_t size = read(answer[0], text, sizeof text - 1);
     close(answer[0]);
     waitpid(child, nullptr, 0);
+    return text;
+}
+
+std::string language_in(const variables& environment) {
+    return told_in(environment, [] {
+        char *code = nullptr, *name = nullptr;
+        cocoa_utils_getpreferredlanguage(&code, &name);
+        return std::string(code) + " " + name + " " + std::to_string(cocoa_utils_getfirstweekday());
+    });
+}
+
+// What other programs find of the locale.
+std::string handed_on() {
+    std::string text;
+    for (const std::string& each : userlanguage_environment())
+        if (each.starts_with("LANG") || each.starts_with("LC_"))
+            text += each + " ";
     return text;
 }
 
@@ -59,6 +75,36 @@ TEST_F(UserLanguage, ComesFromTheEnvironment) {
     EXPECT_EQ(language_in({{"LANG", "de_DE"}, {"LC_ALL", "it_IT@euro"}, {"LC_MESSAGES", "fr"}}),
               "it-IT italiano (Italia) 2");
     EXPECT_EQ(language_in({{"LANG", "de_DE"}, {"LANGUAGE", "sv:de"}}), "sv svenska 2");
+}
+
+TEST_F(UserLanguage, NamesOtherLanguages) {
+    EXPECT_EQ(told_in({{"LANG", "de_DE.UTF-8"}},
+                      [] {
+                          std::string text;
+                          for (const char* code : {"fr", "pt-BR", "xx", "no code at all"}) {
+                              char* name = nullptr;
+                              cocoa_utils_getnameforlanguagecode(code, &name);
+                              text += std::string(name ? name : "none") + ", ";
+                          }
+                          return text;
+                      }),
+              "Französisch, Portugiesisch (Brasilien), none, none, ");
+}
+
+// Start-up sets a locale for this program alone.
+TEST_F(UserLanguage, IsHandedOnToOtherProgramsAsTheUserHadIt) {
+    const auto start = [] {
+        const std::string before = handed_on();
+        userlanguage_read();
+        setenv("LANG", "C", 1);
+        setenv("LC_ALL", "C", 1);
+        userlanguage_read();
+        return before + "| " + handed_on();
+    };
+    EXPECT_EQ(told_in({{"LANG", "de_DE"}, {"LC_MESSAGES", "fr"}}, start),
+              "LANG=de_DE LC_MESSAGES=fr | LC_MESSAGES=fr LANG=de_DE ");
+    EXPECT_EQ(told_in({{"LC_ALL", "it_IT"}}, start), "LC_ALL=it_IT | LC_ALL=it_IT ");
+    EXPECT_EQ(told_in({}, start), "| ");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -24,18 +24,18 @@ struct held {
 };
 
 // Whether most calls leave more behind than there was. (Tables may grow at some.)
-template <class Call> bool keeps_something(Call call) {
-    for (int i = 0; i < 40; ++i)
+template <class Call> bool keeps_something(Call call, int rounds = 40) {
+    for (int i = 0; i < rounds; ++i)
         call();
     int growing = 0;
-    for (int i = 0; i < 40; ++i) {
+    for (int i = 0; i < rounds; ++i) {
         const held before;
         call();
         const held after;
         growing +=
             after.room > before.room || after.bytes > before.bytes || after.files > before.files;
     }
-    return growing > 20;
+    return growing > rounds / 2;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

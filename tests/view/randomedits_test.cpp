@@ -499,18 +499,30 @@ protected:
         return text;
     }
     // Without what boxes hold, which is played, and which windows are open. What comes out of an
-    // inlet's box is what goes in first, so it depends on the cords.
+    // inlet's box is what goes in first, so it depends on the cords. That there once was a
+    // parameter says nothing of the present ones.
     std::string file() const {
         std::string text;
+        size_t last = 0; // where its last line begins
+        bool ends = false;
         std::vector<std::string> groups; // which may come in any order
         std::istringstream all(file_of(root));
-        for (std::string line; std::getline(all, line);)
-            if (line.find("\"boxes\" : [ \"") != std::string::npos)
+        for (std::string line; std::getline(all, line);) {
+            if (line.find_first_not_of(" \t,") == std::string::npos || std::exchange(ends, false))
+                continue;
+            if (line.find("\"inherited_shortname\"") != std::string::npos &&
+                text.find("\"parameters\"", last) != std::string::npos) {
+                text.resize(last);
+                ends = true;
+            } else if (line.find("\"boxes\" : [ \"") != std::string::npos) {
                 groups.push_back(line);
-            else if (line.find("\"value\" :") == std::string::npos &&
-                     line.find("\"visible\" :") == std::string::npos &&
-                     line.find("\"outlettype\" :") == std::string::npos)
+            } else if (line.find("\"value\" :") == std::string::npos &&
+                       line.find("\"visible\" :") == std::string::npos &&
+                       line.find("\"outlettype\" :") == std::string::npos) {
+                last = text.size();
                 text += line + "\n";
+            }
+        }
         std::sort(groups.begin(), groups.end());
         for (const std::string& group : groups)
             text += group + "\n";

@@ -121,6 +121,7 @@ TEST_F(PageLinks, BecomeMessages) {
         {"/x", "/x"},
         {"-3.5/-/7.", "-3.5 - 7"},
         {"1.2.3/1-2", "1.2.3 1-2"},
+        {"0/9/90/:/9:", "0 9 90 : 9:"},
         {"", ""},
     };
     for (const auto& c : cases) {
@@ -130,6 +131,14 @@ TEST_F(PageLinks, BecomeMessages) {
             std::string("out: zubmessage") + (*c.heard ? " " : "") + c.heard;
         EXPECT_EQ(heard(), expected);
     }
+    std::string many;
+    for (int i = 0; i < 32767; ++i)
+        many += "1/";
+    rudi_dozubmessage(out, "zubmessage", many.c_str());
+    EXPECT_EQ(heard().size(), strlen("out: zubmessage") + 2 * 32767);
+    rudi_dozubmessage(out, "zubmessage", (many + "1").c_str());
+    EXPECT_EQ(heard(), "");
+    EXPECT_EQ(posted(), "message too long: 32768 atoms");
     object_free(listener);
 
     // The program gets the rest.

@@ -85,19 +85,13 @@ static void write_to_log(const char* name, const std::string& line) {
 
 void object_poststring(void* x, long kind, long flags, char* text) {
     const std::string line = without_line_ends(text);
-    const bool subscribed = kind == POST_KIND_ERROR || kind == POST_KIND_POST;
     const long badge = kind == POST_KIND_WATCHPOINT ? ask_watchpoint(x) : 0;
-    post_into(global_queue(), x, kind == POST_KIND_WATCHPOINT ? (long)POST_KIND_POST : kind, flags, line,
-              badge);
-    if (!g_zub_mirrortoconsole && !subscribed)
-        return;
-    const char* const name = postrow_refname(x)->name;
+    post_into(global_queue(), x, kind == POST_KIND_WATCHPOINT ? (long)POST_KIND_POST : kind, flags,
+              line, badge);
     if (g_zub_mirrortoconsole)
-        write_to_log(name, line);
+        write_to_log(postrow_refname(x)->name, line);
     if (kind == POST_KIND_ERROR)
-        error_dispatch(x, name, line.c_str());
-    else if (kind == POST_KIND_POST)
-        post_dispatch(x, name, line.c_str());
+        error_dispatch(x, postrow_refname(x)->name, line.c_str());
 }
 
 std::string zubwindow_gettext(const std::vector<Postrow*>& rows) {

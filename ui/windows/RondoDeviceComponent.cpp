@@ -184,11 +184,6 @@ void RondoDeviceWindowComponent::updateDeviceRects() {
         content->setBounds((int)-r[4], (int)-r[5], (int)r[2], (int)r[3]);
 }
 
-void RondoDeviceWindowComponent::setDeviceRects(int left, int top, int width, int height, int, int,
-                                                int, int) {
-    setBounds(left, top, width, height);
-}
-
 void RondoDeviceWindowComponent::UnselectDevice() {
     if (hasKeyboardFocus(true))
         MakeParentKeyWindow(this);
@@ -227,10 +222,6 @@ void RondoDeviceViewComponent::updateDeviceRects() {
     setSize(width, height);
     if (content)
         content->setBounds(0, 0, width, height);
-}
-
-void RondoDeviceViewComponent::setDeviceRects(int, int, int width, int height, int, int, int, int) {
-    setBounds(0, 0, width, height);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

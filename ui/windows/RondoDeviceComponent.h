@@ -13,7 +13,6 @@ public:
     virtual void makeVisible(void* native) = 0; // the host's window
     virtual void makeInvisible() = 0;
     virtual void updateDeviceRects() = 0;
-    virtual void setDeviceRects(int left, int top, int width, int height, int, int, int, int) = 0;
     virtual void UnselectDevice() = 0; // the keyboard goes back to the host
 
     void paint(juce::Graphics& g) override;
@@ -40,7 +39,6 @@ public:
     void makeVisible(void* native) override;
     void makeInvisible() override;
     void updateDeviceRects() override;
-    void setDeviceRects(int left, int top, int width, int height, int, int, int, int) override;
     void UnselectDevice() override;
 };
 
@@ -51,7 +49,6 @@ public:
     void makeVisible(void* native) override; // null takes it out of the host's window
     void makeInvisible() override;
     void updateDeviceRects() override;
-    void setDeviceRects(int left, int top, int width, int height, int, int, int, int) override;
     void UnselectDevice() override {}
 };
 

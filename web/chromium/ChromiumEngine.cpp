@@ -338,7 +338,7 @@ void ChromiumEngine::openTarget(const std::shared_ptr<ChromiumPage>& page) {
         return windows->make(opened);
     ++creating;
     call({}, "Target.createTarget", parameters("url", "about:blank"),
-         [this, opened](const Value& result) {
+         [this, opened, weak = std::weak_ptr(page)](const Value& result) {
              const std::string& target = result["targetId"].string();
              const auto mine = unclaimed.extract(target);
              if (!--creating)
@@ -346,6 +346,8 @@ void ChromiumEngine::openTarget(const std::shared_ptr<ChromiumPage>& page) {
                      refuseTarget(session, other);
              if (mine)
                  opened(target, mine.mapped(), 0);
+             else if (const auto page = weak.lock())
+                 page->terminated(Termination::abnormal); // the next load tries again
          });
 }
 

@@ -661,6 +661,8 @@ void ChromiumPage::releaseContexts(const std::string& session, int id) {
 
 void ChromiumPage::bindingCalled(const std::string& session, const Value& event) {
     const Value message = parse_page_value(event["payload"].string());
+    if (message.list().empty())
+        return; // a page found the way itself, and sends anything
     const std::string& name = message[0].string();
     if (name == message_scheme)
         return schemeRequested(message[1].string(), author);

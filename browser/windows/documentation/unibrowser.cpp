@@ -105,14 +105,11 @@ t_pathid installed_place() {
 }
 
 void read_installed_versions() {
-    static bool done;
-    const t_pathid pages = done ? (t_pathid)0 : pages_in(installed_place());
-    if (!pages)
-        return;
-    done = true;
-    for (PageKind& each : s_kinds)
-        if (const t_pathid folder = subfolder(pages, each.folder))
-            each.version = version_in(folder);
+    const t_pathid pages = pages_in(installed_place());
+    for (PageKind& each : s_kinds) {
+        const t_pathid folder = subfolder(pages, each.folder);
+        each.version = folder ? version_in(folder) : "";
+    }
 }
 
 // Pages need a version, and one that isn't older than that which came with the program.
@@ -179,20 +176,9 @@ long get_open(void*, void* attribute, long* count, atom** atoms) {
     return give_atoms(1, count, atoms, [](atom* a) { atom_setlong(a, 0); });
 }
 
-void open_window(void*, symbol* kind, long, atom*) {
-    atom arguments[2];
-    atom_setsym(arguments, ps_);
-    atom_setsym(arguments + 1, kind);
-    object_new_typed("nobox"_sym, "unibrowser"_sym, std::size(arguments), arguments);
-}
-
-long set_open(void*, void* attribute, long count, atom* atoms) {
-    const PageKind* const kind = kind_of_preference(attribute, "open");
-    if (!kind)
-        return KERR_GENERIC;
-    if (count > 0 && atoms && atom_getlong(atoms))
-        defer_low(nullptr, (method)open_window, gensym(kind->name), 0, nullptr);
-    return KERR_NONE;
+// There are no windows that could be opened again.
+long set_open(void*, void* attribute, long, atom*) {
+    return kind_of_preference(attribute, "open") ? KERR_NONE : KERR_GENERIC;
 }
 
 void define_preferences() {

@@ -2,9 +2,12 @@
 #include "files/loading/extras.h"
 #include "files/loading/openers.h"
 #include "files/loading/startupfiles.h"
+#include "files/loading/xmlfile.h"
 #include "kernel/upcalls.h"
 #include "platform/desktop.h"
 #include "tests/files/support/calls.h"
+#include "tests/support/atoms.h"
+#include "tests/support/keptdesktop.h"
 #include "zub/binbuf.h"
 #include "zub/fileformat.h"
 #include "zub/format.h"
@@ -21,6 +24,7 @@ class LoadingCalls : public CallStories {
 protected:
     void SetUp() override {
         CallStories::SetUp();
+        xmlfile_init();
         for (const auto& [suffix, type] : {std::pair{".testproj", "mPrj"},
                                            {".testzip", "mZip"},
                                            {".testlesson", "mLsn"},
@@ -92,6 +96,7 @@ protected:
     }
 
     static inline LoadingCalls* present;
+    const KeptDesktop desktop;
     std::string chosen; // in dialogs
 };
 
@@ -127,6 +132,8 @@ TEST_F(LoadingCalls, AreAsStored) {
     ADD(nametab_objectname);
     ADD(nametab_helptab);
     ADD(nametab_filename_for_helpname);
+    ADD(path_createsysfile);
+    ADD(path_fileinfo);
 #undef ADD
     auto& verbs = story.verbs;
     verbs["nametab_add"] = [](const ToldStory::Words& w) {
@@ -163,6 +170,16 @@ TEST_F(LoadingCalls, AreAsStored) {
         if (!w[3].empty())
             story.say("writing answers " +
                       std::to_string(binbuf_write(x, w[3].c_str(), folder_of(w[1]), w[4] == "1")));
+        object_free(x);
+    };
+    verbs["xml"] = [this](const ToldStory::Words& w) { // reads a file, and writes another one
+        void* const x = object_new(gensym("nobox"), gensym("xmltree_document"));
+        for (const auto& [message, name] : {std::pair{"read", w[0]}, {"write", w[1]}}) {
+            atom file = symbol_atom(name.c_str());
+            if (!name.empty())
+                story.say(message + (" answers " + std::to_string((long)typedmess(
+                                                       x, gensym(message), 1, &file))));
+        }
         object_free(x);
     };
     tell("tests/files/loading/calls.txt");

@@ -1,6 +1,10 @@
 // What the functions for files, folders and path names answer and change, as calls.txt tells.
 #include "files/paths/relativepath.h"
+#include "files/paths/replacetext.h"
+#include "files/paths/writingthread.h"
 #include "tests/files/support/calls.h"
+
+#include <cstring>
 
 using PathCalls = CallStories;
 
@@ -97,6 +101,26 @@ TEST_F(PathCalls, AreAsStored) {
 #undef ADD
     add("path_finalseparator", path_finalseparator, true);
     add("path_normalize", path_normalize, true);
+    add_folder("path_resourcespath", path_resourcespath);
+    story.verbs["information"] = [this](const ToldStory::Words& w) { // of an open file
+        sysfile* file = nullptr;
+        path_opensysfile(w[0].c_str(), folder_of(w[1]), &file, SYSFILE_READ);
+        char name[PATH_NAME_SIZE] = "(as before)";
+        t_pathid place = 0;
+        story.say("answers " + std::to_string(path_infoforopensysfile(&file, name, &place)) +
+                  " \"" + name + "\" in " + named(place));
+        if (file)
+            sysfile_close(file);
+    };
+    story.verbs["later"] = [this](const ToldStory::Words& w) { // NAME FOLDER TEXT
+        const sysmem_handle text = sysmem_newhandle((long)w[2].size());
+        memcpy(*text, w[2].data(), w[2].size());
+        replace_textfile_later(w[0].c_str(), folder_of(w[1]), type_code("TEXT"), text, TEXT_LF);
+        writing_finish();
+    };
+    story.verbs["published"] = [this](const ToldStory::Words& w) { // for plug-ins
+        story.say(gensym(w[0].c_str())->thing ? "is there" : "is missing");
+    };
     // All entries of a folder, as they come.
     story.verbs["entries"] = [this](const ToldStory::Words& w) {
         folderstate* state = path_openfolder_flags(folder_of(w[0]), std::stoi(w[1]));

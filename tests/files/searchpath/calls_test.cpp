@@ -6,8 +6,11 @@
 #include "kernel/upcalls.h"
 #include "tests/files/support/calls.h"
 #include "tests/support/atoms.h"
+#include "zub/class.h"
+#include "zub/textpreferences.h"
 
 #include <algorithm>
+#include <fstream>
 
 namespace {
 
@@ -20,10 +23,16 @@ protected:
         g_upcalls.zubdb_addfolder = [](short id) { return ask("lists ", id); };
         g_upcalls.zubdb_removefolder = [](short id) { return ask("lists no more ", id); };
         g_upcalls.zubdb_enablenotifications = [](long on) {
-            ask(on ? "lists the rest " : "waits ", 0);
+            ask("notifications " + std::to_string(on), 0);
         };
         g_upcalls.packages_path_build = [] { ask("adds packages ", 0); };
         g_upcalls.filepreferences_update = [] { ask("shows slots ", 0); };
+        zubclass* const c =
+            class_new("searchcallszub", nullptr, nullptr, sizeof(object), nullptr, 0);
+        class_addmethod(c, (method)zub_setsearchpath, "setsearchpath", ATYPE_GIMME, 0);
+        class_addmethod(c, (method)zub_setsearchpath_nonrecursive, "setsearchpath_nonrecursive",
+                        ATYPE_GIMME, 0);
+        gensym("zub")->thing = object_alloc(c);
         const auto begin = story.begin;
         story.begin = [begin] {
             for (long i = path_getprefsize(1); i > 0; --i)
@@ -83,6 +92,7 @@ TEST_F(SearchCalls, AreAsStored) {
     ADD(path_maysearchbelow);
     ADD(path_pathcache_notifyfolderchanged);
     ADD(path_setdefault);
+    ADD(path_restoredefault);
     ADD(path_setprefstring);
     ADD(path_getprefstring);
     ADD(path_getpreflabel);
@@ -157,6 +167,16 @@ TEST_F(SearchCalls, AreAsStored) {
                 (below ? zub_setsearchpath : zub_setsearchpath_nonrecursive)(
                     nullptr, nullptr, (long)atoms.size(), atoms.data());
             };
+    story.verbs["another_program_writes"] = [this](const ToldStory::Words& w) { // FILE TEXT
+        t_pathid place = 0;
+        char path[PATH_NAME_SIZE];
+        std::string text = w[1];
+        for (size_t at; (at = text.find('~')) != text.npos;)
+            text.replace(at, 1, folder);
+        ASSERT_EQ(preferences_path(nullptr, 1, &place), 0);
+        ASSERT_EQ(path_toabsolutesystempath(place, w[0].c_str(), path), 0);
+        std::ofstream(path) << text;
+    };
     story.verbs["alone"] = [](const ToldStory::Words& w) { g_collective_exclusive = w[0] == "1"; };
     story.verbs["slowly"] = [](const ToldStory::Words& w) {
         g_zub_use_slow_but_complete_searching = w[0] == "1";

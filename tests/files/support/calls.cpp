@@ -32,7 +32,7 @@ void CallStories::SetUp() {
     PatcherFilesTest::SetUp();
     types = -1;
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    story.preparing = {"write", "folder", "link", "erase", "date", "rename", "bytes"};
+    story.preparing = {"write", "folder", "link", "erase", "date", "rename", "bytes", "mode"};
     story.verbs["write"] = [this](const ToldStory::Words& w) { write(w[0], w[1]); };
     story.verbs["bytes"] = [this](const ToldStory::Words& w) { // NAME HEXADECIMAL
         std::string text;
@@ -55,6 +55,9 @@ void CallStories::SetUp() {
         fs::last_write_time(folder / w[0], fs::file_time_type::clock::from_sys(then));
     };
     story.verbs["search"] = [this](const ToldStory::Words& w) { search(w[0]); };
+    story.verbs["mode"] = [this](const ToldStory::Words& w) { // NAME OCTAL
+        fs::permissions(folder / w[0], (fs::perms)std::stoi(w[1], nullptr, 8));
+    };
     story.verbs["rename"] = [this](const ToldStory::Words& w) {
         fs::rename(folder / w[0], folder / w[1]);
     };
@@ -68,6 +71,9 @@ void CallStories::SetUp() {
         for (const auto& each : fs::directory_iterator(folder))
             fs::remove_all(each);
         path_restoredefault(id("default"));
+        wait_for_notices(); // which opens a file once
+        const fs::directory_iterator open("/proc/self/fd");
+        opened = std::distance(fs::begin(open), fs::end(open));
     };
     story.files = [this] { return files(); };
     story.state = [this] {
@@ -75,6 +81,8 @@ void CallStories::SetUp() {
         for (const pathlink* each = s_pathlist_search; each; each = each->next)
             all["searched"] += named(each->id) + (each->subfolders ? "/.. " : " ");
         all["default"] = named(path_getdefault());
+        const fs::directory_iterator open("/proc/self/fd");
+        all["open files"] = std::to_string(std::distance(fs::begin(open), fs::end(open)) - opened);
         t_pathid place = 0;
         if (!settings.empty() && !preferences_path(nullptr, 0, &place))
             for (const std::string& each : settings)
@@ -111,10 +119,12 @@ ToldStory::State CallStories::files() const {
     ToldStory::State all;
     for (const auto& each : fs::recursive_directory_iterator(folder)) {
         const std::string name = "file " + each.path().lexically_relative(folder).string();
+        const fs::perms mode = each.symlink_status().permissions();
         if (each.is_symlink()) {
             all[name] = "leads to " + masked(fs::read_symlink(each.path()));
         } else if (each.is_directory()) {
-            all[name] = "folder";
+            all[name] =
+                (mode & fs::perms::sticky_bit) == fs::perms::none ? "folder" : "sticky folder";
         } else {
             const std::string text = read_file(each.path());
             all[name] = text.size() > 100 ? std::to_string(text.size()) + " bytes"

@@ -95,6 +95,7 @@ private:
 
     const TestFolder beside; // whose changes are told after all earlier ones
     std::map<std::string, t_pathid> folders;
+    long opened = 0; // files that are open at the beginning
     const ToldStory::Words* words = nullptr;
     size_t next = 0;
     bool takes_name = false, answers_folder = false;

@@ -6,9 +6,11 @@
 #include "zub/class.h"
 #include "zub/filewatcher.h"
 #include "zub/object.h"
+#include "zub/typedmess.h"
 
 #include <algorithm>
 #include <atomic>
+#include <sys/resource.h>
 
 namespace {
 
@@ -119,7 +121,23 @@ TEST_F(WatchingCalls, AreAsStored) {
     verbs["start"] = [this](const ToldStory::Words& w) {
         story.say("answers " + std::to_string(filewatcher_start(watchers[w[0]])));
     };
-    verbs["end"] = [this](const ToldStory::Words& w) { filewatcher_stop(watchers[w[0]]); };
+    verbs["end"] = [this](const ToldStory::Words& w) {
+        object_method(watchers[w[0]], gensym("stop"));
+    };
+    verbs["threads"] = [this](const ToldStory::Words&) {
+        for (const auto& each : std::filesystem::directory_iterator("/proc/self/task"))
+            if (const std::string name = read_file(each.path() / "comm");
+                name != read_file("/proc/self/comm"))
+                story.say(name.substr(0, name.size() - 1));
+    };
+    verbs["crowded"] = [this](const ToldStory::Words& w) { // where no more files can be opened
+        rlimit before;
+        getrlimit(RLIMIT_NOFILE, &before);
+        const rlimit none{0, before.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &none);
+        story.verbs[w[0]]({w.begin() + 1, w.end()});
+        setrlimit(RLIMIT_NOFILE, &before);
+    };
     verbs["free"] = [this](const ToldStory::Words& w) {
         object_free(std::exchange(watchers[w[0]], nullptr));
     };

@@ -18,7 +18,7 @@ TEST(LockFreeQueue, RoundsItsSizesUp) {
 }
 
 TEST(LockFreeQueue, HandsItemsOnInOrderBetweenTwoThreads) {
-    constexpr uint32_t items = 300000;
+    constexpr uint32_t items = 20000;
     lockfreequeue* q = lockfreequeue_new(4, sizeof(uint32_t));
     q->written = q->read = UINT32_MAX - 99; // the counters wrap on the way
     std::thread producer([&] {

@@ -144,11 +144,50 @@ protected:
     }
 };
 
+// Whom a plug-in tells.
+struct PluginOwner {
+    object ob;
+    std::string* told;
+};
+
+object* new_owner(std::string& told) {
+    static zubclass* const c = [] {
+        zubclass* const made =
+            class_new("storyowner", nullptr, nullptr, sizeof(PluginOwner), nullptr, 0);
+        const auto add = [made](const char* name, auto function) {
+            class_addmethod(made, (method)function, name, ATYPE_CANT, 0);
+        };
+        add(
+            "parameterchanged", +[](PluginOwner* x, int32_t index, float value) {
+                *x->told += "parameter " + std::to_string(index) + " " +
+                            std::to_string(value).substr(0, 4) + "\n";
+            });
+        add(
+            "processorchanged", +[](PluginOwner* x) { *x->told += "something changed\n"; });
+        add(
+            "edited", +[](PluginOwner* x) { *x->told += "edited\n"; });
+        add(
+            "notify", +[](PluginOwner* x, symbol*, symbol* message, void*, void*) {
+                *x->told += std::string(message->name) + "\n";
+            });
+        class_register("nobox"_sym, made);
+        return made;
+    }();
+    auto* const x = (PluginOwner*)object_alloc(c);
+    x->told = &told;
+    return &x->ob;
+}
+
 class PluginStories : public AudioStoryTest {
 protected:
     void SetUp() override {
         AudioStoryTest::SetUp();
         write("duo.fake", "");
+        owner = new_owner(heardbyowner);
+    }
+    void TearDown() override {
+        AudioStoryTest::TearDown();
+        object_free(owner);
     }
     void begin() override {
         FakePlugins& fakes = fake_plugins();
@@ -162,7 +201,7 @@ protected:
     std::string log() override {
         std::string all = std::exchange(fake_plugins().log, {});
         std::replace(all.begin(), all.end(), ';', '\n');
-        return all;
+        return std::exchange(heardbyowner, {}) + all;
     }
     ToldStory::State state() override {
         ToldStory::State all;
@@ -194,6 +233,9 @@ protected:
         all["editor"] = editor ? "shown" : "none";
         return all;
     }
+
+    std::string heardbyowner;
+    object* owner = nullptr;
 };
 
 } // namespace
@@ -239,7 +281,17 @@ TEST_F(SoundCardStories, EndAsTheyDid) {
 TEST_F(PluginStories, EndAsTheyDid) {
     story.verbs["make"] = [this](const Words& w) { // format, name, identifier, id
         x = object_new("nobox"_sym, "jpluginwrapper"_sym, gensym(w[0].c_str()), w[1].c_str(),
-                       (long)id(), nullptr, w[2].c_str(), w[3].empty() ? 0L : std::stol(w[3]));
+                       (long)id(), owner, w[2].c_str(), w[3].empty() ? 0L : std::stol(w[3]));
+    };
+    story.verbs["touch"] = [](const Words& w) { // as its editor would
+        FakePlugin& plugin = *fake_plugins().last;
+        const auto state = juce::AudioProcessorListener::ChangeDetails();
+        if (w[0] == "knob")
+            plugin.getParameters()[1]->beginChangeGesture(),
+                plugin.getParameters()[1]->endChangeGesture();
+        else
+            plugin.updateHostDisplay(w[0] == "state" ? state.withNonParameterStateChanged(true)
+                                                     : state.withProgramChanged(true));
     };
     story.verbs["fakes"] = [](const Words& w) {
         FakePlugins& fakes = fake_plugins();

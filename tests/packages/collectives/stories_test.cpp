@@ -219,6 +219,17 @@ protected:
                         story.say("log " + masked(line));
             xpcoll_setdebug(0);
         };
+        verbs["openfile"] = [this](const Words& w) { // any file is one entry of its type
+            sysfile* file = nullptr;
+            answer(path_opensysfile(w[0].c_str(), id(), &file, SYSFILE_READ));
+            if (xpcoll* const x =
+                    xpcoll_opensysfile(w[0].c_str(), type_in(w[1]), file, 0, 0, nullptr)) {
+                xpcoll_reference(x);
+                open[w[0]] = x;
+            } else if (file) {
+                sysfile_close(file);
+            }
+        };
         verbs["named"] = [this](const Words& w) { // data that has a name for a minute
             const sysmem_handle data = sysmem_newhandle(0);
             sysmem_ptrandhand(w[1].data(), data, w[1].size());

@@ -247,6 +247,11 @@ protected:
         if (!project_isopen(x))
             return all;
         describe_settings(all);
+        if (x->searchpathsdirty)
+            all["folders"] = "have changed";
+        for (const char* const each : {"devpathtype", "devpath"})
+            if (object_attr_getdisabled(x, gensym(each)))
+                all["disabled"] += each + std::string(" ");
         for (filewatcher* const each : x->folderwatchers)
             all["watched"] += each ? object_attr_getchar(each, "started"_sym) ? "1" : "0" : "-";
         for (const auto& [lower, each] : x->parts->byname)

@@ -7,6 +7,7 @@
 #include "patcher/functions.h"
 #include "patcher/saving/patcherproject.h"
 #include "platform/launch.h"
+#include "tests/painted/components.h"
 #include "tests/support/fakeopener.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
@@ -116,6 +117,13 @@ TEST_F(Conflicts, HaveARowEach) {
     atom result;
     object_method_typed(window, "refreshconflicts"_sym, 0, nullptr, &result);
     EXPECT_EQ(jdataview_getnumrows(table->table), 0);
+    handle_messages();
+    juce::Point<int> place;
+    EXPECT_TRUE(find_text("Device and disk agree.", place));
+    EXPECT_TRUE(find_text("Compare Again", place));
+    const tablebox* const shown = table;
+    open(); // again
+    EXPECT_EQ(table, shown);
     close();
 }
 

@@ -102,7 +102,8 @@ protected:
                 object_attr_setvalueof(x, name, (long)atoms.size() - 1, atoms.data() + 1);
             else
                 object_method(x, name, atoms.size() > 1 ? atom_getsym(&atoms[1])->name : "");
-            project_view_update(x);
+            if (project_isopen(x))
+                project_view_update(x);
         } else if (verb == "drop") {
             juce::Point<int> place;
             juce::Component* const over = find_text(juce::String(more).unquoted(), place);

@@ -4,7 +4,9 @@
 #include "kernel/upcalls.h"
 #include "parameters/parameters.h"
 #include "parameters/record.h"
+#include "patcher/boxsets/boxgroups.h"
 #include "patcher/check.h"
+#include "patcher/defaults/defaults.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/patcher.h"
 #include "patcher/scripting/scripting.h"
@@ -22,6 +24,7 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
+#include "zub/qelem.h"
 #include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -43,6 +46,7 @@ void StoryTest::SetUp() {
     itm_initclass();
     load_shippedboxes();
     lookup = g_upcalls.localize_lookupstring;
+    packages = g_upcalls.packages_createsubpathlist;
     g_upcalls.localize_lookupstring = [](symbol*, symbol* element, const char** text) {
         *text = element->name;
         return 0L;
@@ -53,6 +57,7 @@ void StoryTest::SetUp() {
 
 void StoryTest::TearDown() {
     g_upcalls.localize_lookupstring = lookup;
+    g_upcalls.packages_createsubpathlist = packages;
     for (_dictionary* const each : records)
         object_free(each);
     CordTest::TearDown();
@@ -192,7 +197,7 @@ void StoryTest::say_told(const char* when) {
     for (int i = 0; i < 3; ++i) // controls get their values a little later
         pass_time(20);
     if (windows) { // and outlines
-        run_queue();
+        sched_dequeue();
         sysqelem_dequeue();
     }
     std::set<std::string> all;
@@ -240,6 +245,8 @@ void* StoryTest::named(const std::string& name) const {
         return p;
     if (name == "view")
         return jpatcher_get_firstview(p);
+    if (name == "defaults")
+        return defaults_getinstance();
     const auto box = [this](const std::string& id) {
         return jpatcher_getboxfromid(p, gensym(id.c_str()));
     };
@@ -256,6 +263,7 @@ void* StoryTest::named(const std::string& name) const {
                : what == "object"  ? jbox_get_object(x)
                : what == "patcher" ? inside
                : what == "view"    ? jpatcher_get_firstview(inside)
+               : what == "group"   ? jboxgroup_newestforbox((_jbox*)x)
                : what == "tab"     ? (void*)patcher_tabentry((_jpatcher*)inside)
                                    : (void*)object_parameter_getparameter(x);
     }
@@ -578,6 +586,8 @@ static std::string shown(long count, const atom* atoms) {
 // numbers and
 // {"list": ["a"]} for lists that may change, {"order": ["a"]} for those that keep their length.
 namespace {
+constexpr long untouched = 1; // what the place of an object or a name holds at first
+
 struct Question {
     std::vector<long> whole;
     std::vector<double> real;
@@ -607,12 +617,18 @@ struct Question {
         } else if (kind == "&double") {
             place([](long* at) { return shown(*(double*)at); });
         } else if (kind == "&name") {
-            place([](long* at) { return *at ? (*(symbol**)at)->name : std::string("nothing"); });
+            place([](long* at) {
+                return *at == untouched ? "untouched"
+                       : *at            ? (*(symbol**)at)->name
+                                        : std::string("nothing");
+            });
+            places.back() = untouched;
         } else if (kind == "&words") { // that belong to somebody else
             place(
                 [](long* at) { return *at ? "\"" + std::string(*(char**)at) + "\"" : "nothing"; });
         } else if (kind == "&object") {
-            place([](long* at) { return shown(*(void**)at); });
+            place([](long* at) { return *at == untouched ? "untouched" : shown(*(void**)at); });
+            places.back() = untouched;
         } else if (kind == "&text") {
             std::string& text = texts.emplace_back(2048, '\0');
             whole.push_back((long)text.data());
@@ -750,6 +766,17 @@ void StoryTest::ask(const std::string& type, const std::string& call) {
         say(text);
 }
 
+static const TestFolder* s_packages;
+
+// The folder of this name beside the other files, as if a package had brought it.
+static _linklist* packages_with(const char* name, long) {
+    _linklist* const folders = linklist_new();
+    linklist_flags(folders, KFLAG_DATA);
+    if (std::filesystem::exists(s_packages->folder / name))
+        linklist_append(folders, (void*)(intptr_t)s_packages->id(name));
+    return folders;
+}
+
 void StoryTest::act(const std::string& line) {
     std::istringstream words(line);
     std::string verb, what, rest;
@@ -799,10 +826,18 @@ void StoryTest::act(const std::string& line) {
     } else if (verb == "file") { // that is found by its name
         if (!files) {
             files = std::make_unique<TestFolder>();
-            searched = std::make_unique<Searched>(files->id());
+            s_packages = files.get();
+            g_upcalls.packages_createsubpathlist = packages_with;
         }
         files->write(what, rest);
-        path_buildcache();
+        searched.reset();
+        searched = std::make_unique<Searched>(files->id());
+    } else if (verb == "files") { // in such a folder
+        for (const std::string& each : [&] {
+                 std::istringstream names(files->listing(what));
+                 return std::vector<std::string>(std::istream_iterator<std::string>(names), {});
+             }())
+            say(each + ": " + files->read(what + "/" + each));
     } else if (verb == "watch") {
         std::istringstream all(line.substr(line.find(' ')));
         watched.assign(std::istream_iterator<std::string>(all), {});

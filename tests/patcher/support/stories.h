@@ -76,6 +76,7 @@ private:
     std::unique_ptr<TestFolder> files;
     std::unique_ptr<Searched> searched;
     long (*lookup)(symbol*, symbol*, const char**) = nullptr;
+    _linklist* (*packages)(const char*, long) = nullptr;
 };
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -4,6 +4,7 @@
 #include "system/remote/socket.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/stored.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -16,6 +17,7 @@
 #include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
+#include <utility>
 
 using namespace std::string_literals;
 
@@ -25,8 +27,10 @@ struct echoer {
     object ob;
 };
 std::atomic<int> s_open;
+std::atomic<std::thread::id> s_handler;
 
 void echoer_handleconnection(echoer*, void* connection) {
+    s_handler = std::this_thread::get_id();
     ++s_open;
     char* line = nullptr;
     long length = 0;
@@ -169,6 +173,78 @@ TEST_P(Connections, AreAsNewWhenTheyAreUsedAgain) {
     }
     object_free(x);
     object_free(listener);
+}
+
+// Else each has a thread of its own.
+TEST_P(Connections, AreHandledByTheListenerWhenItsOwnerWantsThat) {
+    void* const listener = make();
+    const auto call = [&] {
+        void* const x = dial();
+        EXPECT_NE(x, nullptr);
+        object_method(x, gensym("write"), "ab\n", 3L);
+        EXPECT_EQ(read_line(x), "ba");
+        return x;
+    };
+    for (const bool immediate : {false, true}) {
+        SCOPED_TRACE(immediate);
+        object_attr_setchar(listener, gensym("handleimmediate"), immediate);
+        ASSERT_EQ(listen(listener), 0);
+        void* first = call();
+        const std::thread::id handler = s_handler;
+        if (immediate)
+            object_free(std::exchange(first, nullptr)); // it takes one after the other
+        object_free(call());
+        EXPECT_EQ(handler == s_handler.load(), immediate);
+        if (first)
+            object_free(first);
+        EXPECT_EQ((long)object_method(listener, gensym("stoplistening")), 0);
+    }
+    object_free(listener);
+}
+
+// Each answers at once.
+TEST(UnconnectedConnections, HaveNothingToTell) {
+    ASSERT_TRUE(start_kernel());
+    zubremote_init();
+    const TestFolder folder;
+    std::string result;
+    for (const char* const kind : {"tcpconnection", "namedpipeconnection"}) {
+        void* const x = object_new_typed(gensym("nobox"), gensym(kind), 0, nullptr);
+        const auto ask = [&](const char* message, const void* a = nullptr, long b = 0,
+                             const void* c = nullptr) {
+            const long answer = (int)(intptr_t)object_method(x, gensym(message), a, b, c);
+            result += std::string(kind) + " " + message + ": " + std::to_string(answer) + "\n";
+        };
+        char bytes[4] = "abc";
+        char* line = nullptr;
+        long length = 7;
+        ask("isconnected");
+        ask("disconnect");
+        ask("write", bytes, 3L);
+        ask("read", bytes, 3L);
+        ask("readline", &line, (long)&length);
+        ask("readline", nullptr, (long)&length);
+        object_method(x, gensym("waitforclientdisconnect"));
+        for (const std::string& name :
+             {(folder.folder / "nobody").string(), "zub://127.0.0.1:0"s, "127.0.0.1:70000"s,
+              "127.0.0.1:-5"s, std::string(3000, 'x')})
+            ask("connect", gensym(name.c_str()));
+        atom where[2] = {symbol_atom(""), {}};
+        atom_setobj(&where[1], x);
+        ask("startlistening", nullptr, 0, where);
+        ask("startlistening", nullptr, 1, where);
+        ask("startlistening", nullptr, 2);
+        ask("startlistening", nullptr, 2L, where);
+        atom_setlong(where, 70000);
+        ask("startlistening", nullptr, 2L, where);
+        ask("stoplistening");
+        ask("isconnected");
+        EXPECT_EQ(line, nullptr);
+        EXPECT_EQ(length, 7);
+        EXPECT_STREQ(bytes, "abc");
+        object_free(x);
+    }
+    expect_stored("tests/system/remote/unconnected.txt", result);
 }
 
 INSTANTIATE_TEST_SUITE_P(All, Connections, testing::Values("tcpconnection", "namedpipeconnection"),

@@ -2,6 +2,7 @@
 #include "system/remote/trace.h"
 #include "tests/support/atoms.h"
 #include "tests/support/counted.h"
+#include "tests/support/kept.h"
 #include "tests/support/ports.h"
 #include "tests/support/scheduler.h"
 #include "tests/support/start_kernel.h"
@@ -13,6 +14,7 @@
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
 #include "zub/remote.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
@@ -20,6 +22,7 @@
 #include <atomic>
 #include <csignal>
 #include <cstring>
+#include <filesystem>
 #include <functional>
 #include <poll.h>
 #include <spawn.h>
@@ -373,6 +376,38 @@ TEST_F(Remote, CarriesValuesAndObjects) {
                   nullptr);
     });
     EXPECT_EQ(object->volume, 11);
+}
+
+// Neither the server nor the one who asks.
+TEST_F(Remote, KeepsNothingOfACall) {
+    const auto threads = [] {
+        return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+    };
+    const auto before = threads();
+    const auto ask_all = [&] {
+        elsewhere_served([&] {
+            remoteobject* const x = remote_object_get(url.c_str(), gensym("answerer"), 0, nullptr);
+            const atom number = long_atom(1);
+            atom result;
+            remote_object_method_typed(x, gensym("add"), 1, &number, &result, 0, nullptr);
+            remote_object_method_typed(x, gensym("content"), 0, nullptr, &result, 3, "abc");
+            remote_object_method_typed(x, gensym("counted"), 0, nullptr, &result, 0, nullptr);
+            remote_object_method_typed(x, gensym("dictionary"), 0, nullptr, &result, 0, nullptr);
+            object_free(atom_getobj(&result));
+            remote_object_attr_setvalueof(x, gensym("volume"), 1, &number, 0, nullptr);
+            long count = 0;
+            atom* atoms = nullptr;
+            remote_object_attr_getvalueof(x, gensym("volume"), &count, &atoms, 0, nullptr);
+            sysmem_freeptr(atoms);
+            object_free(x);
+            remote_object_get(url.c_str(), gensym("no such name"), 0, nullptr);
+            remote_object_get("nobody listens there", gensym("answerer"), 0, nullptr);
+        });
+        while (threads() > before + 1) // those of its connections end a little later
+            usleep(100);
+    };
+    ask_all();
+    EXPECT_FALSE(keeps_something(ask_all, 10));
 }
 
 // Both main threads wait for each other again and again.

@@ -23,6 +23,7 @@
 #include <limits>
 #include <random>
 #include <thread>
+#include <tuple>
 #include <vector>
 
 class Transport : public SchedulerTest {
@@ -228,6 +229,32 @@ TEST_F(Transport, GoesOnCountingWhenTheSignatureChanges) {
             itm_settimesignature(x, 5, 4);
             EXPECT_EQ(bars(c.at), anew ? c.anew : c.plain);
         }
+}
+
+// Half notes are longer than the resolution, and eighths shorter.
+TEST_F(Transport, CountsBeatsOfAnyLengthOneAfterTheOther) {
+    for (const auto& [numerator, denominator] : {std::pair(3, 2), {4, 4}, {7, 8}, {5, 16}, {2, 1}})
+        for (const double start : {0., 1440., 1540., 2870.}) {
+            SCOPED_TRACE(std::to_string(numerator) + "/" + std::to_string(denominator) + " at " +
+                         std::to_string(start));
+            itm_seek(x, itm_getticks(x), 0);
+            itm_settimesignature_base(x, 4, 4, 0, 1);
+            itm_seek(x, 0, start);
+            itm_settimesignature(x, numerator, denominator);
+            std::tuple<long, long, double> before;
+            for (double ticks = start; ticks < start + 8000; ticks += 70) {
+                long bar, beat;
+                double units, back = 0;
+                itm_tickstobarbeatunits(x, ticks, &bar, &beat, &units, 1);
+                EXPECT_LT(before, std::tuple(bar, beat, units)) << ticks;
+                EXPECT_LE(beat, numerator) << ticks;
+                EXPECT_LT(units, 1920. / denominator) << ticks;
+                before = {bar, beat, units};
+                itm_barbeatunitstoticks(x, bar, beat, units, &back, 1);
+                EXPECT_EQ(back, ticks);
+            }
+        }
+    itm_settimesignature_base(x, 4, 4, 0, 1);
 }
 
 TEST_F(Transport, TellsWhatComesNext) {

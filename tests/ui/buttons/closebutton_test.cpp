@@ -29,6 +29,10 @@ TEST_F(ClosingButton, TellsOfEachClickAndHasTheColoursOfItsBox) {
         juce::MessageManager::getInstance()->runDispatchLoopUntil(20);
     }
     EXPECT_EQ(pressed, 2);
+    button.setOwner(new_box(new_patcher(), "closebutton", "{}")); // the first one hears no more
+    button.triggerClick();
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(20);
+    EXPECT_EQ(pressed, 2);
     button.setOwner(nullptr);
 }
 

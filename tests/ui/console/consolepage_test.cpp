@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/externals.h"
+#include "tests/painted/components.h"
 #include "tests/support/atoms.h"
 #include "tests/support/stored.h"
 #include "tests/ui/console/support/console.h"
@@ -181,6 +182,9 @@ TEST_F(ConsolePage, IsAsStoredAfterEachStep) {
         resize(width, 300);
         all += "search rows in " + std::to_string((int)width) + "\n" + places();
     }
+    load_theme("default.zubtheme");
+    for (const ShownComponent& each : shown_in(view->canvas->getContentComponent()))
+        all += "    " + each.line.toStdString() + "\n";
     "##RondoVersionString##"_sym->thing = (object*)"11.2"_sym;
     resize(400, 50);
     "##RondoVersionString##"_sym->thing = nullptr;

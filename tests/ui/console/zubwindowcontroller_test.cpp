@@ -160,6 +160,37 @@ TEST_F(ConsoleWindows, AnswerTheirCommands) {
     object_attr_setchar("zub"_sym->thing, "quitting"_sym, 0);
 }
 
+TEST_F(ConsoleWindows, ComeBackAsTheyWereLeft) {
+    if (!runs_on_display())
+        return;
+    zubwindowcontroller_showstandalone();
+    settle();
+    ASSERT_NE(standalone(), nullptr);
+    post(nullptr, "plain");
+    post(nullptr, "wrong", 1);
+    const _rect place{210, 220, 480, 300};
+    patcherview_set_rect(standalone()->patcherview, &place);
+    settle();
+    run(standalone(), "showonlyerrors");
+    run(standalone(), "showtimestamps");
+    object_method(standalone()->patcherview, "wclose"_sym);
+    settle();
+    ASSERT_EQ(standalone(), nullptr);
+    zubwindowcontroller_showstandalone();
+    settle();
+    ASSERT_NE(standalone(), nullptr);
+    _rect now{};
+    patcherview_get_rect(standalone()->patcherview, &now);
+    EXPECT_EQ(std::vector({now.x, now.y, now.width, now.height}),
+              std::vector({place.x, place.y, place.width, place.height}));
+    EXPECT_EQ(shown(standalone()), "wrong\n");
+    EXPECT_TRUE(standalone()->viewerbox->model->getShowTimes());
+    run(standalone(), "showonlyerrors");
+    run(standalone(), "showtimestamps");
+    object_method(standalone()->patcherview, "wclose"_sym);
+    settle();
+}
+
 TEST_F(ConsoleWindows, SaveWhatTheirFiltersShow) {
     if (!runs_on_display())
         return;
@@ -174,7 +205,9 @@ TEST_F(ConsoleWindows, SaveWhatTheirFiltersShow) {
         return object_method(x->patcherview, "saveto"_sym, name, (long)folder.id(), 0L);
     };
     object_method(x, "performsearch"_sym, "kept");
+    posted();
     EXPECT_EQ(save("lines.txt"), nullptr);
+    EXPECT_EQ(posted(), "");
     EXPECT_EQ(folder.read("lines.txt"), "kept\n");
     object_method(x, "performsearch"_sym, "nothing has this");
     EXPECT_EQ(save("none.txt"), nullptr);

@@ -12,6 +12,7 @@
 //     open tunes JSON `Which?`   "none": where the last dialog was
 //     several tunes JSON files folders
 //     choose tunes               a folder
+//     text Who? Zoë              a line of text
 #include "app/menustate.h"
 #include "tests/support/folder.h"
 #include "tests/support/toldstory.h"
@@ -25,6 +26,7 @@
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/path.h"
+#include "zub/sysmem.h"
 
 #include <deque>
 
@@ -80,6 +82,7 @@ protected:
             {"save", [this](const Words& w) { save(w); }},
             {"several", [this](const Words& w) { several(w); }},
             {"choose", [this](const Words& w) { choose_folder(w); }},
+            {"text", [this](const Words& w) { ask_text(w); }},
         };
         story.tell(file);
     }
@@ -123,6 +126,10 @@ private:
             return;
         juce::Component* const dialog = juce::Component::getCurrentlyModalComponent();
         if (steps.empty() || !dialog || !is_ready(*dialog, steps.front())) {
+            // Without a window manager, another window may take the keys.
+            if (!steps.empty() && dialog && patience % 100 == 0)
+                if (auto* const field = find_within<juce::TextEditor>(*dialog))
+                    field->grabKeyboardFocus();
             if (--patience <= 0) {
                 ADD_FAILURE() << "the dialog stays" << (steps.empty() ? "" : ": " + steps[0][0]);
                 steps.clear();
@@ -145,7 +152,9 @@ private:
         if (step[0] == "press")
             return find_button(dialog, step[1]) != nullptr;
         const juce::Component* const focused = juce::Component::getCurrentlyFocusedComponent();
-        return focused && dialog.isParentOf(focused);
+        return focused && dialog.isParentOf(focused) &&
+               (list || !find_within<juce::TextEditor>(dialog) ||
+                dynamic_cast<const juce::TextEditor*>(focused));
     }
 
     static juce::TextButton* find_button(const juce::Component& dialog, const std::string& text) {
@@ -224,13 +233,15 @@ private:
             auto* const field = dynamic_cast<juce::TextEditor*>(&c);
             if (button && button->isVisible())
                 buttons += (buttons.empty() ? "" : ", ") + button->getButtonText().toStdString() +
-                           (button->isEnabled() ? "" : " (off)");
+                           (button->isEnabled() ? "" : " (off)") +
+                           (button->hasFocusOutline() || button->getParentComponent() != &dialog
+                                ? ""
+                                : " without an outline");
             else if (field && !dynamic_cast<juce::ComboBox*>(field->getParentComponent()) &&
                      !dynamic_cast<juce::Label*>(field->getParentComponent()))
                 say("types '" + field->getText().toStdString() + "'" +
                     (field->getHighlightedText().isEmpty() ? "" : " selected") +
-                    (field->isReadOnly() ? " (can't)" : "") +
-                    (field->hasKeyboardFocus(true) ? " with the keys" : ""));
+                    (field->isReadOnly() ? " (can't)" : ""));
         });
         say(buttons);
     }
@@ -298,6 +309,17 @@ private:
         t_pathid path = 0;
         const long answer = ask([&] { return filedialog_folder(&path, start(w[0])); });
         say("answers " + std::to_string(answer) + ", " + place(path));
+    }
+
+    void ask_text(const Words& w) {
+        const char* typed = nullptr;
+        long ticked = 1;
+        const long answer = ask([&] {
+            return cocoa_utils_textdialog(w[0].c_str(), w[1].c_str(), nullptr, 0, &typed, &ticked);
+        });
+        say("answers " + std::to_string(answer) + ", '" + (typed ? typed : "nothing") +
+            (ticked ? "', ticked" : "'"));
+        sysmem_freeptr((void*)typed);
     }
 
     std::deque<Words> steps; // that wait for a dialog

@@ -350,6 +350,9 @@ TEST_F(FontPanel, IsAsStoredAfterEachStep) {
     const auto press = [](juce::Component& in, int key, char letter = 0) {
         in.keyPressed(juce::KeyPress(key, {}, (juce::juce_wchar)letter));
     };
+    receiver* const theme = receiver_new("theme"); // the setting that changes
+    object_addmethod(
+        theme, (method) + [](void*) { return "colortheme"_sym; }, "getname", ATYPE_CANT, 0);
     fontpanel_showfor(view);
     ASSERT_TRUE(wait_until(
         [&] { return jucefontpanel_isvisible() && lists[0]->getModel()->getNumRows() > 0; }));
@@ -417,6 +420,24 @@ TEST_F(FontPanel, IsAsStoredAfterEachStep) {
              object_attr_setvalueof(zub, "fontpanelfontcolor"_sym, 4, color);
              all += "  it is now " + describe(atom_getobj(&boxes[0]), "textcolor") + "\n";
          }},
+        {"only fonts of one width",
+         [&] { jucefontpanel_setselection("JetBrains Mono Bold", nullptr, 1, 0, 14); }},
+        {"all of them", [&] { jucefontpanel_setselection("Lato", nullptr, 0, 0, 10.5); }},
+        {"another theme",
+         [&] {
+             load_theme("light.zubtheme");
+             object_notify(zub, "attr_modified"_sym, theme);
+             for (juce::Component* const c : content->getChildren())
+                 if (auto* const label = dynamic_cast<juce::Label*>(c))
+                     all += "  " + label->getText().toStdString() + " in " +
+                            label->findColour(juce::Label::textColourId).toString().toStdString() +
+                            " on " +
+                            label->findColour(juce::Label::backgroundColourId)
+                                .toString()
+                                .toStdString() +
+                            "\n";
+             load_theme("default.zubtheme");
+         }},
         {"the window goes", [&] { object_free(view); }},
     };
     for (const auto& [step, act] : steps) {
@@ -443,7 +464,10 @@ TEST_F(FontPanel, IsAsStoredAfterEachStep) {
         all +=
             std::string(name) + " is enforced as " +
             (fontpanel_enforce_fixedwidth(gensym(name)) == gensym(name) ? "itself\n" : "another\n");
+    object_free(theme);
     jucefontpanel_show(0);
+    fontpanel_shutdown();
+    EXPECT_EQ(fontpanel_getfavorites(), nullptr);
     expect_stored("tests/ui/dialogs/fonts.txt", all);
 }
 

@@ -8,6 +8,7 @@
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/shown.h"
 #include "tests/view/support/view.h"
+#include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/dialogs/filedialogs.h"
 #include "ui/dialogs/jdialog.h"
 #include "zub/fileformat.h"
@@ -117,6 +118,17 @@ TEST_F(TextDialogs, AskForText) {
     g_zub_testing_dialogsuppress = 1;
     EXPECT_EQ(jdialog_showtext("Who?", "Zoë", 0, &typed), 0);
     g_zub_testing_dialogsuppress = 0;
+}
+
+TEST_F(TextDialogs, HaveRoomForOneOrSeveralLines) {
+    if (!runs_on_display())
+        return;
+    for (const bool several : {false, true}) {
+        ModalEditorWindow window(nullptr, "Ida", "Who?", several);
+        window.setTopLeftPosition(0, 0);
+        show(several ? "several lines" : "one line", window);
+    }
+    expect_stored("tests/ui/dialogs/editors.txt", all);
 }
 
 TEST_F(TextDialogs, AskForNameAndPassword) {

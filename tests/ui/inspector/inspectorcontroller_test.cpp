@@ -1,6 +1,7 @@
 // The inspector of what is selected, on the sidebar's page and in its window.
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/externals.h"
+#include "tests/support/stored.h"
 #include "tests/ui/inspector/support/inspected.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
@@ -26,6 +27,8 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <functional>
+#include <set>
 
 namespace {
 
@@ -464,6 +467,64 @@ settings* new_settings(std::string* heard) {
 }
 
 } // namespace
+
+// Its title, its tab, and which settings are seen, after each step.
+TEST_F(Inspection, IsAsStoredAfterEachStep) {
+    if (!runs_on_display())
+        return;
+    open();
+    std::string all, before;
+    const auto choose_tab = [this](long tab) {
+        object_attr_setlong(tab_in(page()), "activetab"_sym, tab);
+    };
+    const auto search = [this](const char* text) {
+        object_method(page()->owner, "performsearch"_sym, text);
+    };
+    const auto click_tab = [this] {
+        drawercontroller_clicked(shown->drawer, sidebar_tabname(INSPECTOR_TAB));
+    };
+    const std::pair<const char*, std::function<void()>> steps[] = {
+        {"a slider", [&] { inspect({slider}); }},
+        {"its basic settings", [&] { choose_tab(VIEW_BASIC); }},
+        {"a button", [&] { select(shown, {button}); }},
+        {"both",
+         [&] {
+             select(shown, {button, slider});
+         }},
+        {"nothing", [&] { select(shown, {}); }},
+        {"the slider again", [&] { select(shown, {slider}); }},
+        {"another tab", [&] { choose_tab(1); }},
+        {"a search", [&] { search("color"); }},
+        {"the button meanwhile", [&] { select(shown, {button}); }},
+        {"the slider, as it was left", [&] { select(shown, {slider}); }},
+        {"the search ends", [&] { search(""); }},
+        {"the sidebar closes and opens",
+         [&] {
+             click_tab();
+             wait();
+             click_tab();
+         }},
+    };
+    for (const auto& [step, act] : steps) {
+        act();
+        wait();
+        ASSERT_NE(page(), nullptr) << step;
+        std::string now =
+            std::string("title ") + object_attr_getsym(page()->patcher, "title"_sym)->name + "\n";
+        if (_jbox* const tab = tab_in(page()))
+            now += "tab " + std::to_string(object_attr_getlong(tab, "activetab"_sym)) + "\n";
+        std::set<std::string> names;
+        if (const jinspector* const x = in(page()))
+            for (const auto& [name, row] : x->parts->rows)
+                if (row->shown)
+                    names.insert(name->name);
+        for (const std::string& name : names)
+            now += "  " + name + "\n";
+        all += std::string(step) + "\n" + changes(before, now);
+        before = now;
+    }
+    expect_stored("tests/ui/inspector/steps.txt", all);
+}
 
 TEST_F(Inspection, ShowsOneObjectInAWindowOfItsOwn) {
     if (!runs_on_display())

@@ -10,6 +10,7 @@
 #include "tests/support/listener.h"
 #include "tests/support/stored.h"
 #include "tests/ui/inspector/support/inspected.h"
+#include "tests/ui/tables/support/described.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "ui/inspector/jinspector.h"
 #include "ui/inspector/tools.h"
@@ -723,6 +724,25 @@ TEST_F(Inspector, DescribesObjectsAsStored) {
             told += describe_all(shown);
     }
     expect_stored("tests/ui/inspector/objects.txt", told);
+}
+
+// The table around these rows.
+TEST_F(Inspector, HasItsColumnsAsStored) {
+    _jbox* const slider = box("slider");
+    std::string told;
+    for (void* const each : {(void*)slider, (void*)document}) {
+        const Inspected shown(view, {each}, each == slider);
+        _jdataview* const t = shown.x->table;
+        const std::string whole = described(t);
+        told += each == slider ? "of a slider\n" : "of a patcher\n";
+        told += whole.substr(0, whole.find("  section"));
+        told += "top line " + std::to_string(jdataview_getdrawheadertopline(t)) + ", bottom line " +
+                std::to_string(jdataview_getdrawheaderbottomline(t)) + ", drags " +
+                std::to_string(jdataview_getdragenabled(t)) + ", context " +
+                (jdataview_getcontext(t) == each ? "itself" : "another") + ", clues of " +
+                (shown.x->clueclass ? shown.x->clueclass->name : "nothing") + "\n";
+    }
+    expect_stored("tests/ui/inspector/columns.txt", told);
 }
 
 // What each tool, and each change by hand, leaves of the rows and of the undo history.

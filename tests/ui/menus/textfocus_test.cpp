@@ -11,6 +11,7 @@
 #include "ui/menus/textfocus.h"
 #include "view/boxes/BoxComponent.h"
 #include "zub/attr.h"
+#include "zub/eventcontext.h"
 #include "zub/object.h"
 #include "zub/typedmess.h"
 
@@ -63,9 +64,32 @@ TEST_F(TextFocus, GivesEditCommandsToTheTextAndEndsTypingForOthers) {
     EXPECT_EQ(text.getText(), "");
     interface_processkey(undo->id, nullptr);
     EXPECT_EQ(text.getText(), "verse");
+    text_perform("redo"_sym);
+    EXPECT_EQ(text.getText(), "");
+    text_perform("paste"_sym);
+    EXPECT_EQ(text.getText(), "verse");
+    std::string offered;
+    for (const bool readonly : {false, true})
+        for (const char* const written : {"", "verse"})
+            for (const int selected : {0, 2}) {
+                text.setText(written, false);
+                text.setReadOnly(readonly);
+                text.setHighlightedRegion({0, selected});
+                for (const symbol* const each : textcommands())
+                    offered += text_isenabled((symbol*)each) ? std::string(each->name) + " " : "";
+                offered += "/ ";
+            }
+    text.setReadOnly(false);
+    EXPECT_EQ(offered, "paste undo redo / paste undo redo / paste undo redo selectall / "
+                       "cut copy paste undo redo selectall / / / selectall / copy selectall / ");
     EXPECT_EQ(::heard(), "");
 
-    receiver_react((receiver*)"texttest"_sym->thing, [&] { order += "command"; });
+    receiver_react((receiver*)"texttest"_sym->thing, [&] {
+        const eventcontext* const work = eventcontext_get();
+        const bool known =
+            work && work->eventclass == EVENTCONTEXT_UI && work->variant == EVENTVARIANT_COMMAND;
+        order += known ? "command" : "something";
+    });
     interface_processkey(other->id, nullptr);
     ASSERT_TRUE(wait_until([&] { return order.ends_with("command"); }));
     EXPECT_EQ(order, "typing ended, command");

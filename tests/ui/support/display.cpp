@@ -1,5 +1,7 @@
 #include "tests/ui/support/display.h"
 
+#include "tests/ui/support/fixedday.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -81,7 +83,8 @@ SharedDisplay::~SharedDisplay() {
         close(lock);
 }
 
-bool runs_on_display() {
+// With more variables for the process.
+static bool runs_in_process(const std::string& variables) {
     if (getenv("ZUB_TEST_ON_DISPLAY")) {
         // As in the program: without a window manager, the framework's windows cause some.
         XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
@@ -93,14 +96,26 @@ bool runs_on_display() {
     const std::string command = "ZUB_TEST_ON_DISPLAY=1 " +
                                 (shared.name.empty() ? "xvfb-run -a -s '-screen 0 1280x800x24'"
                                                      : "DISPLAY=" + shared.name) +
-                                " '" + program + "' --gtest_filter=" + test->test_suite_name() +
-                                "." + test->name() + " 2>&1";
+                                (shared.name.empty() ? " env " : " ") + variables + " '" + program +
+                                "' --gtest_filter=" + test->test_suite_name() + "." + test->name() +
+                                " 2>&1";
     std::string output;
     FILE* run = popen(command.c_str(), "r");
     for (int c; run && (c = fgetc(run)) != EOF;)
         output += static_cast<char>(c);
     EXPECT_TRUE(run && pclose(run) == 0) << output;
     return false;
+}
+
+bool runs_on_display() {
+    return runs_in_process("");
+}
+
+bool runs_on_fixedday() {
+    const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
+    return runs_in_process("TZ=UTC LC_ALL=C.UTF-8 LD_PRELOAD='" +
+                           (program.parent_path() / "painted/day.so").string() +
+                           "' ASAN_OPTIONS=detect_leaks=0:verify_asan_link_order=0");
 }
 
 void handle_messages(int milliseconds) {

@@ -117,6 +117,27 @@ TEST_F(Captions, AppearWhileTheMouseRestsThere) {
         EXPECT_TRUE(wait_until([] { return !shown(); }));
     }
     expect_stored("tests/ui/toolbars/shown.txt", all);
+
+    // One at a time, and none once it was told to go.
+    ASSERT_TRUE(point(inside));
+    const auto show = [&](const char* text) {
+        object_method(caption, "show"_sym, window, &area, text, nullptr, nullptr,
+                      (long)CAPTION_BELOW, 0L);
+    };
+    show("First");
+    ASSERT_TRUE(wait_until([] { return shown() != nullptr; }));
+    show("Second");
+    EXPECT_EQ(shown(), nullptr);
+    ASSERT_TRUE(wait_until([] { return shown() != nullptr; }));
+    object_method(caption, "hide"_sym);
+    EXPECT_EQ(shown(), nullptr);
+    Holder holder;
+    ToolbarCaptionComponent now(holder, "Now", {110, 270, 20, 20}, CAPTION_BELOW, {},
+                                juce::Colours::red, juce::Colours::blue, false);
+    now.show(true);
+    EXPECT_TRUE(now.isVisible() && now.isOnDesktop());
+    ASSERT_TRUE(point(outside));
+    EXPECT_TRUE(wait_until([&] { return holder.hidden > 0; })); // also when it rested before
     object_free(caption);
     object_free(window);
 }

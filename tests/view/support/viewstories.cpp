@@ -541,6 +541,7 @@ void ViewStoryTest::act(const std::string& line) {
         const int button = rest.ends_with("right") ? juce::ModifierKeys::rightButtonModifier
                                                    : juce::ModifierKeys::leftButtonModifier;
         send_mouse(place, rest.ends_with("double") ? std::vector{0, button, 0, button, 0}
+                          : rest.ends_with("move") ? std::vector{0}
                                                    : std::vector{0, button, 0});
     } else if (verb == "prefer") {
         std::string name;

@@ -23,7 +23,8 @@
 //     rest 20 15                 until the button appears that boxes have
 //     wheel 20 15 0 -1 ctrl      how far across and down
 //     choose 'Delete'            from the menu that the next line opens; without a name: nothing
-//     on 'Lock'                  a click where a window says so; also on 'Lock' right, or double
+//     on 'Lock'                  a click where a window says so; also "right", "double", or just
+//                                "move" behind it
 //     key ctrl+A                 or with a letter: key a
 //     type some words            or ' some words'
 //     do align_left 1            a command, or any message to the view
@@ -48,6 +49,7 @@
 #include "tests/support/listener.h"
 #include "tests/view/support/view.h"
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>

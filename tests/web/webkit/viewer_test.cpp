@@ -7,17 +7,25 @@
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "tests/support/stored.h"
+#include "tests/support/toldstory.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "web/pagebox.h"
+#include "web/pagecomponents.h"
 #include "web/webkit/MyWebComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/jpatcher.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <csignal>
+#include <cstring>
 #include <memory>
 
 namespace {
@@ -155,6 +163,140 @@ TEST_F(ViewerOfPages, HearsAndIsHeardAsStored) {
     page->searchNext("other");
     note("searches");
     expect_stored("tests/web/webkit/viewer.txt", text);
+}
+
+// In place of the view's own find bar, which has to have a window.
+static std::string s_findtext;
+static void view_getfindtext(void*, char** text) {
+    *text = (char*)sysmem_newptr((long)s_findtext.size() + 1);
+    strcpy(*text, s_findtext.c_str());
+}
+
+// What patchers and users do with the box: patcher.txt.
+TEST_F(ViewerOfPages, ShowsTheBoxAsStored) {
+    if (!runs_on_display())
+        return;
+    using Words = ToldStory::Words;
+    zubclass* const views = class_findbyname("nobox"_sym, "patcherview"_sym);
+    const method getfindtext = class_method(views, "getfindtext"_sym);
+    class_replacemethod(views, (method)view_getfindtext, "getfindtext", ATYPE_CANT, 0);
+    const auto page = [&]() -> MyWebComponent* {
+        return view ? component_in<MyWebComponent>(box, view) : nullptr;
+    };
+    ToldStory story;
+    story.begin = [&] {
+        window.reset();
+        for (void* const each :
+             {(void*)std::exchange(view, nullptr), (void*)std::exchange(box, nullptr)})
+            if (each)
+                object_free(each);
+        ::heard();
+    };
+    story.told = [&] {
+        std::string said;
+        const auto listen = [&] {
+            pass_time(0);
+            const std::string more = posted();
+            said += more.empty() ? "" : more + "\n";
+        };
+        handle_messages(1);
+        pass_time(600);                   // what waits for a view
+        if (page() && page()->getWeb()) { // it says back all that it is told
+            page()->getWeb()->reload();
+            for (int i = 0; i < 5 && !wait_until([&] {
+                                listen();
+                                return said.find("told reload") != said.npos;
+                            });
+                 ++i) {
+            }
+        }
+        listen();
+        for (const char* const each : {"told reload \n", "told reload\n"})
+            if (const size_t at = said.find(each); at != said.npos)
+                said.erase(at, strlen(each));
+        const std::string out = ::heard();
+        std::string all = said + out + (out.empty() ? "" : "\n");
+        for (size_t at; (at = all.find(folder.string())) != std::string::npos;)
+            all.replace(at, folder.string().size(), "FOLDER");
+        return all;
+    };
+    story.state = [&] {
+        ToldStory::State state;
+        if (!box)
+            return state;
+        const auto* const x = (pagebox*)box;
+        state["url"] = object_attr_getsym(box, "url"_sym)->name;
+        for (size_t at; (at = state["url"].find(folder.string())) != std::string::npos;)
+            state["url"].replace(at, folder.string().size(), "FOLDER");
+        state["follows"] = x->watcher ? x->watchedname->name : "no file";
+        state["patcher"] = jpatcher_get_title(jbox_get_patcher(box))->name;
+        const _rect& r = box->patching_rect;
+        state["box"] =
+            juce::Rectangle<double>(r.x, r.y, r.width, r.height).toString().toStdString();
+        if (!view)
+            return state;
+        state["find bar"] = x->findview ? "searches the page" : "";
+        state["page"] = page() && page()->isVisible() ? "shows" : "hides";
+        return state;
+    };
+    const auto atoms_behind = [&](const Words& w) {
+        std::string text;
+        for (size_t i = 1; i < w.size(); ++i)
+            text += w[i] + " ";
+        for (size_t at; (at = text.find("FOLDER")) != std::string::npos;)
+            text.replace(at, 6, folder.string());
+        return atoms_from_text(text);
+    };
+    story.verbs["file"] = [&](const Words& w) { write(w[0], w[1]); };
+    story.verbs["events"] = [&](const Words& w) { write("events", w[0] + "\n" + w[1] + "\n"); };
+    story.verbs["box"] = [&](const Words& w) {
+        write("events", "");
+        box = new_box(new_patcher(), "rudi",
+                      (R"({"patching_rect": [10, 10, 300, 200])" + w[0] + "}").c_str());
+        outlet_add(outlet_nth(box, 0), receiver_new("out"));
+    };
+    story.verbs["show"] = [&](const Words&) {
+        view = ViewTest::show((_jpatcher*)jbox_get_patcher(box), 400, 300);
+        patcherview_set_locked(view, 1);
+        window = std::make_unique<juce::Component>();
+        window->setBounds(0, 0, 400, 300);
+        window->addAndMakeVisible(view->canvas);
+        window->addToDesktop(0);
+        window->setVisible(true);
+    };
+    story.verbs["lock"] = [&](const Words&) { patcherview_set_locked(view, 1); };
+    story.verbs["unlock"] = [&](const Words&) { patcherview_set_locked(view, 0); };
+    story.verbs["resize"] = [&](const Words& w) {
+        view->canvas->setSize(std::stoi(w[0]), std::stoi(w[1]));
+        object_notify(view, "attr_modified"_sym, object_attr_get(view, "visiblecanvasrect"_sym));
+    };
+    story.verbs["say"] = [&](const Words& w) {
+        std::vector<atom> atoms = atoms_behind(w);
+        object_method_typed(box, gensym(w[0].c_str()), (long)atoms.size(), atoms.data(), nullptr);
+    };
+    story.verbs["set"] = [&](const Words& w) {
+        std::vector<atom> atoms = atoms_behind(w);
+        object_attr_setvalueof(box, gensym(w[0].c_str()), (long)atoms.size(), atoms.data());
+    };
+    story.verbs["call"] = [&](const Words& w) { object_method(box, gensym(w[0].c_str())); };
+    story.verbs["find"] = [&](const Words& w) {
+        s_findtext = w[0];
+        object_method(box, "findtextchanged"_sym);
+    };
+    story.verbs["showfind"] = [&](const Words&) {
+        long shows = 7;
+        object_method(box, "showfind"_sym, &shows);
+        story.say(std::to_string(shows));
+    };
+    story.verbs["drop"] = [&](const Words& w) {
+        std::vector<atom> atoms = atoms_behind(w); // the first word says how it ends
+        typedef long (*drops)(void*, void*, _pt, long, atom*);
+        const auto drop = (drops)zgetfn(box, "dropfiles"_sym);
+        story.say(std::to_string(drop(box, nullptr, {}, (long)atoms.size(), atoms.data())));
+    };
+    story.tell("tests/web/webkit/patcher.txt");
+    story.begin();
+    class_replacemethod(views, getfindtext, "getfindtext", ATYPE_CANT, 0);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

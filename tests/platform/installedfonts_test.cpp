@@ -1,0 +1,53 @@
+#include "platform/installedfonts.h"
+#include "tests/support/folder.h"
+
+#include <fontconfig/fontconfig.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// The file of a family that the program needs anyway, for signs that others lack.
+std::string file_of(const char* family) {
+    FcPattern* const wanted = FcPatternCreate();
+    FcPatternAddString(wanted, FC_FAMILY, (const FcChar8*)family);
+    FcObjectSet* const objects = FcObjectSetBuild(FC_FILE, nullptr);
+    FcFontSet* const found = FcFontList(nullptr, wanted, objects);
+    FcChar8* file = nullptr;
+    if (found && found->nfont)
+        FcPatternGetString(found->fonts[0], FC_FILE, 0, &file);
+    const std::string path = file ? (const char*)file : "";
+    FcFontSetDestroy(found);
+    FcObjectSetDestroy(objects);
+    FcPatternDestroy(wanted);
+    return path;
+}
+
+using InstalledFonts = FolderTest;
+
+} // namespace
+
+TEST_F(InstalledFonts, AreThoseThatCanBeDrawn) {
+    const std::string plain = file_of("DejaVu Sans"), fixed = file_of("DejaVu Sans Mono"),
+                      other = file_of("DejaVu Serif");
+    if (plain.empty() || fixed.empty() || other.empty())
+        GTEST_SKIP() << "the machine lacks the fonts";
+    const std::pair<std::string, const char*> files[] = {
+        {plain, "plain.ttf"}, {fixed, "fixed.OTF"}, {fixed, "again.ttf"}, {other, "other.woff"}};
+    FcConfig* const usual = FcConfigReference(nullptr);
+    FcConfig* const own = FcConfigCreate();
+    for (const auto& [file, name] : files) {
+        fs::copy_file(file, folder / name);
+        EXPECT_TRUE(FcConfigAppFontAddFile(own, (const FcChar8*)(folder / name).c_str()));
+    }
+    FcConfigSetCurrent(own);
+    std::string result;
+    for (const installedfamily& family : installed_families())
+        result += family.name + (family.fixedwidth ? " (fixed)\n" : "\n");
+    FcConfigSetCurrent(usual);
+    FcConfigDestroy(usual);
+    FcConfigDestroy(own);
+    EXPECT_EQ(result, "DejaVu Sans\nDejaVu Sans Mono (fixed)\n");
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
