@@ -228,7 +228,10 @@ long object_attr_setdisabled(void* x, symbol* name, long disabled) {
         if (!table)
             return KERR_GENERIC;
         hashtab_flags(table, KFLAG_DATA);
-        object_obex_store(x, s_disabledattrs(), table);
+        if (object_obex_store(x, s_disabledattrs(), table)) {
+            object_free(table);
+            return KERR_GENERIC;
+        }
     }
     hashtab_storelong(table, name, disabled != 0);
     object_notify(x, common_sym(attr_setdisabled), attribute);

@@ -526,6 +526,9 @@ long dictionary_appendatoms_flags(_dictionary* d, symbol* key, long argc, atom* 
                       atoms[i].value.as_obj != argv[i].value.as_obj;
     }
     _atomarray* const array = atomarray_new(count, atoms);
+    for (long i = 0; !array && atoms != argv && i < count; ++i)
+        if (atoms[i].type == ATYPE_OBJ && atoms[i].value.as_obj != argv[i].value.as_obj)
+            object_free(atoms[i].value.as_obj);
     if (atoms != argv)
         sysmem_freeptr(atoms);
     if (!array)

@@ -38,12 +38,11 @@ timeinterface* timeinterface_get(void* owner, bool make) {
         return nullptr;
     i->values = new (std::nothrow) std::unordered_map<symbol*, timevalue*>;
     i->transport = itm_getfromarg(owner, ps_);
-    if (!i->values || !i->transport) {
+    itm_reference(i->transport);
+    if (!i->values || !i->transport || object_obex_store(owner, common_sym(time), i)) {
         object_free(i);
         return nullptr;
     }
-    itm_reference(i->transport);
-    object_obex_store(owner, common_sym(time), i);
     return i;
 }
 

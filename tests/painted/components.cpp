@@ -68,6 +68,7 @@ namespace {
 struct Shown {
     juce::String kind, place, looks;
     juce::StringArray steps;
+    juce::Rectangle<int> area; // on the screen
 };
 
 struct Place {
@@ -112,7 +113,7 @@ static void add_shown(juce::Component& c, const Place& place, std::vector<Shown>
              pair(inside.corner.x, inside.corner.y),
              pair(c.getWidth(), c.getHeight()) + said +
                  (drawing.steps.isEmpty() ? "" : " " + sum_of(drawing.steps.joinIntoString("\n"))),
-             drawing.steps});
+             drawing.steps, c.getScreenBounds()});
         inside.corner = {};
         ++inside.depth;
     }
@@ -129,8 +130,10 @@ static void unite(std::vector<Shown>& all) {
         if (end - first < 4)
             continue;
         juce::String places;
-        for (auto each = first; each != end; ++each)
+        for (auto each = first; each != end; ++each) {
             places << each->place << ' ';
+            first->area = first->area.getUnion(each->area);
+        }
         first->place = juce::String((int)(end - first)) + " at " + sum_of(places);
         all.erase(first + 1, end);
     }
@@ -142,7 +145,7 @@ std::vector<ShownComponent> shown_in(juce::Component& window) {
     unite(all);
     std::vector<ShownComponent> lines;
     for (const Shown& each : all)
-        lines.push_back({each.kind + " " + each.place + " " + each.looks, each.steps});
+        lines.push_back({each.kind + " " + each.place + " " + each.looks, each.area, each.steps});
     return lines;
 }
 

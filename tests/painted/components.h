@@ -9,7 +9,8 @@
 
 struct ShownComponent {
     juce::String line;
-    juce::StringArray steps; // of its drawing
+    juce::Rectangle<int> area; // on the screen
+    juce::StringArray steps;   // of its drawing
 };
 
 std::vector<ShownComponent> shown_in(juce::Component& window);

@@ -9,6 +9,7 @@
 #include "view/canvas/PatcherComponent.h"
 #include "zub/class.h"
 #include "zub/jbox.h"
+#include "zub/jpatcher.h"
 #include "zub/preferences.h"
 #include "zub/typedmess.h"
 
@@ -66,11 +67,17 @@ void PointerHints::showPort(BoxComponent& forBox, int index, bool outlet) {
     char text[512] = "", cold = 0;
     assist_getstring(x, outlet ? ASSIST_OUTLET : ASSIST_INLET, index, text, &cold);
     void* const object = jbox_get_object(x);
-    const juce::String name = readable_text(x->bogus ? jbox_getshownname(x)
-                                                     : object_classname(object ? object : x)->name);
-    const juce::String told = readable_text(text); // it may begin with the name
-    const juce::String clue =
-        told.startsWith(name + ": ") ? told.substring(name.length() + 2) : told;
+    const juce::String shown = readable_text(jbox_getshownname(x));
+    const juce::String name =
+        jpatcher_is_patcher(object)
+            ? shown.endsWith(" - ") ? shown.dropLastCharacters(3) : shown // it has no name
+            : readable_text(x->bogus ? jbox_getshownname(x)
+                                     : object_classname(object ? object : x)->name);
+    const juce::String told = readable_text(text); // it may begin with a name
+    juce::String clue = told;
+    for (const juce::String& prefix : {name + ": ", shown + ": "})
+        if (clue.startsWith(prefix))
+            clue = clue.substring(prefix.length());
     if (clue.isNotEmpty())
         jclue_writetext(0, name.toRawUTF8(), clue.toRawUTF8());
     else
@@ -79,7 +86,7 @@ void PointerHints::showPort(BoxComponent& forBox, int index, bool outlet) {
     isOutlet = outlet;
     const bool caught = forBox.getPatcherComponent().getOfferedPorts(); // by a cord being pulled
     if (preferences_getlong("assistance"))
-        wait(forBox, readable_text(text), caught ? 1 : 300);
+        wait(forBox, clue.isEmpty() ? juce::String() : told, caught ? 1 : 300);
 }
 
 void PointerHints::showBox(BoxComponent* forBox) {

@@ -7,6 +7,7 @@
 #include "platform/desktop.h"
 #include "tests/files/support/calls.h"
 #include "tests/support/atoms.h"
+#include "tests/support/keptdesktop.h"
 #include "zub/binbuf.h"
 #include "zub/fileformat.h"
 #include "zub/format.h"
@@ -95,6 +96,7 @@ protected:
     }
 
     static inline LoadingCalls* present;
+    const KeptDesktop desktop;
     std::string chosen; // in dialogs
 };
 

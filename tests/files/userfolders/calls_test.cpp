@@ -11,6 +11,7 @@
 #include "kernel/upcalls.h"
 #include "platform/desktop.h"
 #include "tests/files/support/calls.h"
+#include "tests/support/keptdesktop.h"
 #include "zub/filedialog.h"
 #include "zub/fileformat.h"
 #include "zub/nametab.h"
@@ -109,6 +110,7 @@ protected:
     }
 
     static inline FolderCalls* present;
+    const KeptDesktop desktop;
     const uint32_t edition = g_zub_target_flags;
     long answer = 0; // of dialogs: 0 when something is chosen
 };

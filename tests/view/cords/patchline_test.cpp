@@ -1,10 +1,15 @@
 // Patch cords on the canvas: where they run, and how they are hit and painted.
+#include "graphics/context.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/cordanimation.h"
 #include "patcher/cords/probes.h"
+#include "tests/painted/components.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
 #include "tests/ui/support/menukeys.h"
+#include "tests/ui/support/shown.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/interfacefile.h"
 #include "ui/viewers/wiretap.h"
@@ -342,6 +347,123 @@ TEST_F(PatchlineView, AClickOnItsBadgeSelectsItAloneAndOpensItsMenu) {
     jpatchercontroller_undo(jpatcher_get_controller(patcher));
     EXPECT_EQ(line->trail->count, 2);
     "badgeview"_sym->thing = nullptr;
+}
+
+// Against signs.txt.
+TEST_F(PatchlineView, HasSignsThatSayWhatItDoes) {
+    load_theme("default.zubtheme");
+    std::string all;
+    const auto look = [&](const std::string& state, const juce::Component* sign) {
+        all += state + "\n" +
+               (sign && sign->isVisible() ? shown(const_cast<juce::Component&>(*sign))
+                                          : "  nothing\n");
+    };
+    const auto traced = g_msg_debug_tracing.load();
+    const struct {
+        long id, flags;
+    } watchpoints[] = {{7, WIRETAP_WATCH},
+                       {12, WIRETAP_WATCH | WIRETAP_PRINT},
+                       {123, WIRETAP_BREAK},
+                       {7, WIRETAP_WATCH | WIRETAP_BREAK},
+                       {7, WIRETAP_BREAK | WIRETAP_PRINT},
+                       {7, 0}};
+    look("without a watchpoint", component(line)->getBadge());
+    for (const auto& each : watchpoints) {
+        jpatchline_addwiretap(line, each.id, WIRETAP_WATCH);
+        wiretap_set_flags(line->wiretap, each.flags);
+        for (const int state : {0, 1, 2, 3}) {
+            g_msg_debug_tracing = state & 1;
+            patcherview_set_locked(view, state >> 1);
+            look("watchpoint " + std::to_string(each.id) + " does " + std::to_string(each.flags) +
+                     (state & 1 ? " traced" : "") + (state & 2 ? " locked" : ""),
+                 component(line)->getBadge());
+        }
+        jpatchline_removewiretap(line);
+    }
+    jpatchline_addwiretap(line, 7, WIRETAP_WATCH);
+    g_msg_debug_tracing = 1;
+    patcherview_set_zoomfactor(view, 2);
+    look("twice as large", component(line)->getBadge());
+    patcherview_set_zoomfactor(view, 1);
+    object_attr_setlong(line, "hidden"_sym, 1);
+    look("hidden and locked", component(line)->getBadge());
+    patcherview_set_locked(view, 0);
+    look("hidden", component(line)->getBadge());
+    object_attr_setlong(line, "hidden"_sym, 0);
+    for (const bool watched : {true, false}) {
+        object_attr_setlong(line, "disabled"_sym, 1);
+        for (const char locked : {0, 1}) {
+            patcherview_set_locked(view, locked);
+            look(std::string("disabled") + (watched ? " and watched" : "") +
+                     (locked ? " and locked" : ""),
+                 component(line)->getBadge());
+        }
+        object_attr_setlong(line, "disabled"_sym, 0);
+        jpatchline_removewiretap(line);
+    }
+    g_msg_debug_tracing = traced;
+
+    jpatchline_paintmethod several{jpatchline_paint_multichannelsignal, 3, 3};
+    line->paintmethod = &several;
+    const auto sign = [&] {
+        return find_kind(view->canvas->getPatchingToolsLayer(), "PatchlineInfoBadgeComponent");
+    };
+    patcherview_set_locked(view, 0);
+    look("several channels", sign());
+    component(line)->setMouseIsOver(true);
+    look("below the mouse", sign());
+    component(line)->setMouseIsOver(false);
+    look("no longer", sign());
+    component(line)->updateTemporaryBadge(true);
+    patcherview_set_zoomfactor(view, 2);
+    look("probed, and twice as large", sign());
+    object_attr_setlong(line, "hidden"_sym, 1);
+    patcherview_set_locked(view, 1);
+    look("hidden and locked", sign());
+    component(line)->updateTemporaryBadge(false);
+    look("no longer probed", sign());
+    expect_stored("tests/view/cords/signs.txt", all);
+}
+
+TEST_F(PatchlineView, ShowsWhereAMessageStopsAndGoesOn) {
+    const auto dot = [&] {
+        return find_kind(view->canvas->getPatchingToolsLayer(), "PatchlineMessageAnimation");
+    };
+    const auto rests_at = [&](float part) {
+        const juce::Path path = jgraphics_juce_path_from_path(jpatchline_getpath(line));
+        const juce::Point<float> place = path.getPointAlongPath(part * path.getLength());
+        return wait_until([&] {
+            return dot() && view->canvas->getLocalPoint(dot(), juce::Point<int>(7, 7))
+                                    .getDistanceFrom(place.roundToInt()) <= 2;
+        });
+    };
+    jpatchline_pulsate(line, 1);
+    ASSERT_NE(dot(), nullptr);
+    EXPECT_EQ(shown(*dot()), "  PatchlineMessageAnimation " +
+                                 juce::String(dot()->getX()).toStdString() + " " +
+                                 juce::String(dot()->getY()).toStdString() +
+                                 " 16 16\n      shape 1 1 12 12 2443be #c43bb699\n");
+    EXPECT_TRUE(rests_at(0));
+    EXPECT_TRUE(rests_at(0.5f)); // and again and again
+    EXPECT_TRUE(rests_at(0));
+    EXPECT_TRUE(rests_at(0.5f));
+    const _rect further{20, 150, 50, 20};
+    jbox_set_patching_rect(line->box2, &further);
+    EXPECT_TRUE(rests_at(0.5f));
+    component(line)->setVisible(false);
+    EXPECT_EQ(dot(), nullptr);
+    component(line)->setVisible(true);
+    EXPECT_NE(dot(), nullptr);
+    jpatchline_pulsate(line, 0);
+    EXPECT_TRUE(wait_until([&] { return !dot(); }));
+
+    set_points(line, {25, 60, 300, 60, 300, 100}); // the badge isn't in the middle
+    jpatchline_addwiretap(line, 1, WIRETAP_BREAK);
+    const juce::Rectangle<int> badge = component(line)->getBadge()->getBounds();
+    jpatchline_pulsate(line, 1);
+    EXPECT_TRUE(wait_until(
+        [&] { return dot()->getBounds().getCentre().getDistanceFrom(badge.getCentre()) <= 2; }));
+    jpatchline_removewiretap(line);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -4,10 +4,13 @@
 #include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/views/patchertoolbars.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/clicks.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
 #include "tests/ui/support/menukeys.h"
+#include "tests/ui/support/shown.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/jmenu.h"
 #include "ui/menus/textfocus.h"
@@ -565,6 +568,45 @@ TEST_F(Toolbars, AreWholeAtEverySize) {
                 }
         }
     }
+}
+
+// Whatever there is to see of the controls, against tests/view/toolbars/controls.txt.
+TEST_F(Toolbars, ShowInTheirControlsWhatTheWindowIsAbout) {
+    if (!runs_on_display())
+        return;
+    std::string all;
+    _patcherview* const view = open();
+    const auto look = [&](const std::string& state, _patcherview* in, const char* name) {
+        settle();
+        all += state + "\n" + shown(*item(in, name));
+    };
+    const juce::String shownfirst = control<BasicMenu>(view, "zoommenu")->getShownText();
+    EXPECT_EQ(shownfirst, "100%");
+    for (const double factor : {0.25, 1.234, 4.0, 1.0}) {
+        patcherview_set_zoomfactor(view, factor);
+        look("zoom " + juce::String(factor).toStdString(), view, "zoommenu");
+    }
+    // What is chosen, as with the mouse.
+    const std::pair<const char*, double> zooms[] = {{"200%", 2}, {"25%", 0.25}, {"400%", 4}};
+    for (const auto& [text, factor] : zooms) {
+        ::choose(text);
+        ::click(*item(view, "zoommenu"), {20, 10});
+        settle();
+        EXPECT_EQ(view->zoomfactor, factor);
+    }
+    look("the search", view, "searchbar");
+
+    _patcherview* const titled =
+        open(R"({"rect": [100, 100, 700, 450], "toolbarid": "sidebarzubwindow"})");
+    for (const char* const title : {"", "One", "Two slow voices",
+                                    "Words without end, and more of "
+                                    "them than there is room for"}) {
+        object_attr_setsym(titled->patcher, "title"_sym, gensym(title));
+        look(std::string("title ") + title, titled, "title");
+    }
+    titled->canvas->grabKeyboardFocus();
+    look("with the keyboard", titled, "title");
+    expect_stored("tests/view/toolbars/controls.txt", all);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

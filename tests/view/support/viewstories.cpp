@@ -1,6 +1,7 @@
 #include "tests/view/support/viewstories.h"
 
 #include "app/typedkeys.h"
+#include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/editing/controller.h"
@@ -13,6 +14,7 @@
 #include "tests/support/stored.h"
 #include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
+#include "ui/viewers/wiretap.h"
 #include "ui/windows/jclue.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/magnifier/magnifier.h"
@@ -40,11 +42,23 @@
 
 using json_value = nlohmann::ordered_json;
 
-// Hears what of the canvas is to be painted, and lets it paint as ever.
+// Hears what of the canvas or a window is to be painted, and lets it paint as ever.
 class ViewStoryTest::Repaints : public juce::CachedComponentImage {
 public:
     Repaints(juce::Component& component, juce::RectangleList<int>& areas)
         : shown(component), all(areas) {}
+    explicit Repaints(juce::Component& component) : shown(component), all(own) {}
+
+    // Since the last call. What isn't heard may have been painted.
+    static juce::RectangleList<int> take_from(juce::Component& window) {
+        auto* const heard = dynamic_cast<Repaints*>(window.getCachedComponentImage());
+        if (!heard) {
+            window.setCachedComponentImage(new Repaints(window));
+            return window.getLocalBounds();
+        }
+        return std::exchange(heard->own, {});
+    }
+
     void paint(juce::Graphics& g) override { shown.paintEntireComponent(g, false); }
     bool invalidateAll() override { return invalidate(shown.getLocalBounds()); }
     bool invalidate(const juce::Rectangle<int>& area) override {
@@ -55,6 +69,7 @@ public:
 
 private:
     juce::Component& shown;
+    juce::RectangleList<int> own;
     juce::RectangleList<int>& all;
 };
 
@@ -74,6 +89,7 @@ void ViewStoryTest::SetUp() {
 
 void ViewStoryTest::TearDown() {
     close();
+    g_msg_debug_tracing = 0;
     g_upcalls.localize_lookupstring = lookup;
     ViewTest::TearDown();
 }
@@ -232,6 +248,9 @@ static std::vector<juce::String> gone(const std::vector<juce::String>& from,
     return all;
 }
 
+// Only of patchers' own windows: others tell their components a little later.
+static bool s_findsstale;
+
 void ViewStoryTest::report() {
     settle();
     if (std::exchange(choice, {}))
@@ -269,18 +288,26 @@ void ViewStoryTest::report() {
     for (const auto& [what, all] : switches)
         say(what + all);
     juce::Component* const shown = find(watched);
+    juce::Component* const around = shown ? shown->getTopLevelComponent() : nullptr;
+    const juce::RectangleList<int> fresh =
+        around ? Repaints::take_from(*around) : juce::RectangleList<int>();
     std::vector<juce::String> lines;
+    std::set<juce::String> stale; // they look different, but nobody has asked for that
     if (shown)
         for (const ShownComponent& each : shown_in(*shown)) {
             const juce::String line = each.line.trimStart();
             const bool tellsDay = line.startsWith("ToolbarCalendarComponent");
             lines.push_back(tellsDay ? line.upToLastOccurrenceOf(" ", false, false) : line);
+            if (s_findsstale && !looks.empty() && !isNew &&
+                !fresh.intersectsRectangle(around->getLocalArea(nullptr, each.area)))
+                stale.insert(lines.back());
         }
     for (const juce::String& each : gone(looks, lines))
         say(("- " + each).toStdString());
     for (const juce::String& each : gone(lines, looks))
-        say(("+ " + each).toStdString());
+        say(("+ " + each + (stale.contains(each) ? " not painted anew" : "")).toStdString());
     looks = lines;
+    isNew = false;
     const juce::Rectangle<int> area = repainted.getBounds();
     if (!area.isEmpty() && !view->editbox) // where a caret blinks
         say("painted " + area.toString().toStdString());
@@ -338,6 +365,7 @@ void ViewStoryTest::open(const std::string& json) {
     settle();
     last = usual;
     looks.clear();
+    isNew = true;
     told.clear();
     repainted.clear();
 }
@@ -378,6 +406,21 @@ void ViewStoryTest::use_mouse(const std::string& how, double x, double y, const 
         resting = how == "rest";
     const juce::Point<int> place((int)x, (int)y);
     send_mouse(in ? in->localPointToGlobal(place) : view->canvas->canvasToScreen(x, y), states);
+}
+
+void ViewStoryTest::turn_wheel(juce::Point<int> onScreen, const std::string& how) {
+    std::istringstream words(how);
+    float across = 0, down = 0;
+    std::string keys;
+    words >> across >> down >> keys;
+    juce::Component* const over = juce::Desktop::getInstance().findComponentAt(onScreen);
+    juce::ComponentPeer* const peer = (over ? *over : window()).getPeer();
+    juce::ModifierKeys::currentModifiers = keys == "ctrl"    ? juce::ModifierKeys::ctrlModifier
+                                           : keys == "shift" ? juce::ModifierKeys::shiftModifier
+                                                             : juce::ModifierKeys();
+    peer->handleMouseWheel(juce::MouseInputSource::mouse, peer->globalToLocal(onScreen.toFloat()),
+                           juce::Time::currentTimeMillis(), {across, down, false, false, false});
+    juce::ModifierKeys::currentModifiers = {};
 }
 
 // Some parts ask where the display's own pointer is.
@@ -517,8 +560,12 @@ void ViewStoryTest::act(const std::string& line) {
         const juce::Component* const part = find(kind);
         if (!part)
             return say("isn't there");
+        const juce::Point<int> onScreen =
+            part->localPointToGlobal(juce::Point<int>((int)x, (int)y));
         if (how == "point")
-            move_pointer(part->localPointToGlobal(juce::Point<int>((int)x, (int)y)));
+            move_pointer(onScreen);
+        else if (how == "wheel")
+            turn_wheel(onScreen, keys);
         else
             use_mouse(how, x, y, keys, part);
     } else if (verb == "away") {
@@ -529,6 +576,9 @@ void ViewStoryTest::act(const std::string& line) {
         std::getline(more >> std::ws, rest);
         jpatcher_error_obtrusive(p, named(name), rest.c_str(), "Look", "patcher:title seen",
                                  nullptr);
+    } else if (verb == "trace") {
+        g_msg_debug_tracing = rest == "1";
+        wiretap_redraw();
     } else if (verb == "clue") {
         jclue_show();
     } else if (verb == "magnify") {
@@ -537,18 +587,9 @@ void ViewStoryTest::act(const std::string& line) {
         return say_window();
     } else if (verb == "wheel") {
         double x = 0, y = 0;
-        float across = 0, down = 0;
-        std::string keys;
-        more >> x >> y >> across >> down >> keys;
-        juce::ComponentPeer* const peer = window().getPeer();
-        juce::ModifierKeys::currentModifiers = keys == "ctrl"    ? juce::ModifierKeys::ctrlModifier
-                                               : keys == "shift" ? juce::ModifierKeys::shiftModifier
-                                                                 : juce::ModifierKeys();
-        peer->handleMouseWheel(juce::MouseInputSource::mouse,
-                               peer->globalToLocal(view->canvas->canvasToScreen(x, y).toFloat()),
-                               juce::Time::currentTimeMillis(),
-                               {across, down, false, false, false});
-        juce::ModifierKeys::currentModifiers = {};
+        more >> x >> y;
+        std::getline(more, rest);
+        turn_wheel(view->canvas->canvasToScreen(x, y), rest);
     } else if (std::set<std::string>{"click", "press", "drag", "release", "move", "rest"}.contains(
                    verb)) {
         double x = 0, y = 0;
@@ -574,6 +615,7 @@ void ViewStoryTest::act(const std::string& line) {
 }
 
 void ViewStoryTest::tell(const std::string& file) {
+    s_findsstale = file.starts_with("tests/view/");
     read_interface();
     load_theme("default.zubtheme");
     juce::Desktop::setMousePosition({5000, 5000});

@@ -8,6 +8,10 @@
 //       selectedboxes: a
 //       can copy cut
 //
+// In stories of patchers "not painted anew" stands behind a component whose drawing has changed
+// though nobody asked for that. Handles come so with their layer; of others one would go on seeing
+// the old drawing, which is a fault.
+//
 // The lines without a blank in front are read, those below them compared. With ZUB_STORE_ANEW in
 // the environment these are written anew: read them before they are committed. Places are those of
 // the canvas. A line of a component is explained in tests/painted/README.md.
@@ -31,9 +35,11 @@
 //     pause 300                  at least so many milliseconds: only then it is said what the step
 //                                before has led to
 //     magnify                    shows the magnifier, or hides it
-//     in FoldButton click 5 5    there, in pixels; also "point", which brings the display's pointer
+//     in FoldButton click 5 5    there, in pixels; also "wheel 5 5 0 -1" as above, and "point",
+//                                which brings the display's pointer
 //     away                       and takes it off all windows
 //     trouble a some words       an error of this box, above the patcher
+//     trace 1                    switches "Trace Messages" on
 //     clue                       shows the window of clues
 //     watch SidebarComponent     what is compared from here on: the first part of this class, or
 //                                the window with this title
@@ -76,7 +82,8 @@ private:
     void open(const std::string& json);
     void close();
     void use_mouse(const std::string& how, double x, double y, const std::string& keys,
-                   const juce::Component* in = nullptr); // else on the canvas
+                   const juce::Component* in = nullptr);                // else on the canvas
+    void turn_wheel(juce::Point<int> onScreen, const std::string& how); // "0 -1 ctrl"
     void press_key(const juce::KeyPress& key);
     enum How { asMessage, asAttribute, asCode };
     void send(void* x, const std::string& message, How how);
@@ -96,6 +103,7 @@ private:
     std::string record; // of the patcher
     flatrecord usual, opened, last;
     std::vector<juce::String> openedlooks, looks;
+    bool isNew = false; // the window: all of it is painted
     juce::String watched = "PatcherComponent";
     std::unique_ptr<Listener> listener;
     std::map<std::string, int> told;
