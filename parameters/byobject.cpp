@@ -345,7 +345,12 @@ long object_parameter_enable_set(void* x, void*, long count, atom* atoms) {
     if (!Restoring::isOn())
         object_attr_setvalueof(valueof, param_sym(parameter_scriptname), 0, nullptr);
     const ObjectWatch alive(p);
+    const int8_t linked = p->linknames;
+    if (Restoring::isOn() || jpatcher_loading_eventcontext())
+        p->linknames = 0; // the box has its name already, by which scripts know it
     object_attr_setsym(valueof, param_sym(parameter_longname), p->longname);
+    if (alive.x)
+        p->linknames = linked;
     if (alive.x && object_parameter_enable_inmapping())
         param_object_keepenabled(p);
     return KERR_NONE;

@@ -107,6 +107,31 @@ TEST_F(Registration, FollowsTheScriptingName) {
     EXPECT_EQ(x->value, 9) << "a new name brings no other value";
 }
 
+// Another box has the parameter's name, so the linked box got the next one that was free.
+TEST_F(Registration, BringsBackTheScriptingNamesOfLinkedBoxes) {
+    for (const bool linkedfirst : {true, false}) {
+        _jpatcher* const patcher = new_patcher();
+        show(patcher);
+        jbox_set_varname(new_dial(patcher), "depth"_sym);
+        dial* const one = new_dial(patcher);
+        dial* const two = new_dial(patcher);
+        dial *const linked = linkedfirst ? one : two, *const other = linkedfirst ? two : one;
+        jbox_set_varname(other, "depth[1]"_sym);
+        object_attr_setlong(linked, "_parameter_linknames"_sym, 1);
+        object_attr_setsym(linked, "_parameter_longname"_sym, "depth"_sym);
+        ASSERT_STREQ(jbox_get_varname(linked)->name, "depth[2]");
+        symbol *const id = jbox_get_id(linked), *const otherid = jbox_get_id(other);
+        atom both[2];
+        atom_setobj(both, one);
+        atom_setobj(both + 1, two);
+        jpatchercontroller_removeobjects(jpatcher_get_controller(patcher), 2, both);
+        jpatchercontroller_undo(jpatcher_get_controller(patcher));
+        EXPECT_STREQ(jbox_get_varname(jpatcher_getboxfromid(patcher, id))->name, "depth[2]");
+        EXPECT_STREQ(jbox_get_varname(jpatcher_getboxfromid(patcher, otherid))->name, "depth[1]");
+        object_free(patcher);
+    }
+}
+
 TEST_F(Registration, LinksTheNamesFromAnyThread) {
     dial* const x = new_dial(new_patcher());
     std::thread([=] { object_attr_setlong(x, "_parameter_linknames"_sym, 1); }).join();
