@@ -26,9 +26,7 @@ public:
     bool connect() { return connectToSocket("localhost", port, 2000); }
 
     void send(const char* text) {
-        if (!connected)
-            connected = connect();
-        if (connected)
+        if (isConnected() || connect())
             sendMessage(juce::MemoryBlock(text, strlen(text) + 1));
     }
 
@@ -39,13 +37,10 @@ public:
     void connectionLost() override {
         cpost("WrapperInterprocessConnection(%p): ZUB SIDE connection lost %d\n", (void*)this,
               port);
-        connected = false;
     }
     void messageReceived(const juce::MemoryBlock& message) override {
         object_method(owner, "handlemessage"_sym, x, message.getData(), (long)message.getSize());
     }
-
-    bool connected = false;
 
 private:
     ipcwrapper* const x;
@@ -61,7 +56,7 @@ static ipcwrapper* ipcwrapper_new(void* owner, long port) {
     if (!x)
         return nullptr;
     x->connection = new WrapperInterprocessConnection(x, owner, int(port));
-    x->connection->connected = x->connection->connect();
+    x->connection->connect();
     return x;
 }
 
@@ -70,7 +65,7 @@ static void ipcwrapper_free(ipcwrapper* x) {
 }
 
 static long ipcwrapper_connect(ipcwrapper* x) {
-    return x->connection->connected = x->connection->connect();
+    return x->connection->connect();
 }
 
 static void ipcwrapper_sendmessage(ipcwrapper* x, const char* text) {
@@ -78,8 +73,7 @@ static void ipcwrapper_sendmessage(ipcwrapper* x, const char* text) {
 }
 
 static void ipcwrapper_disconnect(ipcwrapper* x) {
-    x->connection->disconnect();
-    x->connection->connected = false; // what is sent next connects again
+    x->connection->disconnect(); // what is sent next connects again
 }
 
 void ipcwrapper_initclass() {

@@ -124,11 +124,38 @@ const char* usual(qd_region*) {
 constexpr char s_answers[] = "?"; // pointers for answers, but nothing else
 constexpr char s_handles[] = "+"; // the other way round
 
+// What frees the things that functions make for their caller.
+template <class T> constexpr auto destroyer = nullptr;
+template <> constexpr auto destroyer<t_jsurface> = jgraphics_surface_destroy;
+template <> constexpr auto destroyer<t_jpattern> = jgraphics_pattern_destroy;
+template <> constexpr auto destroyer<jgraphics_path> = jgraphics_path_destroy;
+template <> constexpr auto destroyer<t_jfont> = jfont_destroy;
+template <> constexpr auto destroyer<t_jtextlayout> = jtextlayout_destroy;
+template <> constexpr auto destroyer<qd_poly> = qd_KillPoly;
+template <> constexpr auto destroyer<qd_region> = qd_DisposeRgn;
+template <class T>
+constexpr bool is_made = !std::is_null_pointer_v<std::remove_const_t<decltype(destroyer<T>)>>;
+
 struct Calls {
     t_jgraphics* g = nullptr;
-    std::map<std::string, void*> kept; // by name
-    std::function<std::string()> next; // word
-    std::string answer;                // of the last call
+    std::map<std::string, void*> kept;          // by name
+    std::function<std::string()> next;          // word
+    std::string answer;                         // of the last call
+    std::multimap<void*, void (*)(void*)> made; // and not freed yet, with what frees it
+
+    template <class T> T* own(T* x) {
+        if (x)
+            made.emplace(x, [](void* each) { destroyer<T>((T*)each); });
+        return x;
+    }
+    void disown(void* x) {
+        if (const auto found = made.find(x); found != made.end())
+            made.erase(found);
+    }
+    void free_made() {
+        for (const auto& [x, destroy] : std::exchange(made, {}))
+            destroy(x);
+    }
 
     void tell(const std::string& more) { answer += (answer.empty() ? "" : " ") + more; }
 };
@@ -146,10 +173,7 @@ template <class T> struct Argument { // a number or a record
 };
 
 template <class T> struct Argument<T*> { // a record that may be null, or something kept
-    static constexpr bool opaque = std::is_same_v<T, t_jsurface> || std::is_same_v<T, t_jpattern> ||
-                                   std::is_same_v<T, jgraphics_path> ||
-                                   std::is_same_v<T, t_jfont> || std::is_same_v<T, t_jtextlayout> ||
-                                   std::is_same_v<T, qd_poly> || std::is_same_v<T, qd_region>;
+    static constexpr bool opaque = is_made<T>;
     using Plain = std::conditional_t<opaque, int, std::remove_const_t<T>>;
     const std::string word;
     std::vector<Plain> values; // with room behind them
@@ -245,14 +269,25 @@ struct Call<function> {
     }
 
 private:
+    template <class T> static void disown(Calls& calls, T x) { // if this frees it
+        if constexpr (is_made<std::remove_pointer_t<T>>)
+            if constexpr (std::is_same_v<decltype(function), void (*)(T)>)
+                if (function == destroyer<std::remove_pointer_t<T>>)
+                    calls.disown(x);
+    }
+
     template <class... Each> static void* run_with(Calls& calls, Each&... each) {
         void* made = nullptr;
         if constexpr (std::is_void_v<Result>) {
+            (disown<Arguments>(calls, each.get()), ...);
             function(each.get()...);
         } else if constexpr (std::is_same_v<Result, symbol*>) {
             calls.tell(function(each.get()...)->name);
         } else if constexpr (std::is_pointer_v<Result>) {
-            made = (void*)function(each.get()...);
+            const Result result = function(each.get()...);
+            if constexpr (is_made<std::remove_pointer_t<Result>>)
+                calls.own(result);
+            made = (void*)result;
             if (!made)
                 calls.tell("nothing");
         } else {
@@ -352,6 +387,7 @@ protected:
         story.begin = [this] {
             calls.kept.clear();
             open(24, 10, 1);
+            calls.free_made();
         };
         story.files = [] { return ToldStory::State(); };
         story.told = [this] {
@@ -362,6 +398,7 @@ protected:
     }
     void TearDown() override {
         close();
+        calls.free_made();
         KernelTest::TearDown();
     }
 
@@ -458,12 +495,12 @@ TEST_F(Drawn, GoesOnWithoutWhatItNeeds) {
     for (const char* const what : {s_answers, s_handles}) {
         qd_new(what == s_handles ? g : nullptr);
         calls.g = what == s_handles ? g : nullptr;
-        calls.kept["pattern"] = jgraphics_pattern_create_linear(0, 0, 1, 1);
-        calls.kept["path"] = jgraphics_copy_path(g);
-        calls.kept["font"] = jfont_create("Arial", 0, 0, 12);
-        calls.kept["layout"] = jtextlayout_create();
-        calls.kept["poly"] = qd_OpenPoly();
-        calls.kept["region"] = qd_OpenRgn();
+        calls.kept["pattern"] = calls.own(jgraphics_pattern_create_linear(0, 0, 1, 1));
+        calls.kept["path"] = calls.own(jgraphics_copy_path(g));
+        calls.kept["font"] = calls.own(jfont_create("Arial", 0, 0, 12));
+        calls.kept["layout"] = calls.own(jtextlayout_create());
+        calls.kept["poly"] = calls.own(qd_OpenPoly());
+        calls.kept["region"] = calls.own(qd_OpenRgn());
         result += what == s_handles ? "\nWithout a place for answers\n" : "Without anything\n";
         for (const auto& [name, function] : s_functions) {
             const bool frees = name.find("estroy") != name.npos || name.find("Kill") != name.npos ||

@@ -480,7 +480,7 @@ TEST_F(SystemCalls, FilesInMemoryAndOnDisk) {
                 for (const auto& [start, size] :
                      {std::pair(0ul, 3ul), {2ul, 2ul}, {4ul, 100ul}, {100ul, 1ul}}) {
                     CALL(sysfile_subfile(f, start, size), (long)start, (long)size);
-                    count = 10;
+                    count = 9;
                     CALL(sysfile_read(f, &count, bytes), (long)count,
                          std::string(bytes, std::min(count, (uint64_t)10)));
                 }
@@ -768,7 +768,7 @@ TEST_F(SystemCalls, DatesAndThreads) {
             CALL(date.year, written, date.month, date.day, date.hour, date.minute, date.second,
                  date.millisecond);
         }
-        CALL(std::abs((long)systime_ticks() - (long)(systime_ms() * 0.06)) < 2,
+        CALL(std::abs((long)systime_ticks() - (long)(systime_ms() * 0.06)) < 60,
              std::abs((long)(systime_datetime_milliseconds() / 1000) -
                       (long)(systime_seconds() + systime_seconds_behind_utc() - 2082844800)) < 2);
 

@@ -363,9 +363,9 @@ TEST_F(Web, ExchangesMessagesWithAProgram) {
     exchange("abc");
     exchange("once more");
     EXPECT_EQ(other.callers.size(), 1u);
-    object_method(x, gensym("disconnect"));
-    juce::MessageManager::getInstance()->runDispatchLoopUntil(50);
+    object_method(x, gensym("disconnect")); // of which the wrapper hears only later
     exchange("after a break");
+    exchange("and on");
     EXPECT_EQ(other.callers.size(), 2u);
     // The other program ends, and comes back.
     other.stop();

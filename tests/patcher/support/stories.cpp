@@ -23,6 +23,7 @@
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/outlet.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/style.h"
@@ -56,6 +57,7 @@ void StoryTest::SetUp() {
 }
 
 void StoryTest::TearDown() {
+    g_outlet_cache = 0;
     g_upcalls.localize_lookupstring = lookup;
     g_upcalls.packages_createsubpathlist = packages;
     for (_dictionary* const each : records)
@@ -582,9 +584,9 @@ static std::string shown(long count, const atom* atoms) {
 
 // Arguments are numbers, names, "@a" for objects, "'text", null, lists (their count and atoms) and
 // records; and places for answers, which are told afterwards: "&long", "&double", "&name",
-// "&object", "&text", "&words", "&atoms" and "&names" (count and array), {"at": [1.0, 2.0]} for
-// numbers and
-// {"list": ["a"]} for lists that may change, {"order": ["a"]} for those that keep their length.
+// "&object", "&text", "&words", "&atoms", "&records" (atoms with records that are the caller's) and
+// "&names" (count and array), {"at": [1.0, 2.0]} for numbers and {"list": ["a"]} for lists that may
+// change, {"order": ["a"]} for those that keep their length.
 namespace {
 constexpr long untouched = 1; // what the place of an object or a name holds at first
 
@@ -633,12 +635,14 @@ struct Question {
             std::string& text = texts.emplace_back(2048, '\0');
             whole.push_back((long)text.data());
             answers.push_back([&text] { return "\"" + std::string(text.c_str()) + "\""; });
-        } else if (kind == "&atoms") {
+        } else if (kind == "&atoms" || kind == "&records") {
             long* const count = &places.emplace_back(0);
             long* const atoms = &places.emplace_back(0);
             whole.insert(whole.end(), {(long)count, (long)atoms});
-            answers.push_back([=] {
+            answers.push_back([=, owned = kind == "&records"] {
                 const std::string text = shown(*count, *(atom**)atoms);
+                for (long i = 0; owned && i < *count; ++i)
+                    object_free(atom_getobj(*(atom**)atoms + i));
                 if (*atoms)
                     sysmem_freeptr(*(atom**)atoms);
                 return text;
@@ -846,6 +850,8 @@ void StoryTest::act(const std::string& line) {
         if (!windows)
             windows = std::make_unique<NotedWindows>();
         NotedWindows::frame(jpatcher_get_firstview(p));
+    } else if (verb == "probing") { // whether outlets keep what they sent last
+        g_outlet_cache = what == "on";
     } else if (verb == "ask") {
         ask(what, rest);
     } else if (verb == "drop") { // onto what, the role, and the names of what is dropped
