@@ -46,8 +46,10 @@ TEST_F(PatcherDefaults, NearestValueHolds) {
     EXPECT_EQ(value(inner, key), "l1");
     patcher_setdefault(outer, key, 2, atoms);
     EXPECT_EQ(value(inner, key), "l1 l2");
+    patcher_setdefault(inner, gensym("colour"), 1, atoms);
     patcher_setdefault(inner, key, 1, atoms + 1);
     EXPECT_EQ(value(inner, key), "l2");
+    EXPECT_EQ(value(inner, gensym("colour")), "l1");
     EXPECT_EQ(patcher_removedefault(inner, key), 0);
     EXPECT_EQ(patcher_removedefault(inner, key), -1);
     EXPECT_EQ(value(inner, key), "l1 l2");

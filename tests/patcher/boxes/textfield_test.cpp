@@ -131,6 +131,19 @@ TEST_F(Textfield, SizesItsBox) {
     EXPECT_EQ(layout(box, box->patching_rect.width).lines, 1);
 }
 
+// Also in the layout that nobody looks at.
+TEST_F(Textfield, FitsItsBoxInBothLayouts) {
+    _jpatcher* const p = new_patcher();
+    show(p);
+    _jbox* const box = new_textbox(p, "a");
+    object_attr_setlong(box, "presentation"_sym, 1);
+    object_attr_setchar(box->textfield, "editwhenunlocked"_sym, 1);
+    const double low[] = {box->patching_rect.height, box->presentation_rect.height};
+    set_text(box, "a metronome\nand another\nand a third one");
+    EXPECT_GT(box->patching_rect.height, low[0]);
+    EXPECT_GT(box->presentation_rect.height, low[1]);
+}
+
 TEST_F(Textfield, TellsViewsWhatTheyShow) {
     _jpatcher* p = new_patcher();
     show(p);

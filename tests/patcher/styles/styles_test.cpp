@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/styles/namedstyles.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
@@ -150,6 +151,14 @@ TEST_F(Styles, AreSavedWithThePatcherAndFoundFromWithin) {
                   std::string::npos)
             << file;
     }
+}
+
+TEST_F(Styles, AreOfferedOnceThoughPatchersAroundHoldThemToo) {
+    _jpatcher* const inner = new_subpatcher(new_patcher(s_warm));
+    _dictionary* const own = parse_record(R"({"styles": [{"name": "warm"}, {"name": "cold"}]})");
+    jpatcher_pastefromdictionary(inner, own);
+    object_free(own);
+    EXPECT_EQ(style_choices(inner), (std::vector<symbol*>{"cold"_sym, "dim"_sym, "warm"_sym}));
 }
 
 TEST_F(Styles, KeepTheLookOfWhatIsPasted) {
