@@ -182,6 +182,8 @@ static std::vector<std::string> folders_around(const std::string& file) {
     return folders;
 }
 
+bundle* g_mainbundle;
+
 bundle* bundle_main() {
     static bundle* const found = [] {
         std::error_code code;
@@ -189,7 +191,7 @@ bundle* bundle_main() {
         const std::vector<std::string> folders = folders_around(program);
         return bundle_get(folders.empty() ? disk_foldername(program) : folders.back());
     }();
-    return found;
+    return g_mainbundle ? g_mainbundle : found;
 }
 
 bundle* GetCurrentlyExecutingBundleOfFunction(const void* address) {

@@ -19,7 +19,8 @@ struct bundle;
 // Null when there is no such folder. The same folder always gives the same bundle; it is never
 // freed.
 bundle* bundle_get(const std::string& folder);
-bundle* bundle_main(); // the program's; the folder of its executable when it is in no bundle
+bundle* bundle_main();       // the program's; the folder of its executable when it is in no bundle
+extern bundle* g_mainbundle; // where a test puts the program; null: where it is
 // The bundle that holds a function's code. Of several around each other, Zub's own (BundleIsZub)
 // when there is one, else the innermost.
 bundle* GetCurrentlyExecutingBundleOfFunction(const void* address);

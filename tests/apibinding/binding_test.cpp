@@ -218,13 +218,11 @@ TEST_F(Binding, FindsFrameworksInTheFirstFolderThatHasThem) {
     EXPECT_EQ(machoglue_get("Other.framework"), nullptr);
     g_frameworkfolders[0] = nullptr; // the program's own
     EXPECT_EQ(machoglue_get("ZubAPI.framework"), bundle_get(machine / "ZubAPI.framework"));
-    const fs::path frameworks = bundle_frameworks(bundle_main());
-    const std::string name = "test" + std::to_string(getpid()) + ".framework";
-    const bool made = fs::create_directories(frameworks);
-    fs::create_directories(frameworks / name);
-    EXPECT_EQ(machoglue_get(name.c_str()), bundle_get(frameworks / name));
-    EXPECT_TRUE(machoglue_get(name.c_str()));
-    fs::remove_all(made ? frameworks : frameworks / name);
+    const fs::path program = home / "Program", frameworks = program / "Contents/Frameworks";
+    framework_in(frameworks, "");
+    g_mainbundle = bundle_get(program);
+    EXPECT_EQ(machoglue_get("ZubAPI.framework"), bundle_get(frameworks / "ZubAPI.framework"));
+    g_mainbundle = nullptr;
 }
 
 // In the running program, through the framework itself: other ways lead past it.

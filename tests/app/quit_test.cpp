@@ -114,19 +114,19 @@ TEST_F(Quitting, AsksOnTheMainThread) {
 
 // Else the program would open again at some later end.
 TEST_F(Quitting, CalledOffEndsWhatWaitsForIt) {
-    const std::filesystem::path helper = bundle_resources(bundle_main()) + "/relaunch",
-                                started = folder / "started";
-    ASSERT_FALSE(std::filesystem::exists(helper));
-    std::ofstream(helper) << "#!/bin/sh\necho $$ > '" << started.string() << "'\nexec sleep 5\n";
-    std::filesystem::permissions(helper, std::filesystem::perms::owner_all);
+    const std::filesystem::path started = folder / "started";
+    const std::string helper = "Program/Contents/Resources/relaunch";
+    write(helper, "#!/bin/sh\necho $$ > '" + started.string() + "'\nexec sleep 60\n");
+    std::filesystem::permissions(folder / helper, std::filesystem::perms::owner_all);
     g_msg_debug_intraceloop = 1; // quitting is refused
+    g_mainbundle = bundle_get(folder / "Program");
     const long failed = cocoa_utils_relaunchzub();
+    g_mainbundle = nullptr;
     pid_t process = 0;
     for (int i = 0; i < 500 && !failed && !process; ++i) {
         usleep(10000);
         std::ifstream(started) >> process;
     }
-    std::filesystem::remove(helper);
     for (int i = 0; i < 3; ++i) // it waits behind the messages that are being sent
         sched_dequeue();
     g_msg_debug_intraceloop = 0;

@@ -32,7 +32,7 @@ struct Face {
 const Face s_faces[] = {
     {"attrui", R"("attr": "bgcolor")", {"attr fontsize", "attr hidden", "attr nothing"}},
     {"button", "", {"bang"}},
-    {"comment", R"("text": "Some words")", {"set Others", "set"}},
+    {"comment", R"("text": "Some words")", {"set", "set Others"}},
     {"filldemo", "", {}},
     {"flonum", "", {"2.5", "-100.25", "0."}},
     {"fpic", "", {}},

@@ -264,14 +264,16 @@ long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* ty
     juce::File file = start_of(start).getChildFile(name_in_folder), typed;
     const uint32_t usual = type && *type ? *type : count > 0 ? types[0] : 0;
     uint32_t chosen;
+    const auto is_refused = [&] { // the browser only asked about the name without suffix
+        const OpenDialog open;
+        return file != typed && file.existsAsFile() && !may_replace(file);
+    };
     do {
         if (!ask_where(file, prompt, patterns_of(types, count)))
             return -1;
         typed = file;
         chosen = complete_name(file, usual, types, count, autosuffix);
-    } while (file.isDirectory()); // then it is asked for what goes in there
-    if (const OpenDialog open; file != typed && file.existsAsFile() && !may_replace(file))
-        return -1;
+    } while (file.isDirectory() || is_refused()); // then it is asked for what goes in there
     if (!take_folder(file.getParentDirectory(), path))
         return -1;
     copy_filename(name, system_name(file.getFileName().toStdString()));

@@ -56,7 +56,8 @@ static const char* usual_clue(_jbox* box, int index, bool isOutlet, bool isCold)
         return "inlet_cold";
     if (zgetfn(jbox_get_object(box), "signal"_sym))
         return "inlet_signal";
-    return jbox_numinlets(box) > 1 ? "inlet_hot" : "inlet";
+    const bool isPatcher = jpatcher_is_patcher(jbox_get_object(box)); // none of its inlets is main
+    return jbox_numinlets(box) > 1 && !isPatcher ? "inlet_hot" : "inlet";
 }
 
 void PointerHints::showPort(BoxComponent& forBox, int index, bool outlet) {

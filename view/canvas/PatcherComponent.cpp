@@ -664,7 +664,7 @@ void PatcherComponent::notifyPatchlineComponentIsAboutToDie(PatchlineComponent* 
 // --- Notices of the patcher
 
 void PatcherComponent::patchernotify(symbol* what) {
-    if (what == "redraw"_sym)
+    if (what == "redraw"_sym || what == "snaptogrid"_sym) // the grid may have another size
         repaint();
     else if (what == "editended"_sym)
         editEnded();

@@ -685,7 +685,10 @@ TEST_F(SnapshotWindow, TellsTheSelectedObjectWhatToDo) {
         settle();
         all += step + "\n" + std::exchange(s_keeper.heard, {}) + "    " +
                object_attr_getsym(page->patcher, "title"_sym)->name + ": " +
-               std::to_string(list->refobject ? s_keeper.names.size() : 0) + " listed, selected " +
+               std::to_string(list->refobject
+                                  ? (long)object_method(list->refobject, "getnumsnapshots"_sym)
+                                  : 0) +
+               " listed, selected " +
                std::to_string(object_attr_getlong(list, "selectedsnapshot"_sym)) + ", typed in " +
                std::to_string(list->rowtoedit) + ", autosave " +
                std::to_string((long)object_method(window, "getautosavesnapshotstate"_sym));

@@ -14,6 +14,7 @@
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "tests/web/support/fakeengine.h"
+#include "tests/web/support/findtext.h"
 #include "web/pagebox.h"
 #include "web/pagecomponents.h"
 #include "zub/attr.h"
@@ -23,7 +24,6 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
-#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -32,13 +32,6 @@
 using namespace chromium;
 
 namespace {
-
-// In place of the view's own find bar, which has to have a window.
-std::string s_findtext;
-void view_getfindtext(void*, char** text) {
-    *text = (char*)sysmem_newptr((long)s_findtext.size() + 1);
-    strcpy(*text, s_findtext.c_str());
-}
 
 class PageBox : public ViewTest, public TestFolder {
 protected:

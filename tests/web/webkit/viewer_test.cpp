@@ -10,6 +10,7 @@
 #include "tests/support/toldstory.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "tests/web/support/findtext.h"
 #include "web/pagebox.h"
 #include "web/pagecomponents.h"
 #include "web/webkit/MyWebComponent.h"
@@ -21,7 +22,6 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
-#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <csignal>
@@ -163,13 +163,6 @@ TEST_F(ViewerOfPages, HearsAndIsHeardAsStored) {
     page->searchNext("other");
     note("searches");
     expect_stored("tests/web/webkit/viewer.txt", text);
-}
-
-// In place of the view's own find bar, which has to have a window.
-static std::string s_findtext;
-static void view_getfindtext(void*, char** text) {
-    *text = (char*)sysmem_newptr((long)s_findtext.size() + 1);
-    strcpy(*text, s_findtext.c_str());
 }
 
 // What patchers and users do with the box: patcher.txt.

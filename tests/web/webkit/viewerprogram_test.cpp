@@ -119,10 +119,13 @@ TEST_P(ViewerProgram, TellsOfItsPagesAsStored) {
     }
     write("page.html", "<title>Page</title>");
     const Server machine(own);
-    const std::pair<std::string, std::string> names[] = {{"MACHINE", machine.url("")},
-                                                         {"WEB", web.url("")},
-                                                         {"FILE", file},
-                                                         {"FOLDER", folder.string()}};
+    const std::pair<std::string, std::string> names[] = {
+        {"MACHINE", machine.url("")},
+        {"WEB", web.url("")},
+        {"FILE", file},
+        {"FOLDER", folder.string()},
+        // Machines without a network say:
+        {"Name or service not known", "Temporary failure in name resolution"}};
 
     // What each step brings, in turn.
     std::deque<std::vector<std::string>> expected;

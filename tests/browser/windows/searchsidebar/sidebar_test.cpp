@@ -155,16 +155,20 @@ protected:
         }
         auto* const view = (_patcherview*)jpatcher_get_firstview(p);
         page = (_patcherview*)sidebarsearch_create_and_make_view();
+        sidebar = page->owner;
         server = sidebarsearchserver_get();
         object_method(view, "opendrawerwithpatcherview"_sym, page);
         settle();
     }
-    object* handler_in(void* patcher, const char* name) const {
+    _jbox* box_in(void* patcher, const char* name) const {
         for (_jbox* each = patcher ? jpatcher_get_firstobject(patcher) : nullptr; each;
              each = jbox_get_nextobject(each))
             if (object_classname(jbox_get_object(each)) == gensym(name))
-                return (object*)jbox_get_object(each);
+                return each;
         return nullptr;
+    }
+    object* handler_in(void* patcher, const char* name) const {
+        return (object*)jbox_get_object(box_in(patcher, name));
     }
 
     // Of the sidebar, as long as it is there, and of the patcher beside it.
@@ -224,6 +228,7 @@ protected:
     void* before = nullptr;
     _jpatcher* p = nullptr;
     _patcherview* page = nullptr;
+    void* sidebar = nullptr; // outlives its view
     sidebarsearchserver* server = nullptr;
 };
 
@@ -280,7 +285,7 @@ TEST_F(SearchPage, DoesAsStored) {
              std::string text = w[0];
              for (size_t i = 1; !w[i].empty(); ++i)
                  text += " " + w[i];
-             object_method(page->owner, "search"_sym, text.c_str());
+             object_method(sidebar, "search"_sym, text.c_str());
          }},
         {"wish",
          [&](const Words& w) {
@@ -304,7 +309,7 @@ TEST_F(SearchPage, DoesAsStored) {
         {"free",
          [this](const Words& w) {
              if (w[0] == "handler")
-                 object_free(handler_in(page->patcher, "searchhandler"));
+                 object_free(box_in(page->patcher, "searchhandler"));
              else if (w[0] == "view")
                  object_free(page);
              else if (w[0] == "patcher")
