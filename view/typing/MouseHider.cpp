@@ -15,8 +15,8 @@ MouseHider::~MouseHider() {
     instance = nullptr;
 }
 
-void MouseHider::hideUntilMouseMoves() {
-    typedAt = juce::Time::getMillisecondCounter();
+void MouseHider::hideUntilMouseMoves(juce::uint32 now) {
+    typedAt = now;
     if (hidden)
         return;
     juce::Desktop::getInstance().addGlobalMouseListener(this);
@@ -31,12 +31,15 @@ void MouseHider::showIfMoved() {
         showCursor();
 }
 
-void MouseHider::timerCallback() {
+void MouseHider::showAfterPause(juce::uint32 now) {
     constexpr juce::uint32 pause = 10000;
-    if (juce::Time::getMillisecondCounter() - typedAt > pause)
+    if (now - typedAt > pause)
         showCursor();
-    else
-        showIfMoved();
+}
+
+void MouseHider::timerCallback() {
+    showAfterPause(juce::Time::getMillisecondCounter());
+    showIfMoved();
 }
 
 void MouseHider::showCursor() {

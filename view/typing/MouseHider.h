@@ -10,7 +10,9 @@ class MouseHider : private juce::MouseListener,
 public:
     static MouseHider& getInstance();
 
-    void hideUntilMouseMoves();
+    // At a time in milliseconds.
+    void hideUntilMouseMoves(juce::uint32 now = juce::Time::getMillisecondCounter());
+    void showAfterPause(juce::uint32 now);
     void showIfMoved(); // a hand that rests on the mouse doesn't count
     void showCursor();
     bool isHidden() const { return hidden; }

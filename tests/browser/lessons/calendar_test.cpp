@@ -15,6 +15,7 @@
 #include "tests/support/folder.h"
 #include "tests/ui/support/OffscreenPeer.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/ui/support/menukeys.h"
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
@@ -407,7 +408,9 @@ TEST_F(Calendar, TurnsItsPagesAndOpensTheMenuOfADay) {
 TEST_F(Calendar, ShowsAMonthOrAList) {
     if (!runs_on_display())
         return;
-    add("a.zublesson");
+    const datetime now = daysago(0);
+    restart_with("{\"" + std::string(calendar_getdatekey(&now)->name) + "\": [" +
+                 entry("a.zublesson", "lesson", 86'400'000) + "]}");
     _patcherview* const view = show(new_patcher());
     ASSERT_EQ(calendarwindow_show(view), 1);
     void* found = nullptr;
@@ -434,6 +437,18 @@ TEST_F(Calendar, ShowsAMonthOrAList) {
             EXPECT_EQ(shown(), name);
         }
     }
+
+    // What happens meanwhile is added to the list.
+    const auto rows = [&] {
+        int count = 0;
+        const juce::TreeView* const tree = find_within<juce::TreeView>(*page->canvas);
+        for (int i = 0; tree && i < tree->getRootItem()->getNumSubItems(); ++i)
+            count += tree->getRootItem()->getSubItem(i)->getNumSubItems();
+        return count;
+    };
+    EXPECT_EQ(rows(), 1);
+    add("b.zublesson");
+    EXPECT_EQ(rows(), 2);
     press(page, 60, 15);
     release(page, 60, 15);
     object_free(view);

@@ -457,6 +457,40 @@ TEST_F(Lessons, OpenWhereTheyAreClicked) {
     lessonbrowser_freelessons();
 }
 
+// As when a package is installed, enabled or removed.
+TEST_F(Lessons, GoOnWhileAllAreLookedForAgain) {
+    if (!runs_on_display())
+        return;
+    make_filmclass();
+    s_film = {0, false};
+    write("pack/start.zubpat", read("start.zubpat"));
+    write("pack/film.zublesson", film_text);
+    lessonbrowser_freelessons();
+    lesson_checkfolder(id("pack"));
+    ASSERT_EQ(lessons_listed().size(), 1u);
+    lesson* const x = lessons_listed()[0];
+    lesson_show(x);
+    settle();
+    ASSERT_NE(x->workpatcher, nullptr);
+    lesson sought{};
+    sought.filename = x->filename;
+    sought.folder = x->folder;
+    lessonbrowser_harvestlessons();
+    settle();
+    ASSERT_EQ(lesson_inprogress(&sought), x);
+    for (int i = 0; i < 2; ++i)
+        click(x, "ffwd.svg"_sym); // its player is still there
+    EXPECT_EQ(peek_record<patcherlesson>(x->workpatcher).step, 1);
+
+    lesson_checkfolder(id("pack")); // where it is found as what it is
+    ASSERT_EQ(lessons_listed().size(), 1u);
+    EXPECT_EQ(lessons_listed()[0], x);
+    object_free(x->workpatcher);
+    settle();
+    EXPECT_EQ(lesson_inprogress(&sought), nullptr);
+    lessonbrowser_freelessons();
+}
+
 // What a crash leaves of a lesson is its patcher, and where one was.
 TEST_F(Lessons, GoOnBesideAPatcherThatCameBack) {
     if (!runs_on_display())

@@ -147,6 +147,49 @@ TEST_F(AudioPlugins, TellWhyTheyDontLoad) {
     }
 }
 
+// The scan of plug-ins takes each for bad until it has looked into it.
+TEST_F(AudioPlugins, WaitForTheirScanButNotOnceItCrashed) {
+    static int s_looks; // until it is through
+    static juce::File s_plugin, s_cache;
+    s_plugin = juce::File(place("duo.fake"));
+    char path[PATH_NAME_SIZE];
+    t_pathid preferences = 0;
+    ASSERT_EQ(preferences_path(nullptr, 1, &preferences), 0);
+    ASSERT_EQ(
+        path_toabsolutesystempath(preferences, plugincache_filename("Fake").toRawUTF8(), path), 0);
+    s_cache = juce::File(path);
+    symbol *const percent = "##setplugpath_vstscan_percent##"_sym,
+                  *const progress = "##setplugpath_vstscan_progressmsg##"_sym;
+    void *const before = percent->thing, *const textbefore = progress->thing;
+    percent->thing = (void*)+[](long) -> void* { return (void*)(s_looks ? 50L : -1L); };
+    progress->thing = (void*)+[](long) -> void* {
+        static std::string s_text;
+        s_text = "Scanning " + s_plugin.getFullPathName().toStdString();
+        if (!--s_looks)
+            plugincache_change(s_cache, [](juce::KnownPluginList& list) {
+                list.removeFromBlacklist(s_plugin.getFullPathName());
+            });
+        return s_text.data();
+    };
+    for (const int looks : {3, 0}) {
+        SCOPED_TRACE(looks);
+        plugincache_change(s_cache, [](juce::KnownPluginList& list) {
+            list.addToBlacklist(s_plugin.getFullPathName());
+        });
+        s_looks = looks;
+        x = make("Fake", "duo.fake", "");
+        EXPECT_EQ(x != nullptr, looks > 0);
+        EXPECT_EQ(posted().find("crashed when the plug-ins were scanned") == std::string::npos,
+                  looks > 0);
+        EXPECT_EQ(s_looks, 0);
+        if (x)
+            object_free(std::exchange(x, nullptr));
+    }
+    s_cache.deleteFile();
+    percent->thing = before;
+    progress->thing = textbefore;
+}
+
 TEST_F(AudioPlugins, AreChosenByIdAndKnownTheNextTime) {
     t_pathid settings;
     ASSERT_EQ(preferences_path(nullptr, 1, &settings), 0);

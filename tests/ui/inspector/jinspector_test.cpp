@@ -404,6 +404,27 @@ TEST_F(Inspector, RevertsFreezesAndNamesFrozenValues) {
     EXPECT_TRUE(both.row("bgcolor")->revert->empty());
 }
 
+// Whichever of them it is.
+TEST_F(Inspector, TellsWhatOnlyOneOfSeveralBoxesHasFrozen) {
+    _jbox *const first = box("slider"), *const last = box("slider");
+    Inspected both(view, {first, last});
+    const auto state = [&] {
+        attreditor* const row = both.row("bgcolor");
+        return std::string(objectlist_attr_anyfrozen(row->list, row->name) ? "frozen" : "free") +
+               (objectlist_attr_anyfrozen_deviating(row->list, row->name) ? ", changed" : "");
+    };
+    EXPECT_EQ(state(), "free");
+    for (_jbox* const one : {first, last}) {
+        Inspected alone(view, {one});
+        jinspector_tool_freeze(alone.x, alone.row("bgcolor"), 1);
+        EXPECT_EQ(state(), "frozen");
+        alone.set("bgcolor", "0.5 0. 0. 1.");
+        EXPECT_EQ(state(), "frozen, changed");
+        jinspector_tool_freeze(alone.x, alone.row("bgcolor"), 0);
+        EXPECT_EQ(state(), "free");
+    }
+}
+
 // Whose value is an object that holds the text.
 TEST_F(Inspector, RevertsAndComparesTexts) {
     Inspected shown(view, {box("markup", R"({"text": "before"})")});

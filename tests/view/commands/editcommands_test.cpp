@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/patcher.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/support/objects.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
@@ -280,6 +281,31 @@ TEST_F(EditCommands, AreOfferedWhereTheyCanDoSomething) {
                             "lockbackground");
     patcherview_set_locked(view, 1);
     EXPECT_EQ(offered("ab"), "");
+}
+
+// From the window of a patcher in it, too.
+TEST_F(EditCommands, BuildACollectiveOfTheWholeDocument) {
+    static std::string s_offered;
+    const KeptDesktop desktop;
+    g_desktop.savefile = [](char* name, short*, uint32_t*, const uint32_t*, long, short,
+                            const char*, const char*, const char*, long) -> long {
+        s_offered = name;
+        return -1; // cancelled
+    };
+    start_objects();
+    p = new_patcher(R"({"boxes": [{"box": {"zubclass": "newobj", "id": "p", "text": "p verse",
+        "patching_rect": [20, 20, 60, 22], "patcher": {"boxes": [{"box": {"zubclass": "newobj",
+        "id": "p", "text": "p line", "patching_rect": [20, 20, 60, 22],
+        "patcher": {"boxes": []}}}]}}}]})");
+    p->name = "song"_sym;
+    for (_jpatcher* each = p; each;) {
+        s_offered.clear();
+        view = show(each);
+        run("savecoll");
+        EXPECT_EQ(s_offered.substr(0, 4), "song") << each->name->name;
+        _jbox* const inner = jpatcher_getboxfromid(each, "p"_sym);
+        each = inner ? (_jpatcher*)jbox_get_object(inner) : nullptr;
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

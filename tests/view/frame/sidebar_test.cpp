@@ -269,4 +269,22 @@ TEST_F(Sidebar, GrowsWindowsOfAChosenWidthByNoMoreThanItsOwn) {
     EXPECT_EQ(view->canvas->getWidth(), 300);
 }
 
+// There it grows to the other side.
+TEST_F(Sidebar, GrowsWindowsByAsMuchAtTheScreensEdge) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open();
+    object_method(view, "opendrawerwithpatcherview"_sym, show(new_patcher()));
+    const int grown = view->frame->getWidth(), canvas = view->canvas->getWidth();
+    run(view, "closesidebar");
+    EXPECT_LT(view->frame->getWidth(), grown);
+    juce::Component* const window = view->frame->getTopLevelComponent();
+    window->setTopLeftPosition(1280 - window->getWidth(), window->getY());
+    settle();
+    object_method(view, "opendrawerwithpatcherview"_sym, show(new_patcher()));
+    EXPECT_EQ(view->frame->getWidth(), grown);
+    EXPECT_EQ(view->canvas->getWidth(), canvas);
+    EXPECT_LE(view->frame->getScreenBounds().getRight(), 1280);
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

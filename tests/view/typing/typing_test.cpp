@@ -11,6 +11,7 @@
 #include "view/boxes/BoxComponent.h"
 #include "view/commands/viewcommands.h"
 #include "view/typing/AutoCompletionComponent.h"
+#include "view/typing/MouseHider.h"
 #include "view/typing/TextfieldComponent.h"
 #include "view/typing/TextfieldTextEditor.h"
 #include "zub/atom.h"
@@ -535,6 +536,24 @@ TEST_F(Typing, GoesOnWhenAllVanishesBetweenTwoLetters) {
         juce::MessageManager::getInstance()->runDispatchLoopUntil(60); // the editor goes later
     }
     view = nullptr;
+}
+
+// Counted from the last letter, not from the first.
+TEST_F(Typing, HidesThePointerUntilNobodyHasTypedForAWhile) {
+    if (!runs_on_display())
+        return;
+    MouseHider& pointer = MouseHider::getInstance();
+    constexpr juce::uint32 pause = 10000, start = 0xffffffff - pause; // the counter begins anew
+    for (const juce::uint32 letter : {0, 6000, 12000}) {
+        pointer.showAfterPause(start + letter);
+        EXPECT_EQ(pointer.isHidden(), letter > 0);
+        pointer.hideUntilMouseMoves(start + letter);
+        EXPECT_TRUE(pointer.isHidden());
+    }
+    pointer.showAfterPause(start + 12000 + pause);
+    EXPECT_TRUE(pointer.isHidden());
+    pointer.showAfterPause(start + 12001 + pause);
+    EXPECT_FALSE(pointer.isHidden());
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -168,6 +168,32 @@ TEST_F(Panels, LetGoOfWhatIsDragged) {
     EXPECT_EQ(boxes(view), "");
 }
 
+// The first click beside them ends a drag that led nowhere.
+TEST_F(Panels, CloseAtAClickBesideThemAlsoAfterADrag) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open_window();
+    for (const bool dragged : {false, true}) {
+        SCOPED_TRACE(dragged);
+        run(view, "browser_objects");
+        _patcherbrowser* const x = panel_of(view);
+        ASSERT_NE(x, nullptr);
+        const juce::Point<int> beside{view->canvas->getWidth() - 30, view->canvas->getHeight() / 2};
+        if (dragged) {
+            object* dragger = nullptr;
+            object_method(x, "results_getdrag"_sym, 0L, &dragger);
+            ASSERT_NE(dragger, nullptr);
+            object_free(dragger);
+            click(*view->canvas, beside);
+            settle();
+            ASSERT_EQ(panel_of(view), x);
+        }
+        click(*view->canvas, beside);
+        settle();
+        EXPECT_EQ(panel_of(view), nullptr);
+    }
+}
+
 TEST_F(Panels, RememberTheirTab) {
     if (!runs_on_display())
         return;
