@@ -163,8 +163,7 @@ TEST_F(SeldomCalls, OfTheKernel) {
         CALL(multigraph_parallel_iterator_execute(iterator));
         multigraph_parallel_iterator_free(iterator);
         object_free(pass);
-        object_free(graph);
-        object_free(node);
+        object_free(graph); // and its node
     });
 }
 

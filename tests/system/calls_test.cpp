@@ -30,10 +30,17 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <map>
 
 namespace {
 
 using SystemCalls = ToldCalls<SchedulerTest>;
+
+// As long as an object: clocks look whether they belong to one.
+void* named(const char* name) {
+    static std::map<std::string, std::array<char, sizeof(object)>> names;
+    return strcpy(names[name].data(), name);
+}
 
 std::string s_ran;
 void ran(const char* name) {
@@ -57,9 +64,9 @@ TEST_F(SystemCalls, ClocksAndQueues) {
         void* const x = new_receiver();
         scheduler* const own = scheduler_new();
         title("clocks");
-        struct clock* const a = clock_new((void*)"a", (method)ran);
-        struct clock* const b = clock_new((void*)"b", (method)ran);
-        struct clock* const c = clock_new_withscheduler((void*)"own", (method)ran, own);
+        struct clock* const a = clock_new(named("a"), (method)ran);
+        struct clock* const b = clock_new(named("b"), (method)ran);
+        struct clock* const c = clock_new_withscheduler(named("own"), (method)ran, own);
         CALL(clock_isset_nolock(a), clock_isset_nolock(b));
         CALL(clock_delay(a, 1000), clock_isset_nolock(a));
         CALL(clock_fdelay(b, 1000));
@@ -170,9 +177,9 @@ TEST_F(SystemCalls, ClocksAndQueues) {
             freeobject(each);
 
         title("elements of the main queue");
-        qelem* const q = qelem_new((void*)"q", (method)ran);
-        qelem* const r = qelem_new((void*)"r", (method)ran);
-        qelem* const s = qelem_new((void*)"s", (method)ran);
+        qelem* const q = qelem_new(named("q"), (method)ran);
+        qelem* const r = qelem_new(named("r"), (method)ran);
+        qelem* const s = qelem_new(named("s"), (method)ran);
         const auto set = [](std::initializer_list<qelem*> all) {
             for (qelem* each : all)
                 qelem_set(each);
@@ -292,7 +299,7 @@ TEST_F(SystemCalls, ClocksAndQueues) {
 
         title("the queue of low priority");
         void* const low =
-            object_new(common_sym(nobox), gensym("sysqelem"), (void*)"low", (method)ran);
+            object_new(common_sym(nobox), gensym("sysqelem"), named("low"), (method)ran);
         CALL(sysqelem_set((sysqelem*)low));
         CALL(sysqelem_set((sysqelem*)low));
         CALL(sysqelem_dequeue());

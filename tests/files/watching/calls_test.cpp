@@ -100,6 +100,7 @@ TEST_F(WatchingCalls, AreAsStored) {
     verbs["listen"] = [this](const ToldStory::Words& w) { // NAME FOLDER FILE
         int code = 0;
         Listener& each = listeners[w[0]];
+        foldernotice_stop(std::exchange(each.notice, nullptr));
         each.notice = foldernotice_start(
             folder / w[1], w[2], [](void* heard) { *(std::atomic<bool>*)heard = true; },
             &each.heard, &code);

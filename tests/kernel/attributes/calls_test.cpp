@@ -634,7 +634,7 @@ TEST_F(AttributeCalls, NamesAndClients) {
             object_unregister(a);
             object_unregister(a);
             object_unregister(b);
-            for (thing* each : {client, a, b})
+            for (thing* each : {client, a, a, b}) // a is held twice
                 object_free(each);
         },
         0);

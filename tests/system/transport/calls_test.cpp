@@ -517,6 +517,8 @@ TEST_F(TransportCalls, TimeValues) {
                 time_setvalue(value, nullptr, (long)atoms.size(), atoms.data());
             };
             const auto waits = [&] {
+                if (!t)
+                    return std::string();
                 return std::string(t->clock && clock_isset_nolock(t->clock) ? "clock" : "") +
                        (t->positioned && t->positioned->transport
                             ? "at " + shown(t->positioned->ticks)
@@ -697,7 +699,7 @@ TEST_F(TransportCalls, TimeValues) {
             CALL(least("0") != 0, describe(t, "positiveminimum"));
             CALL(set(t, "1"));
             CALL(object_method(t, "getowner"_sym) == o);
-            object_free(t);
+            object_free(std::exchange(t, nullptr));
             CALL(time_getnamed(o, "interval"_sym));
             t = time_new_custom(o, nullptr, nullptr, 0, x);
             CALL(object_method(t, "getowner"_sym) == (void*)x);
