@@ -248,6 +248,12 @@ static std::vector<juce::String> gone(const std::vector<juce::String>& from,
     return all;
 }
 
+// "kind x y width height"
+static juce::String place_of(const juce::String& line) {
+    const juce::StringArray words = juce::StringArray::fromTokens(line, " ", "");
+    return words.joinIntoString(" ", 0, 5);
+}
+
 // Only of patchers' own windows: others tell their components a little later.
 static bool s_findsstale;
 
@@ -299,7 +305,10 @@ void ViewStoryTest::report() {
             const bool tellsDay = line.startsWith("ToolbarCalendarComponent");
             lines.push_back(tellsDay ? line.upToLastOccurrenceOf(" ", false, false) : line);
             if (s_findsstale && !looks.empty() && !isNew &&
-                !fresh.intersectsRectangle(around->getLocalArea(nullptr, each.area)))
+                !fresh.intersectsRectangle(around->getLocalArea(nullptr, each.area)) &&
+                std::ranges::any_of(looks, [&](const juce::String& before) {
+                    return place_of(before) == place_of(line); // others are new, or were in a group
+                }))
                 stale.insert(lines.back());
         }
     for (const juce::String& each : gone(looks, lines))
