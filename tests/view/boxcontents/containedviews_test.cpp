@@ -548,4 +548,25 @@ TEST_F(PatchersInBoxes, GoInAnyOrder) {
     }
 }
 
+// Its contents are there to be played: they are edited in a window of their own.
+TEST_F(PatchersInBoxes, StayLockedWhateverUnlocksThem) {
+    _jbox* const box = add(R"(, "embed": 1, "patcher": {"boxes": []})");
+    ASSERT_NE(inside(box), nullptr);
+    auto* const contained = (_patcherview*)jboxview_find_containedview(box, view);
+    ASSERT_NE(contained, nullptr);
+    EXPECT_TRUE(contained->locked);
+    patcherview_set_locked(contained, 0);
+    EXPECT_TRUE(contained->locked);
+    object_attr_setchar(contained, "locked"_sym, 0);
+    EXPECT_TRUE(contained->locked);
+    _patcherview* const window = show(inside(box));
+    patcherview_set_locked(window, 1);
+    for (const bool locked : {false, true}) {
+        object_attr_setchar(inside(box), "locked"_sym, locked); // all its views
+        patcherview_set_locked(window, locked);
+        EXPECT_EQ(window->locked != 0, locked);
+        EXPECT_TRUE(contained->locked);
+    }
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
