@@ -462,7 +462,12 @@ long multigraph_connect_relaxed(multigraph* x, multinode* source, long outlet,
     multiedge* const edge = multinode_connect(source, outlet, destination, inlet, data, flags);
     if (!edge)
         return -1;
-    linklist_append(x->edges, edge);
+    if (linklist_append(x->edges, edge) < 0) {
+        detach(edge);
+        edge->data = nullptr; // remains the caller's
+        object_free(edge);
+        return -1;
+    }
     ends.update();
     object_notify(x, "connect"_sym, edge);
     return 0;

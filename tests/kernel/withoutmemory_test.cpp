@@ -143,15 +143,18 @@ const std::pair<const char*, void (*)()> s_works[] = {
          void* const task = sysparallel_task_new(
              nullptr, (method) + [](void*) {}, 3);
          multigraph* const graph = multigraph_new(nullptr, 2);
-         multinode *const a = multinode_new(1, 1, nullptr, 0), *const b =
-                                                                   multinode_new(1, 1, nullptr, 0);
-         if (graph && a && b) {
-             multigraph_add(graph, a);
-             multigraph_add(graph, b);
-             multigraph_connect(graph, a, 0, b, 0, nullptr, 0);
+         multinode* nodes[] = {multinode_new(1, 1, nullptr, 0), multinode_new(1, 1, nullptr, 0)};
+         long held = 0; // the graph frees those
+         if (graph && nodes[0] && nodes[1]) {
+             while (held < 2 && multigraph_add(graph, nodes[held]) > held)
+                 ++held;
+             if (held == 2)
+                 multigraph_connect(graph, nodes[0], 0, nodes[1], 0, nullptr, 0);
              free_all({multigraph_dependency_chain(graph, nullptr)});
          }
-         free_all({task, graph, a, b});
+         free_all({task, graph});
+         for (; held < 2; ++held)
+             free_all({nodes[held]});
      }},
     {"attributes",
      [] {
@@ -197,6 +200,7 @@ TEST_P(WithoutMemory, NothingIsLost) {
     itm_initclass();
     thing_class();
     const auto& [name, work] = s_works[GetParam()];
+    work(); // makes the classes
     EXPECT_FALSE(keeps_something([work] { for_each_failing_allocation(work); }, 6)) << name;
     posted();
 }
