@@ -128,7 +128,7 @@ static std::unique_ptr<juce::WebInputStream> stream_of(_dictionary* request, con
 
     const char *body = nullptr, *type = nullptr;
     const bool post = !dictionary_getstring(request, "postdata"_sym, &body) && body;
-    if (post)
+    if (post && *body)
         url = url.withPOSTData(juce::String::fromUTF8(body));
     auto stream = std::make_unique<juce::WebInputStream>(url, false);
     if (post) {

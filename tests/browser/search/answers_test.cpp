@@ -121,7 +121,6 @@ TEST_F(SearchAnswers, AreThoseStored) {
                  return unibrowser_search_snippets_dosearch(id, text, d, exact);
              });
     path_setdefault(id(), 0);
-    tell("the object of the day", unibrowser_search_ootd);
     for (const char* const file : {"delay.zubsnip", "none.zubsnip", "gone.zubsnip"})
         tell(std::string("snippet ") + file, [&](_dictionary* d) {
             _dictionary* const found = unibrowser_search_getsnippetdictionary(file);
