@@ -215,9 +215,13 @@ protected:
             R"(_20\d\d-\d\d-\d\d_\d\d-\d\d-\d\d|_20\d\d\d\d\d\d_\d\d\d\d\d\d)");
         return std::regex_replace(all, dates, "_DATE");
     }
+    bool opened = false; // a project, in this step
     std::string told() {
         turn();
         std::string all = std::exchange(s_said, {});
+        static const std::regex refreshed("tree refreshed\n");
+        if (std::exchange(opened, false)) // the tree may have been there before the files were
+            all = std::regex_replace(all, refreshed, "");
         if (const std::string lines = posted(); !lines.empty())
             all += "posted " + lines + "\n";
         if (!text.empty())
@@ -317,9 +321,11 @@ protected:
             searched.push_back(std::make_unique<Searched>(id(w[0])));
         };
         verbs["open"] = [this](const Words& w) {
+            opened = true;
             watch(open(w[0].empty() ? R"({"name": "song", "readonly": 0})" : w[0]));
         };
         verbs["again"] = [this](const Words&) {
+            opened = true;
             listener.reset();
             free_details();
             object_free(x);
