@@ -85,19 +85,8 @@ TEST_F(Dialogs, SaveWhereTheUserSeesIt) {
     EXPECT_STREQ(name, "untouched");
 }
 
-// It goes to the button with the focus, until the question is answered.
-static void press_return(const char* question, bool pressed = false) {
-    juce::Timer::callAfterDelay(100, [=] {
-        juce::Component* const alert = juce::Component::getCurrentlyModalComponent();
-        const bool asked = alert && alert->getName() == question;
-        if (asked)
-            alert->getPeer()->handleKeyPress(juce::KeyPress::returnKey, '\r');
-        if (asked || !pressed)
-            press_return(question, pressed || asked);
-    });
-}
-
-// As a patcher's title has it, while the disk has ":". Return ends the name, and replaces nothing.
+// As a patcher's title has it, while the disk has ":". Return ends the name, and replaces nothing:
+// then one is asked for another name.
 TEST_F(Dialogs, AskBeforeTheyReplaceAFileWithAColonInItsName) {
     if (!runs_on_display())
         return;
@@ -105,13 +94,26 @@ TEST_F(Dialogs, AskBeforeTheyReplaceAFileWithAColonInItsName) {
     fileformat_init();
     const t_pathid songs = id("songs");
     write("songs/verse:2.zubpat", "{}");
+    struct User : juce::Timer {
+        User() { startTimer(20); }
+        void timerCallback() override {
+            juce::Component* const dialog = juce::Component::getCurrentlyModalComponent();
+            if (!dialog || dialog->getName() == asked[asked.size() - 1])
+                return;
+            asked.add(dialog->getName());
+            if (dialog->getName() == "Replace the file?")
+                dialog->getPeer()->handleKeyPress(juce::KeyPress::returnKey, '\r');
+            else
+                dialog->exitModalState(asked.size() == 1);
+        }
+        juce::StringArray asked;
+    } user;
     char name[FILE_NAME_SIZE] = "";
     t_pathid path = 0;
     uint32_t type = 0;
-    answer(1);
-    press_return("Replace the file?");
     EXPECT_EQ(g_desktop.savefile(name, &path, &type, &json, 1, songs, "verse\uF03A2", "", "", 1),
               -1);
+    EXPECT_EQ(user.asked.joinIntoString(", "), "Save As, Replace the file?, Save As");
 }
 
 TEST_F(Dialogs, ChooseTheFolderTheyShow) {
