@@ -392,27 +392,20 @@ long object_parameter_range_from_minmax(void* x, long type, long* count, atom** 
     });
 }
 
-// While the object gets a range from its parameter, what it says of its range is no news.
-namespace {
-class RangeSetting {
-public:
-    explicit RangeSetting(void* x) : x(x) {
-        object_obex_storelong(x, param_sym(parameter_minmax_setting), 1);
-    }
-    ~RangeSetting() {
-        if (x.x)
-            object_obex_storelong(x.x, param_sym(parameter_minmax_setting), 0);
-    }
-    static bool of(void* x) {
-        long on = 0;
-        object_obex_lookuplong(x, param_sym(parameter_minmax_setting), &on);
-        return on;
-    }
+RangeSetting::RangeSetting(void* x, source from) : x(x) {
+    object_obex_storelong(x, param_sym(parameter_minmax_setting), from);
+}
 
-private:
-    ObjectWatch x;
-};
-} // namespace
+RangeSetting::~RangeSetting() {
+    if (x.x)
+        object_obex_storelong(x.x, param_sym(parameter_minmax_setting), NOBODY);
+}
+
+RangeSetting::source RangeSetting::of(void* x) {
+    long from = NOBODY;
+    object_obex_lookuplong(x, param_sym(parameter_minmax_setting), &from);
+    return (source)from;
+}
 
 void object_parameter_minmax_set_fromrange(void* x, long type, atom* min, atom* max, long count,
                                            atom* atoms, long* newcount, atom** newatoms) {
@@ -427,7 +420,7 @@ void object_parameter_minmax_set_fromrange(void* x, long type, atom* min, atom* 
         *newatoms = nullptr;
         return;
     }
-    const RangeSetting setting(x);
+    const RangeSetting setting(x, RangeSetting::PARAMETER);
     if (!r->readonly) {
         atom range[2] = {*min, *max};
         if (type == PARAMETER_TYPE_ENUM) {

@@ -2,6 +2,7 @@
 // parameter stay the same. Main thread.
 #pragma once
 
+#include "kernel/object/watch.h"
 #include "zub/parameter.h"
 
 extern "C" {
@@ -37,5 +38,20 @@ void parameter_default_anything_post(void* x, symbol* name, long count, atom* at
 long object_parameter_enum_toggle_zeroone(void* x, long* count, atom** atoms, long flag);
 long object_parameter_enum_toggle_offon(void* x, long* count, atom** atoms, long flag);
 }
+
+// While the object gets a range from its parameter, what it says of its range is no news. Undo sets
+// one attribute after the other, and half of a range would cut the value: the parameter doesn't
+// even look.
+class RangeSetting {
+public:
+    enum source : long { NOBODY, PARAMETER, UNDO };
+    RangeSetting(void* x, source from);
+    ~RangeSetting();
+    RangeSetting(const RangeSetting&) = delete;
+    static source of(void* x);
+
+private:
+    ObjectWatch x;
+};
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

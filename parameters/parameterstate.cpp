@@ -89,6 +89,15 @@ static std::vector<atom> list_in(_dictionary* d, symbol* name) {
     return {atoms, atoms + count};
 }
 
+// The owner gets it once everything is back. Until then it is what the settings are about, or they
+// would send the present value on, cut to their range.
+static void place(param_object* p, double value) {
+    param_object_takelimits(p);
+    const double linear = param_object_allowed(p, param_object_real2linear(p, value));
+    param_object_put(p, linear, true);
+    param_object_parameter_do_liveval_set(p, linear);
+}
+
 static void put_back(param_object* p, _dictionary* d, const ObjectWatch& alive) {
     const std::vector<atom> choices = list_in(d, param_sym(parameter_enum)),
                             icons = list_in(d, param_sym(parameter_enum_icons)),
@@ -107,7 +116,10 @@ static void put_back(param_object* p, _dictionary* d, const ObjectWatch& alive) 
     long type = p->type;
     dictionary_getlong(d, param_sym(parameter_type), &type);
     p->type = (int32_t)type; // the range goes by it
-    param_object_keepreal(p);
+    if (double value = 0; !dictionary_getfloat(d, param_sym(parameter_maxval), &value))
+        place(p, value);
+    else
+        param_object_keepreal(p);
     if (!alive.x)
         return;
     param_object_settype(p, type, true); // which shows what means something now

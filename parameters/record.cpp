@@ -108,7 +108,8 @@ static void hear_setting(param_object* p, void* attribute) {
         follow_text(p, name, p->annotation_name, param_sym(parameter_annotation_name));
     if (!strncmp(name->name, "_parameter_", 11))
         param_object_keepsetting(p, gensym(name->name + 1));
-    if (name == object_parameter_watchedattr(p->owner))
+    if (name == object_parameter_watchedattr(p->owner) &&
+        RangeSetting::of(p->owner) != RangeSetting::UNDO)
         param_object_followowner(p);
 }
 

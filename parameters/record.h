@@ -413,10 +413,11 @@ long param_object_display_enabled(param_object* p, symbol* name);
 // Neither asks the owner. A type that changes takes the range along unless `first` is set.
 void param_object_setrange(param_object* p, double min, double max);
 void param_object_settype(param_object* p, long type, bool first);
+void param_object_takelimits(param_object* p); // of the linear scale, from its range and type
 void param_object_setmodmode(param_object* p, long mode); // which begins without modulation
-void param_object_followowner(param_object* p); // its range has changed
-void param_object_keepwithin(param_object* p);  // the value, after a change of the range
-void param_object_keepreal(param_object* p);    // the owner's value, after a change of the curve
+void param_object_followowner(param_object* p);           // its range has changed
+void param_object_keepwithin(param_object* p);            // the value, after a change of the range
+void param_object_keepreal(param_object* p); // the owner's value, after a change of the curve
 void param_object_setenum(param_object* p, long count, const atom* atoms);
 void param_object_seticons(param_object* p, long count, const atom* atoms);
 symbol* param_object_textof(long count, const atom* atoms); // several words are one text

@@ -53,12 +53,15 @@ static void reapply(param_object* p) {
 }
 
 // On a curve, the owner's value stands elsewhere once the range or the exponent is another one.
-// False when it lies outside the range.
-static bool place_on_curve(param_object* p) {
+// False when it lies outside the range. `shown`: what it was, if the owner has the new range and
+// tells a value that it has cut.
+static bool place_on_curve(param_object* p, const double* shown = nullptr) {
     double real = 0;
     if (!p->registered || !p->owner || !is_numeric(p) || p->pending || p->modmode ||
         param_ramp_runs(&p->automation) || !param_object_ownervalue(p, &real))
         return true;
+    if (shown)
+        real = *shown;
     const double linear = param_object_real2linear(p, real);
     param_ramp_put(&p->automation, linear);
     param_object_parameter_do_liveval_set(p, linear);
@@ -66,11 +69,15 @@ static bool place_on_curve(param_object* p) {
                               param_object_parameter_do_mmax_get(p));
 }
 
-void param_object_keepreal(param_object* p) {
-    if (place_on_curve(p))
+static void keep_real(param_object* p, const double* shown) {
+    if (place_on_curve(p, shown))
         return;
     const SettingState state(p, SETTING_ORDINARY, true);
     param_object_parameter_setliveval(p, p->automation.value);
+}
+
+void param_object_keepreal(param_object* p) {
+    keep_real(p, nullptr);
 }
 
 void param_object_keepwithin(param_object* p) {
@@ -235,6 +242,16 @@ static long allowed_visibility(const param_object* p, long visibility) {
     return is_numeric(p) ? visibility : std::max(visibility, 1L);
 }
 
+void param_object_takelimits(param_object* p) {
+    if (p->type == PARAMETER_TYPE_ENUM) {
+        p->lmin = 0;
+        p->lmax = (double)(p->enumcount - 1);
+    } else if (is_numeric(p)) {
+        p->lmin = p->mmin;
+        p->lmax = p->mmax;
+    }
+}
+
 void param_object_settype(param_object* p, long type, bool first) {
     type = std::clamp(type, 0L, (long)PARAMETER_TYPE_FILE);
     const long before = p->type;
@@ -244,14 +261,10 @@ void param_object_settype(param_object* p, long type, bool first) {
         const atom standard[] = {{ATYPE_LONG, {0}}, {ATYPE_LONG, {1}}};
         if (p->enumcount < 2)
             param_object_setenum(p, 2, standard);
-        p->lmin = 0;
-        p->lmax = (double)(p->enumcount - 1);
         if (p->unitstyle <= UNITS_NOTE)
             p->unitstyle = UNITS_NATIVE;
-    } else if (is_numeric(p)) {
-        p->lmin = p->mmin;
-        p->lmax = p->mmax;
     }
+    param_object_takelimits(p);
     if (changed && is_numeric(p) && before >= PARAMETER_TYPE_BLOB)
         param_object_readowner(p); // nobody has followed its value
     if (const long visibility = allowed_visibility(p, p->invisible); visibility != p->invisible)
@@ -386,6 +399,8 @@ static long param_object_parameter_range_set(param_object* p, void*, long count,
             atom_setfloat(&max, high);
         }
     }
+    double shown = 0;
+    const bool curved = p->exponent != 1 && p->owner && param_object_ownervalue(p, &shown);
     // The owner may have its own idea.
     long newcount = count;
     atom* list = atoms;
@@ -403,9 +418,14 @@ static long param_object_parameter_range_set(param_object* p, void*, long count,
         return KERR_NONE;
     p->mmin = p->lmin = atom_getfloat(&min);
     p->mmax = p->lmax = atom_getfloat(&max);
-    param_object_keepwithin(p);
-    object_attr_touch(p, param_sym(parameter_mmin));
-    object_attr_touch(p, param_sym(parameter_mmax));
+    const ObjectWatch alive(p);
+    if (curved)
+        keep_real(p, &shown);
+    if (alive.x)
+        param_object_keepwithin(p);
+    for (int each : {PARAM_parameter_mmin, PARAM_parameter_mmax})
+        if (alive.x)
+            object_attr_touch(p, s_param_syms[each]);
     return KERR_NONE;
 }
 

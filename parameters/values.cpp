@@ -132,10 +132,14 @@ static double combined(const param_object* p) {
     return std::min(std::max(value, lo), hi);
 }
 
-// As the owner gets it.
+// As the owner gets it. The way to the curve and back ends a little beside a whole number, and an
+// owner that holds such numbers would take the one below.
 static inline double real_value(const param_object* p, double linear) {
     const double real = param_object_linear2real(p, linear);
-    return p->exponent != 1 && is_whole(p) ? round_away(real) : real;
+    if (p->exponent == 1)
+        return real;
+    const double whole = round_away(real);
+    return is_whole(p) || std::abs(real - whole) < 1e-9 * (std::abs(whole) + 1) ? whole : real;
 }
 
 static inline double store(param_object* p, double linear) {

@@ -92,12 +92,14 @@ protected:
         global_eventnotifier_init();
         for (const char* const name : {"toggle", "flonum", "umenu", "attrui", "textbutton"})
             load_external(name);
-        // What reaches a message through cords changes its text: that is played, not edited.
-        zubclass* const message = class_findbyname("box"_sym, "message"_sym);
-        for (const char* const name :
-             {"bang", "int", "float", "list", "anything", "set", "append", "prepend"})
-            class_replacemethod(
-                message, (method) + [](void*) {}, name, ATYPE_GIMME, 0);
+        // What reaches a message through cords changes its text, and what reaches an "attrui" a
+        // setting of the next box: that is played, not edited.
+        for (const char* const receiver : {"message", "attrui"})
+            for (const char* const name :
+                 {"bang", "int", "float", "list", "anything", "set", "append", "prepend"})
+                class_replacemethod(
+                    class_findbyname("box"_sym, gensym(receiver)), (method) + [](void*) {}, name,
+                    ATYPE_GIMME, 0);
     }
 
     // --- Chance
