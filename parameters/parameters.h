@@ -83,7 +83,8 @@ long object_parameter_enable_inmapping(); // boxes are becoming parameters to be
 // All settings of an object's parameter, and its value under "parameter_maxval"; none while it has
 // no parameter. The caller's.
 struct _dictionary* parameter_getstate(void* x);
-void parameter_setstate(void* x, struct _dictionary* state);
+// `attributes`: of the object itself, which come back with them; or null.
+void parameter_setstate(void* x, struct _dictionary* state, struct _dictionary* attributes);
 void object_parameter_enable_dummy_attrs(void* x);
 void object_parameter_disable_dummy_attrs(void* x);
 

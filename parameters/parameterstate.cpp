@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
 #include "kernel/containers/dictionaryparts.h"
+#include "parameters/classes.h"
 #include "parameters/hub.h"
 #include "parameters/parameters.h"
 #include "zub/dictionary.h"
@@ -163,10 +164,25 @@ static void set_state(void* x, _dictionary* d) {
         object_attr_setfloat(p, param_sym(parameter_maxval), value);
 }
 
-void parameter_setstate(void* x, _dictionary* d) {
+static void set_attributes(void* x, _dictionary* attributes) {
+    const RangeSetting range(x, RangeSetting::UNDO);
+    const ObjectWatch there(x);
+    for (symbol* name : keys_of(attributes)) {
+        long count = 0;
+        atom* atoms = nullptr;
+        if (there.x && name != common_sym(varname) &&
+            !dictionary_getatoms_ext(attributes, name, 0, &count, &atoms))
+            object_attr_setvalueof(x, name, count, atoms);
+    }
+}
+
+void parameter_setstate(void* x, _dictionary* d, _dictionary* attributes) {
     main_thread_only();
     const ObjectWatch there(x);
-    set_state(x, d);
+    if (attributes)
+        set_attributes(x, attributes);
+    if (there.x)
+        set_state(x, d);
     if (there.x) // not as changes of each: those would count as made by hand
         object_notify(x, "parametersettings"_sym, nullptr);
 }

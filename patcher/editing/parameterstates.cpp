@@ -140,16 +140,6 @@ KeptParameters::~KeptParameters() {
     }
 }
 
-static void set_attributes(void* object, _dictionary* attributes) {
-    const RangeSetting range(object, RangeSetting::UNDO);
-    for (symbol* name : keys_of(attributes)) {
-        long size = 0;
-        atom* values = nullptr;
-        if (name != "varname"_sym && !dictionary_getatoms_ext(attributes, name, 0, &size, &values))
-            object_attr_setvalueof(object, name, size, values);
-    }
-}
-
 static long setparameter(jpatchercontroller* x, symbol*, long count, atom* atoms) {
     if (count < 3 || !atomisdictionary(atoms + 1) || !atomisdictionary(atoms + 2))
         return KERR_GENERIC;
@@ -165,8 +155,7 @@ static long setparameter(jpatchercontroller* x, symbol*, long count, atom* atoms
             jbox_set_varname(box, name);
     };
     name_box(); // first: a long name that is linked to it follows, and would find its own taken
-    set_attributes(object, attributes);
-    parameter_setstate(object, (_dictionary*)atoms[1].value.as_obj);
+    parameter_setstate(object, (_dictionary*)atoms[1].value.as_obj, attributes);
     name_box(); // a new parameter has named it
     return KERR_NONE;
 }

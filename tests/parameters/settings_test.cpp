@@ -112,7 +112,7 @@ TEST_F(ParameterSettings, DependOnEachOther) {
                     object_attr_setvalueof(place, gensym(((place == x ? "_" : "") + name).c_str()),
                                            (long)value.size(), value.data());
                 },
-                [&] { parameter_setstate(x, before); });
+                [&] { parameter_setstate(x, before, nullptr); });
             object_free(before);
         }
         forget(kind.name);

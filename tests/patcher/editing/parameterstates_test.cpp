@@ -39,7 +39,8 @@ TEST_F(ParameterStates, AreHeardWhenUndoneIfTheyWereWhenSet) {
         SCOPED_TRACE(testing::Message() << c.exponent << " " << c.value);
         _dictionary* const d = parse(R"({"box": {"id": "s", "zubclass": "slider",
             "parameter_enable": 1, "saved_attribute_attributes": {"valueof":
-                {"parameter_longname": "level", "parameter_type": 0, "parameter_mmax": 127.0}}}})");
+                {"parameter_longname": "level", "parameter_type": 0, "parameter_mmax": 127.0,
+                 "parameter_speedlim": 0.0}}}})");
         const atom record = object_atom(d);
         jpatchercontroller_newobjects(x, 0, 1, &record);
         object_free(d);
