@@ -24,6 +24,7 @@
 #include "zub/dictionary.h"
 #include "zub/itm.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/menu.h"
 #include "zub/object.h"
@@ -177,7 +178,7 @@ static const std::vector<symbol*>& commands() {
 
 ViewStoryTest::flatrecord ViewStoryTest::state() const {
     _dictionary* const d = dictionary_new();
-    jpatcher_appendtodictionary(p, d);
+    jpatcher_appendtodictionary(document, d);
     const std::string text = json(d);
     object_free(d);
     flatrecord all;
@@ -258,7 +259,9 @@ static juce::String place_of(const juce::String& line) {
 static bool s_findsstale;
 
 void ViewStoryTest::report() {
+    look_after_windows();
     settle();
+    look_after_windows(); // some close a little later
     if (std::exchange(choice, {}))
         say("no menu");
     ((jpatchercontroller*)jpatcher_get_controller(p))->endtime = -1e9; // the next is another step
@@ -344,22 +347,26 @@ juce::Component& ViewStoryTest::window() const { // also while another tab is in
 
 void ViewStoryTest::close() {
     listener.reset();
-    if (view)
+    if (is_there(view))
         view->canvas->getContentComponent().setCachedComponentImage(nullptr);
-    if (p)
-        object_free(p);
-    p = nullptr;
+    if (document && jpatcher_frompatcherid(documentid) == document)
+        object_free(document);
+    document = p = nullptr;
     view = nullptr;
 }
 
-void ViewStoryTest::open(const std::string& json) {
-    close();
-    heard();
-    posted();
-    p = new_patcher(json.c_str());
-    object_method(p, "vis"_sym);
-    view = (_patcherview*)jpatcher_get_firstview(p);
-    ASSERT_TRUE(view && view->canvas);
+bool ViewStoryTest::is_there(const _patcherview* shown) const {
+    return shown && p && jpatcher_frompatcherid(patcherid) == p && p->views &&
+           linklist_objptr2index(p->views, (void*)shown) >= 0;
+}
+
+void ViewStoryTest::work_in(_patcherview* other) {
+    listener.reset();
+    if (is_there(view))
+        view->canvas->getContentComponent().setCachedComponentImage(nullptr);
+    view = other;
+    p = other->patcher;
+    patcherid = jpatcher_patcherid(p);
     juce::Component& content = view->canvas->getContentComponent();
     content.setCachedComponentImage(new Repaints(content, repainted)); // which owns it
     listener = std::make_unique<Listener>([this](symbol* message, void*, void* data) {
@@ -367,10 +374,32 @@ void ViewStoryTest::open(const std::string& json) {
         ++told[attribute ? ((symbol*)object_method(data, "getname"_sym))->name : message->name];
     });
     listener->attach(view);
-    patcherview_set_locked(view, 0);
     window().toFront(true);
     EXPECT_TRUE(wait_until([this] { return window().getPeer()->isFocused(); }));
     view->canvas->grabKeyboardFocus();
+}
+
+// A step may close the window, or delete the subpatcher, in which it was done.
+void ViewStoryTest::look_after_windows() {
+    if (is_there(view))
+        return;
+    ASSERT_EQ(jpatcher_frompatcherid(documentid), document) << "nothing is open any more";
+    say("outside again");
+    object_method(document, "vis"_sym);
+    work_in((_patcherview*)jpatcher_get_firstview(document));
+}
+
+void ViewStoryTest::open(const std::string& json) {
+    close();
+    heard();
+    posted();
+    document = new_patcher(json.c_str());
+    documentid = jpatcher_patcherid(document);
+    object_method(document, "vis"_sym);
+    auto* const first = (_patcherview*)jpatcher_get_firstview(document);
+    ASSERT_TRUE(first && first->canvas);
+    work_in(first);
+    patcherview_set_locked(view, 0);
     settle();
     last = usual;
     looks.clear();
@@ -590,6 +619,21 @@ void ViewStoryTest::act(const std::string& line) {
         wiretap_redraw();
     } else if (verb == "clue") {
         jclue_show();
+    } else if (verb == "inside") {
+        long index = 0;
+        void* const inner = object_subpatcher(jbox_get_object(named(rest)), &index, nullptr);
+        if (!inner)
+            return say("isn't there");
+        object_method(inner, "vis"_sym);
+        work_in((_patcherview*)jpatcher_get_firstview(inner));
+    } else if (verb == "beside") {
+        atom patcher;
+        atom_setobj(&patcher, p);
+        void* const other = object_new_typed("nobox"_sym, "patcherview"_sym, 1, &patcher);
+        object_method(other, "vis"_sym);
+        work_in((_patcherview*)other);
+    } else if (verb == "outside") {
+        work_in((_patcherview*)jpatcher_get_firstview(document));
     } else if (verb == "magnify") {
         magnifier_toggle();
     } else if (verb == "window") {
@@ -635,8 +679,10 @@ void ViewStoryTest::tell(const std::string& file) {
     for (size_t i = 0; i < steps.size(); ++i) {
         result += steps[i] + "\n";
         pauses = i + 1 < steps.size() && steps[i + 1].starts_with("pause ");
-        if (!steps[i].empty() && steps[i][0] != '#')
+        if (!steps[i].empty() && steps[i][0] != '#') {
+            SCOPED_TRACE(steps[i].substr(0, 100));
             act(steps[i]);
+        }
     }
     expect_stored(file, result);
 }

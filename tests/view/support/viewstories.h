@@ -44,6 +44,9 @@
 //     watch SidebarComponent     what is compared from here on: the first part of this class, or
 //                                the window with this title
 //     window                     what else is shown, as soon as there is something
+//     inside p                   goes on in the window of this subpatcher, which opens
+//     beside                     in another window of the same patcher
+//     outside                    in the first one again; the file is always that of the whole
 #pragma once
 
 #include "tests/support/listener.h"
@@ -81,6 +84,9 @@ private:
     void act(const std::string& line);
     void open(const std::string& json);
     void close();
+    void work_in(_patcherview* other);
+    bool is_there(const _patcherview* shown) const;
+    void look_after_windows();
     void use_mouse(const std::string& how, double x, double y, const std::string& keys,
                    const juce::Component* in = nullptr);                // else on the canvas
     void turn_wheel(juce::Point<int> onScreen, const std::string& how); // "0 -1 ctrl"
@@ -98,8 +104,10 @@ private:
     std::string name_of(void* x) const;
     void* named(const std::string& name) const; // "patcher", "a", "a:0-b:1"
 
-    _jpatcher* p = nullptr;
+    _jpatcher* document = nullptr; // the patcher that was opened
+    _jpatcher* p = nullptr;        // the one that is worked in, which may be inside
     _patcherview* view = nullptr;
+    symbol *documentid = nullptr, *patcherid = nullptr; // tell whether they are there still
     std::string record; // of the patcher
     flatrecord usual, opened, last;
     std::vector<juce::String> openedlooks, looks;
