@@ -176,6 +176,25 @@ static const std::vector<symbol*>& commands() {
     return all;
 }
 
+// "in/window2.selectedboxes" of those in which nothing is done now.
+void ViewStoryTest::add_other_windows(_jpatcher* shown, const std::string& in,
+                                      flatrecord& all) const {
+    int number = 0;
+    for (linklistelem* e = shown->views ? shown->views->head : nullptr; e; e = e->next) {
+        auto* const other = (_patcherview*)e->thing;
+        if (!other->frame || other == view)
+            continue;
+        ++number;
+        for (symbol* const name :
+             {"title"_sym, "locked"_sym, "presentation"_sym, "zoomfactor"_sym, "gridvisible"_sym,
+              "selectedboxes"_sym, "selectedlines"_sym, "editbox"_sym, "windowrect"_sym})
+            all[in + "window" + std::to_string(number) + "." + name->name] = text_of(other, name);
+    }
+    for (void* box = jpatcher_get_firstobject(shown); box; box = jbox_get_nextobject(box))
+        if (void* const held = jbox_get_object((_jbox*)box); jpatcher_is_patcher(held))
+            add_other_windows((_jpatcher*)held, in + ((_jbox*)box)->id->name + "/", all);
+}
+
 ViewStoryTest::flatrecord ViewStoryTest::state() const {
     _dictionary* const d = dictionary_new();
     jpatcher_appendtodictionary(document, d);
@@ -205,6 +224,7 @@ ViewStoryTest::flatrecord ViewStoryTest::state() const {
         all[std::string("can ") + name->name] = can ? "1" : "";
         all[std::string("ticks ") + name->name] = on ? "1" : "";
     }
+    add_other_windows(document, "", all);
     add_state(all);
     juce::MouseCursor cursor = canvas.getContentComponent().getMouseCursor();
     for (int i = 0; i < juce::MouseCursor::NumStandardCursorTypes; ++i)
@@ -232,6 +252,7 @@ void ViewStoryTest::settle() {
             view->canvas->offerInspectorButton(nullptr);
         const bool moves = juce::Desktop::getInstance().getAnimator().isAnimating() ||
                            ((juce::Timer&)tinges).isTimerRunning() ||
+                           ((juce::Timer&)view->canvas->getViewport()).isTimerRunning() ||
                            (before != repainted.getNumRectangles() && !view->editbox);
         calm = moves ? 0 : calm + 1;
     }
@@ -621,11 +642,13 @@ void ViewStoryTest::act(const std::string& line) {
         jclue_show();
     } else if (verb == "inside") {
         long index = 0;
-        void* const inner = object_subpatcher(jbox_get_object(named(rest)), &index, nullptr);
+        void* const box = named(rest);
+        void* const inner =
+            box ? object_subpatcher(jbox_get_object((_jbox*)box), &index, nullptr) : nullptr;
         if (!inner)
             return say("isn't there");
         object_method(inner, "vis"_sym);
-        work_in((_patcherview*)jpatcher_get_firstview(inner));
+        work_in((_patcherview*)jpatcher_getview((_jpatcher*)inner, GETVIEW_FRAMED));
     } else if (verb == "beside") {
         atom patcher;
         atom_setobj(&patcher, p);

@@ -100,6 +100,7 @@ private:
 
     juce::Component& window() const;
     flatrecord state() const;
+    void add_other_windows(_jpatcher* shown, const std::string& in, flatrecord& all) const;
     std::string text_of(void* x, symbol* attribute) const;
     std::string name_of(void* x) const;
     void* named(const std::string& name) const; // "patcher", "a", "a:0-b:1"
