@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/dependencies.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/patcher.h"
 #include "tests/audio/audiothreadrules.h"
 #include "tests/audio/engine.h"
 #include "tests/support/atoms.h"
@@ -36,7 +37,7 @@ namespace {
 
 class SoundStories : public EngineTest,
                      public TestFolder,
-                     public testing::WithParamInterface<const char*> {
+                     public testing::WithParamInterface<std::string> {
 protected:
     using Words = ToldStory::Words;
 
@@ -53,6 +54,7 @@ protected:
         add_pluginverbs();
     }
     void TearDown() override {
+        leave_patchers();
         if (std::filesystem::exists(plugins))
             broken_audiothreadrules(); // what plug-ins do themselves is not for us to judge
         EngineTest::TearDown();
@@ -64,6 +66,14 @@ protected:
         }
     }
 
+    void leave_patchers() {
+        if (patchers.empty())
+            return;
+        p = patchers["patcher"];
+        for (const auto& [name, patcher] : std::exchange(patchers, {}))
+            if (patcher != p && !patcher->box)
+                object_free(patcher);
+    }
     void begin() {
         for (const char* const each : {"samplerate", "audioclock", "vectorsize"})
             object_attr_setlong(dsp(), gensym(each), 0);
@@ -71,7 +81,9 @@ protected:
         names.clear();
         searched.clear();
         listeners.clear();
+        leave_patchers();
         make("");
+        patchers["patcher"] = p;
         object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
         render(64);
     }
@@ -97,11 +109,12 @@ protected:
 
     // --- What is compared
 
-    void* owner() const { // of the patcher's volume
+    static void* owner_of(_jpatcher* patcher) { // of its volume
         void* found = nullptr;
-        object_obex_lookup(p, "##mixerpatcherowner##"_sym, &found);
+        object_obex_lookup(object_top_patcher(patcher), "##mixerpatcherowner##"_sym, &found);
         return found;
     }
+    void* owner() const { return owner_of(p); }
     static std::string describe_all(void* x, std::initializer_list<const char*> attributes) {
         std::string all;
         for (const char* const each : attributes)
@@ -112,9 +125,10 @@ protected:
         ToldStory::State all;
         all["engine"] = describe_all(
             dsp(), {"driver", "output", "samplerate", "vectorsize", "audioclock", "attr_dspstate"});
-        if (owner())
-            all["patcher"] = describe_all(owner(), {"started", "muted", "missing"}) + " " +
-                             describe_all(p, {"outputlevel", "outputmuted", "isolateaudio"});
+        for (const auto& [name, each] : patchers)
+            if (owner_of(each) && !each->box)
+                all[name] = describe_all(owner_of(each), {"started", "muted", "missing"}) + " " +
+                            describe_all(each, {"outputlevel", "outputmuted", "isolateaudio"});
         for (const std::string& name : names)
             if (const std::string text = describe(name); !text.empty())
                 all[name] = text;
@@ -184,9 +198,23 @@ protected:
             names.insert(w[0]);
             listen(w[0]);
             follow((*this)[w[0]], w[0]);
-            if (owner())
-                follow(owner(), "patcher");
+            for (const auto& [name, each] : patchers)
+                if (!each->box && owner_of(each))
+                    follow(owner_of(each), name);
             describe_ports((*this)[w[0]]);
+        };
+        // Boxes come into the patcher that was made, or opened, last.
+        verbs["patcher"] = [this](const Words& w) { patchers[w[0]] = p = new_patcher(); };
+        verbs["inner"] = [this](const Words& w) {
+            add(w[0], "patcher");
+            names.insert(w[0]);
+            patchers[w[0]] = p = jpatcher_subpatcherfrombox_withindex(boxes.at(w[0]), 0);
+        };
+        verbs["in"] = [this](const Words& w) { p = patchers.at(w[0]); };
+        verbs["close"] = [this](const Words& w) { // one that stands alone
+            object_free(patchers.at(w[0]));
+            patchers.erase(w[0]);
+            p = patchers["patcher"];
         };
         verbs["cord"] = [this](const Words& w) {
             connect(w[0], std::stol(w[1]), w[2], std::stol(w[3]));
@@ -349,16 +377,18 @@ protected:
     std::map<std::string, std::unique_ptr<Listener>> listeners;
     std::set<std::string> notices;
     std::set<std::string> names;
+    std::map<std::string, _jpatcher*> patchers;
     std::vector<std::unique_ptr<Searched>> searched;
 };
 
 } // namespace
 
 TEST_P(SoundStories, EndAsTheyDid) {
-    story.tell("tests/audio/stories/" + std::string(GetParam()) + ".txt");
+    story.tell("tests/audio/stories/" + GetParam() + ".txt");
 }
 
-INSTANTIATE_TEST_SUITE_P(, SoundStories, testing::Values("players", "plugins", "signals"),
-                         [](const auto& each) { return std::string(each.param); });
+INSTANTIATE_TEST_SUITE_P(, SoundStories,
+                         testing::ValuesIn(stories_in("tests/audio/stories")),
+                         [](const auto& each) { return each.param; });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -435,6 +435,8 @@ void Interview::ask(const std::string& written) {
             send_text(x, inlet, rest);
         else
             said.push_back("no such inlet");
+    } else if (box && !inlet_count(x)) {
+        said.push_back("no inlet");
     } else {
         send_text(x, 0, question);
     }
@@ -592,7 +594,7 @@ void Interview::look_for_unasked(std::set<std::string>& asked, bool complete) {
     }
 }
 
-std::string Interview::repeat(const std::string& text, bool complete) {
+std::string Interview::repeat(const std::string& text, bool complete, bool everything) {
     std::vector<Block> blocks;
     std::istringstream lines(text);
     for (std::string line; std::getline(lines, line);) {
@@ -612,7 +614,7 @@ std::string Interview::repeat(const std::string& text, bool complete) {
         begin(blocks[i].box);
         for (const std::string& question : blocks[i].questions)
             ask(question);
-        const bool last = std::none_of(blocks.begin() + (long)i + 1, blocks.end(),
+        const bool last = everything && std::none_of(blocks.begin() + (long)i + 1, blocks.end(),
                                        [&](auto& each) { return name(each) == name(blocks[i]); });
         if (last)
             look_for_unasked(asked[name(blocks[i])], complete);
