@@ -206,12 +206,16 @@ protected:
         // Boxes come into the patcher that was made, or opened, last.
         verbs["patcher"] = [this](const Words& w) { patchers[w[0]] = p = new_patcher(); };
         verbs["inner"] = [this](const Words& w) {
-            add(w[0], "patcher");
+            add_record(w[0], R"({"zubclass": "newobj", "text": "patcher",
+                "patcher": {"fileversion": 1, "boxes": []}})"); // typed ones open a window
             names.insert(w[0]);
             patchers[w[0]] = p = jpatcher_subpatcherfrombox_withindex(boxes.at(w[0]), 0);
         };
         verbs["in"] = [this](const Words& w) { p = patchers.at(w[0]); };
         verbs["close"] = [this](const Words& w) { // one that stands alone
+            std::erase_if(names, [&](const std::string& each) {
+                return object_top_patcher((*this)[each]) == patchers.at(w[0]);
+            });
             object_free(patchers.at(w[0]));
             patchers.erase(w[0]);
             p = patchers["patcher"];
@@ -239,7 +243,7 @@ protected:
             void* const list = dependencylist_new(p);
             for (long i = 0; i < dependencylist_getsize(list); ++i) {
                 void* const each = dependencylist_getindex(list, i);
-                story.say(::describe(each, "name") + " " + ::describe(each, "flags"));
+                story.say(masked(::describe(each, "name") + " " + ::describe(each, "flags")));
             }
             object_free(list);
         };
@@ -314,12 +318,16 @@ protected:
             story.say("rate " + std::to_string((long)rate));
         };
         verbs["command"] = [this](const Words& w) { // of the patcher's volume
+            if (!owner())
+                return story.say("none");
             std::vector<atom> atoms = atoms_from_text(w[1]);
             atom result{};
             object_handlecommand(owner(), gensym(w[0].c_str()), (long)atoms.size(), atoms.data(),
                                  &result);
         };
         verbs["gain"] = [this](const Words& w) { // sets it first, then says it
+            if (!owner())
+                return story.say("none");
             const std::string name = object_attr_getsym(owner(), "uniquename"_sym)->name;
             void* const gain = object_new("nobox"_sym, "mixer_gaincontrol"_sym,
                                           gensym((name + ".OutputGain").c_str()));
@@ -329,6 +337,8 @@ protected:
             object_free(gain);
         };
         verbs["levels"] = [this](const Words&) {
+            if (!owner())
+                return story.say("none");
             void* const meter = object_new("nobox"_sym, "mixer_audiometer"_sym);
             atom places[] = {symbol_atom(object_attr_getsym(owner(), "uniquename"_sym)->name),
                              symbol_atom("audiooutput"), symbol_atom("Output")};
