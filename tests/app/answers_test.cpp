@@ -220,7 +220,8 @@ TEST_F(SettingAnswers, DescribeEachSetting) {
     expect_stored("tests/app/settings.txt", all);
 }
 
-INSTANTIATE_TEST_SUITE_P(, ApplicationAnswers, testing::ValuesIn(stories_in("tests/app", "answers")),
+INSTANTIATE_TEST_SUITE_P(, ApplicationAnswers,
+                         testing::ValuesIn(stories_in("tests/app", "answers")),
                          [](const auto& each) { return each.param; });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

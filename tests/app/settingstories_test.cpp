@@ -154,9 +154,10 @@ protected:
                 s_heard += "sets " + describe(count, atoms) + "\n";
                 return 0;
             };
-            preferences_define(own(w[0]).c_str(), w[1].c_str(), w[2].empty() ? nullptr : w[2].c_str(),
-                               nullptr, w[2].empty() ? nullptr : "Interface", 0, nullptr,
-                               w[4].empty() ? nullptr : (method)+set, std::stol(w[3]));
+            preferences_define(own(w[0]).c_str(), w[1].c_str(),
+                               w[2].empty() ? nullptr : w[2].c_str(), nullptr,
+                               w[2].empty() ? nullptr : "Interface", 0, nullptr,
+                               w[4].empty() ? nullptr : (method) + set, std::stol(w[3]));
         };
         verbs["option"] = [this](const Words& w) { // name, label, flags
             static std::map<std::string, int8_t> options;
@@ -165,7 +166,7 @@ protected:
                 s_heard += "switched to " + std::to_string(value) + "\n";
             };
             preferences_defineoption(own(w[0]).c_str(), w[1].c_str(), "Interface",
-                                     &options[own(w[0])], (method)+tell, std::stol(w[2]));
+                                     &options[own(w[0])], (method) + tell, std::stol(w[2]));
         };
         verbs["set"] = [this](const Words& w) {
             mentioned.insert(own(w[0]));

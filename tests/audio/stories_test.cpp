@@ -397,8 +397,7 @@ TEST_P(SoundStories, EndAsTheyDid) {
     story.tell("tests/audio/stories/" + GetParam() + ".txt");
 }
 
-INSTANTIATE_TEST_SUITE_P(, SoundStories,
-                         testing::ValuesIn(stories_in("tests/audio/stories")),
+INSTANTIATE_TEST_SUITE_P(, SoundStories, testing::ValuesIn(stories_in("tests/audio/stories")),
                          [](const auto& each) { return each.param; });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

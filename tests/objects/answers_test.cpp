@@ -176,8 +176,7 @@ INSTANTIATE_TEST_SUITE_P(, Answers,
                                          "storage", "time"),
                          [](const auto& each) { return std::string(each.param); });
 
-INSTANTIATE_TEST_SUITE_P(, AnswersInAnyOrder,
-                         testing::ValuesIn(stories_in(s_inanyorder)),
+INSTANTIATE_TEST_SUITE_P(, AnswersInAnyOrder, testing::ValuesIn(stories_in(s_inanyorder)),
                          [](const auto& each) { return each.param; });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

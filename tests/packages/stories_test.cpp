@@ -275,8 +275,7 @@ TEST_P(PackageStories, EndAsTheyDid) {
     story.tell("tests/packages/stories/" + GetParam() + ".txt");
 }
 
-INSTANTIATE_TEST_SUITE_P(, PackageStories,
-                         testing::ValuesIn(stories_in("tests/packages/stories")),
+INSTANTIATE_TEST_SUITE_P(, PackageStories, testing::ValuesIn(stories_in("tests/packages/stories")),
                          [](const auto& each) { return each.param; });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -53,7 +53,8 @@ protected:
         start_packages();
         g_desktop.advise = [](void*, const char* message, const char* explanation, const char*,
                               const char*, const char*, long, long, long) {
-            s_asked += "asks " + std::string(message) + " " + (explanation ? explanation : "") + "\n";
+            s_asked +=
+                "asks " + std::string(message) + " " + (explanation ? explanation : "") + "\n";
             return s_answer;
         };
         story.begin = [this] { begin(); };
@@ -254,7 +255,7 @@ protected:
                 taken->push_back((_jpatcher*)document);
                 jpatcher_setcoll(document, from);
             };
-            xpcoll_setclientcallback(x, this, (method)+take);
+            xpcoll_setclientcallback(x, this, (method) + take);
             xpcoll_load(x, 0, nullptr);
             if (loaded.empty())
                 object_free(x);
