@@ -435,8 +435,6 @@ void Interview::ask(const std::string& written) {
             send_text(x, inlet, rest);
         else
             said.push_back("no such inlet");
-    } else if (box && !inlet_count(x)) {
-        said.push_back("no inlet");
     } else {
         send_text(x, 0, question);
     }
