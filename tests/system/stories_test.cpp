@@ -70,10 +70,7 @@ TEST_F(SystemStories, OfClocksAndQueues) {
     make(
         "receiver", +[](const char* called) { return receiver_new(called); });
     add(
-        "pass", +[](double time) {
-            for (; time > 0; time -= 50)
-                present->pass_time(std::min(time, 50.));
-        });
+        "pass", +[](double time) { present->pass_time(time); }); // much, as the machine may rest
     add(
         "own", +[](double time) {
             double now = 0;
