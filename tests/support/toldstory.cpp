@@ -65,6 +65,7 @@ void ToldStory::act(const std::string& line) {
 }
 
 void ToldStory::tell(const std::filesystem::path& file) {
+    result.clear();
     for (const std::string& line : lines_of(read_file(file))) {
         if (line.starts_with(" "))
             continue;
