@@ -9,7 +9,10 @@ TEST_P(Stories, EndAsTheyDid) {
 
 INSTANTIATE_TEST_SUITE_P(, Stories,
                          testing::Values("cords", "defaults", "drops", "edits", "files", "groups",
-                                         "looks", "messages", "methods", "names", "parameters",
+                                         "looks", "lostcontrols", "lostparts", "losttexts",
+                                         "messages", "methods", "names", "nestedcontrols",
+                                         "nestedfaults", "nestedparts", "nestedslots",
+                                         "nestedstyles", "nestedtabs", "nestedtexts", "parameters",
                                          "parts", "places", "presets", "questions", "scripts",
                                          "settings", "slots", "snapshots", "styles", "views"),
                          [](const auto& each) { return std::string(each.param); });

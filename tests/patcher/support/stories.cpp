@@ -1,5 +1,6 @@
 #include "tests/patcher/support/stories.h"
 
+#include "files/paths/writingthread.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "parameters/parameters.h"
@@ -8,7 +9,10 @@
 #include "patcher/check.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/dragging/jdrag.h"
+#include "patcher/editing/editorlog.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/recoveryrecords.h"
 #include "patcher/scripting/scripting.h"
 #include "patcher/views/patchertabs.h"
 #include "tests/patcher/support/records.h"
@@ -41,6 +45,8 @@
 #include <sstream>
 #include <tuple>
 
+extern short g_editorlogs_folder;
+
 void StoryTest::SetUp() {
     CordTest::SetUp();
     start_objects();
@@ -63,6 +69,8 @@ void StoryTest::TearDown() {
     for (_dictionary* const each : records)
         object_free(each);
     CordTest::TearDown();
+    if (std::exchange(g_editorlogs_folder, 0))
+        writing_finish();
     windows.reset();
     searched.reset();
     files.reset();
@@ -130,8 +138,11 @@ static void flatten(const json_value& patcher, const std::string& in,
             all[in + "snapshot"] = std::to_string(list.value("current_snapshot", -1)) + " " +
                                    value.value("snapshot", json_value()).dump();
             size_t number = 0;
-            for (const json_value& each : list["entries"])
+            for (json_value each : list["entries"]) {
+                if (each.contains("fileref")) // the rest tells of this run
+                    each["fileref"] = each["fileref"]["filename"];
                 all[in + "snapshot " + std::to_string(number++)] = each.dump();
+            }
         } else if (key != "appversion") {
             all[in + key] = value.dump();
         }
@@ -300,6 +311,69 @@ void StoryTest::open(const std::string& json) {
     show(p);
     watched.clear();
     lastserial = 0;
+}
+
+static const TestFolder* s_packages;
+
+// The folder of this name beside the other files, as if a package had brought it.
+static _linklist* packages_with(const char* name, long) {
+    _linklist* const folders = linklist_new();
+    linklist_flags(folders, KFLAG_DATA);
+    if (std::filesystem::exists(s_packages->folder / name))
+        linklist_append(folders, (void*)(intptr_t)s_packages->id(name));
+    return folders;
+}
+
+void StoryTest::need_files() {
+    if (files)
+        return;
+    files = std::make_unique<TestFolder>();
+    s_packages = files.get();
+    g_upcalls.packages_createsubpathlist = packages_with;
+}
+
+// As if the program had ended here: a second patcher comes back from the file, a copy of the log
+// and what the workspace knows. What it lacks is told.
+void StoryTest::crash() {
+    editorlog_writeall();
+    char log[512] = "";
+    jpatchercontroller_getlogfilepath(jpatcher_get_controller(whole), nullptr, log);
+    _dictionary* const data = dictionary_new();
+    jpatcher_getzubworkspacedata(whole, data);
+    if (*log) {
+        files->write("logs/copy.log", files->read("logs/" + std::string(log)));
+        dictionary_appendsym(data, "logfilename"_sym, "copy.log"_sym);
+    }
+    const auto opened = [] {
+        std::set<_jpatcher*> all;
+        jpatcher_each([&](_jpatcher* each) { all.insert(each); });
+        return all;
+    };
+    const std::set<_jpatcher*> before = opened();
+    const flatrecord now = state();
+    jpatcher_restorefromzubworkspace(data, 1);
+    object_free(data);
+    _jpatcher* back = nullptr;
+    for (_jpatcher* const each : opened())
+        if (!before.contains(each) && !jpatcher_get_box(each))
+            back = each;
+    if (!back)
+        return say("nothing comes back");
+    say_told("restored told ");
+    _jpatcher* const lost = std::exchange(whole, back);
+    std::vector<std::string> nothing;
+    std::swap(watched, nothing);
+    const flatrecord found = state();
+    std::swap(watched, nothing);
+    whole = lost;
+    flatrecord files_now;
+    for (const auto& each : now)
+        if (each.first[0] != '(')
+            files_now.insert(each);
+    compare("restored ", files_now, found);
+    object_free(back);
+    notified();
+    posted();
 }
 
 // What the inspector and others know of them.
@@ -770,17 +844,6 @@ void StoryTest::ask(const std::string& type, const std::string& call) {
         say(text);
 }
 
-static const TestFolder* s_packages;
-
-// The folder of this name beside the other files, as if a package had brought it.
-static _linklist* packages_with(const char* name, long) {
-    _linklist* const folders = linklist_new();
-    linklist_flags(folders, KFLAG_DATA);
-    if (std::filesystem::exists(s_packages->folder / name))
-        linklist_append(folders, (void*)(intptr_t)s_packages->id(name));
-    return folders;
-}
-
 void StoryTest::act(const std::string& line) {
     std::istringstream words(line);
     std::string verb, what, rest;
@@ -828,11 +891,7 @@ void StoryTest::act(const std::string& line) {
             (method) + [](void* view, void** frame) -> void* { return *frame = view; },
             "getframecomponent_nosearch", ATYPE_CANT, 0);
     } else if (verb == "file") { // that is found by its name
-        if (!files) {
-            files = std::make_unique<TestFolder>();
-            s_packages = files.get();
-            g_upcalls.packages_createsubpathlist = packages_with;
-        }
+        need_files();
         files->write(what, rest);
         searched.reset();
         searched = std::make_unique<Searched>(files->id());
@@ -842,6 +901,16 @@ void StoryTest::act(const std::string& line) {
                  return std::vector<std::string>(std::istream_iterator<std::string>(names), {});
              }())
             say(each + ": " + files->read(what + "/" + each));
+    } else if (verb == "logs") { // of edits, from the next patcher on
+        need_files();
+        g_editorlogs_folder = files->id("logs");
+        return;
+    } else if (verb == "save") { // under this name
+        need_files();
+        if (const long answer = jpatcher_saveto(whole, nullptr, what.c_str(), files->id(), 0))
+            say("answers " + std::to_string(answer));
+    } else if (verb == "crash") {
+        return crash();
     } else if (verb == "watch") {
         std::istringstream all(line.substr(line.find(' ')));
         watched.assign(std::istream_iterator<std::string>(all), {});

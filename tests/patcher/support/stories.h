@@ -18,6 +18,9 @@
 // "windows" gives the patcher one that says what is asked of it, and from then on a line tells what
 // arrived in boxes, too.
 //
+// "save song.zubpat" writes it, and "crash" tells what differs in the patcher that comes back when
+// the program ends here: "logs" stands before the patcher whose edits are kept for it.
+//
 // The lines without a blank in front are read, those below them compared. With ZUB_STORE_ANEW in
 // the environment these are written anew: read them before they are committed.
 #pragma once
@@ -51,6 +54,8 @@ private:
     void paint(void* x, bool selected);
     void drop(void* receiver, const std::string& role, const std::vector<std::string>& names);
     void open(const std::string& json);
+    void need_files();
+    void crash();
     void describe_attributes(void* x, const std::string& only);
     void vary_attributes(void* x, const std::string& name);
     void report();

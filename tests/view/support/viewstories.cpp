@@ -264,7 +264,7 @@ void ViewStoryTest::report() {
     ((jpatchercontroller*)jpatcher_get_controller(p))->endtime = -1e9; // the next is another step
     std::istringstream messages(heard() + "\n" + posted());
     for (std::string each; std::getline(messages, each);)
-        if (!each.empty())
+        if (!each.empty() && tells(each))
             say("heard " + each);
     std::string names;
     for (const auto& each : std::exchange(told, {}))
@@ -316,8 +316,8 @@ void ViewStoryTest::report() {
     for (const juce::String& each : gone(lines, looks))
         say(("+ " + each + (stale.contains(each) ? " not painted anew" : "")).toStdString());
     looks = lines;
-    isNew = false;
-    const juce::Rectangle<int> area = repainted.getBounds();
+    const juce::Rectangle<int> area =
+        std::exchange(isNew, false) ? juce::Rectangle<int>() : repainted.getBounds();
     if (!area.isEmpty() && !view->editbox) // where a caret blinks
         say("painted " + area.toString().toStdString());
     repainted.clear();
@@ -498,13 +498,19 @@ void ViewStoryTest::await_menu() {
         say("menu");
         say_lines(*open, [this](const std::string& line) { say(line); });
         const juce::String wanted = *std::exchange(choice, {});
-        juce::AccessibilityHandler* const entry = find_entry(*open, wanted.toStdString());
-        if (!entry || !entry->getActions().invoke(juce::AccessibilityActionType::press)) {
-            if (wanted.isNotEmpty())
-                say("can't be chosen");
-            juce::PopupMenu::dismissAllActiveMenus();
-        }
+        if (choose_from(*open, wanted))
+            return;
+        if (wanted.isNotEmpty())
+            say("can't be chosen");
+        if (!juce::PopupMenu::dismissAllActiveMenus())
+            open->exitModalState(0);
     });
+}
+
+bool ViewStoryTest::choose_from(juce::Component& open, const juce::String& wanted) {
+    juce::AccessibilityHandler* const entry = find_entry(open, wanted.toStdString());
+    return entry ? entry->getActions().invoke(juce::AccessibilityActionType::press)
+                 : wanted.isNotEmpty() && press_button(wanted.toStdString(), &open);
 }
 
 void ViewStoryTest::act(const std::string& line) {

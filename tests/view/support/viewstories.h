@@ -22,7 +22,8 @@
 //     press, drag, release, move likewise
 //     rest 20 15                 until the button appears that boxes have
 //     wheel 20 15 0 -1 ctrl      how far across and down
-//     choose 'Delete'            from the menu that the next line opens; without a name: nothing
+//     choose 'Delete'            from the menu or the dialog that the next line opens; without a
+//                                name: nothing
 //     on 'Lock'                  a click where a window says so; also "right", "double", or just
 //                                "move" behind it
 //     key ctrl+A                 or with a letter: key a
@@ -69,16 +70,26 @@ protected:
 
     // For stories of other windows. False when there is no such word.
     virtual bool act_otherwise(const std::string&, const std::string&) { return false; }
-    virtual void add_state(flatrecord&) const {} // that is compared, too
+    virtual void add_state(flatrecord&) const {}                  // that is compared, too
+    virtual bool tells(const std::string&) const { return true; } // what objects posted
 
     juce::Component* find(const juce::String& words) const;
     void send_mouse(juce::Point<int> onScreen, const std::vector<int>& states);
     void say(const std::string& line) { result += "  " + line + "\n"; }
+    void act(const std::string& line);
+    juce::Component& window() const;
+
+    _jpatcher* p = nullptr;
+    _patcherview* view = nullptr;
+    std::string result;
+    std::optional<juce::String> choice; // in the next menu
+    juce::String watched = "PatcherComponent";
+    // Chooses from an open menu or dialog: false when it can't be.
+    virtual bool choose_from(juce::Component& open, const juce::String& wanted);
 
 private:
     class Repaints;
 
-    void act(const std::string& line);
     void open(const std::string& json);
     void close();
     void use_mouse(const std::string& how, double x, double y, const std::string& keys,
@@ -92,26 +103,20 @@ private:
     void settle();
     void report();
 
-    juce::Component& window() const;
     flatrecord state() const;
     std::string text_of(void* x, symbol* attribute) const;
     std::string name_of(void* x) const;
     void* named(const std::string& name) const; // "patcher", "a", "a:0-b:1"
 
-    _jpatcher* p = nullptr;
-    _patcherview* view = nullptr;
     std::string record; // of the patcher
     flatrecord usual, opened, last;
     std::vector<juce::String> openedlooks, looks;
     bool isNew = false; // the window: all of it is painted
-    juce::String watched = "PatcherComponent";
     std::unique_ptr<Listener> listener;
     std::map<std::string, int> told;
     juce::RectangleList<int> repainted;
-    std::optional<juce::String> choice; // in the next menu
-    bool resting = false;               // the mouse, on a box
-    std::string result;
-    bool pauses = false; // after this step
+    bool resting = false; // the mouse, on a box
+    bool pauses = false;  // after this step
     long (*lookup)(symbol*, symbol*, const char**) = nullptr;
 };
 
