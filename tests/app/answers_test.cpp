@@ -13,6 +13,7 @@
 #include "tests/support/fakeopener.h"
 #include "tests/support/receiver.h"
 #include "tests/support/stored.h"
+#include "tests/support/toldstory.h"
 #include "tests/ui/support/interface.h"
 #include "ui/console/zubwindow.h"
 #include "ui/menus/jmenu.h"
@@ -67,7 +68,7 @@ void stand_for(const char* name) {
     class_register("nobox"_sym, c);
 }
 
-class ApplicationAnswers : public ApplicationTest {
+class SettingAnswers : public ApplicationTest {
 protected:
     void SetUp() override {
         ApplicationTest::SetUp();
@@ -179,10 +180,13 @@ private:
     State before;
 };
 
+class ApplicationAnswers : public SettingAnswers,
+                           public testing::WithParamInterface<std::string> {};
+
 } // namespace
 
-TEST_F(ApplicationAnswers, AreAsStored) {
-    const std::filesystem::path file = "tests/app/answers.txt";
+TEST_P(ApplicationAnswers, AreAsStored) {
+    const std::filesystem::path file = "tests/app/" + GetParam() + ".txt";
     std::string all;
     for (const std::string& line : lines_of(read_file(file)))
         if (!line.starts_with("  "))
@@ -191,7 +195,7 @@ TEST_F(ApplicationAnswers, AreAsStored) {
 }
 
 // What the Preferences window and the file of preferences know of each setting.
-TEST_F(ApplicationAnswers, DescribeEachSetting) {
+TEST_F(SettingAnswers, DescribeEachSetting) {
     void* const zub = "zub"_sym->thing;
     long count = 0;
     symbol** names = nullptr;
@@ -215,5 +219,9 @@ TEST_F(ApplicationAnswers, DescribeEachSetting) {
         all += name + "\n" + said;
     expect_stored("tests/app/settings.txt", all);
 }
+
+INSTANTIATE_TEST_SUITE_P(, ApplicationAnswers,
+                         testing::ValuesIn(stories_in("tests/app", "answers")),
+                         [](const auto& each) { return each.param; });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

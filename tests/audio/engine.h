@@ -44,11 +44,13 @@ public:
     static void* dsp();
     _jpatcher* p = nullptr;
 
+protected:
+    std::map<std::string, _jbox*> boxes;
+
 private:
     void expect_asanew();
 
     bool asked = false, changed = false; // an object for something, and the rate since
-    std::map<std::string, _jbox*> boxes;
     std::vector<void*> listeners;
 };
 

@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/dependencies.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/patcher.h"
 #include "tests/audio/audiothreadrules.h"
 #include "tests/audio/engine.h"
 #include "tests/support/atoms.h"
@@ -36,7 +37,7 @@ namespace {
 
 class SoundStories : public EngineTest,
                      public TestFolder,
-                     public testing::WithParamInterface<const char*> {
+                     public testing::WithParamInterface<std::string> {
 protected:
     using Words = ToldStory::Words;
 
@@ -53,6 +54,7 @@ protected:
         add_pluginverbs();
     }
     void TearDown() override {
+        leave_patchers();
         if (std::filesystem::exists(plugins))
             broken_audiothreadrules(); // what plug-ins do themselves is not for us to judge
         EngineTest::TearDown();
@@ -64,6 +66,14 @@ protected:
         }
     }
 
+    void leave_patchers() {
+        if (patchers.empty())
+            return;
+        p = patchers["patcher"];
+        for (const auto& [name, patcher] : std::exchange(patchers, {}))
+            if (patcher != p && !patcher->box)
+                object_free(patcher);
+    }
     void begin() {
         for (const char* const each : {"samplerate", "audioclock", "vectorsize"})
             object_attr_setlong(dsp(), gensym(each), 0);
@@ -71,7 +81,9 @@ protected:
         names.clear();
         searched.clear();
         listeners.clear();
+        leave_patchers();
         make("");
+        patchers["patcher"] = p;
         object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
         render(64);
     }
@@ -97,11 +109,12 @@ protected:
 
     // --- What is compared
 
-    void* owner() const { // of the patcher's volume
+    static void* owner_of(_jpatcher* patcher) { // of its volume
         void* found = nullptr;
-        object_obex_lookup(p, "##mixerpatcherowner##"_sym, &found);
+        object_obex_lookup(object_top_patcher(patcher), "##mixerpatcherowner##"_sym, &found);
         return found;
     }
+    void* owner() const { return owner_of(p); }
     static std::string describe_all(void* x, std::initializer_list<const char*> attributes) {
         std::string all;
         for (const char* const each : attributes)
@@ -112,9 +125,10 @@ protected:
         ToldStory::State all;
         all["engine"] = describe_all(
             dsp(), {"driver", "output", "samplerate", "vectorsize", "audioclock", "attr_dspstate"});
-        if (owner())
-            all["patcher"] = describe_all(owner(), {"started", "muted", "missing"}) + " " +
-                             describe_all(p, {"outputlevel", "outputmuted", "isolateaudio"});
+        for (const auto& [name, each] : patchers)
+            if (owner_of(each) && !each->box)
+                all[name] = describe_all(owner_of(each), {"started", "muted", "missing"}) + " " +
+                            describe_all(each, {"outputlevel", "outputmuted", "isolateaudio"});
         for (const std::string& name : names)
             if (const std::string text = describe(name); !text.empty())
                 all[name] = text;
@@ -184,9 +198,27 @@ protected:
             names.insert(w[0]);
             listen(w[0]);
             follow((*this)[w[0]], w[0]);
-            if (owner())
-                follow(owner(), "patcher");
+            for (const auto& [name, each] : patchers)
+                if (!each->box && owner_of(each))
+                    follow(owner_of(each), name);
             describe_ports((*this)[w[0]]);
+        };
+        // Boxes come into the patcher that was made, or opened, last.
+        verbs["patcher"] = [this](const Words& w) { patchers[w[0]] = p = new_patcher(); };
+        verbs["inner"] = [this](const Words& w) {
+            add_record(w[0], R"({"zubclass": "newobj", "text": "patcher",
+                "patcher": {"fileversion": 1, "boxes": []}})"); // typed ones open a window
+            names.insert(w[0]);
+            patchers[w[0]] = p = jpatcher_subpatcherfrombox_withindex(boxes.at(w[0]), 0);
+        };
+        verbs["in"] = [this](const Words& w) { p = patchers.at(w[0]); };
+        verbs["close"] = [this](const Words& w) { // one that stands alone
+            std::erase_if(names, [&](const std::string& each) {
+                return object_top_patcher((*this)[each]) == patchers.at(w[0]);
+            });
+            object_free(patchers.at(w[0]));
+            patchers.erase(w[0]);
+            p = patchers["patcher"];
         };
         verbs["cord"] = [this](const Words& w) {
             connect(w[0], std::stol(w[1]), w[2], std::stol(w[3]));
@@ -211,7 +243,7 @@ protected:
             void* const list = dependencylist_new(p);
             for (long i = 0; i < dependencylist_getsize(list); ++i) {
                 void* const each = dependencylist_getindex(list, i);
-                story.say(::describe(each, "name") + " " + ::describe(each, "flags"));
+                story.say(masked(::describe(each, "name") + " " + ::describe(each, "flags")));
             }
             object_free(list);
         };
@@ -286,12 +318,16 @@ protected:
             story.say("rate " + std::to_string((long)rate));
         };
         verbs["command"] = [this](const Words& w) { // of the patcher's volume
+            if (!owner())
+                return story.say("none");
             std::vector<atom> atoms = atoms_from_text(w[1]);
             atom result{};
             object_handlecommand(owner(), gensym(w[0].c_str()), (long)atoms.size(), atoms.data(),
                                  &result);
         };
         verbs["gain"] = [this](const Words& w) { // sets it first, then says it
+            if (!owner())
+                return story.say("none");
             const std::string name = object_attr_getsym(owner(), "uniquename"_sym)->name;
             void* const gain = object_new("nobox"_sym, "mixer_gaincontrol"_sym,
                                           gensym((name + ".OutputGain").c_str()));
@@ -301,6 +337,8 @@ protected:
             object_free(gain);
         };
         verbs["levels"] = [this](const Words&) {
+            if (!owner())
+                return story.say("none");
             void* const meter = object_new("nobox"_sym, "mixer_audiometer"_sym);
             atom places[] = {symbol_atom(object_attr_getsym(owner(), "uniquename"_sym)->name),
                              symbol_atom("audiooutput"), symbol_atom("Output")};
@@ -349,16 +387,17 @@ protected:
     std::map<std::string, std::unique_ptr<Listener>> listeners;
     std::set<std::string> notices;
     std::set<std::string> names;
+    std::map<std::string, _jpatcher*> patchers;
     std::vector<std::unique_ptr<Searched>> searched;
 };
 
 } // namespace
 
 TEST_P(SoundStories, EndAsTheyDid) {
-    story.tell("tests/audio/stories/" + std::string(GetParam()) + ".txt");
+    story.tell("tests/audio/stories/" + GetParam() + ".txt");
 }
 
-INSTANTIATE_TEST_SUITE_P(, SoundStories, testing::Values("players", "plugins", "signals"),
-                         [](const auto& each) { return std::string(each.param); });
+INSTANTIATE_TEST_SUITE_P(, SoundStories, testing::ValuesIn(stories_in("tests/audio/stories")),
+                         [](const auto& each) { return each.param; });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -11,6 +11,7 @@
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/searched.h"
 #include "tests/support/stored.h"
+#include "tests/support/toldstory.h"
 #include "tests/withoutwindows.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -29,6 +30,7 @@
 namespace {
 
 const std::filesystem::path s_answers = "tests/objects/answers";
+const std::filesystem::path s_inanyorder = "tests/objects/inanyorder";
 
 const std::set<std::string> s_unasked{
     "node.script", "zuburl",                      // need another program, or the network
@@ -94,18 +96,16 @@ protected:
         return all;
     }
 
+    std::string interviewed(const std::filesystem::path& file, bool everything);
+
     void* application = nullptr;
     std::unique_ptr<VirtualMidi> midi;
     t_pathid before = 0;
     std::optional<Searched> searched;
 };
 
-class Answers : public EveryClassAnswers, public testing::WithParamInterface<const char*> {};
-
-} // namespace
-
-TEST_P(Answers, AreAsStored) {
-    const std::filesystem::path file = s_answers / (GetParam() + std::string(".txt"));
+// "everything": whatever its last block of a class leaves out is asked, too.
+std::string EveryClassAnswers::interviewed(const std::filesystem::path& file, bool everything) {
     Interview interview({[this] {
                              _jpatcher* const p = new_patcher();
                              p->path = id(); // where its objects write files
@@ -128,7 +128,25 @@ TEST_P(Answers, AreAsStored) {
                                  (long)bytes.size(), 1, 0);
                          },
                          render, &g_chosenitem, &g_heldmodifiers});
-    expect_stored(file, interview.repeat(read_file(file), stores_anew()));
+    return interview.repeat(read_file(file), stores_anew(), everything);
+}
+
+class Answers : public EveryClassAnswers, public testing::WithParamInterface<const char*> {};
+
+// What was told before, and in which order, makes a difference.
+class AnswersInAnyOrder : public EveryClassAnswers,
+                          public testing::WithParamInterface<std::string> {};
+
+} // namespace
+
+TEST_P(Answers, AreAsStored) {
+    const std::filesystem::path file = s_answers / (GetParam() + std::string(".txt"));
+    expect_stored(file, interviewed(file, true));
+}
+
+TEST_P(AnswersInAnyOrder, AreAsStored) {
+    const std::filesystem::path file = s_inanyorder / (GetParam() + ".txt");
+    expect_stored(file, interviewed(file, false));
 }
 
 TEST_F(EveryClassAnswers, SomeQuestion) {
@@ -157,5 +175,8 @@ INSTANTIATE_TEST_SUITE_P(, Answers,
 #endif
                                          "storage", "time"),
                          [](const auto& each) { return std::string(each.param); });
+
+INSTANTIATE_TEST_SUITE_P(, AnswersInAnyOrder, testing::ValuesIn(stories_in(s_inanyorder)),
+                         [](const auto& each) { return each.param; });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

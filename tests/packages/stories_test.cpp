@@ -44,7 +44,7 @@ object* new_manager() {
     return (object*)object_alloc(c);
 }
 
-class PackageStories : public PackagesTest, public testing::WithParamInterface<const char*> {
+class PackageStories : public PackagesTest, public testing::WithParamInterface<std::string> {
 protected:
     using Words = ToldStory::Words;
 
@@ -98,7 +98,7 @@ protected:
         for (size_t at = 0; (at = text.find(folder.string(), at)) != text.npos;)
             text.replace(at, folder.string().size(), "~");
         static const std::regex dates(
-            R"x("(vol|basevol)":-?\d+,?|_[A-Z][a-z]{2}_\d+__\d{4}_[^ /]*(?=\.zubpack))x");
+            R"x("(vol|basevol)":-?\d+,?|,"installdate":\d+|_[A-Z][a-z]{2}_\d+__\d{4}_[^ /]*(?=\.zubpack))x");
         return std::regex_replace(text, dates, "");
     }
 
@@ -272,10 +272,10 @@ protected:
 } // namespace
 
 TEST_P(PackageStories, EndAsTheyDid) {
-    story.tell("tests/packages/stories/" + std::string(GetParam()) + ".txt");
+    story.tell("tests/packages/stories/" + GetParam() + ".txt");
 }
 
-INSTANTIATE_TEST_SUITE_P(, PackageStories, testing::Values("collections", "packages"),
-                         [](const auto& each) { return std::string(each.param); });
+INSTANTIATE_TEST_SUITE_P(, PackageStories, testing::ValuesIn(stories_in("tests/packages/stories")),
+                         [](const auto& each) { return each.param; });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <exception>
 #include <iomanip>
 #include <set>
 #include <sstream>
@@ -17,6 +18,16 @@ static ToldStory::Words words_of(const std::string& line) {
     return all;
 }
 
+std::vector<std::string> stories_in(const std::filesystem::path& folder,
+                                    const std::string& beginning) {
+    std::set<std::string> all;
+    for (const auto& each : std::filesystem::directory_iterator(folder))
+        if (each.path().extension() == ".txt" &&
+            each.path().filename().string().starts_with(beginning))
+            all.insert(each.path().stem());
+    return {all.begin(), all.end()};
+}
+
 void ToldStory::act(const std::string& line) {
     Words words = words_of(line);
     const auto verb = verbs.find(words[0]);
@@ -26,7 +37,11 @@ void ToldStory::act(const std::string& line) {
     }
     words.erase(words.begin());
     words.resize(words.size() + 8);
-    verb->second(words);
+    try {
+        verb->second(words);
+    } catch (const std::exception& error) {
+        ADD_FAILURE() << "can't be done: " << line << "\n" << error.what();
+    }
     if (preparing.contains(verb->first)) {
         std::erase_if(last, [](const auto& each) { return each.first.starts_with("file"); });
         last.merge(files());
@@ -50,6 +65,7 @@ void ToldStory::act(const std::string& line) {
 }
 
 void ToldStory::tell(const std::filesystem::path& file) {
+    result.clear();
     for (const std::string& line : lines_of(read_file(file))) {
         if (line.starts_with(" "))
             continue;

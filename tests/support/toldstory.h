@@ -18,6 +18,10 @@
 #include <string>
 #include <vector>
 
+// The names of those in a folder, without ".txt".
+std::vector<std::string> stories_in(const std::filesystem::path& folder,
+                                    const std::string& beginning = "");
+
 class ToldStory {
 public:
     using Words = std::vector<std::string>;

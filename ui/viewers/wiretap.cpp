@@ -8,6 +8,8 @@
 #include "kernel/object/valueatoms.h"
 #include "kernel/upcalls.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "ui/console/postrow.h"
 #include "ui/console/zubwindow.h"
 #include "ui/viewers/tapwindow.h"
@@ -18,6 +20,7 @@
 #include "zub/debughooks.h"
 #include "zub/dictionary.h"
 #include "zub/dictobj.h"
+#include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
@@ -288,6 +291,13 @@ void wiretap_redraw() {
     main_thread_only();
     for (const wiretap* const x : std::vector(s_wiretaps))
         jpatchline_notifychanged(x->line);
+    // The signs of disabled cords are fainter while nothing is traced.
+    jpatcher_each([](_jpatcher* patcher) {
+        for (void* line = patcher->views ? jpatcher_get_firstline(patcher) : nullptr; line;
+             line = jpatchline_get_nextline(line))
+            if (((_jpatchline*)line)->disabled && !((_jpatchline*)line)->wiretap)
+                jpatchline_notifychanged((_jpatchline*)line);
+    });
     tapcontroller_redraw();
 }
 

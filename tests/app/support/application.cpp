@@ -41,8 +41,7 @@ void ApplicationTest::SetUp() {
     char path[PATH_NAME_SIZE];
     ASSERT_EQ(path_toabsolutesystempath(id, nullptr, path), 0);
     settings = path;
-    for (const auto& file : std::filesystem::directory_iterator(settings))
-        std::filesystem::remove_all(file);
+    clear_settings();
     s_advise = std::exchange(g_desktop.advise, advise_test);
     answer("");
     asked();
@@ -54,6 +53,12 @@ void ApplicationTest::TearDown() {
     writing_finish();
     g_desktop.advise = s_advise;
     FolderTest::TearDown();
+}
+
+void ApplicationTest::clear_settings() const {
+    writing_finish();
+    for (const auto& file : std::filesystem::directory_iterator(settings))
+        std::filesystem::remove_all(file);
 }
 
 void ApplicationTest::write_settings(const std::string& name, const std::string& text) const {

@@ -15,6 +15,8 @@ protected:
     void write_settings(const std::string& name, const std::string& text) const;
     std::string read_settings(const std::string& name) const; // "(none)" when there is no file
 
+    void clear_settings() const;
+
     // Chooses the button with this text; empty: cancels.
     void answer(const std::string& button);
     std::string asked(); // since the last call: "message|explanation|button|button"

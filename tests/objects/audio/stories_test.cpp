@@ -23,7 +23,9 @@
 
 namespace {
 
-class AudioStoryTest : public ViewTest, public TestFolder {
+class AudioStoryTest : public ViewTest,
+                       public TestFolder,
+                       public testing::WithParamInterface<std::string> {
 protected:
     using Words = ToldStory::Words;
 
@@ -240,7 +242,7 @@ protected:
 
 } // namespace
 
-TEST_F(SoundCardStories, EndAsTheyDid) {
+TEST_P(SoundCardStories, EndAsTheyDid) {
     story.verbs["make"] = [this](const Words& w) { // a driver
         x = object_new("nobox"_sym, "jaudiowrapper"_sym, this, gensym(w[0].c_str()));
     };
@@ -275,10 +277,10 @@ TEST_F(SoundCardStories, EndAsTheyDid) {
     story.verbs["change"] = [](const Words&) { fake_devices().changed(); };
     add_messages(
         {"createdevice", "setsamplerate", "setvectorsize", "start", "stop", "audiocaptureauth"});
-    story.tell("tests/objects/audio/stories/soundcards.txt");
+    story.tell("tests/objects/audio/stories/" + GetParam() + ".txt");
 }
 
-TEST_F(PluginStories, EndAsTheyDid) {
+TEST_P(PluginStories, EndAsTheyDid) {
     story.verbs["make"] = [this](const Words& w) { // format, name, identifier, id
         x = object_new("nobox"_sym, "jpluginwrapper"_sym, gensym(w[0].c_str()), w[1].c_str(),
                        (long)id(), owner, w[2].c_str(), w[3].empty() ? 0L : std::stol(w[3]));
@@ -330,7 +332,15 @@ TEST_F(PluginStories, EndAsTheyDid) {
     };
     add_messages({"prepare", "setsamplerateandvectorsize", "setprogram", "setprogramname",
                   "setlatency", "refreshparameters", "openeditor", "closeeditor"});
-    story.tell("tests/objects/audio/stories/plugins.txt");
+    story.tell("tests/objects/audio/stories/" + GetParam() + ".txt");
 }
+
+INSTANTIATE_TEST_SUITE_P(, SoundCardStories,
+                         testing::ValuesIn(stories_in("tests/objects/audio/stories", "soundcards")),
+                         [](const auto& each) { return each.param; });
+
+INSTANTIATE_TEST_SUITE_P(, PluginStories,
+                         testing::ValuesIn(stories_in("tests/objects/audio/stories", "plugins")),
+                         [](const auto& each) { return each.param; });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -592,7 +592,7 @@ void Interview::look_for_unasked(std::set<std::string>& asked, bool complete) {
     }
 }
 
-std::string Interview::repeat(const std::string& text, bool complete) {
+std::string Interview::repeat(const std::string& text, bool complete, bool everything) {
     std::vector<Block> blocks;
     std::istringstream lines(text);
     for (std::string line; std::getline(lines, line);) {
@@ -612,7 +612,7 @@ std::string Interview::repeat(const std::string& text, bool complete) {
         begin(blocks[i].box);
         for (const std::string& question : blocks[i].questions)
             ask(question);
-        const bool last = std::none_of(blocks.begin() + (long)i + 1, blocks.end(),
+        const bool last = everything && std::none_of(blocks.begin() + (long)i + 1, blocks.end(),
                                        [&](auto& each) { return name(each) == name(blocks[i]); });
         if (last)
             look_for_unasked(asked[name(blocks[i])], complete);

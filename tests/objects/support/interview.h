@@ -71,8 +71,9 @@ public:
     explicit Interview(Surroundings where) : around(std::move(where)) {}
 
     // Asks the questions of the text again, and returns it with today's answers. What a class
-    // understands and the text doesn't ask is named, or with `complete` asked.
-    std::string repeat(const std::string& text, bool complete);
+    // understands and the text doesn't ask is named, or with `complete` asked, if `everything` has
+    // to be.
+    std::string repeat(const std::string& text, bool complete, bool everything = true);
 
 private:
     struct Block {

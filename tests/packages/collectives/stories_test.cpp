@@ -48,7 +48,7 @@ std::string content_of(sysfile* file) {
     return text;
 }
 
-class CollectiveStories : public FolderTest {
+class CollectiveStories : public FolderTest, public testing::WithParamInterface<std::string> {
 protected:
     using Words = ToldStory::Words;
 
@@ -305,6 +305,8 @@ protected:
         verbs["choose"] = [this](const Words& w) { // entry, action
             xpcoll* const x = open.at(w[0]);
             xpcentry* const entry = xpcoll_getnamedentry(x, gensym(w[1].c_str()));
+            if (!entry)
+                return story.say("none");
             xpcentry_setmergeaction(entry, std::stol(w[2]));
             story.say("so many " + std::to_string(xpcoll_nummergeaction(x, std::stol(w[2]))));
         };
@@ -323,8 +325,12 @@ protected:
 
 } // namespace
 
-TEST_F(CollectiveStories, EndAsTheyDid) {
-    story.tell("tests/packages/collectives/stories/collectives.txt");
+TEST_P(CollectiveStories, EndAsTheyDid) {
+    story.tell("tests/packages/collectives/stories/" + GetParam() + ".txt");
 }
+
+INSTANTIATE_TEST_SUITE_P(, CollectiveStories,
+                         testing::ValuesIn(stories_in("tests/packages/collectives/stories")),
+                         [](const auto& each) { return each.param; });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -84,7 +84,7 @@ treeview* treeview_new(const std::string& role, const std::string& name) {
     return x;
 }
 
-class ProjectStories : public ProjectTest, public testing::WithParamInterface<const char*> {
+class ProjectStories : public ProjectTest, public testing::WithParamInterface<std::string> {
 protected:
     using Words = ToldStory::Words;
 
@@ -640,10 +640,11 @@ protected:
 } // namespace
 
 TEST_P(ProjectStories, EndAsTheyDid) {
-    story.tell("tests/packages/projects/stories/" + std::string(GetParam()) + ".txt");
+    story.tell("tests/packages/projects/stories/" + GetParam() + ".txt");
 }
 
-INSTANTIATE_TEST_SUITE_P(, ProjectStories, testing::Values("files", "order", "settings", "tree"),
-                         [](const auto& each) { return std::string(each.param); });
+INSTANTIATE_TEST_SUITE_P(, ProjectStories,
+                         testing::ValuesIn(stories_in("tests/packages/projects/stories")),
+                         [](const auto& each) { return each.param; });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -24,6 +24,7 @@
 #include "zub/dictionary.h"
 #include "zub/itm.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/menu.h"
 #include "zub/object.h"
@@ -175,9 +176,28 @@ static const std::vector<symbol*>& commands() {
     return all;
 }
 
+// "in/window2.selectedboxes" of those in which nothing is done now.
+void ViewStoryTest::add_other_windows(_jpatcher* shown, const std::string& in,
+                                      flatrecord& all) const {
+    int number = 0;
+    for (linklistelem* e = shown->views ? shown->views->head : nullptr; e; e = e->next) {
+        auto* const other = (_patcherview*)e->thing;
+        if (!other->frame || other == view)
+            continue;
+        ++number;
+        for (symbol* const name :
+             {"title"_sym, "locked"_sym, "presentation"_sym, "zoomfactor"_sym, "gridvisible"_sym,
+              "selectedboxes"_sym, "selectedlines"_sym, "editbox"_sym, "windowrect"_sym})
+            all[in + "window" + std::to_string(number) + "." + name->name] = text_of(other, name);
+    }
+    for (void* box = jpatcher_get_firstobject(shown); box; box = jbox_get_nextobject(box))
+        if (void* const held = jbox_get_object((_jbox*)box); jpatcher_is_patcher(held))
+            add_other_windows((_jpatcher*)held, in + ((_jbox*)box)->id->name + "/", all);
+}
+
 ViewStoryTest::flatrecord ViewStoryTest::state() const {
     _dictionary* const d = dictionary_new();
-    jpatcher_appendtodictionary(p, d);
+    jpatcher_appendtodictionary(document, d);
     const std::string text = json(d);
     object_free(d);
     flatrecord all;
@@ -204,6 +224,7 @@ ViewStoryTest::flatrecord ViewStoryTest::state() const {
         all[std::string("can ") + name->name] = can ? "1" : "";
         all[std::string("ticks ") + name->name] = on ? "1" : "";
     }
+    add_other_windows(document, "", all);
     add_state(all);
     juce::MouseCursor cursor = canvas.getContentComponent().getMouseCursor();
     for (int i = 0; i < juce::MouseCursor::NumStandardCursorTypes; ++i)
@@ -231,6 +252,7 @@ void ViewStoryTest::settle() {
             view->canvas->offerInspectorButton(nullptr);
         const bool moves = juce::Desktop::getInstance().getAnimator().isAnimating() ||
                            ((juce::Timer&)tinges).isTimerRunning() ||
+                           ((juce::Timer&)view->canvas->getViewport()).isTimerRunning() ||
                            (before != repainted.getNumRectangles() && !view->editbox);
         calm = moves ? 0 : calm + 1;
     }
@@ -258,7 +280,9 @@ static juce::String place_of(const juce::String& line) {
 static bool s_findsstale;
 
 void ViewStoryTest::report() {
+    look_after_windows();
     settle();
+    look_after_windows(); // some close a little later
     if (std::exchange(choice, {}))
         say("no menu");
     ((jpatchercontroller*)jpatcher_get_controller(p))->endtime = -1e9; // the next is another step
@@ -344,22 +368,26 @@ juce::Component& ViewStoryTest::window() const { // also while another tab is in
 
 void ViewStoryTest::close() {
     listener.reset();
-    if (view)
+    if (is_there(view))
         view->canvas->getContentComponent().setCachedComponentImage(nullptr);
-    if (p)
-        object_free(p);
-    p = nullptr;
+    if (document && jpatcher_frompatcherid(documentid) == document)
+        object_free(document);
+    document = p = nullptr;
     view = nullptr;
 }
 
-void ViewStoryTest::open(const std::string& json) {
-    close();
-    heard();
-    posted();
-    p = new_patcher(json.c_str());
-    object_method(p, "vis"_sym);
-    view = (_patcherview*)jpatcher_get_firstview(p);
-    ASSERT_TRUE(view && view->canvas);
+bool ViewStoryTest::is_there(const _patcherview* shown) const {
+    return shown && p && jpatcher_frompatcherid(patcherid) == p && p->views &&
+           linklist_objptr2index(p->views, (void*)shown) >= 0;
+}
+
+void ViewStoryTest::work_in(_patcherview* other) {
+    listener.reset();
+    if (is_there(view))
+        view->canvas->getContentComponent().setCachedComponentImage(nullptr);
+    view = other;
+    p = other->patcher;
+    patcherid = jpatcher_patcherid(p);
     juce::Component& content = view->canvas->getContentComponent();
     content.setCachedComponentImage(new Repaints(content, repainted)); // which owns it
     listener = std::make_unique<Listener>([this](symbol* message, void*, void* data) {
@@ -367,10 +395,32 @@ void ViewStoryTest::open(const std::string& json) {
         ++told[attribute ? ((symbol*)object_method(data, "getname"_sym))->name : message->name];
     });
     listener->attach(view);
-    patcherview_set_locked(view, 0);
     window().toFront(true);
     EXPECT_TRUE(wait_until([this] { return window().getPeer()->isFocused(); }));
     view->canvas->grabKeyboardFocus();
+}
+
+// A step may close the window, or delete the subpatcher, in which it was done.
+void ViewStoryTest::look_after_windows() {
+    if (is_there(view))
+        return;
+    ASSERT_EQ(jpatcher_frompatcherid(documentid), document) << "nothing is open any more";
+    say("outside again");
+    object_method(document, "vis"_sym);
+    work_in((_patcherview*)jpatcher_get_firstview(document));
+}
+
+void ViewStoryTest::open(const std::string& json) {
+    close();
+    heard();
+    posted();
+    document = new_patcher(json.c_str());
+    documentid = jpatcher_patcherid(document);
+    object_method(document, "vis"_sym);
+    auto* const first = (_patcherview*)jpatcher_get_firstview(document);
+    ASSERT_TRUE(first && first->canvas);
+    work_in(first);
+    patcherview_set_locked(view, 0);
     settle();
     last = usual;
     looks.clear();
@@ -596,6 +646,23 @@ void ViewStoryTest::act(const std::string& line) {
         wiretap_redraw();
     } else if (verb == "clue") {
         jclue_show();
+    } else if (verb == "inside") {
+        long index = 0;
+        void* const box = named(rest);
+        void* const inner =
+            box ? object_subpatcher(jbox_get_object((_jbox*)box), &index, nullptr) : nullptr;
+        if (!inner)
+            return say("isn't there");
+        object_method(inner, "vis"_sym);
+        work_in((_patcherview*)jpatcher_getview((_jpatcher*)inner, GETVIEW_FRAMED));
+    } else if (verb == "beside") {
+        atom patcher;
+        atom_setobj(&patcher, p);
+        void* const other = object_new_typed("nobox"_sym, "patcherview"_sym, 1, &patcher);
+        object_method(other, "vis"_sym);
+        work_in((_patcherview*)other);
+    } else if (verb == "outside") {
+        work_in((_patcherview*)jpatcher_get_firstview(document));
     } else if (verb == "magnify") {
         magnifier_toggle();
     } else if (verb == "window") {
@@ -641,8 +708,10 @@ void ViewStoryTest::tell(const std::string& file) {
     for (size_t i = 0; i < steps.size(); ++i) {
         result += steps[i] + "\n";
         pauses = i + 1 < steps.size() && steps[i + 1].starts_with("pause ");
-        if (!steps[i].empty() && steps[i][0] != '#')
+        if (!steps[i].empty() && steps[i][0] != '#') {
+            SCOPED_TRACE(steps[i].substr(0, 100));
             act(steps[i]);
+        }
     }
     expect_stored(file, result);
 }

@@ -45,6 +45,9 @@
 //     watch SidebarComponent     what is compared from here on: the first part of this class, or
 //                                the window with this title
 //     window                     what else is shown, as soon as there is something
+//     inside p                   goes on in the window of this subpatcher, which opens
+//     beside                     in another window of the same patcher
+//     outside                    in the first one again; the file is always that of the whole
 #pragma once
 
 #include "tests/support/listener.h"
@@ -92,6 +95,9 @@ private:
 
     void open(const std::string& json);
     void close();
+    void work_in(_patcherview* other);
+    bool is_there(const _patcherview* shown) const;
+    void look_after_windows();
     void use_mouse(const std::string& how, double x, double y, const std::string& keys,
                    const juce::Component* in = nullptr);                // else on the canvas
     void turn_wheel(juce::Point<int> onScreen, const std::string& how); // "0 -1 ctrl"
@@ -104,11 +110,14 @@ private:
     void report();
 
     flatrecord state() const;
+    void add_other_windows(_jpatcher* shown, const std::string& in, flatrecord& all) const;
     std::string text_of(void* x, symbol* attribute) const;
     std::string name_of(void* x) const;
     void* named(const std::string& name) const; // "patcher", "a", "a:0-b:1"
 
-    std::string record; // of the patcher
+    _jpatcher* document = nullptr;                      // that was opened; "p" may be inside
+    symbol *documentid = nullptr, *patcherid = nullptr; // tell whether they are there still
+    std::string record;                                 // of the patcher
     flatrecord usual, opened, last;
     std::vector<juce::String> openedlooks, looks;
     bool isNew = false; // the window: all of it is painted

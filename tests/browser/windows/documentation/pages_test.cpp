@@ -332,6 +332,27 @@ TEST_F(Pages, AreFoundAndLedAsStored) {
                                         w[0].c_str(), (long)atoms.size(), atoms.data())));
          }},
     };
+    // What a line needs may have gone in an earlier one.
+    const auto needs = [&](const char* verb, const std::function<bool(const Words&)>& there) {
+        story.verbs[verb] = [&story, there, act = story.verbs[verb]](const Words& w) {
+            if (there(w))
+                act(w);
+            else
+                story.say("there is none");
+        };
+    };
+    needs("window", [this](const Words&) { return !x; });
+    for (const char* const verb : {"close", "do", "loaded"})
+        needs(verb, [this](const Words&) { return x != nullptr; });
+    for (const char* const verb : {"resize", "place"})
+        needs(verb, [this](const Words&) { return x && x->view; });
+    needs("port", [this](const Words& w) { return x && (w[0].empty() ? x->view : server); });
+    needs("free", [this](const Words& w) {
+        return x && (w[0] == "patcher"  ? x->patcher
+                     : w[0] == "view"   ? x->view
+                     : w[0] == "server" ? x->server
+                                        : x->webbox);
+    });
     story.tell("tests/browser/windows/documentation/pages.txt");
 }
 

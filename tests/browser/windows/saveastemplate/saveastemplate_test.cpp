@@ -170,13 +170,17 @@ TEST_F(TemplatePanel, DoesAsStored) {
          }},
         {"switch",
          [this](const Words& w) {
+             if (!last->toggle)
+                 return;
              ((Toggle*)last->toggle)->value = std::stol(w[0]);
              object_notify(last->toggle, "modified"_sym, nullptr);
          }},
         {"othertoggle", // which the panel follows for another reason
          [this](const Words&) {
-             ((Toggle*)last->toggle)->value = 1;
-             object_notify(last->savebutton, "modified"_sym, nullptr);
+             if (last->toggle)
+                 ((Toggle*)last->toggle)->value = 1;
+             if (last->savebutton)
+                 object_notify(last->savebutton, "modified"_sym, nullptr);
          }},
         {"click",
          [this](const Words& w) {
@@ -191,7 +195,7 @@ TEST_F(TemplatePanel, DoesAsStored) {
         {"answer",
          [this](const Words& w) {
              s_answer = [this, what = w[0]]() -> long {
-                 if (what == "closeview")
+                 if (what == "closeview" && views["second"])
                      views["second"]->close();
                  else if (what == "freepanel")
                      object_free(last);
@@ -199,10 +203,30 @@ TEST_F(TemplatePanel, DoesAsStored) {
              };
          }},
         {"closeview", [this](const Words& w) { views.erase(w[0]); }},
-        {"closepatcher", [this](const Words&) { object_free(patcher); }},
-        {"freebutton", [this](const Words&) { object_free(last->savebutton); }},
-        {"freetoggle", [this](const Words&) { object_free(last->toggle); }},
+        {"closepatcher",
+         [this](const Words&) {
+             if (patcher)
+                 object_free(patcher);
+         }},
+        {"freebutton",
+         [this](const Words&) {
+             if (last->savebutton)
+                 object_free(last->savebutton);
+         }},
+        {"freetoggle",
+         [this](const Words&) {
+             if (last->toggle)
+                 object_free(last->toggle);
+         }},
     };
+    for (auto& [verb, act] : story.verbs)
+        if (verb != "open" && verb != "make" && verb != "answer" && verb != "closeview")
+            act = [this, &story, act = act](const Words& w) {
+                if (last)
+                    act(w);
+                else
+                    story.say("there is no panel");
+            };
     story.tell("tests/browser/windows/saveastemplate/panel.txt");
 }
 

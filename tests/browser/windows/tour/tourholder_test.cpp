@@ -20,6 +20,7 @@
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
 
+#include <cstring>
 #include <filesystem>
 
 namespace {
@@ -233,6 +234,16 @@ TEST_F(TourHolder, DoesAsStored) {
                 else
                     story.say("there is no tour");
             };
+    // Each stop has boxes of its own.
+    for (const char* const verb : {"delete", "send", "connect"})
+        story.verbs[verb] = [&story, verb, act = story.verbs[verb]](const Words& w) {
+            const TourHolderComponent* const around = shade();
+            const char* const name = strcmp(verb, "connect") == 0 ? "paper" : w[0].c_str();
+            if (around && !jpatcher_getboxfromid(stop_in(*around)->patcher, gensym(name)))
+                story.say("there is no such box");
+            else
+                act(w);
+        };
     story.tell("tests/browser/windows/tour/tour.txt");
 }
 
