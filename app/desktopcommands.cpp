@@ -165,7 +165,7 @@ static void zub_urlcompletion_project(void*, _dictionary* result, symbol* name) 
     dictionary_getlong(result, "status"_sym, &status);
     dictionary_getlong(result, "content_length_download"_sym, &length);
     if (status != 200 && status != 304)
-        error("url: status reponse %ld", status);
+        error("url: status response %ld", status);
     else if (length)
         g_upcalls.project_unpack(name->name, path_tempfolder());
 }

@@ -406,7 +406,7 @@ static void dictobj_assist(dictobj*, void*, long kind, long index, char* text) {
     static const char* const inlets[] = {"dictionary input clones and sends, bang sends",
                                          "dictionary input clones but does not send"};
     static const char* const outlets[] = {
-        "dictionary", "value for an invidual key in response to the 'get' message",
+        "dictionary", "value for an individual key in response to the 'get' message",
         "list of keys in response to 'getkeys' message",
         "list of dictionaries in response to 'getnames' message"};
     if (kind == ASSIST_INLET)

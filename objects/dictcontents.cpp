@@ -276,6 +276,12 @@ bool is_same_object(const atom& a, const atom& b) {
     return a.type == ATYPE_OBJ && b.type == ATYPE_OBJ && a.value.as_obj == b.value.as_obj;
 }
 
+void free_objects(const std::vector<atom>& atoms) {
+    for (const atom& each : atoms)
+        if (each.type == ATYPE_OBJ && each.value.as_obj)
+            object_free(each.value.as_obj);
+}
+
 // With copies of what is in it. Null when memory runs out.
 _atomarray* copy_list(_atomarray* list) {
     long count = 0;
@@ -291,42 +297,37 @@ _atomarray* copy_list(_atomarray* list) {
     _atomarray* const made = atomarray_new(count, copies.data());
     if (made)
         atomarray_flags(made, ATOMARRAY_FLAG_FREECHILDREN);
+    else
+        free_objects(copies);
     return made;
 }
 
 // Atoms whose objects are ours until they are taken.
 class Converted {
 public:
-    Converted(long argc, atom* argv) : atoms((size_t)argc), count((size_t)argc), given(argv) {
+    Converted(long argc, atom* argv) : atoms((size_t)argc) {
         dictobj_convertatoms(argc, argv, nullptr, atoms.data());
         for (size_t i = 0; i < atoms.size(); ++i) {
-            if (!is_same_object(atoms[i], argv[i]))
+            atom& made = atoms[i];
+            if (made.type != ATYPE_OBJ || (argv[i].type == ATYPE_OBJ && !argv[i].value.as_obj))
                 continue;
-            _atomarray* const copy =
-                atomisatomarray(argv + i) ? copy_list((_atomarray*)argv[i].value.as_obj) : nullptr;
-            if (copy)
-                atom_setobj(&atoms[i], copy);
-            else
-                foreign = true;
+            if (is_same_object(made, argv[i]))
+                made.value.as_obj = atomisatomarray(argv + i)
+                                        ? copy_list((_atomarray*)argv[i].value.as_obj)
+                                        : nullptr;
+            copied &= made.value.as_obj != nullptr;
         }
     }
-    ~Converted() {
-        for (size_t i = 0; i < atoms.size(); ++i)
-            if (atoms[i].type == ATYPE_OBJ && atoms[i].value.as_obj &&
-                (i >= count || !is_same_object(atoms[i], given[i])))
-                object_free(atoms[i].value.as_obj);
-    }
+    ~Converted() { free_objects(atoms); }
     Converted(const Converted&) = delete;
     Converted& operator=(const Converted&) = delete;
 
     void taken() { atoms.clear(); }
 
     std::vector<atom> atoms;
-    bool foreign = false; // one of them belongs to somebody else, so a dictionary only refers to it
-
-private:
-    const size_t count;
-    const atom* const given;
+    // Whether there is a copy of each object. The object itself can't be stored: whoever owns it
+    // may free it at any time.
+    bool copied = true;
 };
 } // namespace
 
@@ -369,15 +370,12 @@ void dictobj_clear(dictobj* x) {
 
 static bool set_one(dictobj* x, const Place& at, Converted& values) {
     atom& value = values.atoms[0];
-    // The list would free what belongs to somebody else.
-    const bool refused = values.foreign && at.index != no_index;
-    if (refused || value.type < ATYPE_LONG || value.type > ATYPE_OBJ) {
+    if (value.type < ATYPE_LONG || value.type > ATYPE_OBJ) {
         object_error(x, "can't set key with this data type");
         return false;
     }
     if (at.index == no_index)
-        return !dictionary_appendatom_flags(at.dictionary, at.key, &value,
-                                            values.foreign ? KFLAG_REF : KFLAG_OBJ);
+        return !dictionary_appendatom(at.dictionary, at.key, &value);
     long argc = 0;
     atom* argv = nullptr;
     dictionary_getatoms_ext(at.dictionary, at.key, 0, &argc, &argv);
@@ -408,6 +406,8 @@ static void store(dictobj* x, atom* path, bool create, long argc, atom* argv) {
     Converted values(named || !argc ? 0 : argc, argv);
     if (named || !argc)
         values.atoms.push_back(only);
+    if (!values.copied)
+        return object_error(x, "can't set key with this data type");
 
     Change change(x);
     DictInUse dict(x);
@@ -416,11 +416,11 @@ static void store(dictobj* x, atom* path, bool create, long argc, atom* argv) {
         return;
     if (at.index != no_index && argc != 1)
         return object_error(x, "wrong number of values for setting array member %s", at.key->name);
-    const bool stored = values.atoms.size() == 1
-                            ? set_one(x, at, values)
-                            : !dictionary_appendatoms_flags(
-                                  at.dictionary, at.key, (long)values.atoms.size(),
-                                  values.atoms.data(), values.foreign ? KFLAG_REF : KFLAG_OBJ);
+    const bool stored =
+        values.atoms.size() == 1
+            ? set_one(x, at, values)
+            : !dictionary_appendatoms(at.dictionary, at.key, (long)values.atoms.size(),
+                                      values.atoms.data());
     if (!stored)
         return;
     values.taken();
@@ -435,7 +435,7 @@ void dictobj_set(dictobj* x, symbol* selector, long argc, atom* argv) {
 // False when there is nothing yet to append to.
 static bool append(dictobj* x, atom* path, long argc, atom* argv) {
     Converted values(argc, argv);
-    if (values.foreign) { // the list would free it
+    if (!values.copied) {
         object_error(x, "can't set key with this data type");
         return true;
     }
@@ -446,11 +446,14 @@ static bool append(dictobj* x, atom* path, long argc, atom* argv) {
         return false;
     void* list = nullptr;
     if (!dictionary_getatomarray(at.dictionary, at.key, &list) && list) {
-        if (atomarray_getsize((_atomarray*)list) + (long)values.atoms.size() > INT16_MAX) {
+        const long before = atomarray_getsize((_atomarray*)list);
+        if (before + (long)values.atoms.size() > INT16_MAX) {
             object_error(x, "the list in %s can't become longer", at.key->name);
             return true;
         }
         atomarray_appendatoms((_atomarray*)list, (long)values.atoms.size(), values.atoms.data());
+        if (atomarray_getsize((_atomarray*)list) != before + (long)values.atoms.size())
+            return true; // no memory
     } else {
         atom old = {};
         if (dictionary_getatom(at.dictionary, at.key, &old) || old.type == ATYPE_NOTHING)
@@ -460,14 +463,17 @@ static bool append(dictobj* x, atom* path, long argc, atom* argv) {
         atom kept = old;
         if (old.type == ATYPE_OBJ)
             dictobj_convertatoms(1, &old, nullptr, &kept);
-        if (is_same_object(kept, old)) {
+        if (is_same_object(kept, old) || (old.type == ATYPE_OBJ && !kept.value.as_obj)) {
             object_error(x, "can't set key with this data type");
             return true;
         }
         std::vector<atom> all = {kept};
         all.insert(all.end(), values.atoms.begin(), values.atoms.end());
-        if (dictionary_appendatoms(at.dictionary, at.key, (long)all.size(), all.data()))
+        if (dictionary_appendatoms(at.dictionary, at.key, (long)all.size(), all.data())) {
+            if (kept.type == ATYPE_OBJ)
+                object_free(kept.value.as_obj);
             return true;
+        }
     }
     values.taken();
     change.note(dict, at.dictionary);

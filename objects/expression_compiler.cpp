@@ -195,7 +195,7 @@ static bool read_name(expr* x, ex_ex* token) {
     token->kind = EX_NAME;
     if (!ex_getsym(std::string(start, s_text).c_str(), token))
         return true;
-    object_error(x, "getoken: problms with ex_getsym");
+    object_error(x, "getoken: problems with ex_getsym");
     return false;
 }
 

@@ -72,15 +72,28 @@ template <class Use> void each_place(_dictionary* info, Use use) {
         use(own);
 }
 
-void leave_searchpath(t_pathid package) {
+// Links may lead to the same folder.
+bool is_alsoanother(t_pathid place, const symbol* package) {
+    bool shared = false;
+    for (symbol* const other : keys_of(packages_list()))
+        if (other != package && packages_isused(other))
+            each_place(packages_info(other), [&](t_pathid each) { shared |= each == place; });
+    return shared;
+}
+
+void leave_searchpath(symbol* package) {
     std::vector<const char*> names{"snippets"};
     for (const char* const* name = packages_getsearchpaths(); *name; ++name)
         names.push_back(*name);
-    for (const char* name : names) {
-        t_pathid folder = 0;
-        if (!path_getpath(package, name, &folder) && folder)
-            path_remove(&s_pathlist_search, folder, 1);
-    }
+    each_place(packages_info(package), [&](t_pathid place) {
+        if (is_alsoanother(place, package))
+            return;
+        for (const char* name : names) {
+            t_pathid folder = 0;
+            if (!path_getpath(place, name, &folder) && folder)
+                path_remove(&s_pathlist_search, folder, 1);
+        }
+    });
 }
 
 void set_listed_enable(symbol* name, long enable) {
@@ -177,13 +190,17 @@ std::string users_item(const std::string& name) {
 
 // Null when it is gone, else what went wrong, and then it is still there.
 const char* delete_package(t_pathid package, const std::string& name) {
-    // In the user's folder of packages it may be a link to one that lies elsewhere.
-    std::string item;
+    // In the user's folder of packages it may be a link to one that lies elsewhere, and others may
+    // lead there, too.
     const std::string real = disk_path(package);
-    std::error_code failed;
-    for (const auto& each : fs::directory_iterator(disk_path(package_path_user), failed))
-        if (disk_realpath(each.path()) == real)
-            item = each.path();
+    std::string item = users_item(name);
+    if (item.empty() || disk_realpath(item) != real) {
+        item.clear(); // the folder has another name than the package
+        std::error_code failed;
+        for (const auto& each : fs::directory_iterator(disk_path(package_path_user), failed))
+            if (disk_realpath(each.path()) == real)
+                item = each.path();
+    }
     if (item.empty())
         return "its folder is missing";
     if (!keep_copy(item, name))
@@ -377,8 +394,6 @@ void packages_rebuild(long notify) {
 void packages_enablepackage_internal(symbol* name, long state, long notify) {
     main_thread_only();
     _dictionary* const states = packages_prefdict_get();
-    std::vector<t_pathid> earlier;
-    each_place(packages_info(name), [&](t_pathid folder) { earlier.push_back(folder); });
     if (state == -1)
         dictionary_deleteentry(states, name);
     else
@@ -392,8 +407,7 @@ void packages_enablepackage_internal(symbol* name, long state, long notify) {
         if (!packages_instartup)
             load_startup(package, "extensions");
     } else {
-        for (const t_pathid folder : earlier)
-            leave_searchpath(folder);
+        leave_searchpath(name);
         if (notify)
             packages_notifymanager();
     }
@@ -415,7 +429,7 @@ long packages_setactivedomain(symbol* name, long domain) {
     if (packages_list())
         dictionary_appendlong(made_entry(packages_list(), name), "domain"_sym, domain);
     // It is never stored as disabled in between: the program may end there.
-    each_place(info, leave_searchpath);
+    leave_searchpath(name);
     packages_enablepackage_internal(name, 1, 0);
     return 0;
 }
@@ -484,7 +498,7 @@ long packages_removepackage(symbol* name) {
         result = 1;
     } else {
         const PackagesUnwatched unwatched;
-        each_place(info, leave_searchpath);
+        leave_searchpath(name);
         if (const char* const problem = delete_package(package, name->name)) {
             error("can't remove the package \"%s\": %s", name->name, problem);
             packages_path_build();
@@ -519,7 +533,7 @@ long packages_unpack(const char* file, t_pathid path, long replace, long mark) {
         return 1;
     }
 
-    each_place(listed, leave_searchpath); // folders that the new one lacks
+    leave_searchpath(name); // folders that the new one lacks
     if (const char* const problem = install_now(archive, mark)) {
         packages_path_build();
         return refuse(file, problem);

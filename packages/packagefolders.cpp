@@ -3,6 +3,7 @@
 #include "files/paths/pathobject.h"
 #include "files/searchpath/searchpath.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/packagelist.h"
 #include "zub/atom.h"
@@ -76,21 +77,6 @@ t_pathid subfolder_of(_dictionary* info, const char* name) {
         if (each && holds(each, name))
             return path_getpath(each, name, &folder) ? (t_pathid)0 : folder;
     return 0;
-}
-
-// Calls use(folder, package) for the folders of a name that count: a package that extends another
-// one counts only while that is enabled, too.
-template <class Use> void each_usedfolder(const char* name, Use use) {
-    _linklist* const folders = packages_createsubpathlist(name, 0);
-    for (const t_pathid folder : ids_of(folders)) {
-        symbol* const package = packages_getpackagename_frompath(folder);
-        if (!packages_getenable(package))
-            continue;
-        symbol* const logical = packages_getlogicalname(package);
-        if (logical == package || packages_getenable(logical))
-            use(folder, logical);
-    }
-    object_free(folders);
 }
 
 // --- The class
@@ -178,13 +164,29 @@ symbol* packages_getlogicalname(symbol* name) {
     return other;
 }
 
+bool packages_isused(symbol* name) {
+    symbol* const logical = packages_getlogicalname(name);
+    return packages_getenable(name) && (logical == name || packages_getenable(logical));
+}
+
 void packages_joinsearchpath() {
     std::unordered_map<t_pathid, foldernames> listings;
     s_listings = &listings;
     packages_beginlogicalnames();
-    for (const char* const* name = packages_getsearchpaths(); *name; ++name)
-        each_usedfolder(
-            *name, [](t_pathid folder, symbol*) { path_build(&s_pathlist_search, folder, 1); });
+    std::vector<_dictionary*> used;
+    for (symbol* const name : keys_of(packages_list()))
+        if (packages_isused(name))
+            used.push_back(packages_info(name));
+    for (const char* const* name = packages_getsearchpaths(); *name; ++name) {
+        std::vector<t_pathid> joined; // links may lead to the same folder
+        for (_dictionary* const info : used) {
+            const t_pathid folder = subfolder_of(info, *name);
+            if (folder && std::find(joined.begin(), joined.end(), folder) == joined.end()) {
+                path_build(&s_pathlist_search, folder, 1);
+                joined.push_back(folder);
+            }
+        }
+    }
     delete std::exchange(s_logicalnames, nullptr);
     s_listings = nullptr;
 }

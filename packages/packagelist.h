@@ -27,6 +27,9 @@ long info_number(_dictionary* info, symbol* key, long otherwise = 0);
 // Names of packages that were removed while the program runs, and stay out of the list.
 void packages_setremoved(symbol* name, bool removed);
 
+// Enabled, as is the package that it extends.
+bool packages_isused(symbol* name);
+
 // The last steps of reading the list: the packages' folders join the search path.
 void packages_joinsearchpath();
 void packages_initclass();

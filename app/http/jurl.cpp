@@ -116,11 +116,11 @@ static std::unique_ptr<juce::WebInputStream> stream_of(_dictionary* request, con
     juce::URL url(juce::String::fromUTF8(address));
     _dictionary* const parameters = dictionary_in(request, "params"_sym);
     for (symbol* const key : keys_of(parameters)) {
-        atom value;
-        long size = 0;
+        long count = 0, size = 0;
+        atom* values = nullptr;
         char* text = nullptr;
-        if (!dictionary_getatom(parameters, key, &value) &&
-            !atom_gettext(1, &value, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE))
+        if (!dictionary_getatoms(parameters, key, &count, &values) &&
+            !atom_gettext(count, values, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE))
             url =
                 url.withParameter(juce::String::fromUTF8(key->name), juce::String::fromUTF8(text));
         sysmem_freeptr(text);

@@ -174,9 +174,11 @@ void sfplay_assist(sfplay* x, void*, long kind, long index, char* text) {
         snprintf(line, sizeof line, "open, 1 Plays, 0 Stops, pause, resume");
     else if (index < x->channels)
         snprintf(line, sizeof line, "Channel %ld (signal)", index + 1);
-    else
+    else if (const outlet* const port = outlet_nth(x, index))
         snprintf(line, sizeof line, "%s",
-                 outlet_nth(x, index)->next ? "Position in ms (signal)" : "Bang at the End");
+                 port->next ? "Position in ms (signal)" : "Bang at the End");
+    else
+        return;
     give_assistance(text, line);
 }
 

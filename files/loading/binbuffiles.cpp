@@ -74,10 +74,8 @@ long binbuf_read(binbuf* x, const char* name, short path, long binary) {
 }
 
 static long write_binary(binbuf* x, const char* name, short path) {
-    if (bf_opentowrite(name, path, 1)) {
-        error("%s: error %d creating file", name, g_zub_file_error);
+    if (bf_opentowrite(name, path, 1)) // which says why
         return 1;
-    }
     long type_position = 0, value_position = 0;
     for (atom next; !binbuf_getatom(x, &type_position, &value_position, &next);)
         bf_putatom(&next);

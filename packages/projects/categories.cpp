@@ -122,7 +122,7 @@ _dictionary* project_category_to_dict(_project* x, catref* category) {
     void* found = nullptr;
     if (!category || !x->items || dictionary_getdictionary(x->items, category->name, &found)) {
         if (category)
-            cpost("dictionary: bad catagory requested (%s)", category->name->name);
+            cpost("dictionary: bad category requested (%s)", category->name->name);
         return nullptr;
     }
     return (_dictionary*)found;

@@ -714,7 +714,7 @@ static void add_attributes(zubclass* c) {
                      .offset = offsetof(_jbox, color),
                      .set = jgraphics_attr_setrgba,
                      .size = 4,
-                     .marks = "nodefaultname invisible",
+                     .marks = "nodefaultname invisible paint",
                      .alias = "color"});
     describe(c, "patching_rect", "default", "float64"_sym, "0. 0. 100. 0.");
     describe(c, "color", "label", "symbol"_sym, "\"Border Color\"");

@@ -362,7 +362,7 @@ void jbogus_initclass() {
                      .type = "symbol",
                      .offset = offsetof(juibogus, realclass),
                      .get = get_value<realclass>,
-                     .marks = "invisible"});
+                     .marks = "invisible paint"});
     ignore_messages(c);
     class_addmethod(c, (method)jbogus_donothing, "mousedown", ATYPE_CANT, 0);
     class_addmethod(c, (method)juibogus_paint, "paint", ATYPE_CANT, 0);

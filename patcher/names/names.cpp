@@ -195,6 +195,8 @@ static _jbox* find_instance(symbol* name, void** subpatcher, bool needsinstance,
         return box;
     const std::string_view text = name->name;
     for (size_t dot = text.size(); dot-- > 1;) {
+        if (text[dot] == ':')
+            return nullptr; // a path: what stands before leads to another patcher
         if (text[dot] != '.')
             continue;
         const long number = strtol(name->name + dot + 1, nullptr, 10);

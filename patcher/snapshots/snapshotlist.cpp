@@ -260,7 +260,6 @@ void snapshotlist_name(_snapshotlist* x, symbol* id, symbol* name) {
     main_thread_only();
     if (_dictionary* const snapshot = snapshotlist_at(x, snapshotlist_position(x, id))) {
         snapshot_setname(snapshot, name);
-        dictionary_deleteentry(snapshot, "spare"_sym); // somebody wants it
         snapshotlist_changed(x);
     }
 }
@@ -467,8 +466,8 @@ static _dictionary* with_origin(_snapshotlist* x, _dictionary* snapshot, symbol*
     _dictionary* made = nullptr;
     snapshotwriter_buildtodictionary(writer, &made);
     object_free(writer);
-    if (made && dictionary_hasentry(snapshot, "spare"_sym))
-        dictionary_appendlong(made, "spare"_sym, 1);
+    if (symbol* spare = nullptr; made && !dictionary_getsym(snapshot, "spare"_sym, &spare))
+        dictionary_appendsym(made, "spare"_sym, spare);
     auto& written = x->data->written;
     if (symbol* const id = snapshot_getfileid(made);
         id != ps_ && written.count(snapshot_getfileid(snapshot)))

@@ -64,6 +64,21 @@ struct snapshotwish {
     long embed = 0;
 };
 
+// Until it gets another name, which undo may take back.
+static bool is_spare(_dictionary* snapshot) {
+    symbol* name = nullptr;
+    return snapshot && !dictionary_getsym(snapshot, "spare"_sym, &name) &&
+           name == snapshot_getname(snapshot);
+}
+
+// Undo may have brought one back after another one was taken in its place.
+static void remove_otherspares(_snapshotlist* x, long index) {
+    _dictionary* const kept = snapshotlist_container(x, index);
+    for (long i = snapshotlist_count(x) - 1; i >= 0; --i)
+        if (snapshotlist_container(x, i) != kept && is_spare(snapshotlist_at(x, i)))
+            snapshotlist_remove(x, i);
+}
+
 static void write_file(_snapshotlist* x, _snapshotwriter* writer) {
     const long result = snapshotwriter_writefilesnapshot(writer);
     if (result) {
@@ -155,10 +170,12 @@ static void take(_snapshotlist* x, snapshotwish wish) {
     object_free(writer);
     if (!lives)
         return;
-    if (wish.spare)
-        dictionary_appendlong(snapshotlist_at(x, wish.index), "spare"_sym, 1);
     if (x->current < 0 || wish.spare)
         x->current = wish.index;
+    if (_dictionary* const taken = wish.spare ? snapshotlist_at(x, wish.index) : nullptr) {
+        dictionary_appendsym(taken, "spare"_sym, snapshot_getname(taken));
+        remove_otherspares(x, wish.index);
+    }
     snapshotlist_setvalid(x, 1);
     if (tofile && lives)
         snapshotlist_forceupdatefilesnapshots(x);
@@ -217,18 +234,14 @@ void snapshotlist_autosave(_snapshotlist* x) {
     if (!file || file->variant == EVENTVARIANT_LOG)
         return;
     long index = x->current;
-    const auto is_spare = [&] {
-        _dictionary* const snapshot = snapshotlist_at(x, index);
-        return snapshot && dictionary_hasentry(snapshot, "spare"_sym);
-    };
     const bool own = index >= 0 && !x->data->lost; // taken or restored by the client
     if (!own)
-        for (index = snapshotlist_count(x) - 1; index >= 0 && !is_spare();)
+        for (index = snapshotlist_count(x) - 1; index >= 0 && !is_spare(snapshotlist_at(x, index));)
             --index;
     snapshotwish wish;
     wish.replace = index >= 0;
     wish.index = wish.replace ? index : snapshotlist_count(x);
-    wish.spare = !own || is_spare();
+    wish.spare = !own || is_spare(snapshotlist_at(x, index));
     wish.sameid = true; // what was done before the client was saved can still be undone
     wish.embed = !snapshotlist_hascurrent(x);
     take(x, wish);

@@ -1,7 +1,9 @@
 #include "kernel/containers/dictobj.h"
 #include "kernel/object/owned.h"
+#include "tests/support/failing.h"
 #include "tests/support/folder.h"
 #include "tests/support/goingon.h"
+#include "tests/support/kept.h"
 #include "tests/support/objects.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
@@ -429,10 +431,60 @@ TEST_F(Dict, AnswersScripts) {
     ask("set", {first, other});
     ask("append", {numbers, other});
     EXPECT_EQ(posted(), "can't set key with this data type\ncan't set key with this data type");
+    ask("set", {numbers, other}); // the script may free it
+    ask("set", {numbers, one, other});
+    EXPECT_EQ(posted(), "can't set key with this data type\ncan't set key with this data type");
+    EXPECT_EQ(atom_getlong(&(const atom&)ask("getsize", {numbers})), 3);
     object_free(x);
     EXPECT_STREQ(string_getptr((_string*)text.value.as_obj), "text");
     for (const atom& each : {list, text, other})
         object_free(each.value.as_obj);
+}
+
+TEST_F(Dict, LosesNothingWhenMemoryRunsOut) {
+    atom name = {ATYPE_SYM, {.as_sym = gensym("poor")}};
+    const Owned<void> x(object_new_typed(common_sym(nobox), gensym("dictwrap"), 1, &name));
+    atom text = {}, list = {};
+    atom_setobj(&text, string_new("text"));
+    atom_setobj(&list, atomarray_new(1, &text));
+    const Owned<void> first(text.value.as_obj), second(list.value.as_obj);
+    const atom one = {ATYPE_SYM, {.as_sym = gensym("one")}};
+    const atom many = {ATYPE_SYM, {.as_sym = gensym("many")}};
+    const auto ask = [&](const char* selector, std::vector<atom> arguments) {
+        atom result = {};
+        object_method_typed(x.get(), gensym(selector), (long)arguments.size(), arguments.data(),
+                            &result);
+        return atom_getlong(&result);
+    };
+    const struct {
+        const char* selector;
+        const atom& key;
+        const atom& value;
+        long before, after; // its size
+    } cases[] = {
+        {"set", one, text, 1, 1},    {"set", one, list, 1, 1},     {"append", one, text, 1, 2},
+        {"append", one, list, 1, 2}, {"append", many, text, 2, 3}, {"append", many, list, 2, 3},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.selector) + " " + c.key.value.as_sym->name);
+        EXPECT_FALSE(keeps_something(
+            [&] {
+                for (long n = 1, happened = 1; happened; ++n) {
+                    ask("set", {one, text});
+                    ask("set", {many, text, text});
+                    {
+                        FailingAllocation failing(n);
+                        ask(c.selector, {c.key, c.value});
+                        happened = failing.happened();
+                    }
+                    const long size = ask("getsize", {c.key});
+                    EXPECT_TRUE(size == c.after || (happened && size == c.before)) << n;
+                }
+                ask("clear", {});
+            },
+            5));
+        posted();
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

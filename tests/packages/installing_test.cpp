@@ -84,8 +84,9 @@ TEST_F(Installing, NeverTakesHalfAPackageForAWhole) {
     for (int i = 0; i < 900; ++i)
         text += std::to_string(i * i) + (i % 7 ? " " : "\n");
     make("old.zubpack", "1.0.0");
-    make("new.zubpack", "2.0.0", "song/",
-         {{"song/media/long.txt", text}, {"song/media/"}, {"song/code/play.js", "post()", 0100755}});
+    make(
+        "new.zubpack", "2.0.0", "song/",
+        {{"song/media/long.txt", text}, {"song/media/"}, {"song/code/play.js", "post()", 0100755}});
     const auto contents = [this] {
         std::string all = read("user/Packages/Song/package-info.json");
         all.resize(std::min(all.size(), all.find("installdate")));
@@ -148,6 +149,22 @@ TEST_F(Installing, KeepsWhatTheUserChanged) {
     EXPECT_EQ(packages_removepackage(gensym("Linked")), 0);
     EXPECT_EQ(read("elsewhere/b.txt"), "mine");
     EXPECT_FALSE(fs::exists(folder / "user/Packages/Linked"));
+}
+
+TEST_F(Installing, KeepsFoldersFoundThatAreAlsoAnotherPackage) {
+    write("elsewhere/media/shared.txt", "found");
+    for (const char* each : {"Aria", "Blues", "Chant"})
+        fs::create_directory_symlink(folder / "elsewhere", folder / "user/Packages" / each);
+    packages_path_build();
+    packages_enablepackage_internal(gensym("Chant"), 0, 0);
+    EXPECT_TRUE(finds("shared.txt"));
+    EXPECT_EQ(packages_removepackage(gensym("Aria")), 0);
+    EXPECT_TRUE(finds("shared.txt"));
+    path_remove(&s_pathlist_search, id("elsewhere/media"), 1);
+    packages_path_build(); // as at the next start
+    EXPECT_TRUE(finds("shared.txt"));
+    packages_enablepackage_internal(gensym("Blues"), 0, 0);
+    EXPECT_FALSE(finds("shared.txt"));
 }
 
 TEST_F(Installing, LeavesTheOldPackageWhenTheNewOneIsBroken) {

@@ -5,8 +5,10 @@
 #include "patcher/check.h"
 #include "patcher/inspecting/attributequeries.h"
 #include "tests/externals/support/externals.h"
+#include "tests/painted/components.h"
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
+#include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "ui/inspector/jinspector.h"
 #include "ui/tables/jdataview.h"
@@ -20,6 +22,7 @@
 #include "zub/object_attr.h"
 #include "zub/objectlist.h"
 #include "zub/path.h"
+#include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
 #include "zub/typedmess.h"
@@ -249,6 +252,40 @@ TEST_F(EveryAttribute, AnswersBearsWrongTypesAndIsDescribed) {
     walk(connect(from, 0, new_box(p, "viewbox", "{}"), 0));
     walk(view);
     walk(p);
+    posted();
+}
+
+// What changes the look of a box asks for a repaint.
+TEST_F(EveryAttribute, IsSeenAtOnce) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const p = new_patcher();
+    _patcherview* const view = show(p, 200, 120);
+    OffscreenWindow window(view);
+    const auto settle = [] {
+        for (int i = 0; i < 3; ++i) { // what is put off may put off more
+            sched_dequeue();
+            sysqelem_dequeue();
+            handle_messages(1);
+        }
+    };
+    each_box(p, [&](_jbox* box, void* x) {
+        settle();
+        window.take_repaints();
+        std::string before = drawing_of(*view->canvas);
+        for (const Value& each : other_values(x)) {
+            object_attr_setvalueof(x, each.name, (long)each.atoms.size(), (atom*)each.atoms.data());
+            const auto asked = [&] {
+                settle();
+                return window.take_repaints();
+            };
+            const bool soon = asked();
+            const std::string now = drawing_of(*view->canvas);
+            EXPECT_TRUE(soon || now == before || wait_until(asked)) << each.name->name;
+            before = now;
+        }
+        object_free(box);
+    });
     posted();
 }
 

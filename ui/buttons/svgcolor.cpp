@@ -217,7 +217,7 @@ static void add_attributes(zubclass* c) {
          .type = "char",
          .offset = FIELD(visible),
          .set = on_main<set_flag<&svgcolor::visible>, svgcolor>},
-        {.name = "bordersize", .type = "long", .offset = FIELD(bordersize)},
+        {.name = "bordersize", .type = "long", .offset = FIELD(bordersize), .marks = "paint"},
         {.name = "drawcontentarea",
          .type = "char",
          .offset = FIELD(drawcontentarea),

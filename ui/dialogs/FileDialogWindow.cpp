@@ -106,7 +106,7 @@ private:
 };
 
 FileDialogWindow::FileDialogWindow(const juce::String& title, int flags, const juce::File& start,
-                                   const juce::String& patterns)
+                                   const juce::String& patterns, const juce::String& proposed)
     : QuestionWindow(title, {}, nullptr),
       filter(flags & juce::FileBrowserComponent::canSelectFiles ? patterns : juce::String(),
              flags & juce::FileBrowserComponent::canSelectDirectories ? "*" : "", {}),
@@ -120,6 +120,8 @@ FileDialogWindow::FileDialogWindow(const juce::String& title, int flags, const j
     addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::escapeKey));
     browser->onFile = [this] { confirm(); };
     browser->newFolder.onClick = [this] { makeFolder(); };
+    if (proposed.isNotEmpty()) // which may be the name of a folder, too
+        browser->setFileName(proposed);
     browser->addListener(this);
     setContentWidth(width);
     setGrowing();

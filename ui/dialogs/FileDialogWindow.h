@@ -11,7 +11,7 @@ class FileDialogWindow : public QuestionWindow, private juce::FileBrowserListene
 public:
     // `flags` are those of juce::FileBrowserComponent; `patterns` are separated by semicolons.
     FileDialogWindow(const juce::String& title, int flags, const juce::File& start,
-                     const juce::String& patterns);
+                     const juce::String& patterns, const juce::String& proposed);
     ~FileDialogWindow() override;
 
     juce::Array<juce::File> run(); // empty when it was cancelled

@@ -182,12 +182,13 @@ private:
 
 // Empty when it was cancelled.
 static juce::Array<juce::File> ask(int flags, const char* given, const char* title,
-                                   const juce::File& start, const juce::String& patterns) {
+                                   const juce::File& start, const juce::String& patterns,
+                                   const juce::String& proposed = {}) {
     if (!has_display())
         return {};
     const OpenDialog open;
     FileDialogWindow window(given && *given ? readable_text(given) : String_tr(title), flags, start,
-                            patterns);
+                            patterns, proposed);
     const TypedName typed;
     juce::Array<juce::File> chosen = window.run();
     if (!chosen.isEmpty() && !(flags & Browser::canSelectDirectories))
@@ -219,21 +220,21 @@ static bool make_if_wanted(const juce::File& folder) {
     return may_make(folder) && folder.createDirectory();
 }
 
-// False when it was cancelled. The folder of the answer is there.
-static bool ask_where(juce::File& file, const char* prompt, const juce::String& patterns) {
+// Empty when it was cancelled. The folder of the answer is there.
+static juce::File ask_where(juce::File folder, juce::String name, const char* prompt,
+                            const juce::String& patterns) {
     while (true) {
-        const auto answer =
-            ask(Browser::saveMode | Browser::canSelectFiles, prompt, "Save As", file, patterns);
+        const auto answer = ask(Browser::saveMode | Browser::canSelectFiles, prompt, "Save As",
+                                folder, patterns, name);
         if (answer.isEmpty())
-            return false;
-        file = answer[0];
+            return {};
+        const juce::File file = answer[0];
         const juce::File parent = file.getParentDirectory(); // one may type a path
         if (parent.isDirectory() || make_if_wanted(parent))
-            return true;
-        juce::File nearest = parent;
-        while (!nearest.isDirectory())
-            nearest = nearest.getParentDirectory();
-        file = nearest.getChildFile(file.getFileName());
+            return file;
+        name = file.getFileName();
+        for (folder = parent; !folder.isDirectory();)
+            folder = folder.getParentDirectory();
     }
 }
 
@@ -260,20 +261,25 @@ long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* ty
                      long autosuffix) {
     main_thread_only();
     // A title may hold what would lead to another folder.
-    const juce::String name_in_folder = readable_title(proposed).replaceCharacter('/', '-');
-    juce::File file = start_of(start).getChildFile(name_in_folder), typed;
+    juce::String offered = readable_title(proposed).replaceCharacter('/', '-');
+    juce::File folder = start_of(start), file, typed;
     const uint32_t usual = type && *type ? *type : count > 0 ? types[0] : 0;
     uint32_t chosen;
     const auto is_refused = [&] { // the browser only asked about the name without suffix
         const OpenDialog open;
         return file != typed && file.existsAsFile() && !may_replace(file);
     };
-    do {
-        if (!ask_where(file, prompt, patterns_of(types, count)))
+    while (true) {
+        file = typed = ask_where(folder, offered, prompt, patterns_of(types, count));
+        if (file == juce::File())
             return -1;
-        typed = file;
         chosen = complete_name(file, usual, types, count, autosuffix);
-    } while (file.isDirectory() || is_refused()); // then it is asked for what goes in there
+        const bool inside = file.isDirectory(); // then it is asked for what goes in there
+        if (!inside && !is_refused())
+            break;
+        folder = inside ? file : file.getParentDirectory();
+        offered = inside ? juce::String() : file.getFileName();
+    }
     if (!take_folder(file.getParentDirectory(), path))
         return -1;
     copy_filename(name, system_name(file.getFileName().toStdString()));

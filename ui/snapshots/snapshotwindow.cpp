@@ -6,6 +6,7 @@
 
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/valueatoms.h"
 #include "patcher/editing/stateedits.h"
@@ -56,8 +57,15 @@ bool s_showpatcher = true; // with nothing selected. For all windows
 
 // --- Watching others
 
+// A window of its own stays with its object.
+void* patcher_of(const snapshotwindow* x) {
+    if (x->host || !x->shown)
+        return x->tracked ? patcherview_get_patcher(x->tracked) : nullptr;
+    return jpatcher_is_patcher(x->shown) ? x->shown : patcher_around(x->shown);
+}
+
 object* controller_of(const snapshotwindow* x) {
-    void* const patcher = x->tracked ? patcherview_get_patcher(x->tracked) : nullptr;
+    void* const patcher = patcher_of(x);
     return patcher ? (object*)jpatcher_get_controller(patcher) : nullptr;
 }
 
@@ -126,9 +134,9 @@ void check_selection(snapshotwindow* x) {
     if (!x->view || !object_attr_getchar(x->view, "visible"_sym))
         return;
     bool any = false;
-    object* next = x->tracked ? selected_object(x, &any) : nullptr;
-    if (!any) {
-        void* const patcher = x->tracked ? patcherview_get_patcher(x->tracked) : nullptr;
+    object* next = !x->host ? x->shown : x->tracked ? selected_object(x, &any) : nullptr;
+    if (x->host && !any) {
+        void* const patcher = patcher_of(x);
         next = s_showpatcher && patcher && zgetfn(patcher, "cansnapshot"_sym) ? (object*)patcher
                                                                               : nullptr;
     }

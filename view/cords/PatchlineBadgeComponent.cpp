@@ -14,6 +14,8 @@
 #include "zub/object_attr.h"
 #include "zub/sysmem.h"
 
+#include <algorithm>
+
 static juce::Path path_of(_jpatchline* line) {
     jgraphics_path* const path = jpatchline_getpath(line);
     return path ? jgraphics_juce_path_from_path(path) : juce::Path();
@@ -74,10 +76,10 @@ void PatchlineBadgeComponent::tellClue(bool mouseIsOver) const {
 }
 
 // The canvas's zoom has been set.
-void PatchlineBadgeComponent::drawLabel(juce::Graphics& g, const juce::String& text,
-                                        float points) const {
-    g.setFont(find_font("Arial"_sym, 0, 1, points, false));
-    g.drawText(text, juce::Rectangle<float>(diameter, diameter), juce::Justification::centred,
+void PatchlineBadgeComponent::drawLabel(juce::Graphics& g, const juce::String& number) const {
+    constexpr float points[] = {14, 14, 12, 9, 7};
+    g.setFont(find_font("Arial"_sym, 0, 1, points[std::min(number.length(), 4)], false));
+    g.drawText(number, juce::Rectangle<float>(diameter, diameter), juce::Justification::centred,
                false);
 }
 
@@ -112,7 +114,7 @@ void PatchlineBadgeComponent::paint(juce::Graphics& g, const juce::AffineTransfo
     const juce::String label = line->disabled ? "x" : id == -1 ? "" : juce::String(id);
     g.setColour((line->disabled || flags ? juce::Colours::white : juce::Colours::darkgrey)
                     .withMultipliedAlpha(alpha));
-    drawLabel(g, label, label.length() > 1 ? 12 : 14);
+    drawLabel(g, label);
 }
 
 void PatchlineInfoBadgeComponent::paint(juce::Graphics& g, const juce::AffineTransform&) {
@@ -134,7 +136,7 @@ void PatchlineInfoBadgeComponent::paint(juce::Graphics& g, const juce::AffineTra
     g.setColour(juce_color_from_jrgba(color).darker(0.2f));
     g.fillRoundedRectangle(0, 0, diameter, diameter, 4);
     g.setColour(juce::Colours::white);
-    drawLabel(g, label, label.length() > 2 ? 10 : label.length() > 1 ? 12 : 14);
+    drawLabel(g, label);
 }
 
 // --- The dot

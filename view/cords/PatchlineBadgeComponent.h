@@ -27,7 +27,7 @@ public:
 
 protected:
     static constexpr float diameter = 16;
-    void drawLabel(juce::Graphics& g, const juce::String& text, float points) const;
+    void drawLabel(juce::Graphics& g, const juce::String& number) const;
 
     PatchlineComponent& cord;
     _jpatchline* const line;

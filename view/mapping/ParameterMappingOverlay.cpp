@@ -124,14 +124,26 @@ void ParameterMappingOverlay::paint(juce::Graphics& g) {
 // --- The mouse
 
 // Patchers that boxes show have overlays of their own.
+ParameterMappingOverlay* ParameterMappingOverlay::innerAt(juce::Point<int> place) const {
+    _jbox* const box = boxAt(place, [](_jbox*) { return true; });
+    auto* const view =
+        box ? (_patcherview*)jboxview_find_containedview(box, canvas.getView()) : nullptr;
+    return view && view->canvas ? view->canvas->getMappingOverlay() : nullptr;
+}
+
+// While a canvas is edited, the mouse doesn't reach what is in its boxes.
 bool ParameterMappingOverlay::hitTest(int x, int y) {
-    _jbox* const box = boxAt({x, y}, [](_jbox*) { return true; });
-    const BoxComponent* const component = box ? canvas.boxComponentFromBox(box) : nullptr;
-    return !component || !component->doesDisplayPatcherView();
+    return !canvas.getLocked() || !innerAt({x, y});
 }
 
 void ParameterMappingOverlay::mouseDown(const juce::MouseEvent& event) {
     canvas.grabKeyboardFocus();
+    choose(event);
+}
+
+void ParameterMappingOverlay::choose(const juce::MouseEvent& event) {
+    if (ParameterMappingOverlay* const inner = innerAt(event.getPosition()))
+        return inner->choose(event.getEventRelativeTo(inner));
     // Also below a comment and the like.
     _jbox* const box =
         boxAt(event.getPosition(), [this](_jbox* each) { return canBeMapped(each); });

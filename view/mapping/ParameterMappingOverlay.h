@@ -32,6 +32,8 @@ private:
     bool canBeMapped(_jbox* box) const;
     // The topmost one that is wanted, or null.
     template <class Test> _jbox* boxAt(juce::Point<int> place, Test isWanted) const;
+    ParameterMappingOverlay* innerAt(juce::Point<int> place) const; // or null
+    void choose(const juce::MouseEvent& event);
     symbol* getParameterName(_jbox* box) const; // or null
     void offerRemoval(_jbox* box, const juce::MouseEvent& event);
 

@@ -81,7 +81,7 @@ void read_address(_rudi* x, symbol* url, bool record) {
             x->previoustitle = x->page.title;
         }
     }
-    x->page.url = url ? url : ps_;
+    x->page.url = url && url != ps_ ? cweb_fileurl_removepath_insearchpath(x, url) : ps_;
     x->page.title = ps_;
     x->pendingurl = x->shown->components.empty() ? url : nullptr;
     if (url)

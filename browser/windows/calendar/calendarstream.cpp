@@ -48,7 +48,7 @@ datedevent* event_at(calendarstream_datamodel* x, const symbol* category, long i
 
 // Each event stands in the first list that has it.
 void update(calendarstream_datamodel* x) {
-    std::set<int64_t> seen;
+    std::set<const datedevent*> seen;
     for (long i = 0; i < calendar_ages; ++i) {
         std::vector<datedevent*>& list = (*x->lists)[(size_t)i];
         list.clear();
@@ -58,7 +58,7 @@ void update(calendarstream_datamodel* x) {
         for (long n = 0; n < count; ++n) {
             datedevent* event = nullptr;
             object_method(x->calendar, "getnthiteminrange"_sym, age, n, &event);
-            if (event && seen.insert(event->time).second)
+            if (event && seen.insert(event).second)
                 list.push_back(event);
         }
     }

@@ -389,7 +389,7 @@ void lessoncard_initclass() {
     class_addrow(c, {.name = "stepnumber",
                      .type = "long",
                      .offset = offsetof(lessondescui, step),
-                     .marks = "invisible"});
+                     .marks = "invisible paint"});
     class_addrow(c, {.name = "parent",
                      .type = "object",
                      .offset = offsetof(lessondescui, parent),

@@ -186,6 +186,7 @@ TEST_F(Web, RequestsAreAsStored) {
         {"/plain", R"(, "receiver_method": "")"},
         {"/q", R"(, "params": {"a": "b c&d", "n": 5, "f": 1.5, "e": ""})"},
         {"/q?x=1", R"(, "params": {"a": "\u00e9"}, "timeout": 5000)"},
+        {"/q", R"(, "params": {"l": [1, "b c", 2.5], "none": []})"},
         {"/p", R"(, "postdata": "{}")"},
         {"/p", R"(, "postdata": "")"},
         {"/p", R"(, "postdata": "x", "postdatamimetype": "")"},

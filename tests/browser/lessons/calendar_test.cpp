@@ -229,8 +229,10 @@ TEST_F(Calendar, GroupsEventsByAge) {
     const auto day = [this](int days) {
         const datetime date = daysago(days);
         const std::string name = std::to_string(days) + ".zublesson";
+        const auto time = (int64_t)systime_datetoseconds(&date);
         return "\"" + std::string(calendar_getdatekey(&date)->name) + "\": [" +
-               entry(name.c_str(), "lesson", (int64_t)systime_datetoseconds(&date)) + "]";
+               entry(name.c_str(), "lesson", time) +
+               (days == 20 ? ", " + entry("same.zublesson", "lesson", time) : "") + "]";
     };
     restart_with("{" + day(0) + ", " + day(7) + ", " + day(20) + ", " + day(30) + "}");
     EXPECT_EQ(calendar_numitemsinrange(calendar_get(), "7daysago"_sym), 1);
@@ -253,9 +255,11 @@ TEST_F(Calendar, GroupsEventsByAge) {
         }
         return lists;
     };
-    EXPECT_EQ(shown(), "today 0.zublesson; 7daysago 7.zublesson; last30days 20.zublesson; ");
+    EXPECT_EQ(shown(), "today 0.zublesson; 7daysago 7.zublesson; last30days 20.zublesson; "
+                       "last30days same.zublesson; ");
     add("0.zublesson"); // which frees the event that the list had
-    EXPECT_EQ(shown(), "today 0.zublesson; 7daysago 7.zublesson; last30days 20.zublesson; ");
+    EXPECT_EQ(shown(), "today 0.zublesson; 7daysago 7.zublesson; last30days 20.zublesson; "
+                       "last30days same.zublesson; ");
     object_free(model);
 }
 

@@ -134,6 +134,8 @@ TEST_F(Names, LeadThroughPatchers) {
 
     EXPECT_EQ(jpatcher_resolvepatcher(top, "sub::deep"_sym), deepest);
     EXPECT_EQ(jpatcher_resolvepatcher(deepest, "parent::parent"_sym), top);
+    EXPECT_EQ(jpatcher_resolvepatcher(top, "sub.1::deep"_sym), deepest);
+    EXPECT_EQ(jpatcher_resolvepatcher(top, "sub.1::osc"_sym), nullptr); // which is no patcher
     EXPECT_EQ(id_of(jpatcher_resolvebox_boxpath(top, "obj-1::obj-1::deepest"_sym)), "deepest");
     EXPECT_EQ(id_of(jpatcher_resolvebox_boxpath(top, "obj-1::none"_sym)), "(none)");
 }

@@ -685,6 +685,13 @@ TEST_F(Snapshots, DontPileUpWhenThePatcherIsSavedAfterAnotherStateCame) {
     EXPECT_EQ(save_as(3), "verse:1 song:3*");
     by_hand([&] { object_method(p, "setsnapshotname"_sym, 1L, "mine"_sym); });
     EXPECT_EQ(save_as(4), "verse:1 mine:3 verse:4*");
+    undo(); // nobody wants it any more
+    EXPECT_EQ(save_as(5), "verse:1 verse:5*");
+
+    by_hand([&] { send("deletesnapshot", "1"); });
+    EXPECT_EQ(save_as(6), "verse:1 verse:6*");
+    undo(); // brings back what the last one stands for
+    EXPECT_EQ(save_as(7), "verse:1 verse:7*");
     object_free(state);
 }
 

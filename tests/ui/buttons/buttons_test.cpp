@@ -21,6 +21,7 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
+#include "zub/qelem.h"
 #include "zub/typedmess.h"
 
 #include <optional>
@@ -83,6 +84,7 @@ TEST_F(Buttons, DoWhatIsStored) {
         for (int i = 0; i < 3; ++i) { // what is put off may put off more
             handle_messages(1);
             pass_time(0);
+            sched_dequeue();
         }
         const std::string said = posted();
         return std::exchange(heard, {}) + said + (said.empty() ? "" : "\n");

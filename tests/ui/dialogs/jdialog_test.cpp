@@ -206,12 +206,17 @@ TEST_F(FileDialogs, SaveBesideAndInFolders) {
     fileformat_add(".zubpat"_sym, "JSON"_sym, 0, ps_, "patcher"_sym);
     char name[FILE_NAME_SIZE] = "";
     t_pathid path = 0;
-    const auto save = [&] {
-        return filedialog_save(name, &path, nullptr, &patcher, 1, id("tunes"), "", nullptr, nullptr,
-                               1);
+    const auto save = [&](const char* proposed = "") {
+        return filedialog_save(name, &path, nullptr, &patcher, 1, id("tunes"), proposed, nullptr,
+                               nullptr, 1);
     };
     answer("song", "Save");
     EXPECT_EQ(save(), 0);
+    EXPECT_STREQ(name, "song.zubpat");
+    EXPECT_EQ(path, id("tunes"));
+    *name = 0;
+    answer("", "Save");
+    EXPECT_EQ(save("song"), 0);
     EXPECT_STREQ(name, "song.zubpat");
     EXPECT_EQ(path, id("tunes"));
 

@@ -313,6 +313,26 @@ TEST_F(SnapshotWindow, FollowsTheSelection) {
     settle();
 }
 
+TEST_F(SnapshotWindow, StaysWithItsObjectInAWindowOfItsOwn) {
+    if (!runs_on_display())
+        return;
+    open();
+    auto* const own = (object*)object_new("nobox"_sym, "snapshotwindow"_sym, p, nullptr);
+    ASSERT_NE(own, nullptr);
+    settle();
+    auto* const ownview = (_patcherview*)object_attr_getobj(own, "patcherview"_sym);
+    ASSERT_NE(ownview, nullptr);
+    const auto* const shown = (snapshotlistview*)ownview->patcher->boxes->head->thing;
+    EXPECT_EQ(shown->refobject, (object*)p);
+    run(own, "snapshotwindowaddsnapshot");
+    EXPECT_EQ(listed(), "song");
+    EXPECT_EQ(shown->refobject, (object*)p);
+    run(own, "undo");
+    EXPECT_EQ(listed(), "");
+    object_free(ownview->patcher);
+    settle();
+}
+
 // The click that ends it may lead to another object, or close the window.
 TEST_F(SnapshotWindow, KeepsWhatIsTypedWhateverIsClickedNext) {
     if (!runs_on_display())

@@ -244,6 +244,8 @@ TEST_F(WebKit, GoesBackAndForward) {
     EXPECT_FALSE(can("canback"));
     EXPECT_TRUE(go("read", address("b.html").c_str(), "b.html"));
     EXPECT_TRUE(go("readfile", (folder / "c.html").c_str(), "c.html"));
+    EXPECT_TRUE(go("read", (folder / "b.html").c_str(), "b.html"));
+    EXPECT_TRUE(go("back", "", "c.html"));
     EXPECT_TRUE(go("back", "", "b.html"));
     EXPECT_TRUE(go("back", "", "a.html"));
     EXPECT_FALSE(can("canback"));
@@ -302,6 +304,12 @@ TEST_F(WebKit, OutlivesItsPages) {
     handle_messages(400);
     say("reload");
     EXPECT_NE(until({"title Asks"}), "");
+    write("asks.html",
+          "<title>Asks</title><script>setTimeout(() => { for (;;) alert(1); }, 0)</script>");
+    for (int i = 0; i < 3; ++i) { // also while the question is about to come
+        say("reload");
+        EXPECT_NE(until({"title Asks"}), "") << i;
+    }
     handle_messages(400);
     say("read", address("well.html"));
     EXPECT_EQ(until({"url " + address("well.html")}), well);

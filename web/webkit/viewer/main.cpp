@@ -311,10 +311,15 @@ gboolean dialog_wanted(WebKitWebView*, WebKitScriptDialog* dialog, View* view) {
 }
 
 void reload(View& view) {
+    const char* const address = text_or_none(webkit_web_view_get_uri(view.page));
     if (!dialogs_of(view.page).empty()) // it waits for an answer
-        return load(view, text_or_none(webkit_web_view_get_uri(view.page)));
+        return load(view, address);
     // A crashed page gets its address back now, and its title with the load.
     view.isLoading = true;
+    if (*address) {
+        view.isLeaving = true; // also when it is about to ask something
+        view.asked = address;
+    }
     webkit_web_view_reload(view.page);
 }
 
