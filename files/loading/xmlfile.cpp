@@ -47,6 +47,8 @@ static long xmltree_document_readfile(const char* name, short path, xmltree_docu
 }
 
 long xmltree_document_read(xmltree_document* x, symbol*, long argc, atom* argv) {
+    if (!x)
+        return KERR_GENERIC;
     char name[PATH_NAME_SIZE] = "";
     t_pathid path = 0;
     uint32_t type = 0;
@@ -84,6 +86,8 @@ static long xmltree_document_writefile(xmltree_document* x, const char* name, sh
 }
 
 long xmltree_document_write(xmltree_document* x, symbol*, long argc, atom* argv) {
+    if (!x)
+        return KERR_GENERIC;
     char name[PATH_NAME_SIZE] = "untitled.xml";
     t_pathid path = 0;
     if (argc > 0 && argv[0].type == ATYPE_SYM) {

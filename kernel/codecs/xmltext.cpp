@@ -226,8 +226,8 @@ long xmltree_document_parse(xmltree_document* x, const char* text, long length,
 }
 
 long xmltree_document_read_frombuffer(xmltree_document* x, const char* text, long length) {
-    return text && length >= 0 ? xmltree_document_parse(x, text, length, nullptr)
-                               : (long)KERR_GENERIC;
+    return x && text && length >= 0 ? xmltree_document_parse(x, text, length, nullptr)
+                                    : (long)KERR_GENERIC;
 }
 
 // --- Writing
@@ -256,6 +256,8 @@ static std::string escaped(std::string_view text) {
 }
 
 char* xmltree_convert_entities(const char* text, long* length) {
+    if (!text || !length)
+        return nullptr;
     const std::string made = escaped({text, (size_t)std::max(*length, 0L)});
     if ((long)made.size() == *length)
         return nullptr;
@@ -422,6 +424,8 @@ std::string xmltree_document_text(const xmltree_document* x) {
 }
 
 void xmltree_node_write(xmltree_node* x, sysfile* file, long depth) {
+    if (!x || !file)
+        return;
     Output out(nullptr);
     write_node(out, x, depth);
     uint64_t count = out.result.size();
@@ -448,7 +452,8 @@ static void print_node(const xmltree_node* x, long depth) {
 }
 
 void xmltree_document_print(xmltree_document* x) {
-    for (const xmltree_node* child = x->node.firstchild; child; child = child->nextsibling)
+    for (const xmltree_node* child = x ? x->node.firstchild : nullptr; child;
+         child = child->nextsibling)
         print_node(child, 0);
 }
 

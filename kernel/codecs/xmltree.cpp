@@ -251,7 +251,7 @@ long xmltree_node_clonenode(xmltree_node*) {
 }
 
 long xmltree_element_symcompare(const xmltree_node* x, const symbol* name) {
-    return name && x->nodename == name;
+    return x && name && x->nodename == name;
 }
 
 _linklist* xmltree_element_getelementsbytagname(xmltree_node* root, symbol* tag) {
@@ -263,7 +263,7 @@ _linklist* xmltree_element_getelementsbytagname(xmltree_node* root, symbol* tag)
 }
 
 _linklist* xmltree_document_getelementsbytagname(xmltree_document* x, symbol* tag) {
-    return xmltree_element_getelementsbytagname(&x->node, tag);
+    return x ? xmltree_element_getelementsbytagname(&x->node, tag) : nullptr;
 }
 
 // --- Values
@@ -397,7 +397,7 @@ long xmltree_node_getnodevalasstring(xmltree_node* x, long* size, char** text) {
 // --- The attributes of elements
 
 long xmltree_attr_symcompare(const xmltree_node* x, const symbol* name) {
-    return name && x->nodename == name;
+    return x && name && x->nodename == name;
 }
 
 void* xmltree_element_getattributenode(xmltree_node* x, symbol* name) {
@@ -554,7 +554,7 @@ TYPED(float, float)
 
 // Puts a text in place of some bytes. Nothing changes when memory runs out.
 static long splice(xmltree_charnode* x, long offset, long count, std::string_view text) {
-    if (offset < 0 || offset > x->length || count < 0)
+    if (!x || offset < 0 || offset > x->length || count < 0)
         return KERR_GENERIC;
     count = std::min(count, x->length - offset);
     const long length = x->length - count + (long)text.size();
@@ -575,11 +575,11 @@ static long splice(xmltree_charnode* x, long offset, long count, std::string_vie
 }
 
 long xmltree_charnode_addtext(xmltree_charnode* x, std::string_view text) {
-    return splice(x, x->length, 0, text);
+    return splice(x, x ? x->length : 0, 0, text);
 }
 
 long xmltree_charnode_appenddata(xmltree_charnode* x, const char* text) {
-    return splice(x, x->length, 0, text ? text : "");
+    return xmltree_charnode_addtext(x, text ? text : "");
 }
 
 long xmltree_charnode_insertdata(xmltree_charnode* x, long offset, const char* text) {
@@ -587,7 +587,7 @@ long xmltree_charnode_insertdata(xmltree_charnode* x, long offset, const char* t
 }
 
 long xmltree_charnode_deletedata(xmltree_charnode* x, long offset, long count) {
-    return count > 0 ? splice(x, offset, count, "") : 0;
+    return count > 0 || !x ? splice(x, offset, count, "") : 0;
 }
 
 long xmltree_charnode_replacedata(xmltree_charnode* x, long offset, long count, const char* text) {
@@ -595,7 +595,7 @@ long xmltree_charnode_replacedata(xmltree_charnode* x, long offset, long count, 
 }
 
 char* xmltree_charnode_substringdata(xmltree_charnode* x, long offset, long count) {
-    if (!x->data || !x->length)
+    if (!x || !x->data || !x->length)
         return nullptr;
     offset = std::clamp(offset, 0L, (long)x->length - 1);
     count = std::clamp(count, 0L, (long)x->length - offset);
@@ -677,7 +677,7 @@ void xmltree_cdata_free(xmltree_charnode* x) {
 
 static void* named_node(xmltree_document* x, void* made, symbol* name) {
     if (auto* const node = (xmltree_node*)made) {
-        node->nodename = name;
+        node->nodename = name ? name : common_sym(empty);
         node->ownerdocument = x;
     }
     return made;
@@ -715,6 +715,8 @@ void* xmltree_document_createcdatasection(xmltree_document* x, const char* text)
 }
 
 void xmltree_document_createheader(xmltree_document* x, symbol* encoding) {
+    if (!x)
+        return;
     const std::string_view name = encoding ? encoding->name : "";
     x->declaration =
         name == "utf-8" || name == "utf-16" || name == "iso-8859-1" || name == "us-ascii";
@@ -723,9 +725,11 @@ void xmltree_document_createheader(xmltree_document* x, symbol* encoding) {
 
 void xmltree_document_createprocessinginstruction(xmltree_document* x, symbol* target,
                                                   symbol* data) {
+    if (!x)
+        return;
     x->has_instruction = 1;
-    x->instruction_target = target;
-    x->instruction_data = data;
+    x->instruction_target = target ? target : common_sym(empty);
+    x->instruction_data = data ? data : common_sym(empty);
 }
 
 // --- Classes

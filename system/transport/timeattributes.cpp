@@ -154,6 +154,8 @@ void class_time_addattr(zubclass* c, const char* name, const char* label, long f
 }
 
 void time_enable_attributes(timevalue* t) {
+    if (!t)
+        return;
     const long disabled = time_isfixedunit(t) != 0;
     for (symbol* name : {"quantize"_sym, common_sym(transport)})
         object_attr_setdisabled(t->owner, name, disabled);

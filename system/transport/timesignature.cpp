@@ -123,6 +123,8 @@ static void from_position(itm* x, long bars, long beats, double units, double* t
 
 void itm_tickstobarbeatunits(itm* x, double ticks, long* bars, long* beats, double* units,
                              long position) {
+    if (!x)
+        return;
     const Hold hold(x);
     if (position)
         to_position(x, ticks, bars, beats, units);
@@ -133,6 +135,8 @@ void itm_tickstobarbeatunits(itm* x, double ticks, long* bars, long* beats, doub
 
 void itm_barbeatunitstoticks(itm* x, long bars, long beats, double units, double* ticks,
                              long position) {
+    if (!x)
+        return;
     const Hold hold(x);
     if (position)
         from_position(x, bars, beats, units, ticks);
@@ -210,10 +214,14 @@ void itm_settimesignature_base(itm* x, long numerator, long denominator, double 
 }
 
 void itm_settimesignature(itm* x, long numerator, long denominator) {
+    if (!x)
+        return;
     itm_settimesignature_base(x, numerator, denominator, -1, -1);
 }
 
 void itm_gettimesignature(itm* x, long* numerator, long* denominator) {
+    if (!x)
+        return;
     itm_clocksource* const source = x->state->source;
     source->gettimesignature(source, x, numerator, denominator);
 }
@@ -221,6 +229,8 @@ void itm_gettimesignature(itm* x, long* numerator, long* denominator) {
 // What comes next.
 
 double itm_nextunit(itm* x, double unit) {
+    if (!x)
+        return 0;
     if (!(unit > 0))
         return 0;
     const double ticks = itm_getticks(x), count = ticks / unit;
@@ -228,6 +238,8 @@ double itm_nextunit(itm* x, double unit) {
 }
 
 double itm_nextbeat(itm* x) {
+    if (!x)
+        return 0;
     return itm_nextunit(x, beat_length(x->state->denominator));
 }
 

@@ -17,22 +17,32 @@
 constexpr double quarter = 480;
 
 double itm_mstoticks(itm* x, double ms) {
+    if (!x)
+        return 0;
     return ms * itm_gettempo(x) / 60000 * quarter;
 }
 
 double itm_tickstoms(itm* x, double ticks) {
+    if (!x)
+        return 0;
     return ticks / quarter * 60000 / itm_gettempo(x);
 }
 
 double itm_mstosamps(itm* x, double ms) {
+    if (!x)
+        return 0;
     return itm_getsr(x) * ms * 0.001;
 }
 
 double itm_sampstoms(itm* x, double samples) {
+    if (!x)
+        return 0;
     return samples / (itm_getsr(x) * 0.001);
 }
 
 double itm_tickstosamps(itm* x, double ticks) {
+    if (!x)
+        return 0;
     if (ticks == 0)
         return 0;
     return std::trunc(itm_getsr(x)) * ticks / (itm_gettempo(x) * g_itm_resolution / 60000) / 1000;
@@ -253,6 +263,8 @@ long Reading::all(long argc, const atom* argv) const {
 
 long itm_parse(itm* x, long argc, const atom* argv, long flags, double* ticks, double* ms,
                symbol** unit, itm_barbeatunits* record, char* filled) {
+    if (!x)
+        return KERR_GENERIC;
     *ticks = *ms = 0;
     *filled = 0;
     const long code = Reading{x, flags, ticks, ms, unit, record, filled}.all(argc, argv);
@@ -267,6 +279,8 @@ long itm_parse(itm* x, long argc, const atom* argv, long flags, double* ticks, d
 
 long itm_format(itm* x, long flags, symbol* unit, long* argc, atom** argv, double ms,
                 double ticks) {
+    if (!x)
+        return KERR_GENERIC;
     atom values[5];
     long count = 1;
     if (unit == "hh:mm:ss"_sym) {

@@ -61,14 +61,14 @@ timevalue* time_getnamed(void* owner, symbol* attribute) {
 }
 
 itm* time_getitm(timevalue* t) {
-    const timeinterface* const i = timeinterface_get(t->owner, false);
+    const timeinterface* const i = t ? timeinterface_get(t->owner, false) : nullptr;
     return i ? i->transport : itm_getglobal();
 }
 
 // Reading.
 
 long time_isfixedunit(timevalue* t) {
-    return t->flags & TIME_ISFIXED;
+    return t ? t->flags & TIME_ISFIXED : 0;
 }
 
 static bool is_barbeatunits(const timevalue* t) {
@@ -76,6 +76,8 @@ static bool is_barbeatunits(const timevalue* t) {
 }
 
 double time_getticks(timevalue* t) {
+    if (!t)
+        return 0;
     itm* const x = time_getitm(t);
     const Hold hold(x);
     if (t->ticks != 0 && is_barbeatunits(t))
@@ -85,6 +87,8 @@ double time_getticks(timevalue* t) {
 }
 
 double time_getms(timevalue* t) {
+    if (!t)
+        return 0;
     itm* const x = time_getitm(t);
     const Hold hold(x);
     if (!time_isfixedunit(t))
@@ -95,14 +99,16 @@ double time_getms(timevalue* t) {
 }
 
 void time_getphase(timevalue* t, double* phase, double* slope, double* position) {
-    *phase = 0;
-    if (time_isfixedunit(t))
+    if (phase)
+        *phase = 0;
+    if (!t || time_isfixedunit(t))
         return;
     itm* const x = time_getitm(t);
-    const double ticks = time_getticks(t);
-    *position = itm_getticks(x);
-    if (ticks != 0)
-        *phase = std::fmod(*position, ticks) / ticks;
+    const double ticks = time_getticks(t), now = itm_getticks(x);
+    if (position)
+        *position = now;
+    if (phase && ticks != 0)
+        *phase = std::fmod(now, ticks) / ticks;
     if (slope)
         *slope = ticks != 0 && itm_getstate(x) ? 1 / itm_tickstosamps(x, ticks) : 0;
 }
@@ -184,7 +190,7 @@ long time_store(timevalue* t, long argc, const atom* argv) {
 }
 
 void time_setvalue(timevalue* t, symbol* selector, long argc, const atom* argv) {
-    if (!timeinterface_get(t->owner, false))
+    if (!t || !timeinterface_get(t->owner, false))
         return;
     std::vector<atom> all;
     if (selector && selector != ps_list) {
@@ -192,13 +198,14 @@ void time_setvalue(timevalue* t, symbol* selector, long argc, const atom* argv) 
         atom_setsym(all.data(), selector);
         argc = std::min(argc, 63l);
     }
-    all.insert(all.end(), argv, argv + argc);
+    if (argv && argc > 0)
+        all.insert(all.end(), argv, argv + argc);
     if (!time_store(t, (long)all.size(), all.data()) && t->attribute)
         object_attr_touch(t->owner, t->attribute);
 }
 
 void time_listen(timevalue* t, symbol* attribute) {
-    if (!attribute)
+    if (!t || !attribute)
         return;
     t->listened = attribute;
     if (itm* const x = time_getitm(t); x != itm_getglobal())
@@ -210,7 +217,7 @@ void time_listen(timevalue* t, symbol* attribute) {
 
 double time_calcquantize(timevalue* t, itm* x, timevalue* quantize) {
     const double grid = quantize ? time_getticks(quantize) : 0, ticks = time_getticks(t);
-    if (grid == 0)
+    if (grid == 0 || !x)
         return ticks;
     const double target = itm_getticks(x) + ticks;
     double line = std::trunc(target / grid);
@@ -219,6 +226,11 @@ double time_calcquantize(timevalue* t, itm* x, timevalue* quantize) {
         ++line;
     const double difference = line * grid - target;
     return ticks + difference < 0 ? ticks - difference : ticks + difference;
+}
+
+// Without TIME_CLOCKS nothing can call the owner later.
+static bool has_clocks(const timevalue* t) {
+    return t && t->clock;
 }
 
 // Its ticks are a place in the music, not a time from now: no grid moves it.
@@ -242,6 +254,8 @@ static void after(timevalue* t, double ms) {
 }
 
 void time_schedule(timevalue* t, timevalue* quantize) {
+    if (!has_clocks(t))
+        return;
     itm* const x = time_getitm(t);
     const Hold hold(x);
     if (time_isfixedunit(t))
@@ -253,6 +267,8 @@ void time_schedule(timevalue* t, timevalue* quantize) {
 }
 
 void time_now(timevalue* t, timevalue* quantize) {
+    if (!has_clocks(t))
+        return;
     itm* const x = time_getitm(t);
     const Hold hold(x);
     if (time_isfixedunit(t)) {
@@ -265,16 +281,21 @@ void time_now(timevalue* t, timevalue* quantize) {
 
 // Of both kinds: the unit may have changed since.
 void time_stop(timevalue* t) {
-    if (t->clock)
-        clock_unset(t->clock);
+    if (!has_clocks(t))
+        return;
+    clock_unset(t->clock);
     itmclock_unset(t->positioned);
 }
 
 static void call_owner(timevalue* t, double period) {
+    if (!t->function)
+        return;
     ((void (*)(void*, long, timevalue*, double))t->function)(t->reportedowner, t->defer, t, period);
 }
 
 void time_schedule_limit(timevalue* t, timevalue* quantize) {
+    if (!has_clocks(t))
+        return;
     itm* const x = time_getitm(t);
     const Hold hold(x);
     if (t->pending)
@@ -305,6 +326,8 @@ void time_schedule_limit(timevalue* t, timevalue* quantize) {
 }
 
 void time_tick(timevalue* t) {
+    if (!t)
+        return;
     const bool waited = t->pending;
     t->pending = false;
     if (waited) {
@@ -335,7 +358,7 @@ static double time_of_clock(const timevalue* t) {
 }
 
 void time_setclock(timevalue* t, symbol* name) {
-    if (!t->clock)
+    if (!has_clocks(t))
         return;
     const Hold hold(time_getitm(t));
     const double remaining = clock_isset_nolock(t->clock) ? t->clock->time - time_of_clock(t) : -1;

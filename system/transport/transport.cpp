@@ -161,10 +161,14 @@ bool itm_isinternal(itm* x) {
 // Reading.
 
 symbol* itm_getname(itm* x) {
+    if (!x)
+        return ps_;
     return x->state->name;
 }
 
 long itm_getstate(itm* x) {
+    if (!x)
+        return 0;
     itm_clocksource* const source = x->state->source;
     return source->getstate(source, x);
 }
@@ -178,6 +182,8 @@ static bool is_inside(const itm* x) {
 }
 
 double itm_getticks(itm* x) {
+    if (!x)
+        return 0;
     const double logical = x->state->logical.load(std::memory_order_relaxed);
     if (logical != 0 && is_inside(x))
         return logical;
@@ -188,6 +194,8 @@ double itm_getticks(itm* x) {
 }
 
 double itm_gettempo(itm* x) {
+    if (!x)
+        return 0;
     itm_clocksource* const source = x->state->source;
     double tempo = 0;
     source->gettempo(source, x, &tempo);
@@ -195,6 +203,8 @@ double itm_gettempo(itm* x) {
 }
 
 double itm_getsr(itm* x) {
+    if (!x)
+        return 0;
     itm_clocksource* const source = x->state->source;
     double samples = 0;
     source->getsr(source, x, &samples);
@@ -228,6 +238,8 @@ static void resync(itm* x) {
 }
 
 void itm_sync(itm* x) {
+    if (!x)
+        return;
     const Hold hold(x);
     resync(x);
 }
@@ -258,6 +270,8 @@ static long settempo(itm* x, void*, long count, atom* atoms) {
 }
 
 void itm_seek(itm* x, double oldticks, double newticks) {
+    if (!x)
+        return;
     if (!std::isfinite(newticks)) // nothing would lead back from there
         return;
     const Hold hold(x);
@@ -304,11 +318,15 @@ static void stop(itm* x) {
 }
 
 void itm_resume(itm* x) {
+    if (!x)
+        return;
     if (itm_isinternal(x))
         start(x);
 }
 
 void itm_pause(itm* x) {
+    if (!x)
+        return;
     if (itm_isinternal(x))
         stop(x);
 }
@@ -514,6 +532,8 @@ void itm_dereference(itm* x) {
 }
 
 void itm_keep(itm* x) {
+    if (!x)
+        return;
     if (x == s_global)
         return; // which stays anyway
     itm_reference(x);

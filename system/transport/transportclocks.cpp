@@ -62,6 +62,8 @@ static double time_of(itm* x, double ticks) {
 }
 
 void itm_poke(itm* x, double ticks) {
+    if (!x)
+        return;
     clock_fset(x->state->tick, time_of(x, ticks));
 }
 
@@ -120,6 +122,8 @@ static void leave(itmclock* c, itm* x) {
 }
 
 void itmclock_set(itmclock* c, itm* x, symbol* eventlist, double ticks) {
+    if (!c || !x)
+        return;
     const Hold hold(x);
     leave(c, x);
     c->ticks = std::isnan(ticks) ? 0 : ticks;
@@ -127,6 +131,8 @@ void itmclock_set(itmclock* c, itm* x, symbol* eventlist, double ticks) {
 }
 
 void itmclock_delay(itmclock* c, itm* x, symbol* eventlist, long quantum, double ticks) {
+    if (!c || !x)
+        return;
     const Hold hold(x);
     leave(c, x);
     c->quantum = quantum;
@@ -142,7 +148,8 @@ static bool run(itm* x, itmclock* c) {
     const eventcontext* const context =
         eventcontext_begin(EVENTCONTEXT_TRANSPORT, EVENTVARIANT_NONE, nullptr, x);
     // The clock may be freed by its function.
-    ((void (*)(void*, void*, void*))c->function)(c->owner, nullptr, c->timevalue);
+    if (c->function)
+        ((void (*)(void*, void*, void*))c->function)(c->owner, nullptr, c->timevalue);
     const bool there = context->object == x;
     eventcontext_end();
     if (there)
@@ -275,6 +282,8 @@ void itm_forgetclocks(itm* x) {
 // Named lists.
 
 void itm_deleteeventlist(itm* x, symbol* name) {
+    if (!x)
+        return;
     const Hold hold(x);
     transport& t = *x->state;
     const auto found = t.eventlists.find(name);
@@ -287,6 +296,8 @@ void itm_deleteeventlist(itm* x, symbol* name) {
 }
 
 void* itm_switcheventlist(itm* x, symbol* name) {
+    if (!x)
+        return nullptr;
     const Hold hold(x);
     transport& t = *x->state;
     const auto found = t.eventlists.find(name);
@@ -297,11 +308,15 @@ void* itm_switcheventlist(itm* x, symbol* name) {
 }
 
 void itm_eventlistseek(itm* x) {
+    if (!x)
+        return;
     const Hold hold(x);
     x->state->listchanged = true;
 }
 
 void itm_geteventlistnames(itm* x, long* count, symbol*** names) {
+    if (!x)
+        return;
     const Hold hold(x);
     const auto& all = x->state->eventlists;
     *count = 0;
@@ -324,6 +339,8 @@ static void dump(const clocklist& list) {
 }
 
 void itm_dump(itm* x) {
+    if (!x)
+        return;
     const Hold hold(x);
     const transport& t = *x->state;
     post("%s regular list:", t.name->name);

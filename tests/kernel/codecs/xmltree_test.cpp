@@ -2,6 +2,7 @@
 #include "kernel/codecs/xmltext.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/missing.h"
 #include "zub/atom.h"
 #include "zub/commonsyms.h"
 #include "zub/object.h"
@@ -332,15 +333,96 @@ TEST_F(XmlTree, CollectsText) {
     linklist_chuck(texts);
 }
 
-// Plug-ins ask for the value of an attribute that isn't there.
-TEST_F(XmlTree, HasNoValueWithoutANode) {
-    long size = 0, count = 0;
-    char* text = nullptr;
+namespace {
+// Arguments for calls that lack another one.
+struct Ordinary {
+    Document document = make_document();
+    xmltree_node* element =
+        (xmltree_node*)xmltree_document_createelement(document.get(), gensym("a"));
+    void* text = xmltree_document_createtextnode(document.get(), "some text");
+    void* attribute = xmltree_document_createattribute(document.get(), gensym("b"));
+    long number = 0;
+    float fraction = 0;
+    symbol* name = gensym("b");
+    atom one = long_atom(1);
     atom* atoms = nullptr;
-    EXPECT_EQ(xmltree_node_getnodevalasstring(nullptr, &size, &text), KERR_GENERIC);
-    EXPECT_EQ(xmltree_node_getnodevalue(nullptr, nullptr, &count, &atoms), KERR_GENERIC);
+    char* letters = nullptr;
+
+    ~Ordinary() {
+        for (void* each : {(void*)element, text, attribute})
+            object_free(each);
+    }
+    template <class T> T value() {
+        if constexpr (std::is_arithmetic_v<T>)
+            return 1;
+        else if constexpr (std::is_same_v<T, xmltree_document*>)
+            return document.get();
+        else if constexpr (std::is_same_v<T, xmltree_node*>)
+            return element;
+        else if constexpr (std::is_same_v<T, xmltree_charnode*>)
+            return (T)text;
+        else if constexpr (std::is_same_v<T, xmltree_attribute*>)
+            return (T)attribute;
+        else if constexpr (std::is_same_v<T, symbol*>)
+            return name;
+        else if constexpr (std::is_same_v<T, const char*>)
+            return "text";
+        else if constexpr (std::is_same_v<T, long*>)
+            return &(number = 0);
+        else if constexpr (std::is_same_v<T, float*>)
+            return &fraction;
+        else if constexpr (std::is_same_v<T, symbol**>)
+            return &name;
+        else if constexpr (std::is_same_v<T, atom*>)
+            return &one;
+        else if constexpr (std::is_same_v<T, atom**>)
+            return &atoms;
+        else if constexpr (std::is_same_v<T, char**>)
+            return &letters;
+        else
+            return nullptr;
+    }
+    template <class Result> void take(Result result) {
+        if constexpr (std::is_same_v<Result, void*>) // a new one
+            object_free(result);
+        sysmem_freeptr(std::exchange(atoms, nullptr));
+        sysmem_freeptr(std::exchange(letters, nullptr));
+    }
+};
+} // namespace
+
+// Plug-ins ask for the value of an attribute that isn't there, or change a text that they didn't
+// get.
+TEST_F(XmlTree, BearsWhatIsMissing) {
+    Ordinary ordinary;
+    const auto each = [&](auto... functions) { (without_each(functions, ordinary), ...); };
+    each(xmltree_document_createelement, xmltree_document_createattribute,
+         xmltree_document_createtextnode, xmltree_document_createcomment,
+         xmltree_document_createcdatasection, xmltree_document_createheader,
+         xmltree_document_createprocessinginstruction, xmltree_document_getelementsbytagname,
+         xmltree_document_read_frombuffer, xmltree_document_print);
+    each(xmltree_node_appendchild, xmltree_node_insertbefore, xmltree_node_replacechild,
+         xmltree_node_removechild, xmltree_node_removeallchildren, xmltree_node_haschildnodes,
+         xmltree_node_sortchildlist, xmltree_node_clonenode, xmltree_node_nodevalue,
+         xmltree_node_getnodevalue, xmltree_node_setnodevalasstring,
+         xmltree_node_getnodevalasstring, xmltree_node_write, xmltree_convert_entities);
+    each(xmltree_element_getelementsbytagname, xmltree_element_getattribute,
+         xmltree_element_setattribute, xmltree_element_removeattribute,
+         xmltree_element_getattributenode, xmltree_element_setattributenode,
+         xmltree_element_removeattributenode);
+    each(xmltree_charnode_appenddata, xmltree_charnode_insertdata, xmltree_charnode_deletedata,
+         xmltree_charnode_replacedata, xmltree_charnode_substringdata);
+#define TYPED(kind)                                                                                \
+    each(xmltree_node_getnodevalue_##kind, xmltree_node_nodevalue_##kind,                          \
+         xmltree_node_getnodevalue_##kind##_array, xmltree_node_nodevalue_##kind##_array,          \
+         xmltree_element_getattribute_##kind, xmltree_element_setattribute_##kind,                 \
+         xmltree_element_getattribute_##kind##_array, xmltree_element_setattribute_##kind##_array)
+    TYPED(sym);
+    TYPED(long);
+    TYPED(float);
+#undef TYPED
+    EXPECT_EQ(xmltree_charnode_insertdata(nullptr, 0, "x"), KERR_GENERIC);
     EXPECT_EQ(xmltree_node_setnodevalasstring(nullptr, "x"), KERR_GENERIC);
-    EXPECT_EQ(xmltree_node_haschildnodes(nullptr), 0);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,6 +1,7 @@
 // Units of time, time values and settable clocks.
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/atoms.h"
+#include "tests/support/missing.h"
 #include "tests/support/scheduler.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -723,6 +724,74 @@ TEST_F(Times, RunAtEverySpeedOfSettableClocks) {
     freeobject(c);
     make_setclock("");
     EXPECT_EQ(posted(), "setclock: bad arguments");
+}
+
+namespace {
+struct OrdinaryTimes {
+    timevalue* time;
+    double number = 0;
+    long count = 0;
+    template <class T> T value() {
+        if constexpr (std::is_arithmetic_v<T>)
+            return 1;
+        else if constexpr (std::is_same_v<T, timevalue*>)
+            return time;
+        else if constexpr (std::is_same_v<T, itm*>)
+            return itm_getglobal();
+        else if constexpr (std::is_same_v<T, double*>)
+            return &number;
+        else if constexpr (std::is_same_v<T, long*>)
+            return &count;
+        else
+            return nullptr;
+    }
+    template <class Result> void take(Result) {}
+};
+} // namespace
+
+// As an object has it whose memory ran out, and one that was never meant to be scheduled.
+TEST_F(Times, BearWhatIsMissing) {
+    owner* const o = make_owner();
+    for (const long flags :
+         std::initializer_list<long>{0, TIME_TICKSONLY, TIME_CLOCKS, TIME_CLOCKS | TIME_LIMITED}) {
+        SCOPED_TRACE(flags);
+        timevalue* const t = time_new(o, "interval"_sym, nullptr, flags);
+        const atom ten = long_atom(10);
+        time_setvalue(t, nullptr, 1, &ten);
+        OrdinaryTimes ordinary{t};
+        const auto each = [&](auto... functions) { (without_each(functions, ordinary), ...); };
+        each(time_getitm, time_setvalue, time_getticks, time_getms, time_getphase, time_isfixedunit,
+             time_schedule, time_now, time_schedule_limit, time_stop, time_tick, time_calcquantize,
+             time_listen, time_setclock, time_enable_attributes);
+        time_schedule(t, t);
+        time_schedule_limit(t, nullptr);
+        time_tick(t);
+        itm_resume(x);
+        pass_time(50);
+        EXPECT_EQ(time_getms(nullptr), 0);
+        object_free(t);
+    }
+    object_free(o);
+}
+
+// itm_getnamed answers null when there is none of that name.
+TEST_F(Times, BearAMissingTransport) {
+    OrdinaryTimes ordinary{nullptr};
+    const auto each = [&](auto... functions) { (without_object(functions, ordinary), ...); };
+    each(itm_reference, itm_dereference, itm_keep, itm_getname, itm_getstate, itm_getticks,
+         itm_gettempo, itm_getsr, itm_seek, itm_pause, itm_resume, itm_sync, itm_poke);
+    each(itmclock_set, itmclock_delay, itmclock_unset, itm_deleteeventlist, itm_switcheventlist,
+         itm_eventlistseek, itm_geteventlistnames, itm_dump);
+    each(itm_settimesignature, itm_gettimesignature, itm_tickstobarbeatunits,
+         itm_barbeatunitstoticks, itm_nextbeat, itm_nextunit, itm_parse, itm_format, itm_mstoticks,
+         itm_tickstoms, itm_mstosamps, itm_sampstoms, itm_tickstosamps);
+    itmclock* const c = itmclock_new(nullptr, nullptr, nullptr, nullptr, 0);
+    itmclock_set(c, nullptr, nullptr, 5);
+    itmclock_set(c, x, nullptr, 5); // calls nobody
+    itm_resume(x);
+    pass_time(50);
+    object_free(c);
+    EXPECT_EQ(itm_getname(nullptr), ps_);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
