@@ -528,6 +528,22 @@ static long param_object_parameter_longname_set(param_object* p, void*, long cou
     return KERR_NONE;
 }
 
+// A scripting name counts more than the long name, as others may know the box by it.
+static long param_object_parameter_linknames_set(param_object* p, void*, long count, atom* atoms) {
+    if (count < 1 || !atoms)
+        return KERR_NONE;
+    p->linknames = atom_getlong(atoms) != 0;
+    void* const valueof = p->linknames ? param_object_get_valueof(p) : nullptr;
+    if (!valueof)
+        return KERR_NONE;
+    symbol* const name = object_attr_getsym(valueof, param_sym(parameter_scriptname));
+    if (!name || name == ps_)
+        object_attr_setsym(valueof, param_sym(parameter_scriptname), p->longname);
+    else if (name != p->longname)
+        object_attr_setsym(valueof, param_sym(parameter_longname), name);
+    return KERR_NONE;
+}
+
 static long param_object_parameter_shortname_set(param_object* p, void*, long count, atom* atoms) {
     if (symbol* const name = param_object_textof(count, atoms); name != ps_)
         p->shortname = name;
@@ -713,7 +729,10 @@ void param_object_addattributes(zubclass* c) {
     const attributerow rows[] = {
         FIELD("order", "long", order),
         {"parameter_index", "long", hidden, offsetof(param_object, index)},
-        FIELD("linknames", "char", linknames),
+        {.name = "parameter_linknames",
+         .type = "char",
+         .offset = offsetof(param_object, linknames),
+         .set = param_object_parameter_linknames_set},
         {.name = "parameter_longname",
          .type = "symbol",
          .offset = offsetof(param_object, longname),

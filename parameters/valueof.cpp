@@ -111,21 +111,6 @@ static long object_parameter_path_get(attr_param* x, void*, long* count, atom** 
     return give_atoms(1, count, atoms, [path](atom* a) { atom_setsym(a, path); });
 }
 
-static long object_parameter_linknames_set(attr_param* x, void*, long count, atom* atoms) {
-    param_object* const p = parameter_of(x);
-    if (!p || count < 1 || !atoms)
-        return KERR_NONE;
-    p->linknames = atom_getlong(atoms) != 0;
-    if (!p->linknames)
-        return KERR_NONE;
-    symbol* const name = object_attr_getsym(x, param_sym(parameter_scriptname));
-    if (!name || name == ps_)
-        object_attr_setsym(x, param_sym(parameter_scriptname), p->longname);
-    else if (name != p->longname)
-        object_attr_setsym(x, param_sym(parameter_longname), name);
-    return KERR_NONE;
-}
-
 static long object_parameter_type_set(attr_param* x, _attr* attribute, long count, atom* atoms) {
     const param_object* const p = parameter_of(x);
     if (!p || count < 1 || !atoms || p->type_enable < 1 || p->type_enable > 2 ||
@@ -242,8 +227,7 @@ static const setting s_settings[] = {
      .marks = "save",
      .disabled = 0,
      .style = "onoff",
-     .standard = "0",
-     .set = object_parameter_linknames_set},
+     .standard = "0"},
     {"longname", "symbol", 0, "Long Name", 25, "save showforblob showforfile basic", 0},
     {"shortname", "symbol", 0, "Short Name", 30, "save showforblob basic", 0},
     {"index", "long"},

@@ -107,6 +107,31 @@ TEST_F(Registration, FollowsTheScriptingName) {
     EXPECT_EQ(x->value, 9) << "a new name brings no other value";
 }
 
+TEST_F(Registration, LinksTheNamesAtOnceWhereverItIsSet) {
+    for (const char* scripted : {"", "tone"}) {
+        _jpatcher* const patcher = new_patcher();
+        show(patcher);
+        dial* const x = new_dial(patcher, {.name = "depth"});
+        jbox_set_varname(x, gensym(scripted));
+        void* const controller = jpatcher_get_controller(patcher);
+        const atom on = long_atom(1);
+        const auto names = [&] {
+            const symbol* const known = jbox_get_varname(x);
+            return name(x) + " " + (known ? known->name : "");
+        };
+        const std::string before = names();
+        const std::string linked = *scripted ? "tone tone" : "depth depth";
+        jpatchercontroller_setparameterattr(controller, "depth"_sym, "parameter_linknames"_sym, 1,
+                                            &on);
+        EXPECT_EQ(names(), linked);
+        jpatchercontroller_undo(controller);
+        EXPECT_EQ(names(), before);
+        jpatchercontroller_redo(controller);
+        EXPECT_EQ(names(), linked);
+        object_free(patcher);
+    }
+}
+
 // Another box has the parameter's name, so the linked box got the next one that was free.
 TEST_F(Registration, BringsBackTheScriptingNamesOfLinkedBoxes) {
     for (const bool linkedfirst : {true, false}) {
