@@ -25,6 +25,7 @@
 #include "zub/dictionary.h"
 #include "zub/format.h"
 #include "zub/object.h"
+#include "zub/registry.h"
 #include "zub/sysmem.h"
 
 #include <algorithm>
@@ -75,15 +76,16 @@ protected:
         clear();
         SchedulerTest::TearDown();
     }
-    void tell(const std::string& file, int rounds = 40) {
-        const auto once = [&] {
-            story.tell(file);
-            clear();
-        };
-        once();
-        if (stores_anew())
+    void tell(const std::string& file, bool gives_back = true) {
+        story.tell(file);
+        clear();
+        if (!gives_back || stores_anew())
             return;
-        EXPECT_FALSE(keeps_something(once, rounds)) << "the calls keep memory or files";
+        use_up_names();
+        EXPECT_FALSE(keeps_something([&] {
+            story.act_all(file); // what classes and files keep may change what is told
+            clear();
+        })) << "the calls keep memory or files";
     }
 
     // Named objects of a type are told as this says.
@@ -128,7 +130,7 @@ protected:
                 story.say("answers none");
         };
     }
-    // The object named last belongs to the other one from then on.
+    // The object named last belongs to the other one from then on, unless that refuses it.
     template <class Result, class... Args>
     void give(const char* name, Result (*function)(Args...)) {
         story.verbs[name] = [this, function](const ToldStory::Words& w) {
@@ -137,8 +139,10 @@ protected:
             if (last == w.rend() || !objects.contains(*last) ||
                 w[0].substr(0, w[0].find('/')) == *last)
                 return impossible();
+            answered = 0;
             call(function, w, 0);
-            objects.erase(*last);
+            if (!missing && !answered)
+                objects.erase(*last);
         };
     }
 
@@ -165,6 +169,16 @@ protected:
     std::map<std::string, method> functions;
 
 private:
+    // Those that the program makes up are symbols, which stay. They come back once there are
+    // enough.
+    static void use_up_names() {
+        for (int i = 0; i < 10010; ++i) {
+            _dictionary* const d = dictionary_new();
+            object_register(gensym("nobox"), symbol_unique(), d);
+            object_free(d);
+        }
+    }
+
     struct Piece {
         object ob;
         symbol* name;
@@ -255,6 +269,8 @@ private:
         return text.find('u') == text.npos ? text : std::regex_replace(text, made_up, "(made up)");
     }
     template <class T> void answer(T result) {
+        if constexpr (std::is_integral_v<T>)
+            answered = (long)result;
         if constexpr (std::is_same_v<T, atom*> || std::is_same_v<T, method>)
             story.say(result ? "answers something" : "answers none");
         else if constexpr (std::is_arithmetic_v<T> || std::is_same_v<T, symbol*> ||
@@ -277,6 +293,7 @@ private:
     size_t at = 0;
     bool missing = false, making = false, allocated = false;
     void* made = nullptr;
+    long answered = 0;
     std::vector<atom> list; // whose count was taken
     bool listed = false;
     long* count = nullptr; // of the atoms that come out
@@ -316,8 +333,6 @@ template <class T, class Next> struct CallStory::Given {
             held = found == s.functions.end() ? nullptr : found->second;
         } else if constexpr (result) {
             held = {};
-            if constexpr (std::is_integral_v<Pointed>)
-                s.count = sizeof(Pointed) == 8 ? (long*)&held : nullptr;
         } else if constexpr (std::is_same_v<T, symbol*>) {
             const std::string word = s.take();
             held = word == "null" ? nullptr : gensym(word.c_str());
@@ -349,6 +364,8 @@ template <class T, class Next> struct CallStory::Given {
             return held;
     }
     void tell(CallStory& s, bool allocated) {
+        if constexpr (result && std::is_integral_v<Pointed>)
+            s.count = sizeof(Pointed) == 8 ? (long*)&held : nullptr;
         if constexpr (atoms && !std::is_const_v<std::remove_pointer_t<T>>) {
             if (const std::string now = describe(held); now != before)
                 s.story.say("atoms " + now);
@@ -382,6 +399,7 @@ void CallStory::call_with(Function function, std::index_sequence<I...>, Types*) 
         function(std::get<I>(all).value()...);
     else
         answer(function(std::get<I>(all).value()...));
+    count = nullptr;
     (std::get<I>(all).tell(*this, allocated), ...);
 }
 

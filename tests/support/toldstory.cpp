@@ -65,6 +65,11 @@ void ToldStory::act(const std::string& line) {
 }
 
 void ToldStory::tell(const std::filesystem::path& file) {
+    act_all(file);
+    expect_stored(file, result);
+}
+
+void ToldStory::act_all(const std::filesystem::path& file) {
     result.clear();
     for (const std::string& line : lines_of(read_file(file))) {
         if (line.starts_with(" "))
@@ -78,7 +83,6 @@ void ToldStory::tell(const std::filesystem::path& file) {
             act(line);
         }
     }
-    expect_stored(file, result);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -28,6 +28,7 @@ public:
     using State = std::map<std::string, std::string>;
 
     void tell(const std::filesystem::path& file);
+    void act_all(const std::filesystem::path& file); // without comparing what comes of it
     void say(const std::string& line) { result += "  " + line + "\n"; } // of the present line
 
     // By the first word of a line. Gets the others, with empty ones behind them.

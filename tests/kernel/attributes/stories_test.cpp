@@ -150,7 +150,7 @@ TEST_F(AttributeStories, OfObjects) {
     ADD(object_attach_byptr_register);
     ADD(object_subscribe);
     ADD(object_unsubscribe);
-    tell("tests/kernel/attributes/stories/objects.txt", 0); // classes keep what was set
+    tell("tests/kernel/attributes/stories/objects.txt", false); // classes keep what was set
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -187,7 +187,7 @@ TEST_F(XmlStories, OfADocument) {
             return text_at(way) ? xmltree_charnode_replacedata(text_at(way), offset, count, text)
                                 : -7;
         });
-    tell("tests/kernel/codecs/stories/documents.txt", 0);
+    tell("tests/kernel/codecs/stories/documents.txt");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

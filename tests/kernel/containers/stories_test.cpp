@@ -194,7 +194,7 @@ TEST_F(ContainerStories, OfDictionaries) {
             dictionary_read(name, s_path, &made);
             return made;
         });
-    tell("tests/kernel/containers/stories/dictionaries.txt", 0);
+    tell("tests/kernel/containers/stories/dictionaries.txt");
 }
 
 TEST_F(ContainerStories, OfLists) {

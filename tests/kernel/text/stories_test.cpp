@@ -144,7 +144,7 @@ TEST_F(TextStories, OfBuffers) {
         for (const char* each : {"a", "b", "c"})
             gensym(each)->thing = nullptr;
     };
-    tell("tests/kernel/text/stories/buffers.txt", 0); // files stay
+    tell("tests/kernel/text/stories/buffers.txt");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

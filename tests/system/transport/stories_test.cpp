@@ -177,7 +177,7 @@ TEST_F(TransportStories, OfClocksAndValues) {
             time_getphase(t, &phase, &slope, &position);
             return gensym((shown(phase) + " " + shown(position)).c_str());
         });
-    tell("tests/system/transport/stories/transport.txt", 0);
+    tell("tests/system/transport/stories/transport.txt");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
