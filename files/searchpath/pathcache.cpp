@@ -232,10 +232,13 @@ static bool refresh(file_entry* file, const uint32_t* types, short count) {
 
 // ---- Classes
 
-static void* folder_filechanged(folder_entry* folder, const char*, long id) {
-    const pathcache_fast* cache = folder->cache;
+void pathcache_folderchanged(pathcache_fast* cache, t_pathid id) {
     if (cache->changed)
-        cache->changed(cache->data, (long)(t_pathid)id); // it may free the folder
+        cache->changed(cache->data, (long)id);
+}
+
+static void* folder_filechanged(folder_entry* folder, const char*, long id) {
+    pathcache_folderchanged(folder->cache, (t_pathid)id); // which may free the folder
     return nullptr;
 }
 

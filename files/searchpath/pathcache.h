@@ -11,6 +11,9 @@ long pathcache_rereadfolder(pathcache_fast* cache, t_pathid id);
 // may have been away for a moment.
 void pathcache_rereadmissed(pathcache_fast* cache);
 
+// What its watch says a second after something changed in a folder: tells whoever uses the index.
+void pathcache_folderchanged(pathcache_fast* cache, t_pathid id);
+
 // Its files come after all others of their names.
 void pathcache_movelast(pathcache_fast* cache, t_pathid id);
 

@@ -4,6 +4,7 @@
 #include "files/paths/diskname.h"
 #include "files/paths/pathobject.h"
 #include "files/paths/relativepath.h"
+#include "files/searchpath/pathcache.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
@@ -217,11 +218,38 @@ static void project_pathcache_do_rebuild(_project* x, searchpathentry* entry) {
     });
 }
 
+static bool has_newfolder(_project* x, t_pathid folder) {
+    bool found = false, inside = false;
+    for (const searchpathentry* entry : project_searchpath_entries(x))
+        inside |= entry->enabled && entry->recursive && entry->path &&
+                  (entry->path == folder || path_inpath(folder, entry->path));
+    if (inside)
+        project_each_folder(folder, [&](const listedfolder& each) {
+            const t_pathid id = each.holdsfiles() ? each.id() : (t_pathid)0;
+            found |= id && !pathcache_fast_containsfolder(x->pathcache, id);
+            return !id || id == folder;
+        });
+    return found;
+}
+
+static void searchedfolder_changed(_project* x, long folder) {
+    if (x->freeing || x->busy)
+        return;
+    if (has_newfolder(x, (t_pathid)folder)) {
+        project_pathcache_rebuild(x);
+    } else if (!pathcache_rereadfolder(x->pathcache, (t_pathid)folder) && !x->nodatabase) {
+        const InProject context(x);
+        g_upcalls.zubdb_addfolder((t_pathid)folder);
+    }
+    project_check_missing(x);
+}
+
 void project_pathcache_rebuild(_project* x) {
     project_pathcache_free(x);
     x->pathcache = pathcache_fast_new(101);
     if (!x->pathcache)
         return;
+    pathcache_fast_setfolderchangedcallback(x->pathcache, (method)searchedfolder_changed, x);
     const InProject context(x);
     const t_pathid own = x->path < 0 ? x->path : (t_pathid)0;
     for (searchpathentry* entry : project_searchpath_entries(x)) {

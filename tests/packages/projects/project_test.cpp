@@ -1,4 +1,5 @@
 #include "files/paths/disktree.h"
+#include "files/searchpath/pathcache.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
@@ -555,6 +556,38 @@ TEST_F(Projects, TellWhichFilesAreMissing) {
     fs::rename(folder / "used.wav", folder / "far/used.wav");
     project_check_missing(x);
     EXPECT_FALSE(item(x, "used.wav")->missing);
+}
+
+TEST_F(Projects, FindMissingFilesThatComeIntoTheirFolders) {
+    write("song/media/loops/other.wav", "other");
+    write("samples/other.wav", "other");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "autoorganize": 0,
+        "contents": {"media": {"a.wav": {"kind": "audiofile", "local": 1},
+                               "b.wav": {"kind": "audiofile", "local": 1},
+                               "c.wav": {"kind": "audiofile", "local": 1},
+                               "d.wav": {"kind": "audiofile", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    const std::string samples = full_pathname(id("samples"));
+    ASSERT_EQ(project_searchpath_doadd(x, samples.c_str(), 1, -1, 1, 0, nullptr, nullptr), 0);
+    project_changed(x);
+    project_pathcache_rebuild(x);
+    const struct {
+        const char *file, *heard; // where the change is seen
+    } cases[] = {
+        {"song/a.wav", "song"},
+        {"song/media/loops/b.wav", "song/media/loops"},
+        {"samples/c.wav", "samples"},
+        {"samples/new/inner/d.wav", "samples"}, // in a folder that came with it
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.file);
+        const std::string name = fs::path(c.file).filename();
+        EXPECT_TRUE(item(x, name.c_str())->missing);
+        write(c.file, "sound");
+        pathcache_folderchanged(x->pathcache, id(c.heard));
+        EXPECT_FALSE(item(x, name.c_str())->missing);
+        EXPECT_EQ(located(x, name.c_str()), c.file);
+    }
 }
 
 TEST_F(Projects, LetTheirSearchFoldersBeEdited) {
