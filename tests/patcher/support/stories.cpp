@@ -189,18 +189,77 @@ StoryTest::flatrecord StoryTest::state() const {
     return all;
 }
 
-void StoryTest::compare(const char* when, const flatrecord& before, const flatrecord& now) {
-    std::set<std::string> keys;
-    for (const flatrecord* const each : {&before, &now})
-        for (const auto& entry : *each)
-            keys.insert(entry.first);
-    for (const std::string& key : keys) {
+// All of a box, whose keys begin with "a." or, in its patcher, with "a/".
+static std::map<std::string, std::string> record_of(const std::map<std::string, std::string>& all,
+                                                    const std::string& box) {
+    std::map<std::string, std::string> one;
+    for (auto i = all.lower_bound(box + "."), end = all.lower_bound(box + "0"); i != end; ++i)
+        one[i->first.substr(box.size())] = i->second;
+    return one;
+}
+
+void StoryTest::say_changes(const std::string& of, const flatrecord& before,
+                            const flatrecord& now) {
+    flatrecord all = before;
+    all.insert(now.begin(), now.end());
+    for (const auto& [key, value] : all) {
         const auto was = before.find(key), is = now.find(key);
         if (is == now.end())
-            say(when + key + " is gone");
+            say(of + key + " is gone");
         else if (was == before.end() || was->second != is->second)
-            say(when + key + ": " + is->second);
+            say(of + key + ": " + is->second);
     }
+}
+
+// A box that comes is compared with the one most like it that the story has had.
+bool StoryTest::say_like(const std::string& when, const std::string& box, const flatrecord& now) {
+    const flatrecord* closest = nullptr;
+    std::string name;
+    size_t fewest = now.size() / 2;
+    for (const auto& [each, record] : known) {
+        size_t differences = record.size() + now.size();
+        for (const auto& [key, value] : now)
+            if (const auto other = record.find(key); other != record.end())
+                differences -= other->second == value ? 2 : 1;
+        if (differences < fewest) {
+            fewest = differences;
+            closest = &record;
+            name = each;
+        }
+    }
+    if (closest) {
+        say(when + box + " is like " + name);
+        say_changes(when + box, *closest, now);
+    }
+    known[box] = now;
+    return closest;
+}
+
+void StoryTest::compare(const std::string& when, const flatrecord& before, const flatrecord& now) {
+    const std::string kind = ".zubclass"; // that every box has
+    for (const auto& [key, value] : before)
+        if (key.ends_with(kind) && key[0] != '(') {
+            const std::string box = key.substr(0, key.size() - kind.size());
+            known[box] = record_of(before, box);
+        }
+    flatrecord was = before, is = now;
+    const auto leave_out = [&](const std::string& box) {
+        for (flatrecord* const each : {&was, &is})
+            each->erase(each->lower_bound(box + "."), each->lower_bound(box + "0"));
+    };
+    for (const auto& [key, value] : before)
+        if (key.ends_with(kind) && was.contains(key) && !now.contains(key) && key[0] != '(') {
+            const std::string box = key.substr(0, key.size() - kind.size());
+            say(when + box + " is gone");
+            leave_out(box);
+        }
+    for (const auto& [key, value] : now)
+        if (key.ends_with(kind) && is.contains(key) && !before.contains(key) && key[0] != '(') {
+            const std::string box = key.substr(0, key.size() - kind.size());
+            if (say_like(when, box, record_of(now, box)))
+                leave_out(box);
+        }
+    say_changes(when, was, is);
 }
 
 // --- What is said of it

@@ -8,6 +8,9 @@
 //       a.hidden: 1
 //       step hide
 //
+// A box that comes is told by what makes it different from the one most like it that the story has
+// had: "b is like a".
+//
 // "ask long jbox_numinlets ["@a"]" calls any function by its name, and tells what it answers: see
 // Question in stories.cpp for what arguments may be.
 //
@@ -61,7 +64,9 @@ private:
     void report();
     void say(const std::string& line) { result += "  " + line + "\n"; }
     void say_told(const char* when);
-    void compare(const char* when, const flatrecord& before, const flatrecord& now);
+    void compare(const std::string& when, const flatrecord& before, const flatrecord& now);
+    void say_changes(const std::string& of, const flatrecord& before, const flatrecord& now);
+    bool say_like(const std::string& when, const std::string& box, const flatrecord& now);
 
     flatrecord state() const;
     std::vector<atom> arguments(const std::string& json);
@@ -74,6 +79,7 @@ private:
     json_value usual;                 // what the file of an empty patcher says
     std::vector<std::string> watched; // of which all attributes are compared
     flatrecord last;
+    std::map<std::string, flatrecord> known; // each box as it was last
     long lastserial = 0;
     std::string result;
     std::vector<_dictionary*> records; // of arguments

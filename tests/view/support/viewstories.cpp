@@ -202,6 +202,12 @@ ViewStoryTest::flatrecord ViewStoryTest::state() const {
     object_free(d);
     flatrecord all;
     flatten(json_value::parse(text)["patcher"], "", all);
+    std::erase_if(all, [this](const auto& each) { // what every patcher has, of those in boxes
+        const size_t inside = each.first.rfind("/patcher.");
+        const auto known =
+            inside == each.first.npos ? usual.end() : usual.find(each.first.substr(inside + 1));
+        return known != usual.end() && known->second == each.second;
+    });
     long count = 0;
     symbol** names = nullptr;
     object_attr_getnames(view, &count, &names);
