@@ -193,10 +193,15 @@ void Engine::end() {
     compile();
 }
 
+// The first blocks only fill the device's buffer.
+bool Engine::hasPlayed() const {
+    return blocks > 4;
+}
+
 // Blocks stay away, or another device may do better.
 void Engine::followDevice() {
     if (lost) {
-        const bool played = blocks > 0;
+        const bool played = hasPlayed();
         object_error(dsp,
                      played ? "audio device \"%s\" stopped" : "audio device \"%s\" doesn't play",
                      device.getName().c_str());
@@ -260,11 +265,11 @@ bool Engine::hasLeftPrograms() const {
 void Engine::beginBlock() {
     systhread_markasaudiothread_begin();
     systhread_eliminatedenormals(); // the device's thread is none of ours
-    computing.store(true, std::memory_order_relaxed);
     const double now = milliseconds_now();
     if (now - began > 2 * length)
         late.fetch_add(blocks > 0, std::memory_order_relaxed);
     began.store(now, std::memory_order_relaxed);
+    computing.store(true, std::memory_order_release);
     if (!renders && !blocks) {
         time = now + ahead; // the device took its time to start
     } else if (!taken && !renders) {
@@ -357,17 +362,20 @@ void Engine::render(double* const* channels, long count, long frames) {
 }
 
 // When none ends for a while, either the device is gone or an object hangs. Without a device the
-// machine is busy.
+// machine is busy. A sound server whose device idled may play 2 s later.
 void Engine::lookForBlocks(double now) {
     const long count = blocks;
+    const bool inside = computing;
+    const double passed =
+        now - (inside ? std::max(lastblock.load(), began.load()) : lastblock.load());
     if (counted.exchange(count) != count) {
         lastblock = now;
         if (hangs.exchange(false) | waits.exchange(false)) {
             toldofhanging = false;
             qelem_set(power); // for what was asked meanwhile
         }
-    } else if (now - lastblock > 500 && (computing || !device.isSilent()) &&
-               !(computing ? hangs : lost).exchange(true)) {
+    } else if (passed > (inside || hasPlayed() ? 500 : 3000) && (inside || !device.isSilent()) &&
+               !(inside ? hangs : lost).exchange(true)) {
         qelem_set(power);
     }
 }

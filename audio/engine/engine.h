@@ -59,6 +59,7 @@ private:
     void compute(double* const* channels, int count, long frames);
     void beginBlock();
     void endBlock(long frames);
+    bool hasPlayed() const;
     void followDevice();
     void lookForBlocks(double now);
     bool hasLeftPrograms() const;

@@ -173,6 +173,19 @@ TEST_F(SoundCards, KeepTheTimeThoughTheyTakeLongToStart) {
     EXPECT_LT(nearest, 250);
 }
 
+// The device of a server may idle, and does so again when somebody connects anew.
+TEST_F(SoundCards, PlayAsSoonAsAServerDoesAndStayConnected) {
+    std::ofstream(card("server.idles")) << "";
+    object_attr_setsym(dsp(), "output"_sym, "Server"_sym);
+    send("out", "1");
+    hear("server");
+    std::ofstream(card("server.stumbles")) << "";
+    hear("server");
+    EXPECT_FALSE(fs::exists(card("server.stumbles")));
+    EXPECT_NEAR(frequency(hear("server"), 44100), 441, 0.01);
+    EXPECT_EQ(posted(), "");
+}
+
 TEST_F(SoundCards, GoOnWithoutADriverThatHangs) {
     object_attr_setsym(dsp(), "output"_sym, "Phones"_sym);
     send("out", "1");

@@ -7,7 +7,8 @@
 #include <fstream>
 #include <string>
 
-// Two, which play into files of their names. What the library has to read to know them.
+// Two and a sound server, which play into files of their names. What the library has to read to
+// know them.
 inline std::string make_cards(const std::filesystem::path& folder) {
     std::ofstream(folder / "cards") << R"(
             pcm_type.testcard { lib ")" SOUNDCARD R"(" }
@@ -20,6 +21,12 @@ inline std::string make_cards(const std::filesystem::path& folder) {
                 type testcard rate 48000 file ")"
                                     << (folder / "phones").string() << R"("
                 hint { show on description "Phones" }
+            }
+            pcm_type.!pulse { lib ")" SOUNDCARD R"(" open "_snd_pcm_testcard_open" }
+            pcm.server {
+                type pulse file ")" << (folder / "server").string()
+                                    << R"("
+                hint { show on description "Server" }
             }
             pcm.!default { type plug slave.pcm "speakers" })";
     return "/usr/share/alsa/alsa.conf:" + (folder / "cards").string();

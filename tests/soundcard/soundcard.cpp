@@ -6,7 +6,9 @@
 //
 // A file "/tmp/played.pulled" pulls it out; "/tmp/played.stumbles" is removed, with one underrun.
 // As long as there is "/tmp/played.hangs", the driver does, and nobody else gets the card. With
-// "/tmp/played.slow" it takes its time to start.
+// "/tmp/played.slow" it takes its time to start, and with "/tmp/played.idles" it plays only a
+// second after each start, as a sound server does whose device idled. With "handle_underrun 0" it
+// goes on by itself after an underrun, and tells nobody.
 #include <algorithm>
 #include <alsa/asoundlib.h>
 #include <alsa/pcm_external.h>
@@ -22,6 +24,7 @@ struct Card {
     snd_pcm_ioplug_t io{};
     std::string name;
     FILE* file = nullptr;
+    long tells = 1;                            // of underruns
     double began = 0;                          // in seconds; 0: it stands
     snd_pcm_uframes_t written = 0, played = 0; // since then
 
@@ -39,7 +42,8 @@ double seconds() {
 }
 
 int card_start(snd_pcm_ioplug_t* io) {
-    card_of(io).began = seconds();
+    Card& card = card_of(io);
+    card.began = seconds() + (card.has(".idles") ? 1 : 0);
     return 0;
 }
 
@@ -63,13 +67,14 @@ snd_pcm_sframes_t card_pointer(snd_pcm_ioplug_t* io) {
         return -ENODEV;
     if (card.has(".stumbles")) {
         remove((card.name + ".stumbles").c_str());
-        return -EPIPE;
+        if (card.tells)
+            return -EPIPE;
     }
     if (!card.began)
         return 0;
     // It waits for what comes late: else the tests would hear how busy the machine is. A whole turn
     // since the last call would look like none.
-    const auto due = (snd_pcm_uframes_t)((seconds() - card.began) * io->rate);
+    const auto due = (snd_pcm_uframes_t)(std::max(seconds() - card.began, 0.0) * io->rate);
     card.played = std::min({due, card.written, card.played + io->buffer_size / 2});
     return (snd_pcm_sframes_t)(card.played % io->buffer_size);
 }
@@ -137,7 +142,7 @@ extern "C" {
 
 SND_PCM_PLUGIN_DEFINE_FUNC(testcard) {
     const char* file = nullptr;
-    long rate = 0;
+    long rate = 0, tells = 1;
     snd_config_iterator_t i, next;
     snd_config_for_each(i, next, conf) {
         snd_config_t* const entry = snd_config_iterator_entry(i);
@@ -147,11 +152,14 @@ SND_PCM_PLUGIN_DEFINE_FUNC(testcard) {
             snd_config_get_string(entry, &file);
         else if (!strcmp(id, "rate"))
             snd_config_get_integer(entry, &rate);
+        else if (!strcmp(id, "handle_underrun"))
+            snd_config_get_integer(entry, &tells);
     }
     if (!file || stream != SND_PCM_STREAM_PLAYBACK)
         return -EINVAL;
     auto* const card = new Card;
     card->name = file;
+    card->tells = tells;
     if (card->has(".pulled") || card->has(".hangs")) {
         const int failed = card->has(".hangs") ? -EBUSY : -ENODEV;
         delete card;

@@ -84,6 +84,7 @@ private:
     void run(juce::AudioIODeviceCallback* callback) {
         std::vector<float> samples((size_t)frames);
         float* const out[] = {samples.data(), nullptr}; // nobody needs the right one
+        int filled = 0; // blocks of the device's buffer, which aren't heard yet
         while (runs) {
             if (!state().pulled) {
                 std::fill(samples.begin(), samples.end(), 1e9f);
@@ -91,7 +92,8 @@ private:
                 float peak = 0;
                 for (const float each : samples)
                     peak = std::max(peak, std::fabs(each));
-                state().peak = peak;
+                if (++filled > 4)
+                    state().peak = peak;
             }
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
         }
