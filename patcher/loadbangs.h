@@ -9,6 +9,8 @@ extern "C" {
 void loadbang_deleteobject(void* patcher);
 void loadbang_clearqueue();           // not during a pass
 void loadbang_patcher(void* patcher); // this one and those nested in it, without the queue
+// There, too: controls play what they show by now, as edits were done since the patcher began.
+void loadbang_controls(void* patcher);
 }
 
 // While this lives, patchers that are made wait for it. They get it in the end.
