@@ -9,7 +9,7 @@ extern "C" {
 void loadbang_deleteobject(void* patcher);
 void loadbang_clearqueue();           // not during a pass
 void loadbang_patcher(void* patcher); // this one and those nested in it, without the queue
-// There, too: controls play what they show by now, as edits were done since the patcher began.
+// The same for controls alone: they play what they show, as edits came after their loadbang.
 void loadbang_controls(void* patcher);
 }
 
