@@ -9,6 +9,8 @@ extern "C" {
 void loadbang_deleteobject(void* patcher);
 void loadbang_clearqueue();           // not during a pass
 void loadbang_patcher(void* patcher); // this one and those nested in it, without the queue
+// The same for controls alone: they play what they show, as edits came after their loadbang.
+void loadbang_controls(void* patcher);
 }
 
 // While this lives, patchers that are made wait for it. They get it in the end.

@@ -5,10 +5,12 @@
 #include "parameters/parameters.h"
 #include "patcher/boxes/passage.h"
 #include "patcher/eachbox.h"
+#include "patcher/loadbangs.h"
 #include "patcher/plugdevice.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "zub/class.h"
+#include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -93,6 +95,22 @@ void jpatcher_loadbang(void* patcher) {
     }
     if (passage_isquiet() || !snapshotlist_initial_restore(jpatcher_get_snapshotlist(x)))
         jpatcher_aftersnapshotrestore(x);
+}
+
+static long play_controls(_jpatcher* x) {
+    each_box(x, [](_jbox* box, auto) -> long {
+        if (jbox_get_object(box) == box && loadbang_phase(box) == 1)
+            send(box, "loadbang"_sym);
+        return 0;
+    });
+    return 0;
+}
+
+void loadbang_controls(void* patcher) {
+    main_thread_only();
+    eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_LOADBANG, nullptr, patcher);
+    jpatcher_traverse_flags(patcher, (method)play_controls, nullptr, nullptr, PT_POSTORDER);
+    eventcontext_end();
 }
 
 void jpatcher_loadbang_parameter(void* patcher) {

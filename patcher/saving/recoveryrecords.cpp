@@ -14,6 +14,7 @@
 #include "patcher/defaults/templates.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/loadbangs.h"
 #include "patcher/newpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
@@ -555,6 +556,9 @@ static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
         openeditors_restore(x, d);
     if (walked.there())
         resume_lesson(x, d);
+    // It began before its edits were done again: a switch would be on while its clock stands still.
+    if (walked.there() && ((jpatchercontroller*)x->controller)->logfolder)
+        loadbang_controls(x);
 }
 
 static void jpatcher_cleanupoldworkspace(_dictionary* d) {

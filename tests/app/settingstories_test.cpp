@@ -205,7 +205,8 @@ protected:
         verbs["interface"] = [this](const Words& w) {
             t_pathid place = 0;
             translation_getinterfacepath(w[0].c_str(), &place);
-            story.say(named(path_of(place)));
+            // Without its folders: the program may lie anywhere.
+            story.say(std::filesystem::path(path_of(place)).filename().string());
         };
     }
 

@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/audio/engine.h"
 #include "tests/objects/audio/fakedevices.h"
+#include "tests/support/stored.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/clock.h"
@@ -13,7 +14,11 @@
 #include "zub/systhread.h"
 #include "zub/typedmess.h"
 
+#include <atomic>
+#include <filesystem>
+#include <mutex>
 #include <thread>
+#include <utility>
 
 namespace {
 
@@ -110,6 +115,38 @@ TEST_F(EngineDevices, StopWhileTheSchedulerIsHeld) {
     send("out", "1");
     fake_devices().peak = 0;
     EXPECT_TRUE(wait([&] { return fake_devices().peak > 0.9f; }));
+}
+
+// The thread beside the sound may be waiting for the transport while the device is changed.
+TEST_F(EngineDevices, LeaveNoThreadBehind) {
+    static std::atomic<bool> asked;
+    static std::mutex busy;
+    static itm_syncrecord transport{};
+    transport.refresh = [](itm_syncrecord*) {
+        asked = true;
+        const std::lock_guard wait(busy);
+    };
+    make("osc: cycle~ 441\n"
+         "out: dac~ 1\n"
+         "osc 0 -> out 0");
+    void* const before = std::exchange("##plugsync_host##"_sym->thing, (object*)&transport);
+    {
+        const std::lock_guard hold(busy);
+        send("out", "1");
+        ASSERT_TRUE(wait([] { return asked.load(); }));
+        for (const char* const each : {"Headphones", "Speakers"}) { // with a thread for each
+            object_attr_setsym(dsp(), "output"_sym, gensym(each));
+            ASSERT_TRUE(wait([&] { return std::string(fake_devices().playing) == each; }));
+        }
+    }
+    object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
+    EXPECT_TRUE(wait([] {
+        bool found = false;
+        for (const auto& each : std::filesystem::directory_iterator("/proc/self/task"))
+            found |= read_file(each.path() / "comm") == "zub pulse\n";
+        return !found;
+    }));
+    "##plugsync_host##"_sym->thing = (object*)before;
 }
 
 TEST_F(EngineDevices, GoOnWithTheNextWhenOneIsPulledOut) {

@@ -333,9 +333,11 @@ TEST_F(Calendar, OffersTheEventsOfADay) {
     object_free(window);
 }
 
-// Writes down which month it was asked for, and has something on every 10th.
+// Writes down which month it was asked for, and has something on every 10th, or on all days: then
+// without a menu.
 struct {
     long year, month, day, chosen;
+    bool alldays;
 } s_asked;
 
 TEST_F(Calendar, TurnsItsPagesAndOpensTheMenuOfADay) {
@@ -349,11 +351,13 @@ TEST_F(Calendar, TurnsItsPagesAndOpensTheMenuOfADay) {
                                 [](object*, long year, long month, long day, long* state) {
                                     s_asked.year = year;
                                     s_asked.month = month;
-                                    *state = day == 10;
+                                    *state = s_asked.alldays || day == 10;
                                 }},
             {"calendarmenu", (method) +
                                  [](object*, const datetime* date, t_jpopupmenu** menu) {
                                      s_asked.day = date->day;
+                                     if (s_asked.alldays)
+                                         return;
                                      *menu = jpopupmenu_create();
                                      jpopupmenu_additem(*menu, 3, "first", nullptr, 0, 0, nullptr);
                                      jpopupmenu_additem(*menu, 4, "second", nullptr, 0, 0, nullptr);
@@ -389,20 +393,37 @@ TEST_F(Calendar, TurnsItsPagesAndOpensTheMenuOfADay) {
     EXPECT_EQ(click(on, title), now - 12);
     EXPECT_EQ(click(120, title), now - 12);
 
-    long first = 0, previous = 0, length = 0;
-    calendargrid_firstdayofmonth(s_asked.year, s_asked.month, &first, &previous, &length);
-    if (sysdateformat_getfirstweekday() == 2)
-        first = (first + 6) % 7;
-    const auto click_day = [&](long day) {
-        const long cell = first + day - 1;
+    long first = 0, length = 0;
+    const auto measure = [&] {
+        long previous = 0;
+        calendargrid_firstdayofmonth(s_asked.year, s_asked.month, &first, &previous, &length);
+        if (sysdateformat_getfirstweekday() == 2)
+            first = (first + 6) % 7;
+    };
+    measure();
+    const auto click_cell = [&](long cell) {
         click(((double)(cell % 7) + 0.5) * 240 / 7, ((double)(cell / 7) + 1.5) * 240 / 7);
     };
+    const auto click_day = [&](long day) { click_cell(first + day - 1); };
     click_day(11); // nothing was done
     EXPECT_EQ(s_asked.day, 0);
     type({juce::KeyPress::downKey, juce::KeyPress::downKey, juce::KeyPress::returnKey});
     click_day(10);
     EXPECT_EQ(s_asked.day, 10);
     EXPECT_EQ(s_asked.chosen, 4);
+
+    s_asked.alldays = true;
+    for (int i = 0; i < 24 && first + length <= 35; ++i) { // to a month that needs all six rows
+        click(back, title);
+        measure();
+    }
+    ASSERT_GT(first + length, 35);
+    for (long cell = 0; cell < 42; ++cell) {
+        s_asked.day = 0;
+        click_cell(cell);
+        const long day = cell - first + 1;
+        EXPECT_EQ(s_asked.day, day >= 1 && day <= length ? day : 0) << "cell " << cell;
+    }
     object_free(model);
     click_day(10); // nobody answers
     object_free(grid);

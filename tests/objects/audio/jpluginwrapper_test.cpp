@@ -482,6 +482,16 @@ TEST_F(AudioPlugins, ShowAnEditor) {
     EXPECT_EQ(shown, nullptr);
     EXPECT_EQ(place(), "0 0 500 200");
 
+    // Where it was kept, also at the edges of the screen.
+    for (const juce::Point<int> kept : {juce::Point(300, 200), {0, 200}, {300, 0}}) {
+        object_method(x, "openeditor"_sym, 0L, (long)kept.x, (long)kept.y);
+        object_method(x, "getcomponent"_sym, &shown);
+        ASSERT_TRUE(shown);
+        juce::Component* const again = shown->getTopLevelComponent();
+        EXPECT_EQ(again->getPosition(), kept);
+        dynamic_cast<juce::DocumentWindow*>(again)->closeButtonPressed();
+    }
+
     object_method(x, "openeditor"_sym, 0L, 0L,
                   0L); // and whoever hears of its end frees the plug-in
     object_method(x, "getcomponent"_sym, &shown);

@@ -13,6 +13,8 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <cstring>
+
 // A patcher with others inside it, one of them from a file.
 class Finding : public CordTest, public TestFolder {
 protected:
@@ -42,9 +44,11 @@ protected:
 
     // "a b, 2 in Verse"
     std::string find(const char* text, long flags) const {
-        long count = 0, patchers = 0;
-        atom *ids = nullptr, *pairs = nullptr;
+        long count = 7, patchers = 7; // of a search before
+        atom old[7] = {}, *ids = old, *pairs = old;
         object_method(song, "find"_sym, text, flags, &count, &ids, &patchers, &pairs);
+        if (ids == old || pairs == old)
+            return "what was there before";
         std::string found;
         for (long i = 0; i < count; ++i)
             found += (i ? " " : "") + std::string(atom_getsym(ids + i)->name);
@@ -108,7 +112,9 @@ TEST_F(Finding, CallsPatchersByTheirNames) {
     EXPECT_EQ(described(inside("f"), 6), "abstr");
 
     const auto help = [&](const char* id, const char* name_space) {
+        strcpy(display, "of another box");
         jbox_get_helpname_for_namespace(box(id), gensym(name_space), text, display, sizeof(text));
+        EXPECT_STREQ(display, "");
         return std::string(text);
     };
     EXPECT_EQ(help("f", "box"), "patcher");

@@ -8,6 +8,7 @@
 #include "zub/sysmem.h"
 
 #include <algorithm>
+#include <functional>
 #include <random>
 #include <set>
 #include <string>
@@ -47,6 +48,68 @@ TEST_F(Names, AreMadeUnique) {
         all.insert(names[i]->name);
     sysmem_freeptr(names);
     EXPECT_EQ(all, (std::set<std::string>{"osc[1]", "osc[3]"}));
+}
+
+// What callers' variables held before is neither an answer nor written to.
+TEST_F(Names, ReplaceWhatVariablesHeld) {
+    _jpatcher *const p = new_patcher(), *const empty = new_patcher();
+    new_box(p, R"({"varname": "osc"})");
+    symbol* old[] = {"old"_sym, "old"_sym};
+    for (_jpatcher* const each : {p, empty, (_jpatcher*)nullptr}) {
+        long count = 2;
+        symbol** names = old;
+        jpatcher_getboxnames(each, &count, &names);
+        EXPECT_EQ(count, each == p);
+        ASSERT_NE(names, old);
+        EXPECT_TRUE(!count || names[0] == "osc"_sym);
+        if (names)
+            sysmem_freeptr(names);
+    }
+    EXPECT_EQ(old[0], "old"_sym);
+
+    _pt offset{5, 6};
+    jpatcher_getoffset(nullptr, &offset);
+    EXPECT_TRUE(!offset.x && !offset.y);
+
+    symbol* const nowhere = "none::osc"_sym;
+    symbol* components[] = {"none"_sym, "osc"_sym, nullptr};
+    using Lookup = std::function<void(_jpatcher*, void**)>;
+    const std::pair<const char*, Lookup> lookups[] = {
+        {"a name's instance",
+         [&](_jpatcher* x, void** result) { jpatcher_getnamedbox_ex(x, nowhere, result); }},
+        {"an id's instance",
+         [&](_jpatcher* x, void** result) { jpatcher_getboxfromid_ex(x, nowhere, result); }},
+        {"components",
+         [](_jpatcher*, void** result) { jpatcher_namepath_symarray_new(ps_, (symbol***)result); }},
+        {"the attribute of components",
+         [&](_jpatcher* x, void** result) {
+             jpatcher_resolvebox_symarray_ex(x, components, (symbol**)result, nullptr);
+         }},
+        {"the holder of components",
+         [&](_jpatcher* x, void** result) {
+             jpatcher_resolvebox_symarray_ex(x, components, nullptr, result);
+         }},
+        {"the attribute of a path",
+         [&](_jpatcher* x, void** result) {
+             jpatcher_resolvebox_ex(x, nowhere, (symbol**)result, nullptr);
+         }},
+        {"the holder of a path",
+         [&](_jpatcher* x, void** result) { jpatcher_resolvebox_ex(x, ps_, nullptr, result); }},
+        {"an object's attribute",
+         [&](_jpatcher* x, void** result) { jpatcher_resolveobj(x, nowhere, (symbol**)result); }},
+        {"new boxes",
+         [](_jpatcher* x, void** result) {
+             long count = 2;
+             jpatcher_getnewobjects(x, &count, (atom**)result);
+             EXPECT_EQ(count, 0);
+         }},
+    };
+    for (const auto& [what, look_up] : lookups)
+        for (_jpatcher* const each : {p, (_jpatcher*)nullptr}) {
+            void* result = old;
+            look_up(each, &result);
+            EXPECT_EQ(result, nullptr) << what << (each ? "" : " without a patcher");
+        }
 }
 
 // However many boxes there are, and whatever they were called before.

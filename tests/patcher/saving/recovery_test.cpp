@@ -4,6 +4,7 @@
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/containers/dictionary_files.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/projects/records.h"
 #include "parameters/parameters.h"
@@ -28,6 +29,8 @@
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/dictionary.h"
+#include "zub/itm.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
@@ -181,6 +184,84 @@ TEST_F(PatcherWorkspace, BringsValuesBackForTheirParameters) {
     _jpatcher* const x = opened_beside(before);
     ASSERT_TRUE(x);
     EXPECT_EQ(value(x), 1);
+}
+
+// On a stage, it has to go on without a hand: where the switch and the clock were made, and where
+// only the switch was touched.
+TEST_F(PatcherWorkspace, PlaysWhatItsControlsShow) {
+    itm_initclass();
+    load_shippedboxes();
+    const char* const clock = R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "toggle", "id": "t"}},
+        {"box": {"zubclass": "newobj", "id": "m", "text": "metro 200"}}],
+        "lines": [{"patchline": {"source": ["t", 0], "destination": ["m", 0]}}]}})";
+    write("empty.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    write("clock.zubpat", clock);
+    write("within.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "p", "text": "p part", "patcher": {"boxes": []}}}]}})");
+    write("around.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "p", "text": "clock"}}]}})");
+    const auto make = [](_jpatcher* x, const char* json) {
+        const Owned<_dictionary> record(parse(json));
+        atom box;
+        atom_setobj(&box, record.get());
+        jpatchercontroller_newobjects(x->controller, 0, 1, &box);
+        return x->lastnewbox->id;
+    };
+    const struct {
+        const char* file;
+        bool saved, made, inside;
+    } cases[] = {
+        {"empty.zubpat", false, true, false}, {"empty.zubpat", true, true, false},
+        {"clock.zubpat", true, false, false}, {"within.zubpat", false, true, true},
+        {"within.zubpat", true, true, true},  {"around.zubpat", true, false, true},
+        {"around.zubpat", true, true, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.file + std::string(c.saved ? "" : ", never saved"));
+        auto* const crashed = (_jpatcher*)fileload(c.file, id());
+        if (!c.saved) {
+            object_method(crashed, "filename"_sym, "", 0L, 0L);
+            jpatcher_marksaved(crashed);
+        }
+        show(crashed);
+        _jpatcher* const part = c.inside ? inside(crashed) : crashed;
+        if (part->path && c.inside) {
+            object_method(part, "allowmod"_sym);
+            show(part);
+        }
+        editorlog_writeall();
+        symbol *toggle = "t"_sym, *metro = "m"_sym;
+        if (c.made) {
+            toggle = make(part, R"({"box": {"zubclass": "toggle"}})");
+            editorlog_writeall();
+            metro = make(part, R"({"box": {"zubclass": "newobj", "text": "metro 200"}})");
+            jpatchercontroller_connectobjects(part->controller, jpatcher_getboxfromid(part, toggle),
+                                              0, jpatcher_getboxfromid(part, metro), 0, nullptr);
+            editorlog_writeall();
+        }
+        const auto runs = [=](_jpatcher* x) {
+            const Owned<_dictionary> progress(new_record());
+            object_method(jbox_get_object(jpatcher_getboxfromid(x, metro)), "appendprogress"_sym,
+                          progress.get());
+            return dictionary_hasentry(progress.get(), "nexttime"_sym) != 0;
+        };
+        EXPECT_FALSE(runs(part));
+        object_method(jpatcher_getboxfromid(part, toggle), "int"_sym, 1L);
+        EXPECT_TRUE(runs(part));
+        editorlog_writeall();
+        dictionary_clear(data);
+        jpatcher_getzubworkspacedata(crashed, data);
+
+        const auto before = documents();
+        jpatcher_restorefromzubworkspace(data, 1);
+        _jpatcher* const x = opened_beside(before);
+        ASSERT_TRUE(x);
+        EXPECT_TRUE(runs(c.inside ? inside(x) : x));
+        object_free(x);
+        object_free(crashed);
+    }
+    posted();
 }
 
 // How loud it was is no edit, and may be anything else than what its file says.

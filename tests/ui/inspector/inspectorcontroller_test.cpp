@@ -18,6 +18,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/dictionary.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -431,7 +432,7 @@ namespace {
 struct settings {
     object header;
     void* obex;
-    long volume;
+    long volume, place;
     std::string* heard;
 };
 
@@ -443,6 +444,10 @@ settings* new_settings(std::string* heard) {
         class_addattr(made, attr_offset_new("volume", "long"_sym, 0, nullptr, nullptr,
                                             offsetof(settings, volume)));
         class_attr_addattr_parse(made, "volume", "label", "symbol"_sym, 0, "Volume");
+        class_attr_addattr_parse(made, "volume", "default", "long"_sym, 0, "5");
+        class_addattr(made, attr_offset_new("place", "long"_sym, 0, nullptr, nullptr,
+                                            offsetof(settings, place)));
+        dictionary_appendlong(dictionary_prototypefromclass(made), "place"_sym, 3);
         class_attr_addattr_parse(made, "volume", "category", "symbol"_sym, 0, "Sound");
         class_addmethod(
             made, (method) + [](void*, symbol** title) { *title = "Sounds"_sym; },
@@ -552,6 +557,16 @@ TEST_F(Inspection, ShowsOneObjectInAWindowOfItsOwn) {
     jdataview_endcellchange(in(first)->table, "value"_sym, row);
     EXPECT_EQ(x->volume, 11);
     EXPECT_EQ(heard, "volume");
+    for (const auto& [name, offers] :
+         {std::pair("volume", "copyattribute revert setdefault setnameddefault "),
+          {"place", "copyattribute setdefault "}}) {
+        jdataview_selectcell(in(first)->table, "value"_sym, row_in(first, name));
+        std::string offered;
+        for (const char* const each : {"copyattribute", "revert", "setdefault", "setnameddefault"})
+            if (object_method(first, "updatecommand"_sym, gensym(each), nullptr))
+                offered += std::string(each) + " ";
+        EXPECT_EQ(offered, offers) << name;
+    }
     object_attr_setlong(tab_in(first), "activetab"_sym, 1); // its own tab, "Sound"
     EXPECT_TRUE(row->shown);
 

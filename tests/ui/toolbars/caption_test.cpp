@@ -102,7 +102,7 @@ TEST_F(Captions, AppearWhileTheMouseRestsThere) {
     const _jrgba red{1, 0, 0, 1}, green{0, 1, 0, 1};
     for (const bool colored : {false, true}) {
         ASSERT_TRUE(point(inside));
-        object_method(caption, "show"_sym, window, &area, "In the Window", colored ? &red : nullptr,
+        object_method(caption, "show"_sym, window, &area, "Größe: 1½", colored ? &red : nullptr,
                       colored ? &green : nullptr, (long)CAPTION_BELOW, (long)colored);
         EXPECT_EQ(shown(), nullptr); // it takes its time
         ASSERT_TRUE(wait_until([] { return shown() != nullptr; }));

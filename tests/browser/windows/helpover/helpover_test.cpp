@@ -12,6 +12,7 @@
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
+#include "ui/lists/HierarchicalListBox.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -24,6 +25,7 @@
 #include "zub/typedmess.h"
 
 #include <cstring>
+#include <functional>
 #include <utility>
 
 namespace {
@@ -118,6 +120,52 @@ TEST_F(ObjectLists, FilterObjectsByCategory) {
     filter(box, "silence");
     EXPECT_EQ(categories(box), "");
     paint(view);
+}
+
+TEST_F(ObjectLists, StayAsTheyWereLeftWhenTheFilterChanges) {
+    std::string objects;
+    for (const char* const category : {"Math", "Time"})
+        for (int i = 0; i < 14; ++i)
+            objects += std::string(objects.empty() ? "{" : ", ") + "\"" + category +
+                       std::to_string(i) + R"(": {"category": [")" + category +
+                       (i < 12 ? R"("], "digest": "again"})" : R"("]})");
+    write("support/interfaces/obj-qlookup.json", objects + "}");
+    ASSERT_EQ(objdata_load(), 0);
+    _jpatcher* const p = new_patcher();
+    _jbox* const box = new_box(p, "obc", R"({"patching_rect": [0, 0, 200, 300]})");
+    _patcherview* const view = show(p);
+    filter(box, "");
+    juce::Component* shown = nullptr;
+    object_method(view, "getcontainedcomponent"_sym, box, &shown);
+    auto& list = dynamic_cast<HierarchicalListBox&>(*shown->getChildComponent(0));
+    const auto rows = [&] { // of each category, with its header
+        std::string all;
+        for (int i = 0; i < list.getModel()->getNumSections(); ++i)
+            all +=
+                std::to_string(list.sectionRowCount(list.getModel()->getSectionAtIndex(i))) + " ";
+        return all;
+    };
+    const auto section = [&](int i) { return list.getModel()->getSectionAtIndex(i); };
+    const struct {
+        const char* what;
+        std::function<void()> act;
+        const char *all, *some; // without a filter, and with one
+    } steps[] = {
+        {"as it opens", [] {}, "15 15 ", "13 13 "},
+        {"fewer of the first", [&] { list.toggleMoreOrLess(section(0)); }, "11 15 ", "11 13 "},
+        {"the second closed", [&] { list.toggleHeaderOpen(section(1)); }, "11 1 ", "11 1 "},
+        {"all of the first", [&] { list.toggleMoreOrLess(section(0)); }, "15 1 ", "13 1 "},
+        {"the second open", [&] { list.toggleHeaderOpen(section(1)); }, "15 15 ", "13 13 "},
+    };
+    for (const auto& [what, act, all, some] : steps) {
+        SCOPED_TRACE(what);
+        act();
+        EXPECT_EQ(rows(), all);
+        filter(box, "again");
+        EXPECT_EQ(rows(), some);
+        filter(box, "");
+        EXPECT_EQ(rows(), all);
+    }
 }
 
 TEST_F(ObjectLists, ExplainAnOperatorInABubble) {
