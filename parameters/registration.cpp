@@ -291,9 +291,11 @@ static void take_settings(param_object* p, _dictionary* settings, const ObjectWa
     for (symbol* const key : keys_of(settings))
         if (key != param_sym(parameter_enable) && key != param_sym(parameter_type) &&
             key != param_sym(parameter_longname) && key != param_sym(parameter_order) &&
-            key != param_sym(parameter_initial_enable))
+            key != param_sym(parameter_initial_enable) && key != param_sym(parameter_linknames))
             take(key);
-    long enabled = 0;
+    long linked = 0, enabled = 0;
+    if (alive.x && !dictionary_getlong(settings, param_sym(parameter_linknames), &linked))
+        p->linknames = linked != 0; // the name is the one that was kept, whatever the box's is
     if (!dictionary_hasentry(settings, param_sym(parameter_initial)))
         take(param_sym(parameter_initial_enable));
     else if (alive.x &&

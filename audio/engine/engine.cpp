@@ -401,7 +401,7 @@ void Engine::pulse() {
         qelem_set(power);
     if (renders)
         return;
-    lookForBlocks(now);
+    lookForBlocks(milliseconds_now()); // what ran above may have taken long
     if (substitute && now - lastlook > 2000) {
         lastlook = now;
         looks = true;

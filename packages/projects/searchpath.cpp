@@ -233,8 +233,8 @@ static bool has_newfolder(_project* x, t_pathid folder) {
 }
 
 static void searchedfolder_changed(_project* x, long folder) {
-    if (x->freeing || x->busy)
-        return;
+    if (x->freeing || x->busy || !listedfolder(diskfolder((t_pathid)folder)).there)
+        return; // one that is gone, as on a drive, may come back
     if (has_newfolder(x, (t_pathid)folder)) {
         project_pathcache_rebuild(x);
     } else if (!pathcache_rereadfolder(x->pathcache, (t_pathid)folder) && !x->nodatabase) {
