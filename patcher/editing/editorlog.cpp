@@ -14,6 +14,7 @@
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog_format.h"
 #include "patcher/editing/newobjects.h"
+#include "patcher/editing/timespent.h"
 #include "patcher/functions.h"
 #include "patcher/names/monikers.h"
 #include "patcher/patcher.h"
@@ -44,7 +45,6 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
-#include <ctime>
 #include <fcntl.h>
 #include <filesystem>
 #include <map>
@@ -126,13 +126,6 @@ static bool s_kept, s_ending, s_scripted;
 
 // What took long to write waits this many times as long before it is written again.
 constexpr double rest = 300;
-
-// In milliseconds. What other programs do meanwhile costs nobody anything.
-static double time_spent() {
-    timespec spent{};
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &spent);
-    return (double)spent.tv_sec * 1e3 + (double)spent.tv_nsec / 1e6;
-}
 
 static bool has_file(const _jpatcher* x) {
     return x->path && x->filename != ps_;

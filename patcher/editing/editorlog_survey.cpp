@@ -8,6 +8,7 @@
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/editorlog_format.h"
+#include "patcher/editing/timespent.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/movedfiles.h"
@@ -134,8 +135,9 @@ static void look_at(Survey& survey, const BoxName& name, double now, bool all) {
     if (const auto told = s_told.find(name);
         told != s_told.end() && !std::exchange(told->second, false))
         return;
+    const double begun = time_spent();
     const size_t sum = sum_of(x, box);
-    const double cost = systimer_gettime() - now;
+    const double cost = time_spent() - begun;
     const bool changed = !survey.told && (known ? before->second.now != sum : survey.begun);
     if (changed && (box || known))
         editorlog_valuechanged((jpatchercontroller*)x->controller, box);

@@ -19,9 +19,11 @@
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
 
+#include <chrono>
 #include <fstream>
 #include <iterator>
 #include <memory>
+#include <thread>
 
 extern short g_editorlogs_folder;
 
@@ -332,6 +334,32 @@ TEST_F(EditorLog, HoldsWhatHappensWithoutAStep) {
         ((jpatchercontroller*)crashed->controller)->logfolder = 0; // it is another one's now
         object_free(crashed);
     }
+}
+
+// What other programs do while a box is read is no reason to read it seldom.
+TEST_F(EditorLog, LooksAgainSoonAtABoxThatHadToWait) {
+    show(p);
+    object_addmethod(
+        box("a"),
+        (method) +
+            [](_jbox* x, _dictionary* d) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+                jbox_appendtodictionary(x, d);
+            },
+        "appendtodictionary", ATYPE_CANT, 0);
+    const auto look = [] {
+        for (int rounds = 0; rounds < 3; ++rounds) {
+            g_boxes_redrawn = true;
+            editorlog_survey(false);
+        }
+    };
+    editorlog_surveyanew(p);
+    look();
+    EXPECT_FALSE(editorlog_valuesdiffer(p));
+    const _rect rect{35, 0, 50, 20};
+    jbox_set_patching_rect(box("a"), &rect);
+    look();
+    EXPECT_TRUE(editorlog_valuesdiffer(p));
 }
 
 TEST_F(EditorLog, LeavesTheLooksOfABoxWhoseContentsChange) {
