@@ -84,6 +84,7 @@ TEST_F(AttributeStories, OfObjects) {
     prepare = [] { // classes remember what was set, also by other tests
         for (zubclass* const each : {thing_class(), other_thing_class()}) {
             thing* const x = thing_new(each);
+            object_attr_setvalueof(x, gensym("list"), 0, nullptr);
             object_attr_cleanall(x);
             end(x);
         }
