@@ -123,6 +123,15 @@ static std::vector<BoxName> boxes_in(_jpatcher* document) {
     return all;
 }
 
+std::vector<std::pair<symbol*, symbol*>> editorlog_boxes(_jpatcher* document) {
+    main_thread_only();
+    std::vector<std::pair<symbol*, symbol*>> all;
+    for (const BoxName& each : boxes_in(document))
+        if (each.box != ps_)
+            all.emplace_back(each.patcher, each.box);
+    return all;
+}
+
 static void look_at(Survey& survey, const BoxName& name, double now, bool all) {
     _jpatcher* const x = jpatcher_frompatcherid(name.patcher);
     _jbox* const box = x && name.box != ps_ ? jpatcher_getboxfromid(x, name.box) : nullptr;
