@@ -84,6 +84,7 @@ void editorlog_snapshotschanged(_jpatcher* x);
 void editorlog_survey(bool all);
 // Also at this one: its contents are large, so nobody does while it doesn't tell of a change.
 void editorlog_lookat(const _jbox* box);
+void editorlog_redrawn(const _jbox* box); // it may show another value
 void editorlog_stepchangedmany(const _jpatcher* document); // which the step tells
 void editorlog_surveyanew(const _jpatcher* document);      // it was saved
 bool editorlog_valuesdiffer(const _jpatcher* document);    // ... since, as far as anybody looked

@@ -362,6 +362,28 @@ TEST_F(EditorLog, LooksAgainSoonAtABoxThatHadToWait) {
     EXPECT_TRUE(editorlog_valuesdiffer(p));
 }
 
+// As soon as in a small patcher: a look at all boxes takes longer than a crash may take away.
+TEST_F(EditorLog, FindsWhatMovedInALargePatcher) {
+    for (int i = 0; i < 4000; ++i)
+        add_box(("many" + std::to_string(i)).c_str(), 0, 0);
+    show(p);
+    const auto look = [] {
+        g_boxes_redrawn = true;
+        editorlog_survey(false);
+    };
+    editorlog_surveyanew(p);
+    do
+        look();
+    while (g_boxes_redrawn); // the round goes on
+    EXPECT_FALSE(editorlog_valuesdiffer(p));
+    const _rect rect{35, 0, 50, 20};
+    jbox_set_patching_rect(box("many2000"), &rect);
+    jbox_redraw(box("many2000"));
+    jpatcher_redrawpendingnow(p);
+    look();
+    EXPECT_TRUE(editorlog_valuesdiffer(p));
+}
+
 TEST_F(EditorLog, LeavesTheLooksOfABoxWhoseContentsChange) {
     show(p);
     log();
