@@ -17,6 +17,7 @@
 #include "zub/object.h"
 #include "zub/post.h"
 #include "zub/quit.h"
+#include "zub/registry.h"
 #include "zub/stringutil.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
