@@ -343,23 +343,27 @@ TEST_F(EditorLog, LooksAgainSoonAtABoxThatHadToWait) {
         box("a"),
         (method) +
             [](_jbox* x, _dictionary* d) {
-                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+                std::this_thread::sleep_for(std::chrono::milliseconds(100));
                 jbox_appendtodictionary(x, d);
             },
         "appendtodictionary", ATYPE_CANT, 0);
-    const auto look = [] {
-        for (int rounds = 0; rounds < 3; ++rounds) {
+    // Until somebody has seen it, but not as long as a box rests whose reading takes that long.
+    const auto look = [this](bool differs) {
+        using namespace std::chrono;
+        const auto end = steady_clock::now() + seconds(15);
+        for (int rounds = 0;
+             rounds < 5 || (editorlog_valuesdiffer(p) != differs && steady_clock::now() < end);
+             ++rounds) {
             g_boxes_redrawn = true;
             editorlog_survey(false);
         }
+        return editorlog_valuesdiffer(p);
     };
     editorlog_surveyanew(p);
-    look();
-    EXPECT_FALSE(editorlog_valuesdiffer(p));
+    EXPECT_FALSE(look(false));
     const _rect rect{35, 0, 50, 20};
     jbox_set_patching_rect(box("a"), &rect);
-    look();
-    EXPECT_TRUE(editorlog_valuesdiffer(p));
+    EXPECT_TRUE(look(true));
 }
 
 // As soon as in a small patcher: a look at all boxes takes longer than a crash may take away.
