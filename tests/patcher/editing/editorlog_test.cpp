@@ -343,16 +343,16 @@ TEST_F(EditorLog, LooksAgainSoonAtABoxThatHadToWait) {
         box("a"),
         (method) +
             [](_jbox* x, _dictionary* d) {
-                std::this_thread::sleep_for(std::chrono::milliseconds(100));
+                std::this_thread::sleep_for(std::chrono::milliseconds(400));
                 jbox_appendtodictionary(x, d);
             },
         "appendtodictionary", ATYPE_CANT, 0);
     // Until somebody has seen it, but not as long as a box rests whose reading takes that long.
     const auto look = [this](bool differs) {
         using namespace std::chrono;
-        const auto end = steady_clock::now() + seconds(15);
+        const auto end = steady_clock::now() + seconds(6);
         for (int rounds = 0;
-             rounds < 5 || (editorlog_valuesdiffer(p) != differs && steady_clock::now() < end);
+             rounds < 3 || (editorlog_valuesdiffer(p) != differs && steady_clock::now() < end);
              ++rounds) {
             g_boxes_redrawn = true;
             editorlog_survey(false);
