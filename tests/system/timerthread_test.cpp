@@ -230,6 +230,56 @@ TEST_F(TimerThread, PublishesItsServicesToTheAudioEngine) {
     freeobject(timer);
 }
 
+// Whoever drives the time, somebody runs the clocks, also after overdrive was switched meanwhile.
+TEST_F(TimerThread, RunsClocksWhoeverDrivesTheTime) {
+    static const char* ranby;
+    static bool engine;
+    static takeover* record;
+    record = static_cast<takeover*>(gensym("__takeover")->thing);
+    struct clock* const timer = clock_new(
+        nullptr, (method) + [](void*) {
+            ranby = engine ? "engine" : systhread_istimerthread() ? "timer thread" : "main thread";
+        });
+    engine = false;
+    systimer_start();
+    double last = systimer_gettime();
+    const struct {
+        char taken, overdrive;
+        const char* ranby;
+    } steps[] = {
+        {0, 0, "main thread"}, {0, 1, "timer thread"}, {1, 1, "engine"}, {0, 1, "timer thread"},
+        {1, 1, "engine"},      {1, 0, "main thread"},  {1, 1, "engine"}, {1, 0, "main thread"},
+        {0, 0, "main thread"}, {1, 0, "main thread"},  {1, 1, "engine"}, {0, 1, "timer thread"},
+    };
+    for (const auto& step : steps) {
+        SCOPED_TRACE(&step - steps);
+        record->settakeover(step.taken);
+        sched_preempt(g_zub_preempt, step.overdrive); // as the command does
+        g_zub_preempt = step.overdrive;
+        EXPECT_GE(clock_returntime(), last);
+        ranby = nullptr;
+        s_triggers = 0;
+        clock_fdelay(timer, 2);
+        if (!strcmp(step.ranby, "engine")) {
+            record->time += 700; // it may be far ahead
+            engine = true;
+            record->takeaction();
+            engine = false;
+            EXPECT_EQ(s_triggers, 0);
+            last = record->time - 2;
+        } else {
+            wait_until([&] { return !clock_isset_nolock(timer) || s_triggers > 0; });
+            EXPECT_EQ(s_triggers > 0, !step.overdrive);
+            if (s_triggers > 0)
+                sched_poll(1);
+            last = systimer_gettime() - 2;
+        }
+        wait_until([] { return ranby != nullptr; });
+        EXPECT_STREQ(ranby, step.ranby);
+    }
+    freeobject(timer);
+}
+
 TEST_F(TimerThread, LetsTheAudioEngineRestBetweenClocks) {
     auto* record = static_cast<takeover*>(gensym("__takeover")->thing);
     record->settakeover(1);
