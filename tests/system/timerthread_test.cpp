@@ -1,5 +1,7 @@
 #include "kernel/upcalls.h"
 #include "tests/support/scheduler.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/eventcontext.h"
 #include "zub/object.h"
@@ -10,8 +12,11 @@
 #include <atomic>
 #include <cstring>
 #include <deque>
+#include <filesystem>
+#include <fstream>
 #include <string>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -278,6 +283,40 @@ TEST_F(TimerThread, RunsClocksWhoeverDrivesTheTime) {
         EXPECT_STREQ(ranby, step.ranby);
     }
     freeobject(timer);
+}
+
+// At the end of the program the audio stops, and nothing starts the thread again.
+TEST_F(TimerThread, StaysAwayWhenTheProgramEnds) {
+    static long dspstate;
+    const auto end = [] {
+        zubclass* const c = class_new("dsp", nullptr, nullptr, sizeof(object), nullptr, 0);
+        const auto set = [](void*, void*, long, atom* value) {
+            dspstate = atom_getlong(value);
+            return 0l;
+        };
+        class_addattr(c, attr_offset_new("attr_dspstate", gensym("long"), 0, nullptr,
+                                         (method)(long (*)(void*, void*, long, atom*))set, 0));
+        gensym("dsp")->thing = object_alloc(c);
+        dspstate = 1;
+        const auto runs = [] {
+            for (const auto& each : std::filesystem::directory_iterator("/proc/self/task")) {
+                std::string name;
+                std::getline(std::ifstream(each.path() / "comm"), name);
+                if (name == "zub timer")
+                    return true;
+            }
+            return false;
+        };
+        g_zub_preempt = 1;
+        systimer_start();
+        wait_until(runs);
+        sched_close();
+        bool good = !runs() && dspstate == 0;
+        sched_set_takeover(1);
+        sched_set_takeover(0);
+        _exit(good && !runs() ? 0 : 1);
+    };
+    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(TimerThread, LetsTheAudioEngineRestBetweenClocks) {
