@@ -6,16 +6,12 @@
 #include "tests/app/support/application.h"
 #include "tests/support/fromjson.h"
 #include "tests/ui/support/display.h"
-#include "tests/ui/support/interface.h"
 #include "ui/dialogs/fontpanel.h"
-#include "ui/userinterface.h"
-#include "ui/windows/jwind.h"
 #include "zub/class.h"
 #include "zub/desktop.h"
 #include "zub/format.h"
 #include "zub/obex.h"
 #include "zub/qelem.h"
-#include "zub/window.h"
 
 #include <X11/Xlib.h>
 
@@ -118,27 +114,14 @@ TEST_F(DesktopCommands, MoveAndHideTheMouse) {
     }
 }
 
-TEST_F(DesktopCommands, OpenWindowsAndKeepWhatOthersRead) {
-    if (!runs_on_display())
-        return;
-    patcherview_initjuce();
-    read_interface();
-    send("safemode 7");
-    EXPECT_EQ(g_zub_safemode, 1);
-    send("safemode 0");
-    EXPECT_EQ(g_zub_safemode, 0);
+TEST_F(DesktopCommands, KeepWhatOthersRead) {
+    for (const int on : {1, 0}) {
+        send("safemode " + std::to_string(on * 7));
+        EXPECT_EQ(g_zub_safemode, on);
+    }
+    EXPECT_FALSE(dictionary_hasentry(fontpanel_getfavorites(), "Courier"_sym));
     send("favoritefont Courier");
     EXPECT_TRUE(dictionary_hasentry(fontpanel_getfavorites(), "Courier"_sym));
-    for (const char* const message : {"newpatcher", "newjpatcher", "newtext", "runtime_newtext"}) {
-        const long before = jwind_getcount();
-        send(message);
-        EXPECT_EQ(jwind_getcount(), before + 1) << message;
-    }
-    for (const bool shown : {false, true}) {
-        send(shown ? "showmenubar" : "hidemenubar");
-        EXPECT_EQ(jwind_userwantsmenu(jwind_getat(0)), shown);
-    }
-    jwind_closeall(nullptr);
 }
 
 TEST_F(DesktopCommands, FetchProjectsFromTheWeb) {

@@ -1,6 +1,9 @@
 // The sequencer and the score follower.
+#include "files/types/filetype.h"
+#include "platform/desktop.h"
 #include "tests/support/folder.h"
 #include "tests/support/goingon.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/support/objects.h"
 #include "zub/object.h"
 #include "zub/path.h"
@@ -329,6 +332,47 @@ TEST_F(Sequences, ReadAndWriteFiles) {
                                                     : "5 248;\n30 250;\n30 144 61 7;\n77 252;\n");
     }
     path_restoredefault(0);
+}
+
+// Without a name the user is asked.
+TEST_F(Sequences, AskForTheirFiles) {
+    const KeptDesktop desktop;
+    static t_pathid place;
+    static const char* chosen;
+    static uint32_t kind;
+    place = id();
+    g_desktop.getfile = [](char* name, short* path, uint32_t* type, const uint32_t*, long, short,
+                           const char*, const char*) {
+        strcpy(name, chosen);
+        *path = place;
+        *type = kind;
+        return 0L;
+    };
+    g_desktop.savefile = [](char* name, short* path, uint32_t* type, const uint32_t*, long, short,
+                            const char*, const char*, const char*, long) {
+        strcpy(name, chosen);
+        *path = place;
+        *type = kind;
+        return 0L;
+    };
+    Network net("x: seq");
+    write("song.txt", "100 144 60 90; 200 192 5;\n");
+    chosen = "song.txt";
+    kind = filetype("TEXT");
+    net.send("x", "read");
+    EXPECT_EQ(posted(), "reading song.txt");
+    chosen = "copy.txt";
+    net.send("x", "write");
+    EXPECT_EQ(read("copy.txt"), "100 144 60 90;\n200 192 5;\n");
+    chosen = "copy";
+    kind = filetype("Midi");
+    net.send("x", "write");
+    EXPECT_EQ(read("copy.mid").substr(0, 4), "MThd");
+    posted();
+    chosen = "copy.mid";
+    net.send("x", "read");
+    net.send("x", "print");
+    EXPECT_EQ(posted(), "midiseq:\n(100) 144 60 90\n(200) 192 5");
 }
 
 // --- follow
