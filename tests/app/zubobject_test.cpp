@@ -242,6 +242,29 @@ TEST_F(Zub, HandsMessagesToTheVideoLibrary) {
     path_restoredefault(0);
 }
 
+TEST_F(Zub, AsksTheAudioEngine) {
+    void* const zub = "zub"_sym->thing;
+    void*& engine = "dsp"_sym->thing;
+    void* const before = std::exchange(engine, answers);
+    send("dspstatus");
+    EXPECT_EQ(heard(), "answers: status");
+    engine = before;
+
+    void*& percent = "##setplugpath_vstscan_percent##"_sym->thing;
+    void*& text = "##setplugpath_vstscan_progressmsg##"_sym->thing;
+    void* const kept[] = {percent, text};
+    percent = text = nullptr;
+    EXPECT_EQ((long)object_method(zub, "vstscan_getprogress"_sym), -1);
+    EXPECT_EQ(object_method(zub, "vstscan_gettooltip"_sym), nullptr);
+    percent = (void*)+[](long) -> long { return 37; };
+    text = (void*)+[](long) { return "looks into two of them"; };
+    EXPECT_EQ((long)object_method(zub, "vstscan_getprogress"_sym), 37);
+    EXPECT_STREQ((const char*)object_method(zub, "vstscan_gettooltip"_sym),
+                 "looks into two of them");
+    percent = kept[0];
+    text = kept[1];
+}
+
 TEST_F(Zub, LearnsTheNumbersOfOldFonts) {
     send("fontinfo 29999 Fraktur");
     EXPECT_EQ(fontinfo_getnumber("fraktur"_sym), 29999);

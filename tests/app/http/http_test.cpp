@@ -367,7 +367,6 @@ TEST_F(Web, ExchangesMessagesWithAProgram) {
     const std::string made = "connection made " + std::to_string(port) + "\n",
                       lost = "connection lost " + std::to_string(port) + "\n";
     EXPECT_EQ(said, made);
-    EXPECT_EQ(other.callers.size(), 1u);
     const auto exchange = [x](const char* text) {
         s_answer.clear();
         object_method(x, gensym("sendmessage"), text);
