@@ -144,6 +144,43 @@ TEST_F(BackgroundTask, SendsMessagesAndForgetsThoseOfAnObjectThatGoes) {
     object_free(listener);
 }
 
+TEST_F(BackgroundTask, IsOverForAnObjectWhenAllItsRequestsAre) {
+    int object = 0, other = 0;
+    occupy();
+    add(&object);
+    add(&other);
+    add(&object);
+    BlockedThread waits([&] {
+        backgroundtask_join_object(&object);
+        EXPECT_GE(s_done, 2);
+    });
+    go_on();
+    waits.join();
+    backgroundtask_join_object(&other);
+    EXPECT_EQ(s_done, 3);
+
+    // A task that asks for its own object doesn't wait for itself.
+    backgroundtask* request = nullptr;
+    const auto ask = [](void* x, void*, backgroundtask*) -> void* {
+        backgroundtask_join_object(x);
+        backgroundtask_purge_object(x);
+        ++s_done;
+        return nullptr;
+    };
+    ASSERT_EQ(backgroundtask_execute(&object, nullptr,
+                                     (method)(void* (*)(void*, void*, backgroundtask*))ask, nullptr,
+                                     &request, nullptr),
+              0);
+    backgroundtask_join(request);
+    EXPECT_EQ(s_done, 4);
+
+    for (int i = 0; i < 1500; ++i) // more than it remembers
+        add(&object);
+    backgroundtask_join_object(&object);
+    EXPECT_EQ(s_done, 1504);
+    EXPECT_EQ(backgroundtask_join(request), -1);
+}
+
 // Those that run end, those that wait never begin.
 TEST_F(BackgroundTask, TakesNothingWhileTheProgramEnds) {
     occupy();

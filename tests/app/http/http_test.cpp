@@ -5,6 +5,7 @@
 #include "patcher/startupclasses.h"
 #include "tests/support/fromjson.h"
 #include "tests/support/kernel.h"
+#include "tests/support/ports.h"
 #include "tests/support/stored.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -349,9 +350,9 @@ TEST_F(Web, ExchangesMessagesWithAProgram) {
     class_addmethod(c, (method)owner_handlemessage, "handlemessage", ATYPE_CANT, 0);
     void* const owner = object_alloc(c);
     IpcServer other;
-    int port = 48300;
-    while (!other.beginWaitingForSocket(port, "127.0.0.1"))
-        ++port;
+    const OwnPorts ports; // it is left for a while, and nobody else may take it then
+    const int port = int(ports.first);
+    ASSERT_TRUE(other.beginWaitingForSocket(port, "127.0.0.1"));
     static std::string said;
     said.clear();
     const auto log = std::exchange(g_system_log, [](const char* text) {
