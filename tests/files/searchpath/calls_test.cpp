@@ -176,6 +176,11 @@ TEST_F(SearchCalls, AreAsStored) {
         ASSERT_EQ(path_toabsolutesystempath(place, w[0].c_str(), path), 0);
         std::ofstream(path) << text;
     };
+    story.verbs["fill_slots"] = [this](const ToldStory::Words& w) { // FOLDER COUNT
+        for (long i = std::stol(w[1]); i > 0; --i)
+            path_setprefstring(1, i, (folder.string() + w[0].substr(1)).c_str(), 0,
+                               std::to_string(i).c_str(), 0);
+    };
     story.verbs["alone"] = [](const ToldStory::Words& w) { g_collective_exclusive = w[0] == "1"; };
     story.verbs["slowly"] = [](const ToldStory::Words& w) {
         g_zub_use_slow_but_complete_searching = w[0] == "1";
