@@ -15,6 +15,7 @@
 #include "patcher/saving/recoveryrecords.h"
 #include "patcher/scripting/scripting.h"
 #include "patcher/views/patchertabs.h"
+#include "tests/patcher/support/lampbox.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/atoms.h"
@@ -23,6 +24,7 @@
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
+#include "zub/hashtab.h"
 #include "zub/itm.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
@@ -69,6 +71,8 @@ void StoryTest::TearDown() {
     for (_dictionary* const each : records)
         object_free(each);
     CordTest::TearDown();
+    object_free(own);
+    object_free(override);
     if (std::exchange(g_editorlogs_folder, 0))
         writing_finish();
     windows.reset();
@@ -319,6 +323,8 @@ void* StoryTest::named(const std::string& name) const {
         return jpatcher_get_firstview(p);
     if (name == "defaults")
         return defaults_getinstance();
+    if (name == "own" || name == "override")
+        return name == "own" ? own : override;
     const auto box = [this](const std::string& id) {
         return jpatcher_getboxfromid(p, gensym(id.c_str()));
     };
@@ -365,7 +371,17 @@ void StoryTest::open(const std::string& json) {
     void* inner = nullptr;
     if (dictionary_getdictionary(d, "patcher"_sym, &inner))
         inner = d;
+    _hashtab* const handed = own ? hashtab_new(0) : nullptr;
+    if (handed) {
+        hashtab_storeflags(handed, "defaults"_sym, own, KFLAG_REF | 0x200);
+        hashtab_storeflags(handed, "styleoverride"_sym, override, KFLAG_REF | 0x200);
+        jpatcher_setnextobexprototype(handed);
+    }
     whole = p = new_patcher(::json((_dictionary*)inner).c_str());
+    if (handed) {
+        jpatcher_setnextobexprototype(nullptr);
+        object_free(handed);
+    }
     object_free(d);
     show(p);
     watched.clear();
@@ -916,6 +932,12 @@ void StoryTest::act(const std::string& line) {
             last = state();
         }
         open(record);
+    } else if (verb == "hosted") {
+        make_lampclass();
+        own = object_new("nobox"_sym, "defaults"_sym);
+        atom called = symbol_atom("override");
+        override = object_new_typed("nobox"_sym, "style"_sym, 1, &called);
+        return;
     } else if (verb == "again") { // from its file
         open(saved(whole));
     } else if (verb == "in") { // a box, or the whole again

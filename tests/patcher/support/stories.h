@@ -21,6 +21,9 @@
 // "windows" gives the patcher one that says what is asked of it, and from then on a line tells what
 // arrived in boxes, too.
 //
+// "hosted" opens the next patchers as in a host application, with defaults ("@own") and a style
+// ("@override") of their own.
+//
 // "save song.zubpat" writes it, and "crash" tells what differs in the patcher that comes back when
 // the program ends here: "logs" stands before the patcher whose edits are kept for it.
 //
@@ -83,6 +86,7 @@ private:
     long lastserial = 0;
     std::string result;
     std::vector<_dictionary*> records; // of arguments
+    void *own = nullptr, *override = nullptr; // what a host hands down to its patchers
     std::unique_ptr<NotedWindows> windows;
     std::unique_ptr<TestFolder> files;
     std::unique_ptr<Searched> searched;

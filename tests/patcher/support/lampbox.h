@@ -1,0 +1,7 @@
+// The class "lamp": a box whose colour "light" begins as "Object Defaults" say, and whose "steps"
+// and "shape" as the class does.
+#pragma once
+
+void make_lampclass();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
