@@ -25,6 +25,7 @@
 
 t_jgraphics* g_viewcanvas;
 int g_chosenitem;
+std::string g_menu;
 long g_heldmodifiers;
 symbol* g_labelledcommand;
 
@@ -47,12 +48,15 @@ void jpopupmenu_setcolors(t_jpopupmenu*, const _jrgba*, const _jrgba*, const _jr
                           const _jrgba*) {
 }
 void jpopupmenu_addseparator(t_jpopupmenu*) {
+    g_menu += "---\n";
 }
 int jpopupmenu_popup_nearbox(t_jpopupmenu*, void*, void*, int) {
     return g_chosenitem;
 }
-void jpopupmenu_additemwithshortcut(t_jpopupmenu*, int, const char*, const _jrgba*, int, int,
-                                    t_jsurface*, const char*) {
+void jpopupmenu_additemwithshortcut(t_jpopupmenu*, int number, const char* text, const _jrgba*,
+                                    int checked, int disabled, t_jsurface*, const char* key) {
+    g_menu += std::to_string(number) + " " + text + (checked ? ", checked" : "") +
+              (disabled ? ", disabled" : "") + (key ? std::string(", key ") + key : "") + "\n";
 }
 void resolveconflicts_show(void*) {
 }
@@ -84,13 +88,16 @@ void jmouse_getposition_global(int* x, int* y) {
 }
 
 t_jpopupmenu* jpopupmenu_create() {
+    g_menu.clear();
     return nullptr;
 }
 void jpopupmenu_destroy(t_jpopupmenu*) {
 }
 void jpopupmenu_setstandardstyle(t_jpopupmenu*, long, long, double) {
 }
-void jpopupmenu_additem(t_jpopupmenu*, int, const char*, const _jrgba*, int, int, t_jsurface*) {
+void jpopupmenu_additem(t_jpopupmenu* menu, int number, const char* text, const _jrgba* color,
+                        int checked, int disabled, t_jsurface* icon) {
+    jpopupmenu_additemwithshortcut(menu, number, text, color, checked, disabled, icon, nullptr);
 }
 int jpopupmenu_popup(t_jpopupmenu*, _pt, int) {
     return g_chosenitem;

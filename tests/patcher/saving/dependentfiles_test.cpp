@@ -11,6 +11,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/stored.h"
 #include "zub/class.h"
 #include "zub/loader.h"
 #include "zub/object.h"
@@ -252,7 +253,7 @@ TEST_F(DependentFiles, AreListedOnceInAWindow) {
     std::string text = std::exchange(s_inserted, "");
     for (size_t at; (at = text.find(folder.string())) != text.npos;)
         text.replace(at, folder.string().size(), "(folder)");
-    EXPECT_EQ(text, "");
+    expect_stored("tests/patcher/saving/filelist.txt", text);
     object_free(window);
     object_free(more);
 }

@@ -2,12 +2,16 @@
 
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
+#include "zub/jdrag.h"
 #include "zub/jgraphics.h"
 #include "zub/object.h"
+#include "zub/preset.h"
+#include "zub/typedmess.h"
 
 #include <cstddef>
 
@@ -17,6 +21,7 @@ struct lamp {
     double light[4];
     long steps;
     symbol* shape;
+    long mark;
 };
 } // namespace
 
@@ -40,6 +45,49 @@ static long take_place(_dictionary* d, symbol*, long count, atom* atoms) {
     if (count >= 4)
         dictionary_appendatoms(d, "patching_rect"_sym, 4, atoms);
     return 0;
+}
+
+// In all ways that objects have to tell a preset of themselves.
+static void tell_preset(lamp* x) {
+    preset_store("ossff", x, object_classname(x), "glow"_sym, x->light[0], x->light[1]);
+    preset_set(x, x->steps);
+    atom shape;
+    atom_setsym(&shape, x->shape);
+    if (void* const slot = "_presetobj"_sym->thing)
+        object_method(slot, "append"_sym, x, "shaped"_sym, 1L, &shape);
+}
+
+static void set_light(lamp* x, double red, double green) {
+    x->light[0] = red;
+    x->light[1] = green;
+}
+
+static void set_steps(lamp* x, long steps) {
+    x->steps = steps;
+}
+
+static void set_shape(lamp* x, symbol* shape) {
+    x->shape = shape;
+}
+
+// The menu while it is played.
+static void show_menu(lamp* x, long* number, symbol** items) {
+    if (*number) {
+        x->steps = 100 + *number;
+        return;
+    }
+    *number = 3;
+    items[0] = "Brighter"_sym;
+    items[1] = "---"_sym;
+    items[2] = "Off"_sym;
+}
+
+// The name of a file becomes its shape.
+static long accept(lamp* x, _jdrag* drag, void*) {
+    if (!jdrag_matchdragrole(drag, "textfile"_sym, 0))
+        return 0;
+    jdrag_box_add(drag, x, "shaped"_sym);
+    return 1;
 }
 
 void make_lampclass() {
@@ -68,7 +116,18 @@ void make_lampclass() {
                      .offset = offsetof(lamp, shape),
                      .marks = "save",
                      .standard = "round"});
+    class_addrow(c, {.name = "mark", // whose default is nothing yet
+                     .type = "long",
+                     .offset = offsetof(lamp, mark),
+                     .marks = "save",
+                     .defaultname = ""});
     class_addmethod(c, (method)take_place, "stdargs", ATYPE_CANT, 0);
+    class_addmethod(c, (method)show_menu, "locked_contextmenu", ATYPE_CANT, 0);
+    class_addmethod(c, (method)accept, "acceptsdrag_unlocked", ATYPE_CANT, 0);
+    class_addmethod(c, (method)tell_preset, "preset", 0);
+    class_addmethod(c, (method)set_light, "glow", ATYPE_FLOAT, ATYPE_FLOAT, 0);
+    class_addmethod(c, (method)set_steps, "set", ATYPE_LONG, 0);
+    class_addmethod(c, (method)set_shape, "shaped", ATYPE_SYM, 0);
     class_register("box"_sym, c);
     s_lamp_class = c;
 }

@@ -5,6 +5,7 @@
 #include "kernel/upcalls.h"
 #include "parameters/parameters.h"
 #include "parameters/record.h"
+#include "patcher/boxes/box.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/check.h"
 #include "patcher/defaults/defaults.h"
@@ -54,6 +55,7 @@ void StoryTest::SetUp() {
     start_objects();
     itm_initclass();
     load_shippedboxes();
+    make_lampclass();
     lookup = g_upcalls.localize_lookupstring;
     packages = g_upcalls.packages_createsubpathlist;
     g_upcalls.localize_lookupstring = [](symbol*, symbol* element, const char** text) {
@@ -620,6 +622,21 @@ void StoryTest::drop(void* receiver, const std::string& role,
     g_chosenitem = 0;
 }
 
+void StoryTest::open_menu(_jbox* box, int chosen) {
+    g_menu.clear();
+    g_chosenitem = chosen;
+    say("offers " + std::to_string(jbox_boxcontextmenu(box, jpatcher_get_firstview(p))));
+    g_chosenitem = 0;
+    for (const std::string& each : lines_of(g_menu))
+        say("- " + each);
+}
+
+void StoryTest::insert(const std::string& role, const std::vector<std::string>& names) {
+    name_objects();
+    for (symbol* const message : {"insertdrag"_sym, "dragfail"_sym})
+        object_method(p, message, drag_of(role, names), jpatcher_get_firstview(p));
+}
+
 // --- Pictures
 
 // Each row in runs of one colour, "12a 3b", and equal rows once: "x5 12a 3b". The letters stand for
@@ -933,7 +950,6 @@ void StoryTest::act(const std::string& line) {
         }
         open(record);
     } else if (verb == "hosted") {
-        make_lampclass();
         own = object_new("nobox"_sym, "defaults"_sym);
         atom called = symbol_atom("override");
         override = object_new_typed("nobox"_sym, "style"_sym, 1, &called);
@@ -1009,6 +1025,13 @@ void StoryTest::act(const std::string& line) {
         std::string role;
         all >> role;
         return drop(named(what), role, {std::istream_iterator<std::string>(all), {}});
+    } else if (verb == "menu") {
+        open_menu((_jbox*)named(what), atoi(rest.c_str()));
+    } else if (verb == "insert") {
+        std::istringstream all(rest);
+        std::string role;
+        all >> role;
+        insert(role, {std::istream_iterator<std::string>(all), {}});
     } else if (verb == "paint") {
         paint(named(what), rest == "selected");
     } else if (verb == "undo" || verb == "redo") {

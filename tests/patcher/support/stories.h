@@ -21,6 +21,11 @@
 // "windows" gives the patcher one that says what is asked of it, and from then on a line tells what
 // arrived in boxes, too.
 //
+// "insert patcher textfile a.txt" brings something as the browser does, and then tells the patcher
+// that nobody took it.
+//
+// "menu a 2" shows the menu of a box that is played, and chooses its second item.
+//
 // "hosted" opens the next patchers as in a host application, with defaults ("@own") and a style
 // ("@override") of their own.
 //
@@ -59,6 +64,8 @@ private:
     void ask(const std::string& type, const std::string& call);
     void paint(void* x, bool selected);
     void drop(void* receiver, const std::string& role, const std::vector<std::string>& names);
+    void insert(const std::string& role, const std::vector<std::string>& names);
+    void open_menu(_jbox* box, int chosen);
     void open(const std::string& json);
     void need_files();
     void crash();
@@ -85,7 +92,7 @@ private:
     std::map<std::string, flatrecord> known; // each box as it was last
     long lastserial = 0;
     std::string result;
-    std::vector<_dictionary*> records; // of arguments
+    std::vector<_dictionary*> records;        // of arguments
     void *own = nullptr, *override = nullptr; // what a host hands down to its patchers
     std::unique_ptr<NotedWindows> windows;
     std::unique_ptr<TestFolder> files;
