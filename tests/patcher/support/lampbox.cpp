@@ -93,7 +93,7 @@ static long accept(lamp* x, _jdrag* drag, void*) {
 void make_lampclass() {
     if (s_lamp_class)
         return;
-    zubclass* const c = class_new("lamp", (method)lamp_new, (method)jbox_free, sizeof(lamp),
+    zubclass* const c = class_new("lampbox", (method)lamp_new, (method)jbox_free, sizeof(lamp),
                                   nullptr, ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, 0);

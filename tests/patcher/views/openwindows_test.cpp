@@ -33,7 +33,7 @@ std::vector<window*> s_windows;
 
 void each_window(void*, method visit, void* data) {
     for (window* const each : s_windows)
-        if (visit(data, each))
+        if (each->assoc && visit(each->assoc, data, each))
             return;
 }
 
