@@ -10,6 +10,7 @@
 #include "patcher/startup.h"
 #include "patcher/startupclasses.h"
 #include "patcher/windowcalls.h"
+#include "tests/objects/support/popups.h"
 #include "ui/console/reveal.h"
 #include "ui/console/zubwindow.h"
 #include "ui/dialogs/popup.h"
@@ -25,7 +26,7 @@
 
 t_jgraphics* g_viewcanvas;
 int g_chosenitem;
-std::string g_menu;
+std::string g_popupmenus;
 long g_heldmodifiers;
 symbol* g_labelledcommand;
 
@@ -48,15 +49,14 @@ void jpopupmenu_setcolors(t_jpopupmenu*, const _jrgba*, const _jrgba*, const _jr
                           const _jrgba*) {
 }
 void jpopupmenu_addseparator(t_jpopupmenu*) {
-    g_menu += "---\n";
 }
 int jpopupmenu_popup_nearbox(t_jpopupmenu*, void*, void*, int) {
     return g_chosenitem;
 }
-void jpopupmenu_additemwithshortcut(t_jpopupmenu*, int number, const char* text, const _jrgba*,
-                                    int checked, int disabled, t_jsurface*, const char* key) {
-    g_menu += std::to_string(number) + " " + text + (checked ? ", checked" : "") +
-              (disabled ? ", disabled" : "") + (key ? std::string(", key ") + key : "") + "\n";
+void jpopupmenu_additemwithshortcut(t_jpopupmenu* menu, int id, const char* text,
+                                    const _jrgba* color, int ticked, int off, t_jsurface* icon,
+                                    const char*) {
+    jpopupmenu_additem(menu, id, text, color, ticked, off, icon);
 }
 void resolveconflicts_show(void*) {
 }
@@ -88,18 +88,18 @@ void jmouse_getposition_global(int* x, int* y) {
 }
 
 t_jpopupmenu* jpopupmenu_create() {
-    g_menu.clear();
     return nullptr;
 }
 void jpopupmenu_destroy(t_jpopupmenu*) {
 }
 void jpopupmenu_setstandardstyle(t_jpopupmenu*, long, long, double) {
 }
-void jpopupmenu_additem(t_jpopupmenu* menu, int number, const char* text, const _jrgba* color,
-                        int checked, int disabled, t_jsurface* icon) {
-    jpopupmenu_additemwithshortcut(menu, number, text, color, checked, disabled, icon, nullptr);
+void jpopupmenu_additem(t_jpopupmenu*, int id, const char* text, const _jrgba*, int ticked, int off,
+                        t_jsurface*) {
+    g_popupmenus += std::to_string(id) + " " + text + (ticked ? "*" : "") + (off ? " (off)|" : "|");
 }
 int jpopupmenu_popup(t_jpopupmenu*, _pt, int) {
+    g_popupmenus += "\n";
     return g_chosenitem;
 }
 

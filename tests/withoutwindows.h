@@ -1,13 +1,10 @@
 // What a test can set of the missing windows.
 #pragma once
 
-#include <string>
-
 struct symbol;
 struct t_jgraphics;
 
 extern int g_chosenitem;          // the answer of popup menus; 0 when nothing is chosen
-extern std::string g_menu;        // the lines of the last menu
 extern long g_heldmodifiers;      // MODIFIER_ bits
 extern symbol* g_labelledcommand; // the one command that has a label: its name
 extern t_jgraphics* g_viewcanvas; // where views paint; null while nothing is painted

@@ -16,12 +16,14 @@
 #include "patcher/saving/recoveryrecords.h"
 #include "patcher/scripting/scripting.h"
 #include "patcher/views/patchertabs.h"
+#include "tests/objects/support/popups.h"
 #include "tests/patcher/support/lampbox.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/atoms.h"
 #include "tests/support/objects.h"
 #include "tests/support/stored.h"
+#include "tests/support/texts.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
@@ -206,15 +208,8 @@ static std::map<std::string, std::string> record_of(const std::map<std::string, 
 
 void StoryTest::say_changes(const std::string& of, const flatrecord& before,
                             const flatrecord& now) {
-    flatrecord all = before;
-    all.insert(now.begin(), now.end());
-    for (const auto& [key, value] : all) {
-        const auto was = before.find(key), is = now.find(key);
-        if (is == now.end())
-            say(of + key + " is gone");
-        else if (was == before.end() || was->second != is->second)
-            say(of + key + ": " + is->second);
-    }
+    for (const std::string& each : changed(before, now))
+        say(of + each);
 }
 
 // A box that comes is compared with the one most like it that the story has had.
@@ -623,12 +618,12 @@ void StoryTest::drop(void* receiver, const std::string& role,
 }
 
 void StoryTest::open_menu(_jbox* box, int chosen) {
-    g_menu.clear();
+    g_popupmenus.clear();
     g_chosenitem = chosen;
     say("offers " + std::to_string(jbox_boxcontextmenu(box, jpatcher_get_firstview(p))));
     g_chosenitem = 0;
-    for (const std::string& each : lines_of(g_menu))
-        say("- " + each);
+    if (!g_popupmenus.empty())
+        say("- " + std::exchange(g_popupmenus, ""));
 }
 
 void StoryTest::insert(const std::string& role, const std::vector<std::string>& names) {
