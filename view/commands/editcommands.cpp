@@ -441,15 +441,12 @@ void patcherview_insertat(_patcherview* x, symbol* classname, _pt where, long bi
     dictionary_appendatoms(box, "patching_position"_sym, 2, place);
     dictionary_appenddictionary(wrapped, "box"_sym, box);
     atom_setobj(&argument, wrapped);
-    const ObjectWatch there(x);
     edit_in(x, [&](void* controller) {
         if (face)
             jpatchercontroller_setautoeditnextbox(controller);
         jpatchercontroller_newobjects(controller, bits | NEWOBJECTS_SELECT, 1, &argument);
     });
     object_free(wrapped);
-    if (there && x->editbox) // else "Delete" would go to other boxes after it was typed
-        x->canvas->deselectAll();
 }
 
 // A class and its attributes as one types them: "newobj" "@text" "receive foo".
