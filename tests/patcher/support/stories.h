@@ -21,6 +21,14 @@
 // "windows" gives the patcher one that says what is asked of it, and from then on a line tells what
 // arrived in boxes, too.
 //
+// "insert patcher textfile a.txt" brings something as the browser does, and then tells the patcher
+// that nobody took it.
+//
+// "menu a 2" shows the menu of a box that is played, and chooses its second item.
+//
+// "hosted" opens the next patchers as in a host application, with defaults ("@own") and a style
+// ("@override") of their own.
+//
 // "save song.zubpat" writes it, and "crash" tells what differs in the patcher that comes back when
 // the program ends here: "logs" stands before the patcher whose edits are kept for it.
 //
@@ -56,6 +64,8 @@ private:
     void ask(const std::string& type, const std::string& call);
     void paint(void* x, bool selected);
     void drop(void* receiver, const std::string& role, const std::vector<std::string>& names);
+    void insert(const std::string& role, const std::vector<std::string>& names);
+    void open_menu(_jbox* box, int chosen);
     void open(const std::string& json);
     void need_files();
     void crash();
@@ -82,7 +92,8 @@ private:
     std::map<std::string, flatrecord> known; // each box as it was last
     long lastserial = 0;
     std::string result;
-    std::vector<_dictionary*> records; // of arguments
+    std::vector<_dictionary*> records;        // of arguments
+    void *own = nullptr, *override = nullptr; // what a host hands down to its patchers
     std::unique_ptr<NotedWindows> windows;
     std::unique_ptr<TestFolder> files;
     std::unique_ptr<Searched> searched;
