@@ -198,9 +198,14 @@ bool Engine::hasPlayed() const {
     return blocks > 4;
 }
 
+// The device may have recovered before the main thread had time for it.
+bool Engine::isLost() const {
+    return lost && blocks == counted;
+}
+
 // Blocks stay away, or another device may do better.
 void Engine::followDevice() {
-    if (lost) {
+    if (isLost()) {
         const bool played = hasPlayed();
         object_error(dsp,
                      played ? "audio device \"%s\" stopped" : "audio device \"%s\" doesn't play",
@@ -224,7 +229,7 @@ void Engine::switchDevice() {
     }
     if (on && !active)
         start(false);
-    else if (active && !on && (quiet || lost))
+    else if (active && !on && (quiet || isLost()))
         stop();
     else if (active && !renders)
         followDevice();
@@ -370,6 +375,7 @@ void Engine::lookForBlocks(double now) {
         now - (inside ? std::max(lastblock.load(), began.load()) : lastblock.load());
     if (counted.exchange(count) != count) {
         lastblock = now;
+        lost = false;
         if (hangs.exchange(false) | waits.exchange(false)) {
             toldofhanging = false;
             qelem_set(power); // for what was asked meanwhile

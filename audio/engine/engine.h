@@ -60,6 +60,7 @@ private:
     void beginBlock();
     void endBlock(long frames);
     bool hasPlayed() const;
+    bool isLost() const;
     void followDevice();
     void lookForBlocks(double now);
     bool hasLeftPrograms() const;

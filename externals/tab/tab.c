@@ -2,6 +2,7 @@
 // whoever follows the attribute "activetab" hears of each choice. "set" chooses silently.
 #include "../boxes.h"
 
+#include <stdatomic.h>
 #include <stdbool.h>
 
 // Called when a tab is pressed, with its name when it was the chosen one, else with null. The
@@ -15,7 +16,7 @@ typedef struct tab {
     systhread_mutex* lock; // guards the tabs
     long count;
     symbol** tabs;
-    long active;
+    atomic_long active;
     keptvalue kept;
     dragcallback drag;
     object* dragobject;
@@ -83,21 +84,13 @@ static bool tab_choose(tab* x, long argc, atom* argv) {
     return true;
 }
 
-static void tab_doset(tab* x, symbol* selector, long argc, atom* argv) {
+static void tab_set(tab* x, symbol* selector, long argc, atom* argv) {
     tab_choose(x, argc, argv);
 }
 
-static void tab_set(tab* x, symbol* selector, long argc, atom* argv) {
-    defer(x, (method)tab_doset, NULL, argc, argv);
-}
-
-static void tab_dolist(tab* x, symbol* selector, long argc, atom* argv) {
+static void tab_list(tab* x, symbol* selector, long argc, atom* argv) {
     if (tab_choose(x, argc, argv))
         tab_send(x);
-}
-
-static void tab_list(tab* x, symbol* selector, long argc, atom* argv) {
-    defer(x, (method)tab_dolist, NULL, argc, argv);
 }
 
 static void tab_int(tab* x, long index) {
@@ -179,11 +172,11 @@ static long tab_setactivename(tab* x, void* attribute, long count, atom* atoms) 
 }
 
 static long tab_setactive(tab* x, void* attribute, long count, atom* atoms) {
-    long before = x->active;
     box_setsvalue(&x->kept);
-    if (count > 0)
-        x->active = atom_getlong(atoms);
-    if (x->active != before)
+    if (count < 1)
+        return KERR_NONE;
+    long now = atom_getlong(atoms);
+    if (atomic_exchange(&x->active, now) != now)
         object_notify(x, common_sym(modified), NULL);
     return KERR_NONE;
 }

@@ -68,6 +68,24 @@ struct Organising {
     bool moved = false;
 };
 
+// Also as a part of another patcher: it would be saved over its namesake.
+bool is_worked_on(const char* name, t_pathid folder) {
+    struct Wanted {
+        const symbol* name;
+        t_pathid folder;
+        bool found;
+    } wanted{gensym(name), folder, false};
+    const auto look = +[](_jpatcher* each, Wanted* w) -> long {
+        w->found |= each->filename == w->name && each->path == w->folder;
+        return w->found;
+    };
+    patcher_inwindow([&](_jpatcher* each, void*) {
+        jpatcher_traverse(each, (method)look, &wanted, nullptr);
+        return wanted.found;
+    });
+    return wanted.found;
+}
+
 void set_aside(Organising& run, const diskfolder& folder, const char* name) {
     _project* const x = run.x;
     t_pathid all = 0, own = 0;
@@ -116,7 +134,7 @@ void organize_file(Organising& run, const diskfolder& folder, const std::string&
         } else if (same_content(folder, name, there, name)) {
             return; // one file under two names
         } else if (folder.path == run.top.path) {
-            if (!jpatcher_windowalreadyopen(gensym(name), x->path)) // else it is being worked on
+            if (!is_worked_on(name, x->path))
                 set_aside(run, folder, name);
             return;
         } else {

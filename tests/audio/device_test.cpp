@@ -185,6 +185,40 @@ TEST_F(EngineDevices, GoOnWithTheNextWhenOneIsPulledOut) {
     object_attr_setlong(dsp(), "audioclock"_sym, 0);
 }
 
+// Opening it anew would be one more gap. Nobody hears of what is over.
+TEST_F(EngineDevices, GoOnWhenTheyRecoveredWhileTheMainThreadWasBusy) {
+    make("osc: cycle~ 441\n"
+         "out: dac~ 1\n"
+         "osc 0 -> out 0");
+    FakeDevices& devices = fake_devices();
+    send("out", "1");
+    ASSERT_TRUE(wait([&] { return devices.peak > 0.9f; }));
+    const int opened = devices.opened;
+    posted();
+    static std::atomic<bool> asked; // for the main thread
+    sched_dequeue();
+    sched_set_triggerscheddequeuemethod([] { asked = true; });
+    const auto busy = [](auto ready) {
+        for (int i = 0; i < 2500 && !ready(); ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        return ready();
+    };
+    devices.pulled = true;
+    EXPECT_TRUE(busy([] { return asked.load(); })); // it was missed
+    sched_set_triggerscheddequeuemethod(nullptr);
+    devices.peak = 0;
+    devices.pulled = false;
+    ASSERT_TRUE(busy([&] { return devices.peak > 0.9f; }));
+    sched_dequeue();
+    EXPECT_EQ(devices.opened, opened);
+    EXPECT_EQ(posted(), "");
+
+    // The next time is noticed, too.
+    devices.pulled = true;
+    EXPECT_TRUE(wait([&] { return devices.opened > opened; }));
+    devices.pulled = false;
+}
+
 // Drivers go on listing the default one, whatever happens to the card behind it.
 TEST_F(EngineDevices, PlayAgainWhenTheOnlyCardComesBack) {
     make("osc: cycle~ 441\n"

@@ -22,6 +22,7 @@
 #include <filesystem>
 #include <fstream>
 #include <list>
+#include <thread>
 
 namespace fs = std::filesystem;
 
@@ -119,6 +120,31 @@ TEST_F(ShippedPatchers, AskForTheSoundThatTheyMiss) {
     EXPECT_EQ(posted(), "which sound? Type its name behind that of the object, as \"hit~ kick\"");
     make("drum: hit~ 08_snare"); // only its file is missing
     EXPECT_NE(posted().find("08_snare.wav"), std::string::npos);
+}
+
+// As in Overdrive, while the main thread saves a patcher or waits for the screen.
+TEST_F(ShippedPatchers, KeepTimeWhileTheMainThreadIsBusy) {
+    keep_rate(); // at another one the beginnings would be read anew, while nobody waits for them
+    for (const char* const instrument : {"hit~ kick", "thumb~"}) {
+        SCOPED_TRACE(instrument);
+        make(std::string("in: t i\n"
+                         "it: ") +
+             instrument +
+             "\nout: dac~ 1\n"
+             "in 0 -> it 0\n"
+             "it 0 -> out 0");
+        send("out", "1");
+        for (const char* const note : {"60", "62"}) {
+            send("in", note);
+            EXPECT_GT(peak(render(4410)), 0.01);
+            render(44100);
+        }
+        ASSERT_EQ(peak(render(100)), 0);
+        std::thread([x = (*this)["in"]] { send_text(x, 0, "60"); }).join();
+        double samples[2][4410], *channels[] = {samples[0], samples[1]};
+        object_method(dsp(), "render"_sym, channels, 2L, 4410L); // without the main thread's queue
+        EXPECT_GT(peak({samples[0], samples[0] + 4410}), 0.01);
+    }
 }
 
 TEST_F(ShippedPatchers, NeverStartle) {

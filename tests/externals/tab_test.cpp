@@ -72,6 +72,20 @@ TEST_F(Tab, TakesNumbersAndNames) {
     EXPECT_EQ(object_attr_getlong(box, "activetab"_sym), 1);
 }
 
+// It may lead a beat to another part.
+TEST_F(Tab, ChoosesWhileTheMainThreadIsBusy) {
+    load_external("tab");
+    _jbox* const box = new_box(new_patcher(), "tab", R"({"tabs": ["All", "Two Words", 3]})");
+    outlet_add(jbox_getoutlet(box, 0), receiver_new("0"));
+    ::heard();
+    std::thread([&] {
+        for (const char* message : {"2", "Two Words", "set All"})
+            send_text(box, 0, message);
+    }).join();
+    EXPECT_EQ(::heard(), "0: int 2\n0: int 1");
+    EXPECT_EQ(object_attr_getlong(box, "activetab"_sym), 0);
+}
+
 TEST_F(Tab, TakesNamesFromOtherThreadsWhileOthersAreRead) {
     load_external("tab");
     _jpatcher* const patcher = new_patcher();

@@ -239,27 +239,6 @@ static const command s_commands[] = {
          return row && !x->patchermode && x->tracked && !x->tracked->locked;
      }},
     {"sidebarpatcherinspector", toggle_patcher, can_togglepatcher},
-    {"revert",
-     [](inspectorcontroller*, jinspector* shown, attreditor* row) {
-         jinspector_tool_revert(shown, row);
-     },
-     [](inspectorcontroller*, jinspector* shown, attreditor*) {
-         return inspector_canrevert(shown);
-     }},
-    {"setdefault",
-     [](inspectorcontroller*, jinspector* shown, attreditor* row) {
-         jinspector_tool_default(shown, row);
-     },
-     [](inspectorcontroller*, jinspector* shown, attreditor*) {
-         return inspector_cansetdefault(shown);
-     }},
-    {"setnameddefault",
-     [](inspectorcontroller*, jinspector* shown, attreditor* row) {
-         jinspector_tool_settonamedvalue(shown, row);
-     },
-     [](inspectorcontroller*, jinspector* shown, attreditor*) {
-         return inspector_cansetnameddefault(shown);
-     }},
     {"setfrozen",
      [](inspectorcontroller*, jinspector* shown, attreditor* row) {
          jinspector_tool_settofrozenvalue(shown, row);
@@ -299,6 +278,7 @@ static void run_command(inspectorcontroller* x, symbol* name, long, atom*, atom*
 void inspectorcontroller_addcommands(zubclass* c) {
     for (const command& each : s_commands)
         class_addcommand(c, (method)run_command, (method)command_enabled, nullptr, each.name);
+    inspector_addvaluecommands<inspectorcontroller>(c);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

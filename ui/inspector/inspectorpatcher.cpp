@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/inspector/inspectorqueries.h"
+#include "ui/inspector/tools.h"
 #include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -20,6 +21,8 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cstring>
+#include <iterator>
 #include <utility>
 
 object* inspector_makepatcher(void* controller, const _rect& rect, const char* title,
@@ -234,21 +237,43 @@ _dictionary* inspector_keptstate(void* object) {
 
 // --- Commands
 
-bool inspector_canrevert(jinspector* x) {
-    const attreditor* const row = x ? jinspector_getselected(x) : nullptr;
-    return row && attreditor_canset(row) && attreditor_changed(row);
+static bool can_revert(const attreditor* row) {
+    return attreditor_changed(row);
 }
 
-bool inspector_cansetdefault(jinspector* x) {
-    const attreditor* const row = x ? jinspector_getselected(x) : nullptr;
-    return row && attreditor_canset(row) &&
-           (row->hasprototype || objectlist_anyhasstyle(row->list));
+static bool can_setdefault(const attreditor* row) {
+    return row->hasprototype || objectlist_anyhasstyle(row->list);
 }
 
-bool inspector_cansetnameddefault(jinspector* x) {
-    const attreditor* const row = x ? jinspector_getselected(x) : nullptr;
-    return row && attreditor_canset(row) &&
-           objectlist_attr_hasnameddefault_deviating(row->list, row->name);
+static bool can_setnameddefault(const attreditor* row) {
+    return objectlist_attr_hasnameddefault_deviating(row->list, row->name);
+}
+
+static constexpr struct {
+    void (*take)(jinspector* x, attreditor* row);
+    bool (*isoffered)(const attreditor* row);
+} s_values[] = {
+    {jinspector_tool_revert, can_revert},
+    {jinspector_tool_default, can_setdefault},
+    {jinspector_tool_settonamedvalue, can_setnameddefault},
+};
+static_assert(std::size(s_values) == std::size(inspector_valuecommands));
+
+static const auto& value_of(const symbol* command) {
+    return s_values[std::ranges::find_if(
+                        inspector_valuecommands,
+                        [=](const char* each) { return !strcmp(each, command->name); }) -
+                    inspector_valuecommands];
+}
+
+bool inspector_offersvalue(const inspectorpatcher& x, const symbol* command) {
+    const attreditor* const row = x.inspector ? jinspector_getselected(x.inspector) : nullptr;
+    return row && attreditor_canset(row) && value_of(command).isoffered(row);
+}
+
+void inspector_takevalue(const inspectorpatcher& x, const symbol* command) {
+    if (inspector_offersvalue(x, command))
+        value_of(command).take(x.inspector, jinspector_getselected(x.inspector));
 }
 
 static _jcolumn* attrname_column(const jinspector* x) {

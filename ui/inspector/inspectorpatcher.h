@@ -3,6 +3,8 @@
 #pragma once
 
 #include "ui/inspector/jinspector.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
 
 struct inspectorpatcher {
     object* patcher = nullptr;
@@ -45,10 +47,25 @@ void inspector_endsearch(const inspectorpatcher& x, void* controller);
 void inspector_keepstate(void* object, struct _dictionary* state); // takes it over
 struct _dictionary* inspector_keptstate(void* object);             // or null
 
-// Commands that work on the selected row: of any controller that keeps its parts in `window`.
-bool inspector_canrevert(jinspector* x);
-bool inspector_cansetdefault(jinspector* x);
-bool inspector_cansetnameddefault(jinspector* x);
+// Which values the selected row can be set to is the same in all inspectors.
+constexpr const char* inspector_valuecommands[] = {"revert", "setdefault", "setnameddefault"};
+bool inspector_offersvalue(const inspectorpatcher& x, const symbol* command);
+void inspector_takevalue(const inspectorpatcher& x, const symbol* command); // when offered
+
+// For controllers that keep their parts in `window`.
+template <class Controller> void inspector_addvaluecommands(zubclass* c) {
+    const auto run = [](Controller* x, symbol* name, long, atom*, atom* result) {
+        if (result)
+            atom_setlong(result, 1);
+        inspector_takevalue(x->window, name);
+    };
+    const auto enabled = [](Controller* x, symbol* name) -> long {
+        return inspector_offersvalue(x->window, name);
+    };
+    for (const char* const each : inspector_valuecommands)
+        class_addcommand(c, (method) + run, (method) + enabled, nullptr, each);
+}
+
 void inspector_toggleattrs(jinspector* x);
 bool inspector_showsattrs(jinspector* x);
 

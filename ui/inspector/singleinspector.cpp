@@ -309,15 +309,6 @@ struct command {
 };
 } // namespace
 
-template <void (*tool)(jinspector*, attreditor*)>
-static void use_tool(singleinspector* x, symbol*, long, atom*) {
-    tool(x->window.inspector, selected_row(x));
-}
-
-template <bool (*can)(jinspector*)> static long can_use(singleinspector* x, symbol*) {
-    return can(x->window.inspector);
-}
-
 static void add_attribute(singleinspector* x, symbol*, long count, atom* atoms) {
     inspector_endsearch(x->window, x);
     atom made{};
@@ -370,11 +361,6 @@ static long can_copy(singleinspector* x, symbol*) {
     return row && !row->revert->empty();
 }
 
-static long can_setdefault(singleinspector* x, symbol*) {
-    const attreditor* const row = selected_row(x);
-    return row && row->hasprototype && attreditor_canset(row);
-}
-
 static void* view_of_object(const singleinspector* x) {
     return jpatcher_is_patcher(x->inspectee) ? jpatcher_get_firstview(x->inspectee) : nullptr;
 }
@@ -410,10 +396,6 @@ static const command s_commands[] = {
     {"showprefsfolder", forward, can_forward},
     {"savecolors", forward, can_savecolors},
     {"copyattribute", copy, can_copy},
-    {"revert", use_tool<jinspector_tool_revert>, can_use<inspector_canrevert>},
-    {"setdefault", use_tool<jinspector_tool_default>, can_setdefault},
-    {"setnameddefault", use_tool<jinspector_tool_settonamedvalue>,
-     can_use<inspector_cansetnameddefault>},
     {"undo", step, can_step},
     {"redo", step, can_step},
     {"showattrs", show_attrs, can_showattrs},
@@ -527,6 +509,7 @@ void singleinspector_initclass() {
     class_addmessages(c, messages);
     for (const command& each : s_commands)
         class_addcommand(c, (method)run_command, (method)command_enabled, nullptr, each.name);
+    inspector_addvaluecommands<singleinspector>(c);
     class_register("nobox"_sym, c);
     s_class = c;
 }

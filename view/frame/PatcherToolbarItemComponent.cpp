@@ -344,7 +344,7 @@ void PatcherToolbarItemComponent::paint(juce::Graphics& g) {
     } else if (on && active) {
         below = interface_color("inspector_selectedrow"_sym);
     }
-    const bool pressed = down || open, filled = (unlocked || on) && active,
+    const bool pressed = (down && over) || open, filled = (unlocked || on) && active,
                touched = enabled && (over || pressed);
     below = touched_color(below, touched, touched && pressed);
     if (filled || touched) {

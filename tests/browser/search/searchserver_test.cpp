@@ -224,6 +224,8 @@ TEST_F(SidebarSearch, ServesEverySidebarAndTheirWishes) {
         object_method(each, "close"_sym);
     handle_messages(20);
     sched_dequeue();
+    for (const auto& page : engine.pages)
+        EXPECT_TRUE(page->isClosed);
     chromium::set_engine(nullptr);
 }
 

@@ -9,6 +9,8 @@
 #include "tests/support/keptdesktop.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "ui/editors/jed.h"
+#include "ui/windows/jwind.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/devicefile.h"
@@ -291,6 +293,50 @@ TEST_F(ProjectFolders, LeaveWhatIsOpenInItsPlaceAndAskAboutItsEdits) {
     }
     EXPECT_EQ(asked, "idea.zubpatidea.zubpatidea.zubpat");
     object_free(idea);
+    project_free_open();
+}
+
+// One of a name goes aside when its category's folder has another, but none that is worked on.
+TEST_F(ProjectFolders, LeaveWhatIsOpenBesideANamesake) {
+    if (!runs_on_display())
+        return;
+    project_init();
+    if (!path_getcache())
+        path_buildcache();
+    const auto patcher = [](const std::string& text) {
+        return R"({"patcher": {"fileversion": 1, "boxes": [{"box": )" + text + "}]}}";
+    };
+    const std::string comment = R"({"zubclass": "newobj", "text": "int 1"})";
+    write("song/verse.zubpat",
+          patcher(R"({"zubclass": "bpatcher", "id": "m", "name": "mixer.zubpat"})"));
+    for (const char* const name : {"mixer", "closed"})
+        write("song/" + std::string(name) + ".zubpat", patcher(comment));
+    write("song/beat.js", "post(1)");
+    for (const char* const name : {"verse", "mixer", "closed"})
+        write("song/patchers/" + std::string(name) + ".zubpat",
+              patcher(R"({"zubclass": "newobj", "text": "int 2"})"));
+    write("song/code/beat.js", "post(2)");
+    write("song/song.zubproj", R"({"name": "song", "hideprojectwindow": 1, "autoorganize": 0})");
+    auto* const verse = (_jpatcher*)fileload("verse.zubpat", id("song"));
+    ASSERT_TRUE(verse);
+    object_method(verse, "vis"_sym);
+    auto* const mixer = (_jpatcher*)jbox_get_object((_jbox*)jpatcher_getboxfromid(verse, "m"_sym));
+    ASSERT_TRUE(jpatcher_is_patcher(mixer));
+    ASSERT_EQ(mixer->path, id("song"));
+    ASSERT_EQ(jed_openfile("beat.js", id("song")), 0);
+    void* const editor = jwind_getat(jwind_getcount() - 1);
+    _project* const x = project_load("song.zubproj", id("song"));
+    ASSERT_TRUE(x);
+    for (int turn = 0; turn < 2; ++turn) {
+        project_organize(x, 1);
+        for (const char* const name : {"verse.zubpat", "mixer.zubpat", "beat.js"})
+            EXPECT_TRUE(std::filesystem::exists(folder / "song" / name)) << name;
+        EXPECT_FALSE(std::filesystem::exists(folder / "song/closed.zubpat"));
+        EXPECT_EQ(verse->path, id("song"));
+        EXPECT_EQ(mixer->path, id("song")); // where it will be saved
+    }
+    object_free(jwind_owner(editor));
+    object_free(verse);
     project_free_open();
 }
 

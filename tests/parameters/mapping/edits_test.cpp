@@ -14,6 +14,7 @@
 
 #include <array>
 #include <filesystem>
+#include <functional>
 #include <random>
 #include <tuple>
 
@@ -185,6 +186,41 @@ TEST_F(MapEdits, ChangeOneMappingInOneStep) {
     now.max = 500;
     expect_one_step([&] { parameter_map_doupdate(table(), &before, &now); });
     EXPECT_EQ(first().max, 100); // never beyond the parameter
+}
+
+TEST_F(MapEdits, ChangeAndUndoEachOptionAlone) {
+    new_dial(p, {.name = "a", .max = 100});
+    map("7.ctrl.0.chan.midi", "a", {.min = 10, .max = 90, .exponent = 2, .steps = 5});
+    const std::pair<const char*, std::function<void(_parameter_mapinfo&)>> changes[] = {
+        {"min", [](auto& m) { m.min = 20; }},
+        {"max", [](auto& m) { m.max = 80; }},
+        {"exponent", [](auto& m) { m.exponent = 3; }},
+        {"steps", [](auto& m) { m.steps = 0; }},
+        {"relative", [](auto& m) { m.relative = RELATIVE_OFF + 1; }},
+        {"trigger", [](auto& m) { m.trigger = TRIGGER_CYCLE; }},
+        {"pickup", [](auto& m) { m.pickup = PICKUP_OFF + 1; }},
+    };
+    const auto now = [this] { return parameter_map_getmaps(table(), "all"_sym).at(0); };
+    const auto options = [](const _parameter_mapinfo& m) {
+        return std::tuple(m.min, m.max, m.exponent, m.steps, m.relative, m.trigger, m.pickup,
+                          m.flags, m.active);
+    };
+    for (const auto& [name, change] : changes) {
+        SCOPED_TRACE(name);
+        systimer_settime(systimer_gettime() + 1000); // quick changes of one name are one step
+        const _parameter_mapinfo before = now();
+        _parameter_mapinfo changed = before;
+        change(changed);
+        ASSERT_NE(options(changed), options(before));
+        EXPECT_EQ(parameter_map_doupdate(table(), &before, &changed), 0);
+        for (int turn = 0; turn < 2; ++turn) {
+            EXPECT_EQ(options(now()), options(changed));
+            jpatchercontroller_undo(controller);
+            EXPECT_EQ(options(now()), options(before));
+            jpatchercontroller_redo(controller);
+        }
+        EXPECT_EQ(options(now()), options(changed));
+    }
 }
 
 TEST_F(MapEdits, MoveMappingsToOtherSourcesAndParameters) {

@@ -85,6 +85,42 @@ TEST_F(KeptMappings, ComeBackWithWhatUndoBringsBack) {
     }
 }
 
+// What no longer fits takes the whole new range, of which one end may be as it was.
+TEST_F(KeptMappings, HaveTheirRangeAgainWhicheverEndChanged) {
+    const struct {
+        double min, max; // of the mapping, in a parameter from 0 to 127
+        double low, high;
+        const char* follows;
+    } cases[] = {
+        {0, 127, 0, 50, "0..50"}, {0, 127, 30, 127, "30..127"}, {0, 127, 30, 50, "30..50"},
+        {127, 0, 0, 50, "50..0"}, {127, 0, 30, 127, "127..30"}, {10, 20, 0, 50, "10..20"},
+    };
+    object_attr_setfloat(parameter(a), "parameter_mmax"_sym, 127);
+    run_queue();
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::to_string(c.min) + " " + c.follows);
+        parameter_map_dodelete_direct_imp(table(), "midi"_sym, "a"_sym);
+        map("7.ctrl.0.chan.midi", "a", {.min = c.min, .max = c.max});
+        const std::string before = maps();
+        ((jpatchercontroller*)controller)->endtime = -1000;
+        const atom range[] = {float_atom(c.low), float_atom(c.high)};
+        jpatchercontroller_setparameterattr(controller, "a"_sym, "parameter_range"_sym, 2, range);
+        run_queue();
+        const std::string after = maps();
+        EXPECT_NE(after.find(std::string("-> a ") + c.follows), std::string::npos) << after;
+        for (int turn = 0; turn < 2; ++turn) {
+            jpatchercontroller_undo(controller);
+            run_queue();
+            EXPECT_EQ(maps(), before);
+            jpatchercontroller_redo(controller);
+            run_queue();
+            EXPECT_EQ(maps(), after);
+        }
+        jpatchercontroller_undo(controller);
+        run_queue();
+    }
+}
+
 // The part has a knob, which the patcher around maps.
 TEST_F(KeptMappings, StayWhenAPartIsReadAnewOrEmbedded) {
     load_shippedboxes();

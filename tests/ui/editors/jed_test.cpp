@@ -14,6 +14,7 @@
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
+#include "tests/ui/support/touched.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/editors/jed_record.h"
@@ -526,6 +527,26 @@ TEST_F(TextWindows, HaveButtonsForCommands) {
     EXPECT_TRUE(wait_until([&] { return text(x).empty() && button("Redo")->isEnabled(); }));
     button("Find")->triggerClick();
     EXPECT_TRUE(wait_until([&] { return x->frame->getFindBar().isVisible(); }));
+    object_free(x);
+}
+
+TEST_F(TextWindows, ShowWhichButtonIsUnderTheMouseAndWhichIsPressed) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    load_theme("default.zubtheme");
+    auto* const x = (jed*)jed_new(nullptr, 0);
+    handle_messages(30);
+    int enabled = 0, disabled = 0;
+    for (juce::Component* const bar : x->frame->getChildren())
+        for (juce::Component* const each : bar->getChildren())
+            if (dynamic_cast<juce::Button*>(each) && bar->isVisible() && bar->getHeight() == 32) {
+                SCOPED_TRACE(each->getTitle());
+                expect_touched(*each);
+                ++(each->isEnabled() ? enabled : disabled);
+            }
+    EXPECT_GT(enabled, 0);
+    EXPECT_GT(disabled, 0);
     object_free(x);
 }
 

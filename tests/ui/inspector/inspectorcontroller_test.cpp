@@ -629,6 +629,48 @@ TEST_F(Inspection, ShowsAPatcherInAWindowOfItsOwn) {
     wait();
 }
 
+TEST_F(Inspection, OffersTheSameValuesInTheSidebarAsInAWindow) {
+    if (!runs_on_display())
+        return;
+    open();
+    inspect({});
+    EXPECT_TRUE(run(page(), "sidebarpatcherinspector"));
+    void* const window = singleinspector_new(document);
+    wait();
+    auto* const patcher = (_jpatcher*)object_attr_getobj(window, "inspector_patcher"_sym);
+    auto* const single = (_patcherview*)jpatcher_get_firstview(patcher);
+    ASSERT_TRUE(first_in(page()) == document && in(single));
+    const auto offered = [&](_patcherview* where, attreditor* row) {
+        jdataview_selectcell(in(where)->table, "value"_sym, row);
+        std::string all;
+        for (const char* const each : {"revert", "setdefault", "setnameddefault"})
+            if (object_method(where, "updatecommand"_sym, gensym(each), nullptr))
+                all += std::string(each) + " ";
+        return all;
+    };
+    for (_patcherview* const each : {page(), single})
+        object_attr_setlong(tab_in(each), "activetab"_sym, VIEW_ALL);
+    std::set<std::string> seen;
+    for (const auto& [name, row] : in(single)->parts->rows) {
+        const std::string here = offered(page(), row_in(page(), name->name));
+        EXPECT_EQ(offered(single, row), here) << name->name;
+        seen.insert(here);
+    }
+    EXPECT_TRUE(seen.contains("setdefault "));
+
+    // And does it.
+    const _jrgba red{1, 0, 0, 1};
+    _jrgba before{}, now{};
+    object_attr_getjrgba(document, "locked_bgcolor"_sym, &before);
+    object_attr_setjrgba(document, "locked_bgcolor"_sym, &red);
+    jdataview_selectcell(in(single)->table, "value"_sym, row_in(single, "locked_bgcolor"));
+    EXPECT_TRUE(run(single, "setdefault"));
+    object_attr_getjrgba(document, "locked_bgcolor"_sym, &now);
+    EXPECT_EQ(now.red, before.red);
+    object_free(document);
+    wait();
+}
+
 TEST_F(Inspection, IsTheSidebarsPageOnceABoxIsNamed) {
     if (!runs_on_display())
         return;

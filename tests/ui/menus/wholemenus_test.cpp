@@ -19,6 +19,7 @@
 #include "zub/fileformat.h"
 #include "zub/hashtab.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/typedmess.h"
 
 #include <functional>
@@ -342,6 +343,47 @@ TEST_F(WholeMenus, AreReadAndChanged) {
         before = now;
     }
     expect_stored("tests/ui/menus/menus.txt", told);
+}
+
+// The owner of a view is asked first, and the view itself when that one has nothing to say.
+TEST_F(WholeMenus, ListWhatAViewOffersUnlessItsOwnerDoes) {
+    _dictionary* const interface = parse(R"({
+        "commands": [
+            {"message": "flatown", "label": "Flat", "target": "owner", "enumtarget": "owner",
+             "enummsg": "fill"},
+            {"message": "deepown", "label": "Deep", "target": "owner", "enumtarget": "owner",
+             "enummsg": "fill", "flags": 8}],
+        "menus": [{"id": "owned", "label": "Owned", "commands": ["flatown", "deepown"]}]})");
+    jmenu_interface_fromdictionary(interface);
+    object_free(interface);
+    _patcherview* const view = show(new_patcher());
+    object_addmethod(
+        view,
+        (method) +
+            [](void*, t_jmenu* menu, _jcommand* command) {
+                jmenu_clearenums(menu, command);
+                jmenu_addenum(menu, command, "of the view");
+            },
+        "fill", ATYPE_CANT, 0);
+    s_entries = {"of the owner"};
+    const struct {
+        const char* owner;
+        void* object;
+        const char* entry;
+    } cases[] = {{"none", nullptr, "of the view"},
+                 {"one that lists nothing", "wholetarget"_sym->thing, "of the view"},
+                 {"one that lists", owner, "of the owner"}};
+    t_jmenu* const menu = jmenu_lookup("owned"_sym);
+    ASSERT_TRUE(menu);
+    for (const auto& c : cases) {
+        object_attr_setobj(view, "owner"_sym, c.object);
+        jmenu_invalidate(menu, view);
+        EXPECT_EQ(describe(menu->native), std::string("  '") + c.entry +
+                                              "' with an id\n  'Deep'\n    '" + c.entry +
+                                              "' with an id\n")
+            << c.owner;
+    }
+    object_attr_setobj(view, "owner"_sym, nullptr);
 }
 
 TEST_F(WholeMenus, RunWhatIsChosen) {

@@ -15,6 +15,7 @@
 #include "tests/ui/support/hand.h"
 #include "tests/ui/support/shown.h"
 #include "tests/ui/tables/support/described.h"
+#include "ui/bubbles/MyBubbleMessageComponent.h"
 #include "ui/editors/JedCodeEditorComponent.h"
 #include "ui/tables/DataViewComponent.h"
 #include "ui/viewers/tapwindow.h"
@@ -372,6 +373,57 @@ TEST_F(Watchpoint, HasABadgeOnItsCord) {
     EXPECT_EQ(paint(later, 2).getPixelAt(2 * 20, 2 * 60), image.getPixelAt(2 * 20, 2 * 60));
     jpatchline_pulsate(line, 1);
     jpatchline_pulsate(line, 0);
+}
+
+// At its cord and in the console as a person would say it, in the table as one would type it.
+TEST_F(Watchpoint, TellsAMessageWhereverItIsWatched) {
+    if (!runs_on_display())
+        return;
+    const struct {
+        const char* selector;
+        std::vector<atom> atoms;
+        const char *atcord, *printed, *typed;
+    } cases[] = {
+        {"set",
+         {symbol_atom("two words"), long_atom(3)},
+         "set two words 3",
+         "set two words 3",
+         "set \"two words\" 3"},
+        {"set", {symbol_atom("a,b")}, "set a,b", "set a,b", "set a\\,b"},
+        {"list",
+         {long_atom(1), symbol_atom("no quotes")},
+         "1 no quotes",
+         " 1 no quotes",
+         "1 \"no quotes\""},
+        {"int", {long_atom(5)}, "5", " 5", "5"},
+    };
+    _patcherview* const view = show(patcher);
+    patcherview_set_locked(view, 0);
+    view->canvas->setTopLeftPosition(200, 200);
+    view->canvas->setVisible(true);
+    view->canvas->addToDesktop(0);
+    watch(line, 3, WIRETAP_WATCH | WIRETAP_PRINT);
+    _jbox* const table = new_box(patcher, "tapviewer", R"({"patching_rect": [0, 120, 400, 100]})");
+    const auto atcord = [] {
+        const juce::Desktop& desktop = juce::Desktop::getInstance();
+        for (int i = 0; i < desktop.getNumComponents(); ++i)
+            if (const auto* const bubble =
+                    dynamic_cast<MyBubbleMessageComponent*>(desktop.getComponent(i)))
+                return bubble->getText().toStdString();
+        return std::string("no bubble");
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.typed);
+        send(c.selector, c.atoms);
+        const std::string printed = lines(),
+                          line_end = std::string("(to viewbox) ") + c.printed + "\n";
+        EXPECT_TRUE(printed.ends_with(line_end)) << printed;
+        EXPECT_TRUE(wait_until([&] { return atcord() == c.atcord; })) << atcord();
+        char text[100] = "";
+        object_method(table, "getcelltext"_sym, "value"_sym, line->wiretap, text,
+                      (long)sizeof text);
+        EXPECT_STREQ(text, c.typed);
+    }
 }
 
 TEST_F(Watchpoint, IsSwitchedInItsWindow) {

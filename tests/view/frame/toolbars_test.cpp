@@ -11,12 +11,14 @@
 #include "tests/ui/support/interface.h"
 #include "tests/ui/support/menukeys.h"
 #include "tests/ui/support/shown.h"
+#include "tests/ui/support/touched.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/jmenu.h"
 #include "ui/menus/textfocus.h"
 #include "ui/toolbars/caption.h"
 #include "ui/widgets/ClearableTextEditor.h"
 #include "view/frame/PatcherFrameComponent.h"
+#include "view/frame/PatcherTabbedComponent.h"
 #include "view/frame/SlidingToolbars.h"
 #include "view/toolbars/BasicMenu.h"
 #include "zub/atom.h"
@@ -502,6 +504,21 @@ TEST_F(Toolbars, SearchTheWindowOrTheFiles) {
     EXPECT_FALSE(text_hasfocus()); // keys are for the patcher again
     object_attr_setobj(view, "owner"_sym, nullptr);
     object_free(owner);
+}
+
+TEST_F(Toolbars, ShowWhichButtonIsUnderTheMouseAndWhichIsPressed) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open(R"({"rect": [100, 100, 700, 450], "boxes": [
+        {"box": {"zubclass": "newobj", "text": "p b", "patcher": {"showontab": 1, "title": "b"}}}]})");
+    for (const char* const name : {"lock", "presentation", "dialog", "sidebarconsole"}) {
+        SCOPED_TRACE(name);
+        ASSERT_NE(item(view, name), nullptr);
+        expect_touched(*item(view, name));
+    }
+    ASSERT_NE(view->frame->getTabs(), nullptr);
+    SCOPED_TRACE("a tab behind");
+    expect_touched(*view->frame->getTabs()->getTabbedButtonBar().getTabButton(1));
 }
 
 TEST_F(Toolbars, ExplainTheirButtonsOneAtATime) {

@@ -757,6 +757,53 @@ TEST_F(Gestures, SizeABoxAndLeaveTheOtherEdge) {
     EXPECT_GE(a->patching_rect.width, 10);
 }
 
+// Each by the same amount, from its own place and size, and only in the layout that is shown.
+TEST_F(Gestures, SizeAllThatAreSelectedEachFromItsOwnRectangle) {
+    const struct {
+        int across, down; // the corner of the first box that is dragged: -1 or 1
+        const char *first, *second;
+    } cases[] = {
+        {-1, -1, "110 120 50 40", "310 220 90 20"},
+        {1, -1, "100 120 70 40", "300 220 110 20"},
+        {1, 1, "100 100 70 80", "300 200 110 60"},
+        {-1, 1, "110 100 50 80", "310 200 90 60"},
+    };
+    const _rect places[] = {{100, 100, 60, 60}, {300, 200, 100, 40}}, elsewhere{20, 30, 70, 80};
+    for (const bool presentation : {false, true}) {
+        start(1, presentation);
+        const auto shown = presentation ? jbox_set_presentation_rect : jbox_set_patching_rect;
+        const auto hidden = presentation ? jbox_set_patching_rect : jbox_set_presentation_rect;
+        const auto get_hidden = presentation ? jbox_get_patching_rect : jbox_get_presentation_rect;
+        for (const int i : {0, 1}) {
+            shown(i ? b : a, &places[i]);
+            hidden(i ? b : a, &elsewhere);
+        }
+        const std::string other = place_of("c");
+        for (const auto& each : cases) {
+            SCOPED_TRACE(std::string(each.first) + (presentation ? " in presentation" : ""));
+            click(350, 220);
+            click(130, 130, shift);
+            ASSERT_EQ(selected(), "ba");
+            juce::MessageManager::getInstance()->runDispatchLoopUntil(1); // their handles appear
+            const double x = 130 + 30 * each.across, y = 130 + 30 * each.down;
+            drag_all_the_way(x, y, x + 10, y + 20);
+            EXPECT_EQ(place_of("a"), each.first);
+            EXPECT_EQ(place_of("b"), each.second);
+            EXPECT_EQ(place_of("c"), other);
+            for (_jbox* const box : {a, b}) {
+                _rect r{};
+                get_hidden(box, &r);
+                EXPECT_EQ(std::tie(r.x, r.y, r.width, r.height),
+                          std::tie(elsewhere.x, elsewhere.y, elsewhere.width, elsewhere.height));
+            }
+            EXPECT_EQ(undo_name(), "Size Objects");
+            jpatchercontroller_undo(controller());
+            EXPECT_EQ(place_of("a"), "100 100 60 60");
+            EXPECT_EQ(place_of("b"), "300 200 100 40");
+        }
+    }
+}
+
 TEST_F(Gestures, NudgeAndDeleteWithKeys) {
     start();
     click(120, 110);

@@ -13,8 +13,9 @@
 
 class FakePage : public chromium::Page {
 public:
-    FakePage(std::weak_ptr<chromium::PageEvents> itsEvents, std::string& itsLog)
-        : listener(std::move(itsEvents)), log(itsLog) {}
+    FakePage(std::weak_ptr<chromium::PageEvents> itsEvents, std::string& itsLog,
+             std::string itsName)
+        : listener(std::move(itsEvents)), log(itsLog), name(std::move(itsName)) {}
 
     std::shared_ptr<chromium::PageEvents> events() { return listener.lock(); }
     bool isClosed = false;
@@ -72,10 +73,11 @@ private:
             text += " " + std::to_string(each);
         return text;
     }
-    void write(const std::string& line) { log += (log.empty() ? "" : "\n") + line; }
+    void write(const std::string& line) { log += (log.empty() ? "" : "\n") + name + line; }
 
     const std::weak_ptr<chromium::PageEvents> listener;
     std::string& log;
+    const std::string name; // before each line
 };
 
 class FakeEngine : public chromium::Engine {
@@ -84,7 +86,9 @@ public:
                                                   const chromium::PageSettings& settings) override {
         log += std::string(log.empty() ? "" : "\n") + "open " + settings.url +
                (settings.transparent ? " transparent" : "");
-        pages.push_back(std::make_shared<FakePage>(std::move(events), log));
+        pages.push_back(std::make_shared<FakePage>(
+            std::move(events), log,
+            numbers && !pages.empty() ? std::to_string(pages.size() + 1) + " " : ""));
         return pages.back();
     }
 
@@ -92,6 +96,7 @@ public:
     std::string heard() { return std::exchange(log, {}); }
 
     std::vector<std::shared_ptr<FakePage>> pages;
+    bool numbers = false; // tells which page it was, from the second one on
 
 private:
     std::string log;

@@ -100,6 +100,7 @@ protected:
         program = receiver_new("program");
         before = std::exchange("zub"_sym->thing, (void*)program);
         engine = &use_fake_engine();
+        engine->numbers = true; // each sidebar has a page of its own
     }
     void TearDown() override {
         begin();
@@ -116,6 +117,7 @@ protected:
         if (server)
             object_free(std::exchange(server, nullptr));
         told();
+        engine->pages.clear();
     }
     void settle() {
         for (int i = 0; i < 4; ++i) {
