@@ -89,9 +89,12 @@ static inline bool box_savesvalue(const keptvalue* k, int64_t* now) {
 }
 
 // For "loadbang": a control plays the value in its document as soon as that is open, unless another
-// box sets it, and says when.
+// box sets it, and says when. After a crash it is asked alone, for the last value that it had.
 static inline bool box_playsvalue(void* x, const keptvalue* k) {
-    return k->has && !jbox_io_isconnected(x, 0, 0);
+    const eventcontext* why = eventcontext_get();
+    bool alone =
+        why && why->eventclass == EVENTCONTEXT_LOADING && why->variant == EVENTVARIANT_NONE;
+    return k->has && (alone || !jbox_io_isconnected(x, 0, 0));
 }
 
 // Lets the control send that value. What it reaches can tell it from a "loadbang" box's bang.

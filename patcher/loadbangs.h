@@ -2,6 +2,7 @@
 // "setnextloadbang" messages; the newest is served first. Main thread.
 #pragma once
 
+#include "zub/jbox.h"
 #include "zub/loadbang.h"
 #include "zub/loader.h"
 
@@ -9,8 +10,8 @@ extern "C" {
 void loadbang_deleteobject(void* patcher);
 void loadbang_clearqueue();           // not during a pass
 void loadbang_patcher(void* patcher); // this one and those nested in it, without the queue
-// The same for controls alone: they play what they show, as edits came after their loadbang.
-void loadbang_controls(void* patcher);
+// Whether it plays what it shows then, before a "loadbang" in there.
+bool loadbang_iscontrol(_jbox* box);
 }
 
 // While this lives, patchers that are made wait for it. They get it in the end.

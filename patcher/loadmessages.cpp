@@ -7,6 +7,7 @@
 #include "patcher/eachbox.h"
 #include "patcher/loadbangs.h"
 #include "patcher/plugdevice.h"
+#include "patcher/saving/laststates.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "zub/class.h"
@@ -48,6 +49,16 @@ static long loadbang_phase(_jbox* box) {
     return name == "loadbang"_sym || name == "loadmess"_sym || name == "patcherargs"_sym ? 2 : 1;
 }
 
+bool loadbang_iscontrol(_jbox* box) {
+    return jbox_get_object(box) == box && loadbang_phase(box) == 1 && zgetfn(box, "loadbang"_sym);
+}
+
+// It plays once the edits are done again that tell of it.
+static bool waits_for_edits(_jpatcher* x, _jbox* box) {
+    LastStates* const states = LastStates::current();
+    return states && loadbang_iscontrol(box) && states->holdsBack(x, box);
+}
+
 // A control that an edit makes anew has played what it shows before: a clock that it started would
 // lose its beat. On a quiet road only those hear it that look for what they refer to.
 static bool goes_on(_jbox* box) {
@@ -74,7 +85,7 @@ static bool waits_for_snapshot(_jpatcher* x, _jbox* box) {
 static void loadbang_boxes(_jpatcher* x, long phase) {
     each_box(x, [=](_jbox* box, auto) -> long {
         if (loadbang_phase(box) == phase && !goes_on(box) &&
-            !(phase == 1 && waits_for_snapshot(x, box)))
+            !(phase == 1 && (waits_for_edits(x, box) || waits_for_snapshot(x, box))))
             send(box, "loadbang"_sym);
         return 0;
     });
@@ -95,22 +106,6 @@ void jpatcher_loadbang(void* patcher) {
     }
     if (passage_isquiet() || !snapshotlist_initial_restore(jpatcher_get_snapshotlist(x)))
         jpatcher_aftersnapshotrestore(x);
-}
-
-static long play_controls(_jpatcher* x) {
-    each_box(x, [](_jbox* box, auto) -> long {
-        if (jbox_get_object(box) == box && loadbang_phase(box) == 1)
-            send(box, "loadbang"_sym);
-        return 0;
-    });
-    return 0;
-}
-
-void loadbang_controls(void* patcher) {
-    main_thread_only();
-    eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_LOADBANG, nullptr, patcher);
-    jpatcher_traverse_flags(patcher, (method)play_controls, nullptr, nullptr, PT_POSTORDER);
-    eventcontext_end();
 }
 
 void jpatcher_loadbang_parameter(void* patcher) {

@@ -5,6 +5,7 @@
 #include "patcher/boxsets/boxesinarea.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/defaults/defaults.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/markedboxes.h"
@@ -391,8 +392,11 @@ void jpatcher_redraw(void* patcher) {
 }
 
 void jbox_boxnotifyredrawifspooled(_jbox* box) {
-    if (const int8_t level = std::atomic_ref(box->redrawlevel).exchange(0))
-        jpatcher_boxnotify(box->patcher, box, level & 1 ? "redrawcontents"_sym : "redraw"_sym);
+    const int8_t level = std::atomic_ref(box->redrawlevel).exchange(0);
+    if (!level)
+        return;
+    editorlog_redrawn(box);
+    jpatcher_boxnotify(box->patcher, box, level & 1 ? "redrawcontents"_sym : "redraw"_sym);
 }
 
 void jpatcher_redrawpendingnow(void* patcher) {

@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/recoveryrecords.h"
 #include "view/canvas/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "zub/linklist.h"
@@ -34,6 +35,7 @@ static long set_zoomfactor(_patcherview* x, long count, atom* atoms) {
     if (factor == x->zoomfactor)
         return 0;
     x->zoomfactor = factor;
+    jpatcher_notifyzubworkspacechange(x->patcher); // after a crash it comes back so
     x->canvas->zoomTo(factor);
     return 0;
 }

@@ -35,7 +35,9 @@ void run() {
         const auto wanted = [&w] { return !w.jobs.empty(); };
         if (!w.due)
             w.more.wait(hold, [&] { return wanted() || w.due; });
-        if (!wanted() && w.due && w.more.wait_until(hold, *w.due, wanted) == false) {
+        // Also between jobs: a slow disk always has some waiting.
+        const bool late = w.due && clock_type::now() >= *w.due;
+        if (late || (w.due && !wanted() && !w.more.wait_until(hold, *w.due, wanted))) {
             w.due.reset();
             void (*const wake)() = w.wake;
             hold.unlock();

@@ -14,6 +14,8 @@
 #include "packages/files.h"
 #include "packages/pagefiles.h"
 #include "packages/projects/records.h"
+#include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
 #include "patcher/views/activewindow.h"
 #include "platform/desktop.h"
 #include "zub/attr.h"
@@ -37,10 +39,10 @@
 
 const char* const CONSOLIDATING_FOLDER = "_ConsolidateTemp";
 
-// --- Documents have to close first
+// --- Patchers that are open play on, and follow their files. Other documents close first
 
 static long project_itfn_preconsolidate(_project* x, dataspec* item, catref*, void*) {
-    if (!item->document)
+    if (!item->document || project_playsitem(item))
         return 0;
     if (item->patcher) {
         void* const view = jpatcher_get_firstview(item->patcher);
@@ -92,6 +94,41 @@ static void open_again(_project* x, symbol* name) {
 static void reopen(_project* x, dataspec* item) {
     if (std::exchange(item->consolidating, false))
         defer_low(x, (method)open_again, item->name, 0, nullptr);
+}
+
+// A document and the patchers that it shows belong to the same files at their new places.
+static void follow_items(_project* x) {
+    std::vector<std::pair<_jpatcher*, dataspec*>> all;
+    const auto add = +[](_jpatcher* each, std::vector<std::pair<_jpatcher*, dataspec*>>* all) {
+        if (each->path < 0 && each->filename != ps_)
+            all->emplace_back(each, nullptr);
+        return 0L;
+    };
+    for (const auto& [lower, item] : x->parts->byname)
+        if (project_playsitem(item)) {
+            all.emplace_back((_jpatcher*)item->document, item);
+            jpatcher_traverse(item->document, (method)add, &all, nullptr);
+        }
+    std::set<const _jpatcher*> known;
+    for (auto [patcher, item] : all) {
+        char name[PATH_NAME_SIZE];
+        const char* const before = patcher->filename->name;
+        if (!known.insert(patcher).second ||
+            (!item && project_itemname_is_unique(x, before, &item)))
+            continue;
+        const auto old = (t_pathid)patcher->path;
+        const t_pathid now = project_dataspec_topath(x, item, name).path;
+        if (now < 0 && (now != old || strcmp(name, before) != 0) &&
+            (!path_exists(old, before) || same_content(old, before, now, name)))
+            jpatcher_filename(patcher, name, now);
+    }
+}
+
+static long project_itfn_updateplaces(_project* x, dataspec* item, catref*, void*) {
+    project_watch_dataspec(x, item);
+    if (item->patcher)
+        object_method(item->patcher, "updatepathids"_sym);
+    return 0;
 }
 
 // --- Out of the way
@@ -305,7 +342,9 @@ static long consolidate(_project* x, collecting what) {
         return 0;
     project_take_savedfiles();
     project_save_now(x);
-    if (project_iterate_specs(x, project_itfn_preconsolidate, nullptr))
+    const ObjectWatch there(x);
+    if (!project_save_played(x) || !there ||
+        project_iterate_specs(x, project_itfn_preconsolidate, nullptr))
         return 0;
     // What patchers need goes with them.
     const char shown = std::exchange(x->showdependencies, 1);
@@ -329,6 +368,9 @@ static long consolidate(_project* x, collecting what) {
                       .left = leftfolders(x),
                       .linked = linkedfiles(top),
                       .open = files_inwindows()};
+    for (const auto& [lower, item] : x->parts->byname)
+        if (project_playsitem(item))
+            run.open.erase(project_playedfile(item)); // it follows
     if (!gathers || !mkdir(temp.path.c_str(), 0777)) {
         if (gathers)
             gather(run, listedfolder(top), temp.path);
@@ -366,8 +408,9 @@ static long consolidate(_project* x, collecting what) {
     }
     x->busy = 0;
     project_pathcache_rebuild(x);
+    follow_items(x);
     project_follow_files(x);
-    project_itfn_updatepathids(x);
+    project_iterate_specs(x, project_itfn_updateplaces, nullptr);
     if (!shown)
         project_set_showdependencies(x, 0);
     project_organize_setup(x, 0);

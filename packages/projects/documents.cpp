@@ -1,8 +1,10 @@
 // The documents of a project: its patchers and other files that are open. Each is open once,
 // belongs to the project however it was opened, and keeps it alive.
+#include "files/paths/diskname.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "packages/editedfiles.h"
 #include "packages/projects/records.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/parts.h"
@@ -21,6 +23,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <set>
+#include <string>
 #include <utility>
 
 // --- As long as they are open
@@ -98,6 +102,25 @@ static void hold(_project* x, dataspec* item, void* document) {
 static bool is_device(void* document) {
     void* marked = nullptr;
     return !object_obex_lookup(document, "##kdev##"_sym, &marked);
+}
+
+bool project_playsitem(const dataspec* item) {
+    return item->document && !item->patcher && jpatcher_is_patcher(item->document) &&
+           !is_device(item->document);
+}
+
+bool project_save_played(_project* x, const dataspec* only) {
+    std::set<std::string> files;
+    for (const auto& [lower, item] : x->parts->byname)
+        if (project_playsitem(item) && (!only || item == only))
+            files.insert(project_playedfile(item));
+    return save_editedfiles([&](const std::string& path) { return files.contains(path); });
+}
+
+std::string project_playedfile(const dataspec* item) {
+    const auto* const document = (const _jpatcher*)item->document;
+    return disk_join(diskfolder((t_pathid)document->path).path,
+                     disk_name(document->filename->name));
 }
 
 // The patcher of an open window. A second one of its file would play as well, and overwrite what is

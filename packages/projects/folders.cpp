@@ -17,6 +17,7 @@
 #include "zub/object.h"
 #include "zub/post.h"
 #include "zub/quit.h"
+#include "zub/registry.h"
 #include "zub/stringutil.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
@@ -412,8 +413,10 @@ void project_free_open() {
         object_free(linklist_getindex(open_projects(), 0));
 }
 
-// 2 when the user keeps one open.
+// 2 when the user keeps one open. Patchers play on, and join the project again.
 static long close_document(_project* x, dataspec* item, catref*, void*) {
+    if (project_playsitem(item))
+        return 0;
     symbol* const name = item->name;
     if (project_close_dataspec(x, item))
         return 0;
@@ -433,6 +436,11 @@ void project_do_reload(_project* x) {
             others.push_back(each->patcherid);
         return false;
     });
+    for (const auto& [lower, item] : x->parts->byname)
+        if (project_playsitem(item)) {
+            object_detach_byptr(x, std::exchange(item->document, nullptr)); // or it closes
+            --x->openitemcount;
+        }
     object_free(x);
     _project* const again = project_load(filename.c_str(), folder);
     for (symbol* const id : others)

@@ -1,6 +1,7 @@
 // The menus of the tree in a project window, and what can be dropped there.
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "packages/files.h"
 #include "packages/projects/messages.h"
 #include "patcher/windowcalls.h"
@@ -307,7 +308,9 @@ static void copy_to_folder(_project* x, dataspec* item) {
 
 // --- Saving a patcher anew, which writes what it needs and gives old ones today's suffix
 
-static bool save_anew(_project* x, const char* name, t_pathid folder, const std::string& newname) {
+// `open`: the patcher, when it stays open; or null.
+static bool save_anew(_project* x, const char* name, t_pathid folder, const std::string& newname,
+                      void* open) {
     const std::string old = name;
     const size_t dot = old.rfind('.');
     const std::string backup =
@@ -323,25 +326,33 @@ static bool save_anew(_project* x, const char* name, t_pathid folder, const std:
     const InProject context(x);
     fileinfo info{};
     path_extendedfileinfo(name, folder, &info, nullptr, 0, 1);
-    void* const patcher = fileload_type(name, folder, info.type);
+    void* const patcher = open ? open : fileload_type(name, folder, info.type);
     if (!patcher)
         return false;
     const bool saved = jpatcher_is_patcher(patcher) &&
                        !jpatcher_saveto(patcher, nullptr, newname.c_str(), folder, 0);
-    object_free(patcher);
+    if (!open)
+        object_free(patcher);
     return saved;
+}
+
+// False when the patcher, which stays open, has edits that nobody wants saved.
+static bool save_edits(_project* x, dataspec*& item) {
+    symbol* const name = item->name;
+    const ObjectWatch there(x);
+    return project_save_played(x, item) && there &&
+           !project_itemname_is_unique(x, name->name, &item) && item->document &&
+           !jpatcher_getdirty(item->document);
 }
 
 static void update_dependencies(_project* x, dataspec* item) {
     if (!project_spec_ispatcher(item))
         return;
     symbol* name = item->name;
-    const bool wasopen = item->document;
     char file[PATH_NAME_SIZE];
     t_pathid folder = 0;
     long local = item->local;
-    if (!project_close_dataspec(x, item) ||
-        project_locate_dataspec(x, item, file, &folder, &local) || folder >= 0)
+    if (project_locate_dataspec(x, item, file, &folder, &local) || folder >= 0)
         return;
     const std::string old = file;
     const size_t dot = old.rfind('.');
@@ -349,8 +360,13 @@ static void update_dependencies(_project* x, dataspec* item) {
     const bool help =
         suffix.find(".help") != std::string::npos || suffix.find(".zubhelp") != std::string::npos;
     const std::string newname = old.substr(0, dot) + (help ? ".zubhelp" : ".zubpat");
+    // It plays on, unless it gets another name.
+    const bool stays = newname == old && project_playsitem(item),
+               reopens = item->document && !stays;
+    if (stays ? !save_edits(x, item) : !project_close_dataspec(x, item))
+        return;
     project_filewatchers_stop(x);
-    const bool saved = save_anew(x, file, folder, newname);
+    const bool saved = save_anew(x, file, folder, newname, stays ? (void*)item->document : nullptr);
     project_filewatchers_start(x);
     if (project_itemname_is_unique(x, name->name, &item))
         return;
@@ -365,7 +381,7 @@ static void update_dependencies(_project* x, dataspec* item) {
     project_find_dependencies(x, name);
     project_changed(x);
     project_view_update(x);
-    if (wasopen && !project_itemname_is_unique(x, name->name, &item))
+    if (reopens && !project_itemname_is_unique(x, name->name, &item))
         project_open_dataspec(x, item);
 }
 

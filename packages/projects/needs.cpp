@@ -11,10 +11,12 @@
 #include "packages/projects/records.h"
 #include "patcher/patcher.h"
 #include "patcher/readpatcher.h"
+#include "patcher/snapshots/snapshotlist.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/eventcontext.h"
 #include "zub/fileformat.h"
 #include "zub/filekind.h"
 #include "zub/jpatcher.h"
@@ -228,6 +230,20 @@ static void add_needs(_project* x, _dictionary* d, symbol* dependent) {
             add_need(x, each.c_str(), place, dependent);
 }
 
+// As it is now, with edits that no file holds yet. Null for others.
+static _dictionary* read_edited(const dataspec* item) {
+    void* const open = item->document;
+    if (!open || !jpatcher_is_patcher(open) || !jpatcher_getdirty(open))
+        return nullptr;
+    _dictionary* const d = dictionary_new();
+    if (!d)
+        return nullptr;
+    eventcontext_begin(EVENTCONTEXT_SAVING, EVENTVARIANT_LOG, nullptr, nullptr);
+    jpatcher_appendtodictionary(open, d);
+    eventcontext_end();
+    return d;
+}
+
 static void read_needs(_project* x, symbol* name) {
     dataspec* item = nullptr;
     char file[PATH_NAME_SIZE];
@@ -236,9 +252,9 @@ static void read_needs(_project* x, symbol* name) {
         item->path == PROJECT_INPATCHER)
         return;
     long local = item->local;
-    _dictionary* d = nullptr;
-    if (project_locate_dataspec(x, item, file, &folder, &local) || folder >= 0 ||
-        dictionary_read(file, folder, &d) || !d)
+    _dictionary* d = read_edited(item);
+    if (!d && (project_locate_dataspec(x, item, file, &folder, &local) || folder >= 0 ||
+               dictionary_read(file, folder, &d) || !d))
         return;
     add_needs(x, d, name);
     object_free(d);

@@ -204,9 +204,11 @@ void project_follow_files(_project* x) {
         if (each->box)
             return false;
         jpatcher_traverse(each, (method)look, &moved, nullptr);
-        if (each->path >= 0 || !path_inpath((t_pathid)each->path, x->path))
+        const bool inside = each->path < 0 && path_inpath((t_pathid)each->path, x->path);
+        if (inside || patcher_project(each) == &x->header)
+            documents.push_back(each);
+        if (!inside)
             return false;
-        documents.push_back(each);
         dataspec* item = nullptr;
         if (!patcher_project(each) && project_itemname_is_unique(x, each->filename->name, &item))
             strangers.push_back(each);

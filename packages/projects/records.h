@@ -21,6 +21,8 @@
 #include <utility>
 #include <vector>
 
+struct foldernotice;
+
 struct catref {
     symbol* name;
     _hashtab* includes; // kinds; null: all but those of the other categories
@@ -93,6 +95,10 @@ struct projectparts {
     std::set<std::string> namesakes, refused;
     // By their paths on disk: patchers name these with their folders, and others have their names.
     std::set<std::string> placed;
+    // Searched folders that hold no files yet, by their paths on disk: the index watches only those
+    // that do. Null where the system grants no watch.
+    std::unordered_map<std::string, foldernotice*> emptyfolders;
+    struct clock* emptychanged = nullptr;
 };
 
 struct _project {
@@ -268,6 +274,7 @@ void project_moveitem_last(_dictionary* items, symbol* name);
 void project_itfn_updatepathids(_project* x); // all items, and patchers that are open
 void project_check_missing(_project* x);      // files may have come or gone
 std::vector<searchpathentry*> project_searchpath_entries(_project* x);
+void project_emptyfolder_changed(_project* x); // a while ago: files may have come into one
 void project_searchpath_remove(_project* x, searchpathentry* entry);
 void project_deserialize_searchpath_impl(_project* x, _dictionary* d);
 bool project_write_newpatcher(const char* name, t_pathid folder);
@@ -284,6 +291,12 @@ void project_take_opened(_project* x, dataspec* item); // its patcher, when that
 // Somebody saved an item's document as another file. That becomes an item, too, or else (-1) the
 // document leaves the project.
 long project_document_saved(_project* x, void* document, const char* name, long folder);
+// Whether its document is a patcher, which may be played: commands that move or read its file leave
+// it open.
+bool project_playsitem(const dataspec* item);
+std::string project_playedfile(const dataspec* item); // by its path on disk
+// Asks whether to save edits of such documents, for all or for one. False when the user cancels.
+bool project_save_played(_project* x, const dataspec* only = nullptr);
 // Closes its document, if one is open. False when it stays, as the user wants, or when the item
 // went while the user was asked.
 bool project_close_dataspec(_project* x, dataspec* item);

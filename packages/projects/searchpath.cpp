@@ -6,11 +6,13 @@
 #include "files/paths/relativepath.h"
 #include "files/searchpath/pathcache.h"
 #include "files/types/filetype.h"
+#include "files/watching/foldernotice.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/collective.h"
 #include "packages/projects/messages.h"
 #include "zub/attr.h"
+#include "zub/clock.h"
 #include "zub/fileformat.h"
 #include "zub/object.h"
 #include "zub/stringutil.h"
@@ -20,6 +22,7 @@
 #include <cstring>
 #include <functional>
 #include <string>
+#include <utility>
 
 std::string full_pathname(t_pathid folder) {
     char pathname[PATH_NAME_SIZE];
@@ -180,7 +183,36 @@ static void project_searchpath_zubdb_remove(_project* x) {
         g_upcalls.zubdb_removefolder(listed.back());
 }
 
+constexpr long settling = 1000; // ms without a change, as for other folders
+
+static void forget_emptyfolders(_project* x) {
+    for (const auto& [path, notice] : std::exchange(x->parts->emptyfolders, {}))
+        foldernotice_stop(notice);
+    if (x->parts->emptychanged)
+        freeobject(std::exchange(x->parts->emptychanged, nullptr));
+}
+
+static void watch_emptyfolder(_project* x, const std::string& path) {
+    struct clock*& changed = x->parts->emptychanged;
+    if (!changed) {
+        changed = clock_new(x, (method)project_emptyfolder_changed);
+        if (!changed)
+            return;
+        clock_set_mainthread(changed, 1);
+    }
+    const auto [known, fresh] = x->parts->emptyfolders.try_emplace(path, nullptr);
+    if (!fresh)
+        return;
+    int code = 0;
+    known->second = foldernotice_start(
+        path, "", +[](void* clock) { clock_delay((struct clock*)clock, settling); }, changed,
+        &code);
+    if (listedfolder(path).holdsfiles()) // before anybody listened
+        clock_delay(changed, settling);
+}
+
 void project_pathcache_free(_project* x) {
+    forget_emptyfolders(x);
     if (!x->pathcache)
         return;
     project_searchpath_zubdb_remove(x);
@@ -203,8 +235,10 @@ static void resolve_again(_project* x, searchpathentry* entry) {
 
 static void project_pathcache_do_rebuild(_project* x, searchpathentry* entry) {
     project_each_folder(entry->path, [&](const listedfolder& folder) {
-        if (!folder.holdsfiles())
+        if (!folder.holdsfiles()) {
+            watch_emptyfolder(x, folder.path);
             return entry->recursive;
+        }
         // One that is there already was walked already.
         const t_pathid id = folder.id();
         if (!id || pathcache_fast_containsfolder(x->pathcache, id) ||
@@ -226,7 +260,8 @@ static bool has_newfolder(_project* x, t_pathid folder) {
     if (inside)
         project_each_folder(folder, [&](const listedfolder& each) {
             const t_pathid id = each.holdsfiles() ? each.id() : (t_pathid)0;
-            found |= id && !pathcache_fast_containsfolder(x->pathcache, id);
+            found |= id ? !pathcache_fast_containsfolder(x->pathcache, id)
+                        : !each.holdsfiles() && !x->parts->emptyfolders.contains(each.path);
             return !id || id == folder;
         });
     return found;
@@ -241,6 +276,13 @@ static void searchedfolder_changed(_project* x, long folder) {
         const InProject context(x);
         g_upcalls.zubdb_addfolder((t_pathid)folder);
     }
+    project_check_missing(x);
+}
+
+void project_emptyfolder_changed(_project* x) {
+    if (x->freeing || x->busy)
+        return;
+    project_pathcache_rebuild(x);
     project_check_missing(x);
 }
 

@@ -9,6 +9,7 @@
 #include "parameters/mapping/undoableedits.h"
 #include "parameters/parameters.h"
 #include "patcher/boxes/passage.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/plugdevice.h"
 #include "patcher/startupclasses.h"
@@ -449,8 +450,10 @@ void parameter_map_parametergoes(void* patcher, const param_object* p, void* ins
     _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
     if (x && !x->maps->types.empty() && !jpatcher_isfreeing(x->patcher) &&
         (jpatchercontroller_isedited(inside) || Passage::road() >= Road::reread) &&
-        !is_leaving(x, p->longname))
+        !is_leaving(x, p->longname)) {
         x->maps->leaving.push_back(p->longname);
+        qelem_set(x->changed); // no edit may be there to settle it
+    }
 }
 
 static bool is_there(const _parameter_map* x, symbol* name) {
@@ -489,6 +492,8 @@ void parameter_map_updatewindow(_parameter_map* x, void* window) {
 
 static void parameter_map_qfn(_parameter_map* x) {
     const ObjectWatch there(x);
+    if (!x->maps->leaving.empty() && !editorlog_isamidstep(x->patcher))
+        parameter_map_settle(x->patcher);
     parameter_map_followranges(x);
     object_notify(x, "updatewindow"_sym, nullptr);
     if (there.x)

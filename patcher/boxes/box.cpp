@@ -234,9 +234,14 @@ static void make_textfield(_jbox* x, _dictionary* d) {
     dictionary_getattribute(d, "textcolor"_sym, "textcolor"_sym, x);
 }
 
-// Unless its text had still to be laid out.
+// Unless it had still to get the size that its font and its text need.
 static bool keeps_size(_dictionary* d) {
     return Restoring::isOn() && !dictionary_hasentry(d, "unfitted"_sym);
+}
+
+bool jbox_isunfitted(_jbox* x) {
+    void* waiting = nullptr;
+    return !object_obex_lookup(x, "boxtextinfo"_sym, &waiting) && waiting;
 }
 
 // Once the class has told the margins of its text. What waits for a view stays.
@@ -315,7 +320,7 @@ long jbox_new(_jbox* x, long flags, long argc, atom* argv) {
         if (arguments.count > 0 && own)
             replace_arguments(x, d, arguments);
         read_attributes(x, d, own, place);
-        if ((deferred || flags & boxflag_textfield) && !keeps_size(d))
+        if ((deferred || flags & boxflag_textfield || Restoring::isOn()) && !keeps_size(d))
             if (auto* info = (boxtextinfo*)sysmem_newptr(sizeof(boxtextinfo))) {
                 *info = place.text;
                 object_obex_storeflags(x, "boxtextinfo"_sym, info, KFLAG_MEMORY);
@@ -376,13 +381,21 @@ void jbox_ready(_jbox* x) {
     if (x->textfield)
         object_attr_setchar(x->textfield, "ready"_sym, 1);
     object_obex_autostimulate_set(x, 1);
-    fit_text(x);
-    jbox_validaterects(x);
+    const auto fit = [x] {
+        fit_text(x);
+        jbox_validaterects(x);
+    };
+    // Sizes are taken from records until the box is ready.
+    const bool fitslater = Restoring::isOn() && jbox_isunfitted(x);
+    if (!fitslater)
+        fit();
     remember_replaced(x);
     object_parameter_ownerready(x);
     jpatcher_boxnotify(x->patcher, x, "newobject"_sym);
     "g_zub_newest_box"_sym->thing = x;
     x->state |= jboxstate_ready;
+    if (fitslater)
+        fit();
 }
 
 void jbox_freefrozentext(_jbox* x) {

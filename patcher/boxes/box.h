@@ -23,6 +23,7 @@ struct boxtextinfo {
     int64_t linecount;
     int64_t presentation_linecount;
 };
+bool jbox_isunfitted(_jbox* box); // it waits
 
 // What a box's text needs when it is laid out in a given width, margins included.
 struct textlayoutinfo {

@@ -564,9 +564,6 @@ static void append_text(_jbox* x, _dictionary* d) {
     append_linecount(x, d, "linecount"_sym, x->patching_rect);
     if (x->presentation && x->presentation_rect.width > 0 && x->presentation_rect.height > 0)
         append_linecount(x, d, "presentation_linecount"_sym, x->presentation_rect);
-    void* waiting = nullptr;
-    if (Restoring::isOn() && !object_obex_lookup(x, "boxtextinfo"_sym, &waiting) && waiting)
-        dictionary_appendlong(d, "unfitted"_sym, 1);
 }
 
 void jbox_appendtodictionary(_jbox* x, _dictionary* d) {
@@ -575,6 +572,8 @@ void jbox_appendtodictionary(_jbox* x, _dictionary* d) {
     append_names(x, d);
     jbox_append_boxview_attributes(x, d);
     append_text(x, d);
+    if (Restoring::isOn() && jbox_isunfitted(x))
+        dictionary_appendlong(d, "unfitted"_sym, 1);
     if (x->presentation)
         dictionary_appendtrect(d, "presentation_rect"_sym, &x->presentation_rect);
     jbox_appendattributes(x, d);

@@ -223,11 +223,12 @@ static bool shows_value(const Traveller& x) {
            zgetfn(x.held, "set"_sym) && !zgetfn(x.held, "appendprogress"_sym);
 }
 
-static std::vector<atom> shown_by(object* x) {
+std::vector<atom> shown_by(object* x) {
     long count = 0;
     atom* atoms = nullptr;
     std::vector<atom> all;
-    if (!zgetfn(x, "getvalueof"_sym)(x, &count, &atoms))
+    const method get = zgetfn(x, "getvalueof"_sym);
+    if (get && !get(x, &count, &atoms))
         all.assign(atoms, atoms + count);
     sysmem_freeptr(atoms);
     return all;

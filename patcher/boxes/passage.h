@@ -9,9 +9,11 @@
 
 #include "kernel/object/owned.h"
 #include "patcher/views/activewindow.h"
+#include "zub/atom.h"
 #include "zub/base.h"
 
 #include <optional>
+#include <vector>
 
 struct _dictionary;
 struct _jbox;
@@ -55,6 +57,9 @@ void passage_arrive(); // patchers have begun
 
 // A newer file has brought the box, which has yet to begin.
 bool passage_isnew(const _jbox* box);
+
+// What a control shows; nothing when it doesn't tell.
+std::vector<atom> shown_by(object* x);
 
 // The same without the entry.
 Owned<_dictionary> passage_pack(_jbox* box);

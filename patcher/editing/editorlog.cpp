@@ -124,9 +124,6 @@ static std::unordered_map<undoable_command*, EditorLog*> s_unwritten; // steps w
 static EditorLog* s_replayed;
 static bool s_kept, s_ending, s_scripted;
 
-// What took long to write waits this many times as long before it is written again.
-constexpr double rest = 300;
-
 static bool has_file(const _jpatcher* x) {
     return x->path && x->filename != ps_;
 }
@@ -696,7 +693,7 @@ static std::string whole_text(EditorLog& log) {
         append_origin(log, d);
     }
     std::string text = text_of_record(d) + text_of_steps(log, log.document->patcher);
-    log.next = systimer_gettime() + (time_spent() - before) * rest;
+    log.next = systimer_gettime() + rest_after(time_spent() - before);
     return text;
 }
 
@@ -793,7 +790,7 @@ static void write(EditorLog& log) {
                 texts.push_back(made_text(text_of_change(log, each, "box")));
             for (const Change& each : std::exchange(log.values, {}))
                 texts.push_back(made_text(text_of_change(log, each, "value")));
-            log.next = systimer_gettime() + (time_spent() - before) * rest;
+            log.next = systimer_gettime() + rest_after(time_spent() - before);
         }
     }
     hand_over(log, std::move(texts));

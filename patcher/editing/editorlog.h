@@ -26,11 +26,15 @@
 #pragma once
 
 #include "files/paths/filestamp.h"
+#include "kernel/object/owned.h"
 #include "zub/jpatcher.h"
 #include "zub/path.h"
 
 #include <atomic>
 #include <string>
+#include <unordered_set>
+#include <utility>
+#include <vector>
 
 struct jpatchercontroller;
 struct undoable_command;
@@ -80,6 +84,7 @@ void editorlog_snapshotschanged(_jpatcher* x);
 void editorlog_survey(bool all);
 // Also at this one: its contents are large, so nobody does while it doesn't tell of a change.
 void editorlog_lookat(const _jbox* box);
+void editorlog_redrawn(const _jbox* box); // it may show another value
 void editorlog_stepchangedmany(const _jpatcher* document); // which the step tells
 void editorlog_surveyanew(const _jpatcher* document);      // it was saved
 bool editorlog_valuesdiffer(const _jpatcher* document);    // ... since, as far as anybody looked
@@ -139,5 +144,14 @@ t_pathid editorlog_folder(_dictionary* first);
 // What a list of open patchers would say of a log that none names: the caller's. Null when nothing
 // can be made of it.
 _dictionary* editorlog_record(const char* name);
+// All names and texts behind the first record of a log.
+void editorlog_addwords(const char* name, std::unordered_set<std::string>& words);
+
+// A box, as its log would tell what it holds; and the same given back to it, which the log of its
+// document knows. False when nothing differed.
+Owned<_dictionary> editorlog_recordofbox(_jbox* box);
+bool editorlog_bringback(_jpatcher* x, _dictionary* boxes);
+// The boxes of a document that may change without a step, by the ids of their patchers and theirs.
+std::vector<std::pair<symbol*, symbol*>> editorlog_boxes(_jpatcher* document);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -9,6 +9,7 @@
 
 #include <functional>
 #include <string>
+#include <string_view>
 
 struct _dictionary;
 struct undoable_command;
@@ -39,6 +40,7 @@ public:
     // Null behind the last one that is whole: the program may have ended while it wrote.
     LogRecord next();
     size_t getPosition() const { return position; } // behind the last one that was read
+    std::string_view getRest() const { return std::string_view(text).substr(position); }
 
 private:
     std::string text;

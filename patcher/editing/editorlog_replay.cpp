@@ -13,6 +13,8 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
+#include "patcher/saving/laststates.h"
+#include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/savedsettings.h"
 #include "patcher/saving/workspace.h"
@@ -34,6 +36,7 @@
 #include <filesystem>
 #include <iterator>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -103,27 +106,30 @@ static void take_names(_jpatcher* x, const undoable_command* made) {
     }
 }
 
-static std::string text_of_box(_jpatcher* x, symbol* id) {
-    atom box;
-    atom_setobj(&box, jpatcher_getboxfromid(x, id));
-    _dictionary* const d = new_record();
+LogRecord editorlog_recordofbox(_jbox* box) {
+    atom one;
+    atom_setobj(&one, box);
+    LogRecord d(new_record());
     if (d)
-        jpatcher_appendboxestodictionary(x, d, 1, &box);
-    return text_of_record(d);
+        jpatcher_appendboxestodictionary((_jpatcher*)box->patcher, d.get(), 1, &one);
+    return d;
 }
 
-static void change_box(_jpatcher* x, _dictionary* boxes) {
-    long count = 0;
-    atom* records = nullptr;
-    void* box = nullptr;
-    symbol* id = nullptr;
-    if (dictionary_getatoms(boxes, "boxes"_sym, &count, &records) || count != 1 ||
-        !atomisdictionary(records) ||
-        dictionary_getdictionary((_dictionary*)records->value.as_obj, "box"_sym, &box) ||
-        dictionary_getsym((_dictionary*)box, "id"_sym, &id) || !jpatcher_getboxfromid(x, id))
-        return;
-    if (text_of_box(x, id) == text_of_record(dictionary_clone(boxes)))
-        return; // as a step has left it
+// The record of the only box, or null.
+static _dictionary* box_in(_dictionary* boxes) {
+    const std::vector<_dictionary*> all = dictionaries_in(boxes, "boxes"_sym);
+    return all.size() == 1 ? dictionary_in(all[0], "box"_sym) : nullptr;
+}
+
+// False when it is the same already, or isn't there.
+static bool change_box(_jpatcher* x, _dictionary* boxes) {
+    _dictionary* const box = box_in(boxes);
+    symbol* const id = box ? text_at(box, "id"_sym) : ps_;
+    if (!jpatcher_getboxfromid(x, id))
+        return false;
+    if (text_of_record(editorlog_recordofbox(jpatcher_getboxfromid(x, id)).release()) ==
+        text_of_record(dictionary_clone(boxes)))
+        return false;
     jpatcher_appendappversiontodictionary(boxes);
     atom atoms[2];
     atom_setobj(atoms, boxes);
@@ -132,17 +138,30 @@ static void change_box(_jpatcher* x, _dictionary* boxes) {
     ++controller->undo->insideundo; // it is no step
     const Restoring restoring;      // the fonts are those of this machine
     RegroupBoxes groups(controller, 1, atoms + 1);
-    symbol* const name = text_at((_dictionary*)box, "varname"_sym);
+    symbol* const name = text_at(box, "varname"_sym);
     {
         const SamePorts ports(controller); // its cords are made anew, too
         s_changing = true;
         jpatcher_replace(x, "replace"_sym, 2, atoms);
         s_changing = false;
-        take_place(jpatcher_getboxfromid(x, id), (_dictionary*)box);
+        take_place(jpatcher_getboxfromid(x, id), box);
         take_name(x, id, name);
     }
     groups.regroup();
     --controller->undo->insideundo;
+    return true;
+}
+
+bool editorlog_bringback(_jpatcher* x, _dictionary* boxes) {
+    main_thread_only();
+    const ReadingLog log((jpatchercontroller*)owner_of_file(x)->controller);
+    return change_box(x, boxes);
+}
+
+static void take_contents(_jpatcher* x, _dictionary* boxes) {
+    if (_dictionary* const box = LastStates::current() ? box_in(boxes) : nullptr)
+        LastStates::current()->tells(x, text_at(box, "id"_sym));
+    change_box(x, boxes);
 }
 
 // Only what differs: a font, say, would give the boxes other sizes.
@@ -211,11 +230,11 @@ static void do_again(const ReadingLog& log, _jpatcher* document, _dictionary* re
         take_changed_settings(patcher, (_dictionary*)settings);
         log.keep();
     } else if (!dictionary_getdictionary(record, "box"_sym, &boxes)) {
-        change_box(patcher, (_dictionary*)boxes);
+        take_contents(patcher, (_dictionary*)boxes);
         if (walked.there())
             ((jpatchercontroller*)patcher->controller)->contentschanged = true;
     } else if (!dictionary_getdictionary(record, "value"_sym, &boxes)) {
-        change_box(patcher, (_dictionary*)boxes);
+        take_contents(patcher, (_dictionary*)boxes);
         log.keep();
     }
     if (walked.there())
@@ -305,6 +324,19 @@ _dictionary* editorlog_record(const char* name) {
     atom_setobj(&only, view);
     add_records(record, "views"_sym, 1, &only);
     return record;
+}
+
+void editorlog_addwords(const char* name, std::unordered_set<std::string>& words) {
+    LogReader reader(place_of_log(name));
+    if (!reader.next())
+        return;
+    const std::string_view text = reader.getRest();
+    for (size_t at = text.find('"'); at != text.npos; at = text.find('"', at + 1)) {
+        const size_t start = at + 1;
+        for (at = start; at < text.size() && text[at] != '"'; ++at)
+            at += text[at] == '\\';
+        words.emplace(text.substr(start, at - start));
+    }
 }
 
 // Which box, or else the settings of which patcher; or an empty text.

@@ -1,6 +1,7 @@
 // What a save would keep of a box may change without a step: somebody moves a slider, or a message
 // sets the text of another one. Nobody tells of it, so the boxes are looked at in turn, for a small
 // part of the time. Objects with large contents are left out, as they do tell.
+#include "app/settings/preferences.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
@@ -18,6 +19,7 @@
 #include "zub/class.h"
 #include "zub/eventcontext.h"
 #include "zub/jbox.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -26,6 +28,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <deque>
 #include <functional>
 #include <string>
 #include <unordered_map>
@@ -63,8 +66,11 @@ auto& s_surveys = *new std::unordered_map<symbol*, Survey>; // by the patcher's 
 // Boxes with large contents that have told of a change, and whether nobody has looked since.
 auto& s_told = *new std::unordered_map<BoxName, bool, HashOfName>;
 
+// Boxes that were redrawn and not looked at since, each once: the one that waits longest in front.
+auto& s_redrawn = *new std::deque<BoxName>;
+auto& s_isredrawn = *new std::unordered_set<BoxName, HashOfName>;
+
 constexpr double longest = 2, first = 20; // ms each time; until all are known, which is soon
-constexpr double rest = 300;              // a long look is followed by so many times its length
 constexpr double unseen = 2000; // ms: what isn't painted changes without a sign. Then look anyway
 
 } // namespace
@@ -123,18 +129,28 @@ static std::vector<BoxName> boxes_in(_jpatcher* document) {
     return all;
 }
 
-static void look_at(Survey& survey, const BoxName& name, double now, bool all) {
+std::vector<std::pair<symbol*, symbol*>> editorlog_boxes(_jpatcher* document) {
+    main_thread_only();
+    std::vector<std::pair<symbol*, symbol*>> all;
+    for (const BoxName& each : boxes_in(document))
+        if (each.box != ps_)
+            all.emplace_back(each.patcher, each.box);
+    return all;
+}
+
+// False when it has to rest.
+static bool look_at(Survey& survey, const BoxName& name, double now, bool all) {
     _jpatcher* const x = jpatcher_frompatcherid(name.patcher);
     _jbox* const box = x && name.box != ps_ ? jpatcher_getboxfromid(x, name.box) : nullptr;
     if (!x || (!box && name.box != ps_))
-        return;
+        return true;
     const auto before = survey.known.find(name);
     const bool known = before != survey.known.end();
     if (known && !all && now < before->second.next)
-        return;
+        return false;
     if (const auto told = s_told.find(name);
         told != s_told.end() && !std::exchange(told->second, false))
-        return;
+        return true;
     const double begun = time_spent();
     const size_t sum = sum_of(x, box);
     const double cost = time_spent() - begun;
@@ -142,7 +158,8 @@ static void look_at(Survey& survey, const BoxName& name, double now, bool all) {
     if (changed && (box || known))
         editorlog_valuechanged((jpatchercontroller*)x->controller, box);
     const size_t saved = known ? before->second.saved : survey.begun ? 0 : sum;
-    survey.known[name] = {saved, sum, cost > 1 ? now + cost * rest : 0};
+    survey.known[name] = {saved, sum, cost > 1 ? now + rest_after(cost) : 0};
+    return true;
 }
 
 static void begin_round(Survey& survey, _jpatcher* document) {
@@ -157,12 +174,14 @@ static void look_through(_jpatcher* document, bool all) {
     Survey& survey = s_surveys[document->patcherid];
     if (survey.round.empty() || all)
         begin_round(survey, document);
-    const double start = systimer_gettime(), end = start + (survey.begun ? longest : first);
-    for (double now = start; !survey.round.empty() && (all || now < end);
-         now = systimer_gettime()) {
+    const bool soon = !survey.begun || survey.told;
+    const double end = time_spent() + (soon ? first : longest);
+    while (!survey.round.empty()) {
         const BoxName next = survey.round.back();
         survey.round.pop_back();
-        look_at(survey, next, now, all);
+        look_at(survey, next, systimer_gettime(), all);
+        if (!all && time_spent() >= end)
+            break;
     }
     if (!survey.round.empty()) {
         g_boxes_redrawn = true; // the round goes on
@@ -177,6 +196,42 @@ static bool is_open_document(_jpatcher* x) {
            jpatcher_get_firstview(x);
 }
 
+// A slider that somebody moves in a large patcher doesn't wait for its turn.
+static void look_at_redrawn() {
+    const double end = time_spent() + longest;
+    std::unordered_map<const _jpatcher*, bool> ready; // documents
+    for (size_t count = s_redrawn.size(); count && time_spent() < end; --count) {
+        const BoxName next = s_redrawn.front();
+        s_redrawn.pop_front();
+        _jpatcher* const x = jpatcher_frompatcherid(next.patcher);
+        _jbox* const box = x ? jpatcher_getboxfromid(x, next.box) : nullptr;
+        _jpatcher* const document = box && has_value(box) ? owner_of_file(x) : nullptr;
+        const auto survey = document ? s_surveys.find(document->patcherid) : s_surveys.end();
+        bool done = survey == s_surveys.end(); // else not before all are known
+        if (survey != s_surveys.end() && survey->second.begun && !survey->second.told) {
+            const auto [known, fresh] = ready.try_emplace(document, false);
+            if (fresh)
+                known->second = is_open_document(document) && !editorlog_isamidstep(document);
+            done = known->second && look_at(survey->second, next, systimer_gettime(), false);
+        }
+        if (done)
+            s_isredrawn.erase(next);
+        else
+            s_redrawn.push_back(next);
+    }
+    if (!s_redrawn.empty())
+        g_boxes_redrawn = true;
+}
+
+void editorlog_redrawn(const _jbox* box) {
+    main_thread_only();
+    const auto* const x = (const _jpatcher*)box->patcher;
+    if (jpatchercontroller_geteditorlogspath() && !g_zubapp_disablecrashrecovery && x &&
+        !s_surveys.empty())
+        if (const BoxName name{x->patcherid, box->id}; s_isredrawn.insert(name).second)
+            s_redrawn.push_back(name);
+}
+
 void editorlog_survey(bool all) {
     main_thread_only();
     static double s_next;
@@ -188,6 +243,8 @@ void editorlog_survey(bool all) {
     std::erase_if(s_told,
                   [](const auto& each) { return !jpatcher_frompatcherid(each.first.patcher); });
     eventcontext_begin(EVENTCONTEXT_SAVING, EVENTVARIANT_LOG, nullptr, nullptr);
+    if (!all)
+        look_at_redrawn();
     jpatcher_each([=](_jpatcher* x) {
         if (!is_open_document(x))
             return;

@@ -14,10 +14,10 @@
 #include "patcher/defaults/templates.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
-#include "patcher/loadbangs.h"
 #include "patcher/newpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
+#include "patcher/saving/laststates.h"
 #include "patcher/saving/openeditors.h"
 #include "patcher/saving/parts.h"
 #include "patcher/saving/patcherfile.h"
@@ -312,6 +312,8 @@ static void init_patcher(_jpatcher* x, _dictionary* d) {
     if (!walked.there())
         return;
     jpatchercontroller_setpatcherview(x->controller, nullptr);
+    if (x->box && LastStates::current()) // the patcher around it has yet to begin
+        LastStates::current()->keep(x, false);
     jpatcher_updatedirty(x);
     object_notify(x, "restorefromworkspace"_sym, nullptr);
 }
@@ -444,6 +446,8 @@ static _jpatcher* open_whole(_dictionary* d, void* project) {
         object_attr_setobj(x, "project"_sym, project);
         object_method(project, "patcheropened"_sym, x); // it opens its main patchers soon
     }
+    if (x && LastStates::current())
+        LastStates::current()->keep(x, true);
     lowload_postload(x, nested);
     if (project)
         eventcontext_end();
@@ -541,9 +545,11 @@ static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
         dropload(file.name, file.folder);
         s_restored = restored;
     }
+    LastStates states(d);
     _jpatcher* const x = open_patcher(d);
+    states.putBack();
     if (!x || !jpatcher_is_patcher(x)) // the file may be another document by now
-        return;
+        return states.play(nullptr);
     const WalkedPatcher walked(x);
     jpatcher_restorefromzubworkspace_initpatcher(x, d);
     if (copies && walked.there() && !given(x->filename))
@@ -556,9 +562,8 @@ static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
         openeditors_restore(x, d);
     if (walked.there())
         resume_lesson(x, d);
-    // It began before its edits were done again: a switch would be on while its clock stands still.
-    if (walked.there() && ((jpatchercontroller*)x->controller)->logfolder)
-        loadbang_controls(x);
+    states.putBack();
+    states.play(walked.there() ? x : nullptr);
 }
 
 static void jpatcher_cleanupoldworkspace(_dictionary* d) {

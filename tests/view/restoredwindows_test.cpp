@@ -5,6 +5,7 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/recoveryrecords.h"
+#include "patcher/saving/workspace.h"
 #include "patcher/views/activewindow.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "tests/support/folder.h"
@@ -24,6 +25,7 @@
 #include "zub/window.h"
 
 #include <cstddef>
+#include <functional>
 #include <utility>
 
 class RestoredWindows : public ViewTest, public TestFolder {
@@ -75,6 +77,43 @@ TEST_F(RestoredWindows, LieWhereTheyWere) {
         EXPECT_TRUE(patcherview_get_visible(view));
     }
     object_free(y);
+}
+
+// What is kept of them is written soon after.
+TEST_F(RestoredWindows, TellOfEachChange) {
+    if (!runs_on_display())
+        return;
+    write("song.zubpat", R"({"patcher": {"fileversion": 1, "rect": [100, 100, 400, 300], "boxes": [
+        {"box": {"zubclass": "newobj", "id": "a", "text": "p deep", "patcher": {"boxes": []}}}]}})");
+    auto* const x = (_jpatcher*)fileload("song.zubpat", id());
+    ASSERT_TRUE(x);
+    void* const view = jpatcher_vis_imp(x, 1);
+    void* const inner =
+        jpatcher_vis_imp((_jpatcher*)jbox_get_object(jpatcher_getboxfromid(x, "a"_sym)), 1);
+    settle();
+    const struct {
+        const char* what;
+        std::function<void()> change;
+    } cases[] = {
+        {"moved",
+         [=] {
+             const _rect place{180, 160, 420, 310};
+             patcherview_set_rect(view, &place);
+         }},
+        {"unlocked", [=] { patcherview_set_locked(view, !patcherview_get_locked(view)); }},
+        {"zoomed", [=] { patcherview_set_zoomfactor(view, 2); }},
+        {"closed", [=] { object_method(inner, "wclose"_sym); }},
+    };
+    static int s_changes;
+    const auto before = std::exchange(g_zubworkspace_changed, [] { ++s_changes; });
+    for (const auto& c : cases) {
+        s_changes = 0;
+        c.change();
+        settle();
+        EXPECT_GT(s_changes, 0) << c.what;
+    }
+    g_zubworkspace_changed = before;
+    object_free(x);
 }
 
 // The next undo is meant for the same one.

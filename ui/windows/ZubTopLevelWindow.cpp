@@ -441,7 +441,7 @@ void ZubTopLevelWindow::makeInvisible() {
     leaveCascade();
 }
 
-// After a crash it comes back where it was last.
+// After a crash it comes back where it was last, unless it was closed.
 static void keep_place() {
     if (g_zubworkspace_changed)
         g_zubworkspace_changed();
@@ -457,6 +457,7 @@ void ZubTopLevelWindow::visibilityChanged() {
     if (!AppearBehind::isOn()) // it brings the window to the front
         DocumentWindow::visibilityChanged();
     updateNativeLimits();
+    keep_place();
 }
 
 void ZubTopLevelWindow::moved() {

@@ -16,6 +16,7 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <utility>
 #include <vector>
 
 // A chain sender -> a -> b with tracing on, and an application whose nested event loop is a
@@ -116,10 +117,12 @@ TEST_F(MessageDebugger, RecordsMessagesInProgress) {
 
 TEST_F(MessageDebugger, PausesBeforeTheReceiverIsCalled) {
     set_break(0);
+    receiver* const zub = receiver_new("zub");
+    void* const before = std::exchange(gensym("zub")->thing, zub);
     int pauses = 0;
     s_loop = [&] {
         ++pauses;
-        EXPECT_EQ(heard(), "");
+        EXPECT_EQ(heard(), "zub: showdebugger 0 1"); // its window, in front
         EXPECT_EQ(g_msg_debug_intraceloop, 1);
         EXPECT_EQ(msg_debug_canstep(), 1);
         EXPECT_EQ(outlet_bang(out[0]), 0); // nothing runs meanwhile
@@ -136,6 +139,8 @@ TEST_F(MessageDebugger, PausesBeforeTheReceiverIsCalled) {
     g_zub_target_flags = edition;
     outlet_bang(out[0]);
     EXPECT_EQ(pauses, 1);
+    gensym("zub")->thing = before;
+    freeobject(zub);
 }
 
 TEST_F(MessageDebugger, ForgetsACordThatIsDeletedDuringThePause) {

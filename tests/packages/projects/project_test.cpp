@@ -5,6 +5,7 @@
 #include "kernel/upcalls.h"
 #include "packages/archive.h"
 #include "packages/projects/messages.h"
+#include "patcher/patcher.h"
 #include "patcher/snapshots/snapshot.h"
 #include "tests/packages/projects/detailsbox.h"
 #include "tests/packages/projects/projecttest.h"
@@ -17,7 +18,9 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/dictionary_files.h"
+#include "zub/jbox.h"
 #include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/object_attr.h"
 #include "zub/objectfiles.h"
 #include "zub/registry.h"
@@ -565,7 +568,9 @@ TEST_F(Projects, FindMissingFilesThatComeIntoTheirFolders) {
         "contents": {"media": {"a.wav": {"kind": "audiofile", "local": 1},
                                "b.wav": {"kind": "audiofile", "local": 1},
                                "c.wav": {"kind": "audiofile", "local": 1},
-                               "d.wav": {"kind": "audiofile", "local": 1}}}})");
+                               "d.wav": {"kind": "audiofile", "local": 1},
+                               "e.wav": {"kind": "audiofile", "local": 1},
+                               "f.wav": {"kind": "audiofile", "local": 1}}}})");
     ASSERT_TRUE(x);
     const std::string samples = full_pathname(id("samples"));
     ASSERT_EQ(project_searchpath_doadd(x, samples.c_str(), 1, -1, 1, 0, nullptr, nullptr), 0);
@@ -577,14 +582,30 @@ TEST_F(Projects, FindMissingFilesThatComeIntoTheirFolders) {
         {"song/a.wav", "song"},
         {"song/media/loops/b.wav", "song/media/loops"},
         {"samples/c.wav", "samples"},
-        {"samples/new/inner/d.wav", "samples"}, // in a folder that came with it
+        {"samples/new/inner/d.wav", "samples"},       // in a folder that came with it
+        {"song/media/late/e.wav", "song/media/late"}, // ... or was there before
+        {"samples/late/inner/f.wav", "samples/late/inner"},
     };
+    const auto change = [&](const std::string& heard) { // what the watch of that folder does
+        const auto& empty = x->parts->emptyfolders;
+        const auto watched = empty.find((folder / heard).string());
+        if (pathcache_fast_containsfolder(x->pathcache, id(heard)))
+            pathcache_folderchanged(x->pathcache, id(heard));
+        else if (watched != empty.end() && watched->second)
+            project_emptyfolder_changed(x);
+        else
+            ADD_FAILURE() << "nobody watches " << heard;
+    };
+    for (const char* each : {"song/media/late", "samples/late", "samples/late/inner"}) {
+        fs::create_directory(folder / each);
+        change(fs::path(each).parent_path());
+    }
     for (const auto& c : cases) {
         SCOPED_TRACE(c.file);
         const std::string name = fs::path(c.file).filename();
         EXPECT_TRUE(item(x, name.c_str())->missing);
         write(c.file, "sound");
-        pathcache_folderchanged(x->pathcache, id(c.heard));
+        change(c.heard);
         EXPECT_FALSE(item(x, name.c_str())->missing);
         EXPECT_EQ(located(x, name.c_str()), c.file);
     }
@@ -755,6 +776,55 @@ TEST_F(Projects, CollectWhatTheyUse) {
     EXPECT_FALSE(item(x, "loop.wav")->local);
     EXPECT_EQ(located(x, "loop.wav"), "search/loop.wav");
     EXPECT_EQ(read("song/media/kick.wav"), "kick");
+}
+
+// Somebody may play them meanwhile.
+TEST_F(Projects, LeaveTheirPatchersOpenWhileFilesMove) {
+    jpatcher_api_init();
+    start_objects();
+    write("search/main.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "v", "text": "voice"}},
+        {"box": {"zubclass": "newobj", "id": "n", "text": "int 3"}}]}})");
+    write("search/voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    write("song/sketches/idea.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    search("search");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "autoorganize": 0, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher"},
+                     "idea.zubpat": {"kind": "patcher", "local": 1}}}})");
+    auto* const main = x ? (_jpatcher*)project_open_patcher(x, "main.zubpat", 0) : nullptr;
+    auto* const idea = x ? (_jpatcher*)project_open_patcher(x, "idea.zubpat", 0) : nullptr;
+    ASSERT_TRUE(main && idea);
+    const auto held = [main](const char* id) {
+        return jbox_get_object(jpatcher_getboxfromid(main, gensym(id)));
+    };
+    const atom box = symbol_atom("n");
+    const _rect rect{100, 100, 50, 20};
+    jpatchercontroller_setboxrect(main->controller, SETBOXRECT_RECORD, &box, "patching_rect"_sym,
+                                  &rect);
+    void *const number = held("n"), *const voice = held("v");
+    for (const long collect : {1L, 0L}) {
+        project_consolidate(x, collect, 0);
+        turn();
+        const t_pathid place = id(collect ? "song/patchers" : "search");
+        EXPECT_EQ(item(x, "main.zubpat")->document, &main->header);
+        EXPECT_EQ(main->path, place);
+        EXPECT_EQ(held("n"), number);
+        EXPECT_EQ(held("v"), voice);
+        EXPECT_EQ(((_jpatcher*)voice)->path, place);
+        EXPECT_EQ(item(x, "idea.zubpat")->document, &idea->header);
+        EXPECT_EQ(idea->path, id("song/patchers"));
+    }
+    EXPECT_EQ(jpatchercontroller_undo(main->controller), 0);
+    constexpr long updatedependencies = 7;
+    project_contextualmenuresult(x, project_find_cat("patcher"_sym), "main.zubpat"_sym,
+                                 updatedependencies);
+    EXPECT_TRUE(fs::exists(folder / "search/main.bak.zubpat"));
+    EXPECT_EQ(item(x, "main.zubpat")->document, &main->header);
+    EXPECT_EQ(held("n"), number);
+    project_do_reload(x);
+    EXPECT_EQ(held("n"), number);
+    object_free(main);
+    object_free(idea);
 }
 
 TEST_F(Projects, LeaveOneFileUnderTwoNamesAlone) {

@@ -177,6 +177,38 @@ TEST_F(KeptMappings, StayWhenAPartIsReadAnewOrEmbedded) {
     }
 }
 
+// At once, and not with whatever is edited next.
+TEST_F(KeptMappings, GoWhenAMessageBringsAPartWithoutTheirParameters) {
+    load_shippedboxes();
+    const TestFolder folder;
+    const char* const bare = R"({"patcher": {"fileversion": 1, "boxes": []}})";
+    for (const char* const each : {"bare.zubpat", "part.zubpat"})
+        folder.write(each, bare);
+    const Searched searched(folder.id());
+    const std::string before = maps();
+    for (const char* const attribute : {"name", "args"}) {
+        SCOPED_TRACE(attribute);
+        folder.write("part.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "slider", "id": "k", "parameter_enable": 1,
+                "saved_attribute_attributes": {"valueof": {"parameter_longname": "knob"}}}}]}})");
+        new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+        run_queue();
+        ASSERT_NE(names(p).find("knob"), std::string::npos);
+        map("9.ctrl.0.chan.midi", "knob", {.max = 3});
+        folder.write("part.zubpat", bare);
+        _jbox* const part = jpatcher_getboxfromid(p, "part"_sym);
+        object_attr_setsym(part, gensym(attribute), "bare.zubpat"_sym);
+        run_queue();
+        EXPECT_EQ(maps(), before);
+        send("cut", {object_atom(jpatcher_getboxfromid(p, "dial-a"_sym))});
+        run_queue();
+        jpatchercontroller_undo(controller);
+        run_queue();
+        EXPECT_EQ(maps(), before);
+        object_free(part);
+    }
+}
+
 TEST_F(KeptMappings, GoWithABoxThatIsCutAndPasted) {
     const std::string before = maps();
     send("cut", {object_atom(b)});
@@ -198,7 +230,8 @@ TEST_F(KeptMappings, ComeBackFromASubpatcherWhereTheirBoxWasPasted) {
     newobject_sprintf(p, "@zubclass newobj @text p @id s");
     const std::string before = state(), order = names(p);
     const std::string mapped = maps();
-    void* const inside = jpatcher_get_controller(jbox_get_object(jpatcher_getboxfromid(p, "s"_sym)));
+    void* const inside =
+        jpatcher_get_controller(jbox_get_object(jpatcher_getboxfromid(p, "s"_sym)));
     send("cut", {object_atom(a)});
     jpatchercontroller_paste(inside);
     run_queue();

@@ -343,21 +343,47 @@ TEST_F(EditorLog, LooksAgainSoonAtABoxThatHadToWait) {
         box("a"),
         (method) +
             [](_jbox* x, _dictionary* d) {
-                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+                std::this_thread::sleep_for(std::chrono::milliseconds(400));
                 jbox_appendtodictionary(x, d);
             },
         "appendtodictionary", ATYPE_CANT, 0);
-    const auto look = [] {
-        for (int rounds = 0; rounds < 3; ++rounds) {
+    // Until somebody has seen it, but not as long as a box rests whose reading takes that long.
+    const auto look = [this](bool differs) {
+        using namespace std::chrono;
+        const auto end = steady_clock::now() + seconds(6);
+        for (int rounds = 0;
+             rounds < 3 || (editorlog_valuesdiffer(p) != differs && steady_clock::now() < end);
+             ++rounds) {
             g_boxes_redrawn = true;
             editorlog_survey(false);
         }
+        return editorlog_valuesdiffer(p);
     };
     editorlog_surveyanew(p);
-    look();
-    EXPECT_FALSE(editorlog_valuesdiffer(p));
+    EXPECT_FALSE(look(false));
     const _rect rect{35, 0, 50, 20};
     jbox_set_patching_rect(box("a"), &rect);
+    EXPECT_TRUE(look(true));
+}
+
+// As soon as in a small patcher: a look at all boxes takes longer than a crash may take away.
+TEST_F(EditorLog, FindsWhatMovedInALargePatcher) {
+    for (int i = 0; i < 4000; ++i)
+        add_box(("many" + std::to_string(i)).c_str(), 0, 0);
+    show(p);
+    const auto look = [] {
+        g_boxes_redrawn = true;
+        editorlog_survey(false);
+    };
+    editorlog_surveyanew(p);
+    do
+        look();
+    while (g_boxes_redrawn); // the round goes on
+    EXPECT_FALSE(editorlog_valuesdiffer(p));
+    const _rect rect{35, 0, 50, 20};
+    jbox_set_patching_rect(box("many2000"), &rect);
+    jbox_redraw(box("many2000"));
+    jpatcher_redrawpendingnow(p);
     look();
     EXPECT_TRUE(editorlog_valuesdiffer(p));
 }

@@ -319,6 +319,49 @@ TEST_F(EveryRoad, LeadsToTheSameObject) {
     });
 }
 
+// Sizes follow the font as soon as a patcher is seen, also those of boxes that were packed before.
+TEST_F(EveryRoad, LeadsToTheSameSizeInAnyFont) {
+    _jpatcher* const usual = p;
+    const auto look_at = [](void* patcher) {
+        jpatcher_update_boxes_before_vis(patcher);
+        return show((_jpatcher*)patcher);
+    };
+    const auto sizes = [this] {
+        std::string all;
+        for (const linklistelem* e = jpatcher_boxlist(p)->head; e; e = e->next) {
+            const _rect& r = ((const _jbox*)e->thing)->patching_rect;
+            all += std::to_string(r.width) + " x " + std::to_string(r.height) + "\n";
+        }
+        return all;
+    };
+    for (const char* const font : {"12.0", "14.0", "20.0"})
+        for (const bool seen : {true, false})
+            each_class([&](bool isui) {
+                SCOPED_TRACE(std::string(font) + (seen ? "" : ", packed before it was seen"));
+                p = new_patcher((R"({"fileversion": 1, "default_fontsize": )" + std::string(font) +
+                                 R"(, "boxes": [)" + record("first", name, isui, 10) + "]}")
+                                    .c_str());
+                x = (jpatchercontroller*)jpatcher_get_controller(p);
+                if (seen)
+                    look_at(p);
+                pack();
+                if (!seen)
+                    look_at(p);
+                const std::string after = sizes();
+                undo();
+                const std::string before = sizes();
+                jbox_validaterects(box("first"));
+                EXPECT_EQ(sizes(), before) << "they didn't fit";
+                redo();
+                EXPECT_EQ(sizes(), after);
+                object_free(look_at(jbox_get_object(packed().value.as_obj)));
+                undo();
+                EXPECT_EQ(sizes(), before);
+                object_free(std::exchange(p, usual));
+                x = (jpatchercontroller*)jpatcher_get_controller(p);
+            });
+}
+
 // While somebody edits the original, its copies play.
 TEST_F(EveryRoad, LeadsThroughAFileThatChanges) {
     write("part.zubpat", "{}");

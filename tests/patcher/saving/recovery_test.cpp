@@ -42,6 +42,7 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <sys/file.h>
 #include <thread>
 #include <unistd.h>
@@ -258,6 +259,106 @@ TEST_F(PatcherWorkspace, PlaysWhatItsControlsShow) {
         _jpatcher* const x = opened_beside(before);
         ASSERT_TRUE(x);
         EXPECT_TRUE(runs(c.inside ? inside(x) : x));
+        object_free(x);
+        object_free(crashed);
+    }
+    posted();
+}
+
+// In a mixer, "volume" and what it moves are touched, as is "gain", which a "loadmess" sets first;
+// "pan" isn't, nor the switch of the clock, which a "loadmess" starts.
+TEST_F(PatcherWorkspace, PlaysEachControlOnce) {
+    itm_initclass();
+    load_shippedboxes();
+    static std::map<std::string, std::string> s_heard;
+    if (!class_findbyname("box"_sym, "hearsvalue"_sym)) {
+        struct hears {
+            object ob;
+            symbol* name;
+        };
+        const auto make = +[](symbol*, long count, atom* atoms) {
+            auto* const x = (hears*)object_alloc(class_findbyname("box"_sym, "hearsvalue"_sym));
+            x->name = count ? atom_getsym(atoms) : ps_;
+            return x;
+        };
+        const auto hear =
+            +[](hears* x, long value) { s_heard[x->name->name] += " " + std::to_string(value); };
+        zubclass* const c =
+            class_new("hearsvalue", (method)make, nullptr, sizeof(hears), nullptr, ATYPE_GIMME, 0);
+        class_addmethod(c, (method)hear, "int", ATYPE_LONG, 0);
+        class_register("box"_sym, c);
+    }
+    const std::string contents = R"("boxes": [
+        {"box": {"zubclass": "slider", "id": "volume", "value": 10}},
+        {"box": {"zubclass": "number", "id": "shown"}},
+        {"box": {"zubclass": "slider", "id": "gain", "value": 5}},
+        {"box": {"zubclass": "slider", "id": "pan", "value": 20}},
+        {"box": {"zubclass": "toggle", "id": "switch", "value": 0}},
+        {"box": {"zubclass": "newobj", "id": "clock", "text": "metro 200"}},
+        {"box": {"zubclass": "newobj", "id": "on", "text": "loadmess 1"}},
+        {"box": {"zubclass": "newobj", "id": "first", "text": "loadmess 64"}},
+        {"box": {"zubclass": "newobj", "id": "h1", "text": "hearsvalue shown"}},
+        {"box": {"zubclass": "newobj", "id": "h2", "text": "hearsvalue gain"}},
+        {"box": {"zubclass": "newobj", "id": "h3", "text": "hearsvalue pan"}}],
+        "lines": [{"patchline": {"source": ["volume", 0], "destination": ["shown", 0]}},
+        {"patchline": {"source": ["shown", 0], "destination": ["h1", 0]}},
+        {"patchline": {"source": ["first", 0], "destination": ["gain", 0]}},
+        {"patchline": {"source": ["gain", 0], "destination": ["h2", 0]}},
+        {"patchline": {"source": ["pan", 0], "destination": ["h3", 0]}},
+        {"patchline": {"source": ["switch", 0], "destination": ["clock", 0]}},
+        {"patchline": {"source": ["on", 0], "destination": ["clock", 0]}}])";
+    write("mixer.zubpat", R"({"patcher": {"fileversion": 1, )" + contents + "}}");
+    write("within.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "p", "text": "p part", "patcher": {)" +
+                               contents + "}}}]}}");
+    write("around.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "p", "text": "mixer"}}]}})");
+    const struct {
+        const char* file;
+        bool whole; // its log holds all of it
+        bool moved; // another edit, of the document
+    } cases[] = {
+        {"mixer.zubpat", false, false},  {"mixer.zubpat", true, false},
+        {"within.zubpat", false, false}, {"within.zubpat", true, true},
+        {"around.zubpat", false, false}, {"around.zubpat", false, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.file + std::string(c.whole ? ", whole" : "") + (c.moved ? ", moved" : ""));
+        auto* const crashed = (_jpatcher*)fileload(c.file, id());
+        const bool inner = *c.file != 'm';
+        _jpatcher* const part = inner ? inside(crashed) : crashed;
+        show(crashed);
+        if (part->path && inner) {
+            object_method(part, "allowmod"_sym);
+            show(part);
+        }
+        editorlog_writeall();
+        const auto set = [part](const char* name, long value) {
+            object_method(jpatcher_getboxfromid(part, gensym(name)), "int"_sym, value);
+        };
+        set("volume", 100);
+        set("gain", c.whole ? 30 : 90);
+        if (c.whole)
+            editorlog_contentschanged((jpatchercontroller*)crashed->controller, nullptr);
+        editorlog_writeall();
+        set("gain", 90);
+        if (c.moved)
+            move(crashed, "p", 70);
+        editorlog_writeall();
+        dictionary_clear(data);
+        jpatcher_getzubworkspacedata(crashed, data);
+
+        s_heard.clear();
+        const auto before = documents();
+        jpatcher_restorefromzubworkspace(data, 1);
+        _jpatcher* const x = opened_beside(before);
+        ASSERT_TRUE(x);
+        EXPECT_EQ(s_heard, (std::map<std::string, std::string>{
+                               {"gain", " 64 90"}, {"pan", " 20"}, {"shown", " 100"}}));
+        const Owned<_dictionary> progress(new_record());
+        object_method(jbox_get_object(jpatcher_getboxfromid(inner ? inside(x) : x, "clock"_sym)),
+                      "appendprogress"_sym, progress.get());
+        EXPECT_TRUE(dictionary_hasentry(progress.get(), "nexttime"_sym));
         object_free(x);
         object_free(crashed);
     }

@@ -1,0 +1,199 @@
+#include "patcher/saving/laststates.h"
+
+#include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/box.h"
+#include "patcher/boxes/passage.h"
+#include "patcher/cords/jpatchline.h"
+#include "patcher/editing/controller.h"
+#include "patcher/editing/editorlog.h"
+#include "patcher/loadbangs.h"
+#include "patcher/patcher.h"
+#include "patcher/saving/movedfiles.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/atom.h"
+#include "zub/atomlist.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/eventcontext.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/outlet.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstdint>
+
+static LastStates* s_current;
+
+LastStates* LastStates::current() {
+    return s_current;
+}
+
+LastStates::LastStates(_dictionary* record) : before(s_current) {
+    main_thread_only();
+    editorlog_addwords(text_at(record, "logfilename"_sym)->name, words);
+    _dictionary* const inner = dictionary_in(record, "subpatchers"_sym);
+    for (symbol* const key : keys_of(inner))
+        if (_dictionary* const each = dictionary_in(inner, key))
+            editorlog_addwords(text_at(each, "logfilename"_sym)->name, words);
+    s_current = this;
+}
+
+LastStates::~LastStates() {
+    s_current = before;
+}
+
+// Ids repeat in other files, whose controls play as these say.
+bool LastStates::isTold(_jpatcher* x, const _jbox* box) const {
+    const _jpatcher* const document = owner_of_file(x);
+    return (!document->box || ((const jpatchercontroller*)document->controller)->logfolder) &&
+           words.contains(box->id->name);
+}
+
+bool LastStates::holdsBack(_jpatcher* x, _jbox* box) {
+    if (!isTold(x, box))
+        return false;
+    if (const Name name{x->patcherid, box->id};
+        std::find(waiting.begin(), waiting.end(), name) == waiting.end())
+        waiting.push_back(name);
+    return true;
+}
+
+void LastStates::tells(const _jpatcher* x, symbol* box) {
+    told.emplace(x->patcherid, box);
+}
+
+static _jbox* find(const std::pair<symbol*, symbol*>& name) {
+    _jpatcher* const x = jpatcher_frompatcherid(name.first);
+    return x ? jpatcher_getboxfromid(x, name.second) : nullptr;
+}
+
+void LastStates::keep(_jpatcher* document, bool all) {
+    for (const Name& each :
+         all ? editorlog_boxes(document) : std::vector<Name>(told.begin(), told.end()))
+        if (_jbox* const box = find(each);
+            box && owner_of_file((_jpatcher*)box->patcher) == document)
+            kept.push_back({each, editorlog_recordofbox(box)});
+}
+
+void LastStates::putBack() {
+    for (const Kept& each : std::exchange(kept, {}))
+        if (const _jbox* const box = find(each.name);
+            box && editorlog_bringback((_jpatcher*)box->patcher, each.boxes.get()))
+            told.insert(each.name);
+}
+
+namespace {
+
+// While outlets count their messages.
+class Counting {
+public:
+    Counting() : before(std::exchange(g_outlet_cache, 1)) {}
+    ~Counting() { g_outlet_cache = before; }
+    Counting(const Counting&) = delete;
+
+private:
+    const char before;
+};
+
+uint64_t messages_of(const _jbox* box) {
+    uint64_t count = 0;
+    for (const outlet* each = box->header.outlets; each; each = each->next)
+        count += each->message_count;
+    return count;
+}
+
+struct Control {
+    std::pair<symbol*, symbol*> name;
+    std::vector<atom> last;
+    uint64_t messages;
+};
+
+bool shows(_jbox* box, const std::vector<atom>& value) {
+    const std::vector<atom> now = shown_by(&box->header);
+    return std::equal(now.begin(), now.end(), value.begin(), value.end(),
+                      [](const atom& a, const atom& b) { return atom_equal(&a, &b) != 0; });
+}
+
+// One that others set plays only if it is asked alone.
+void play_control(_jbox* box, void* document, bool alone) {
+    eventcontext_begin(EVENTCONTEXT_LOADING, alone ? EVENTVARIANT_NONE : EVENTVARIANT_LOADBANG,
+                       nullptr, document);
+    if (const method play = zgetfn(box, "loadbang"_sym))
+        play(box);
+    eventcontext_end();
+}
+
+// Behind those whose cords lead to it, as they set it.
+struct Order {
+    std::unordered_set<const _jbox*> seen = {};
+    std::vector<_jbox*> boxes = {};
+
+    void add(_jbox* box) {
+        if (!seen.insert(box).second)
+            return;
+        std::vector<_jbox*> sources;
+        const auto look = +[](_jpatchline* line, std::pair<_jbox*, std::vector<_jbox*>*>* search) {
+            if (line->box2 == search->first && line->box1)
+                search->second->push_back(line->box1);
+        };
+        std::pair<_jbox*, std::vector<_jbox*>*> search{box, &sources};
+        jbox_applytolines(box, (method)look, &search);
+        for (_jbox* const each : sources)
+            add(each);
+        boxes.push_back(box);
+    }
+};
+
+} // namespace
+
+std::vector<LastStates::Name> LastStates::inOrder() {
+    Order order;
+    for (const Name& each : waiting)
+        if (_jbox* const box = find(each))
+            order.add(box);
+    const std::set<Name> wanted(waiting.begin(), waiting.end());
+    waiting.clear();
+    std::vector<Name> all;
+    for (const _jbox* const box : order.boxes)
+        if (const Name name{((const _jpatcher*)box->patcher)->patcherid, box->id};
+            wanted.contains(name))
+            all.push_back(name);
+    return all;
+}
+
+void LastStates::play(_jpatcher* document) {
+    const auto add = +[](_jpatcher* x, LastStates* states) -> long {
+        for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next)
+            if (auto* const box = (_jbox*)e->thing; box && loadbang_iscontrol(box))
+                states->holdsBack(x, box);
+        return 0;
+    };
+    if (document)
+        jpatcher_traverse_flags(document, (method)add, this, nullptr, PT_POSTORDER);
+    std::vector<Control> controls;
+    for (const Name& each : inOrder())
+        if (_jbox* const box = find(each))
+            controls.push_back({each, shown_by(&box->header), messages_of(box)});
+    const Counting counting;
+    const auto sets = [this](_jbox* box, Control& control) {
+        const method set = told.contains(control.name) && !shows(box, control.last)
+                               ? zgetfn(box, "setvalueof"_sym)
+                               : nullptr;
+        if (set)
+            set(box, (long)control.last.size(), control.last.data());
+        return set != nullptr;
+    };
+    for (Control& each : controls)
+        if (_jbox* const box = find(each.name))
+            if (!sets(box, each) && messages_of(box) == each.messages)
+                play_control(box, document, told.contains(each.name));
+    for (Control& each : controls) // without a cord, as by "send"
+        if (_jbox* const box = find(each.name))
+            sets(box, each);
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
