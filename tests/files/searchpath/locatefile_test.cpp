@@ -6,6 +6,7 @@
 #include "tests/files/support/search.h"
 #include "tests/support/atoms.h"
 #include "tests/support/stored.h"
+#include "tests/support/texts.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/attr.h"
@@ -599,8 +600,7 @@ TEST_F(SearchPath, IsTold) {
     std::string told = posted();
     before ? setenv("TZ", zone.c_str(), 1) : unsetenv("TZ");
     tzset();
-    for (size_t at; (at = told.find(folder)) != std::string::npos;)
-        told.replace(at, folder.string().size(), "FOLDER");
+    told = replaced(told, folder, "FOLDER");
     expect_stored("tests/files/searchpath/told.txt", told + "\n");
 }
 
