@@ -5,6 +5,7 @@
 #include "kernel/upcalls.h"
 #include "parameters/parameters.h"
 #include "parameters/record.h"
+#include "patcher/boxes/box.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/check.h"
 #include "patcher/defaults/defaults.h"
@@ -15,6 +16,8 @@
 #include "patcher/saving/recoveryrecords.h"
 #include "patcher/scripting/scripting.h"
 #include "patcher/views/patchertabs.h"
+#include "tests/objects/support/popups.h"
+#include "tests/patcher/support/lampbox.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/atoms.h"
@@ -24,6 +27,7 @@
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
+#include "zub/hashtab.h"
 #include "zub/itm.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
@@ -53,6 +57,7 @@ void StoryTest::SetUp() {
     start_objects();
     itm_initclass();
     load_shippedboxes();
+    make_lampclass();
     lookup = g_upcalls.localize_lookupstring;
     packages = g_upcalls.packages_createsubpathlist;
     g_upcalls.localize_lookupstring = [](symbol*, symbol* element, const char** text) {
@@ -70,6 +75,8 @@ void StoryTest::TearDown() {
     for (_dictionary* const each : records)
         object_free(each);
     CordTest::TearDown();
+    object_free(own);
+    object_free(override);
     if (std::exchange(g_editorlogs_folder, 0))
         writing_finish();
     windows.reset();
@@ -320,6 +327,8 @@ void* StoryTest::named(const std::string& name) const {
         return jpatcher_get_firstview(p);
     if (name == "defaults")
         return defaults_getinstance();
+    if (name == "own" || name == "override")
+        return name == "own" ? own : override;
     const auto box = [this](const std::string& id) {
         return jpatcher_getboxfromid(p, gensym(id.c_str()));
     };
@@ -366,7 +375,17 @@ void StoryTest::open(const std::string& json) {
     void* inner = nullptr;
     if (dictionary_getdictionary(d, "patcher"_sym, &inner))
         inner = d;
+    _hashtab* const handed = own ? hashtab_new(0) : nullptr;
+    if (handed) {
+        hashtab_storeflags(handed, "defaults"_sym, own, KFLAG_REF | 0x200);
+        hashtab_storeflags(handed, "styleoverride"_sym, override, KFLAG_REF | 0x200);
+        jpatcher_setnextobexprototype(handed);
+    }
     whole = p = new_patcher(::json((_dictionary*)inner).c_str());
+    if (handed) {
+        jpatcher_setnextobexprototype(nullptr);
+        object_free(handed);
+    }
     object_free(d);
     show(p);
     watched.clear();
@@ -608,6 +627,21 @@ void StoryTest::drop(void* receiver, const std::string& role,
         lastserial = top() ? top()->serialnumber : 0;
     }
     g_chosenitem = 0;
+}
+
+void StoryTest::open_menu(_jbox* box, int chosen) {
+    g_popupmenus.clear();
+    g_chosenitem = chosen;
+    say("offers " + std::to_string(jbox_boxcontextmenu(box, jpatcher_get_firstview(p))));
+    g_chosenitem = 0;
+    if (!g_popupmenus.empty())
+        say("- " + std::exchange(g_popupmenus, ""));
+}
+
+void StoryTest::insert(const std::string& role, const std::vector<std::string>& names) {
+    name_objects();
+    for (symbol* const message : {"insertdrag"_sym, "dragfail"_sym})
+        object_method(p, message, drag_of(role, names), jpatcher_get_firstview(p));
 }
 
 // --- Pictures
@@ -922,6 +956,11 @@ void StoryTest::act(const std::string& line) {
             last = state();
         }
         open(record);
+    } else if (verb == "hosted") {
+        own = object_new("nobox"_sym, "defaults"_sym);
+        atom called = symbol_atom("override");
+        override = object_new_typed("nobox"_sym, "style"_sym, 1, &called);
+        return;
     } else if (verb == "again") { // from its file
         open(saved(whole));
     } else if (verb == "in") { // a box, or the whole again
@@ -991,6 +1030,13 @@ void StoryTest::act(const std::string& line) {
         std::string role;
         all >> role;
         return drop(named(what), role, {std::istream_iterator<std::string>(all), {}});
+    } else if (verb == "menu") {
+        open_menu((_jbox*)named(what), atoi(rest.c_str()));
+    } else if (verb == "insert") {
+        std::istringstream all(rest);
+        std::string role;
+        all >> role;
+        insert(role, {std::istream_iterator<std::string>(all), {}});
     } else if (verb == "paint") {
         paint(named(what), rest == "selected");
     } else if (verb == "undo" || verb == "redo") {
