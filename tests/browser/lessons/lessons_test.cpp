@@ -1,3 +1,4 @@
+#include "app/settings/preferences.h"
 #include "browser/lessons/lesson.h"
 #include "browser/lessons/registry.h"
 #include "browser/windows/lessonplayer/player.h"
@@ -26,6 +27,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/preferences.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
@@ -145,6 +147,8 @@ TEST_F(Lessons, StandInTheirOrderWhateverWayTheyAreFound) {
 
 // What a package brings is marked until the program has ended once.
 TEST_F(Lessons, AreNewUntilTheNextStart) {
+    if (!simpleprefs_dictionary())
+        simpleprefs_init();
     const auto write_lesson = [this](const char* name, const char* metadata) {
         write(std::string("program/Two Songs/lessons/") + name,
               std::string(R"({"metadata": {)") + metadata + "}}");
@@ -405,6 +409,7 @@ TEST_F(Lessons, TellWhatStandsInTheirList) {
 TEST_F(Lessons, OpenWhereTheyAreClicked) {
     if (!runs_on_display())
         return;
+    load_theme("default.zubtheme");
     load_external("umenu");
     const auto text = [](const char* title, const char* level, const char* topic) {
         return std::string(R"({"metadata": {"title": ")") + title + R"(", "level": ")" + level +
@@ -482,8 +487,8 @@ TEST_F(Lessons, OpenWhereTheyAreClicked) {
         if (const std::string text = shown(*juce::Desktop::getInstance().getComponent(i));
             text.find("7 minutes") != text.npos)
             bubble = text;
-    EXPECT_NE(bubble.find("Gamma"), bubble.npos);
-    EXPECT_NE(bubble.find("Not Started"), bubble.npos);
+    for (const char* const text : {"Gamma", "#ffaeb8ba Not Started", "#ffe7eef0 7 minutes"})
+        EXPECT_NE(bubble.find(text), bubble.npos) << bubble;
     press(view, second.x + 21 + 8, second.y + 8);
     release(view, second.x + 21 + 8, second.y + 8);
     settle();
