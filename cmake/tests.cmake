@@ -63,7 +63,7 @@ find_layer(upper_tests tests/ upper)
 find_sources(engine_tests tests/ audio externals)
 set(interview tests/objects/support/interview.cpp tests/patcher/support/records.cpp)
 list(APPEND upper_tests ${engine_tests} ${interview} tests/painted/components.cpp
-     tests/painted/recorder.cpp)
+     tests/painted/recorder.cpp tests/painted/repaints.cpp)
 list(FILTER upper_tests EXCLUDE REGEX "^tests/web/webkit/|/withoutwindows/")
 if(upper_tests)
     add_test_program(zub_tests libzub-chromium "${prefix}" ${test_support} ${upper_tests})

@@ -11,6 +11,7 @@ struct ShownComponent {
     juce::String line;
     juce::Rectangle<int> area; // on the screen
     juce::StringArray steps;   // of its drawing
+    bool isStale = false;      // see repaints.h
 };
 
 std::vector<ShownComponent> shown_in(juce::Component& window);

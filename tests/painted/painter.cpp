@@ -3,6 +3,7 @@
 #include "tests/painted/classes.h"
 #include "tests/painted/components.h"
 #include "tests/painted/index.h"
+#include "tests/painted/repaints.h"
 #include "tests/painted/values.h"
 #include "zub/atom.h"
 #include "zub/format.h"
@@ -292,10 +293,11 @@ private:
         juce::Component* const window = find(words);
         if (!window)
             return false;
-        const std::vector<ShownComponent> shown = shown_in(*window);
+        std::vector<ShownComponent> shown = shown_in(*window);
+        mark_stale(*window, shown);
         juce::StringArray lines;
         for (const ShownComponent& each : shown)
-            lines.add(each.line);
+            lines.add(each.line + (each.isStale ? " not painted anew" : ""));
         juce::StringArray& known = seen[words + " " + window->getName()];
         const juce::StringArray changes = since_before(known, lines);
         const bool isshorter = !known.isEmpty() && 2 * changes.size() < lines.size();
@@ -314,7 +316,10 @@ private:
             tell_differences(step, text, shown);
             step.stored = text;
         }
-        known = lines;
+        known.clear();
+        for (const ShownComponent& each : shown)
+            known.add(each.line);
+        have_seen(*window, shown);
         return true;
     }
 

@@ -1,5 +1,6 @@
 #include "tests/browser/support/liststory.h"
 
+#include "tests/painted/repaints.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/ui/support/shown.h"
@@ -58,6 +59,12 @@ void ListStory::tell(const std::string& step, _patcherview* view) {
         if (!holds(before, each))
             text += each;
     before = std::move(parts);
+    std::vector<ShownComponent> seen = shown_in(*view->canvas);
+    mark_stale(*view->canvas, seen);
+    for (const ShownComponent& each : seen)
+        if (each.isStale)
+            text += "not painted anew: " + each.line.trimStart().toStdString() + "\n";
+    have_seen(*view->canvas, seen);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -20,6 +20,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/objects.h"
 #include "tests/support/stored.h"
+#include "tests/support/texts.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
@@ -200,15 +201,8 @@ static std::map<std::string, std::string> record_of(const std::map<std::string, 
 
 void StoryTest::say_changes(const std::string& of, const flatrecord& before,
                             const flatrecord& now) {
-    flatrecord all = before;
-    all.insert(now.begin(), now.end());
-    for (const auto& [key, value] : all) {
-        const auto was = before.find(key), is = now.find(key);
-        if (is == now.end())
-            say(of + key + " is gone");
-        else if (was == before.end() || was->second != is->second)
-            say(of + key + ": " + is->second);
-    }
+    for (const std::string& each : changed(before, now))
+        say(of + each);
 }
 
 // A box that comes is compared with the one most like it that the story has had.

@@ -9,6 +9,7 @@
 #include "patcher/views/obtrusiveerrors.h"
 #include "tests/externals/support/externals.h"
 #include "tests/painted/components.h"
+#include "tests/painted/repaints.h"
 #include "tests/support/atoms.h"
 #include "tests/support/objects.h"
 #include "tests/support/stored.h"
@@ -43,22 +44,11 @@
 
 using json_value = nlohmann::ordered_json;
 
-// Hears what of the canvas or a window is to be painted, and lets it paint as ever.
+// Hears what of the canvas is to be painted, and lets it paint as ever.
 class ViewStoryTest::Repaints : public juce::CachedComponentImage {
 public:
     Repaints(juce::Component& component, juce::RectangleList<int>& areas)
         : shown(component), all(areas) {}
-    explicit Repaints(juce::Component& component) : shown(component), all(own) {}
-
-    // Since the last call. What isn't heard may have been painted.
-    static juce::RectangleList<int> take_from(juce::Component& window) {
-        auto* const heard = dynamic_cast<Repaints*>(window.getCachedComponentImage());
-        if (!heard) {
-            window.setCachedComponentImage(new Repaints(window));
-            return window.getLocalBounds();
-        }
-        return std::exchange(heard->own, {});
-    }
 
     void paint(juce::Graphics& g) override { shown.paintEntireComponent(g, false); }
     bool invalidateAll() override { return invalidate(shown.getLocalBounds()); }
@@ -70,7 +60,6 @@ public:
 
 private:
     juce::Component& shown;
-    juce::RectangleList<int> own;
     juce::RectangleList<int>& all;
 };
 
@@ -276,12 +265,6 @@ static std::vector<juce::String> gone(const std::vector<juce::String>& from,
     return all;
 }
 
-// "kind x y width height"
-static juce::String place_of(const juce::String& line) {
-    const juce::StringArray words = juce::StringArray::fromTokens(line, " ", "");
-    return words.joinIntoString(" ", 0, 5);
-}
-
 // Only of patchers' own windows: others tell their components a little later.
 static bool s_findsstale;
 
@@ -324,23 +307,20 @@ void ViewStoryTest::report() {
     for (const auto& [what, all] : switches)
         say(what + all);
     juce::Component* const shown = find(watched);
-    juce::Component* const around = shown ? shown->getTopLevelComponent() : nullptr;
-    const juce::RectangleList<int> fresh =
-        around ? Repaints::take_from(*around) : juce::RectangleList<int>();
-    std::vector<juce::String> lines;
-    std::set<juce::String> stale; // they look different, but nobody has asked for that
+    std::vector<ShownComponent> parts = shown ? shown_in(*shown) : std::vector<ShownComponent>();
+    if (shown && s_findsstale && !looks.empty() && !isNew)
+        mark_stale(*shown, parts);
     if (shown)
-        for (const ShownComponent& each : shown_in(*shown)) {
-            const juce::String line = each.line.trimStart();
-            const bool tellsDay = line.startsWith("ToolbarCalendarComponent");
-            lines.push_back(tellsDay ? line.upToLastOccurrenceOf(" ", false, false) : line);
-            if (s_findsstale && !looks.empty() && !isNew &&
-                !fresh.intersectsRectangle(around->getLocalArea(nullptr, each.area)) &&
-                std::ranges::any_of(looks, [&](const juce::String& before) {
-                    return place_of(before) == place_of(line); // others are new, or were in a group
-                }))
-                stale.insert(lines.back());
-        }
+        have_seen(*shown, parts);
+    std::vector<juce::String> lines;
+    std::set<juce::String> stale;
+    for (const ShownComponent& each : parts) {
+        const juce::String line = each.line.trimStart();
+        const bool tellsDay = line.startsWith("ToolbarCalendarComponent");
+        lines.push_back(tellsDay ? line.upToLastOccurrenceOf(" ", false, false) : line);
+        if (each.isStale)
+            stale.insert(lines.back());
+    }
     for (const juce::String& each : gone(looks, lines))
         say(("- " + each).toStdString());
     for (const juce::String& each : gone(lines, looks))

@@ -121,6 +121,10 @@ TEST_F(QueryList, LooksAsStored) {
     story.tell("scroll to sounds", view);
     filter("perform_filter_startswith", "chorus 1");
     story.tell("those that begin with it", view);
+    for (const char* const one : {"chorus 10", "chorus 11"}) {
+        filter("perform_filter_startswith", one);
+        story.tell(one, view);
+    }
     expect_stored("tests/browser/windows/lists/querylist.txt", story.text);
 }
 
