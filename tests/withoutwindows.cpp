@@ -53,8 +53,10 @@ void jpopupmenu_addseparator(t_jpopupmenu*) {
 int jpopupmenu_popup_nearbox(t_jpopupmenu*, void*, void*, int) {
     return g_chosenitem;
 }
-void jpopupmenu_additemwithshortcut(t_jpopupmenu*, int, const char*, const _jrgba*, int, int,
-                                    t_jsurface*, const char*) {
+void jpopupmenu_additemwithshortcut(t_jpopupmenu* menu, int id, const char* text,
+                                    const _jrgba* color, int ticked, int off, t_jsurface* icon,
+                                    const char*) {
+    jpopupmenu_additem(menu, id, text, color, ticked, off, icon);
 }
 void resolveconflicts_show(void*) {
 }
