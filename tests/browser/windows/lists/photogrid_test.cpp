@@ -310,7 +310,7 @@ TEST_F(PhotoGrid, ShowsAsManyPicturesAsThereIsRoomFor) {
         juce::Component& shown;
         std::set<juce::Component*>& heard;
     };
-    add("one.png", red);
+    add("one.png", red, 700, 700); // which takes longer to read than a tile to paint
     s_entries.resize(250, s_entries[0]);
     open(680, 680, R"(, "itemsize": 40)");
     fill();
