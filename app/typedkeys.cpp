@@ -49,24 +49,21 @@ static long old_modifiers(long modifiers) {
 }
 
 namespace {
-struct keyoutlets { // of all boxes of one class; null while there is none
-    outlet *const &key, *const &code, *const &modifiers, *const &keycode;
+struct keyoutlets { // of all boxes of one class; null until there is one
+    outlet *key, *code, *modifiers, *keycode;
 };
 } // namespace
 
 static long send(const keyoutlets& to, const keyrecord& key) {
-    if (!to.key && !to.code && !to.modifiers && !to.keycode)
+    if (!to.key)
         return 0;
     if (key.modifiers & 0x200)
         return 1;
-    // Each is looked at when its turn comes: a message may free the last box.
-    if (to.keycode)
-        outlet_int(to.keycode, key.keycode);
-    if (to.modifiers)
-        outlet_int(to.modifiers, old_modifiers(key.modifiers));
-    if (to.code && key.code != -1)
+    outlet_int(to.keycode, key.keycode);
+    outlet_int(to.modifiers, old_modifiers(key.modifiers));
+    if (key.code != -1)
         outlet_int(to.code, key.code);
-    if (to.key && key.character)
+    if (key.character)
         outlet_int(to.key, key.character);
     return 1;
 }

@@ -453,7 +453,7 @@ static void attach_defaults(_jpatcher* x, _jpatcher* around) {
     void* style = nullptr;
     object_obex_lookup(x, "styleoverride"_sym, &style);
     if (style)
-        object_attach_byptr(x, style);
+        object_attach_byptr_register(x, style, "nobox"_sym);
     else if (around)
         style = around->styleoverride;
     x->styleoverride = (object*)style;

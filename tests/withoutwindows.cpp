@@ -10,6 +10,7 @@
 #include "patcher/startup.h"
 #include "patcher/startupclasses.h"
 #include "patcher/windowcalls.h"
+#include "tests/objects/support/popups.h"
 #include "ui/console/reveal.h"
 #include "ui/console/zubwindow.h"
 #include "ui/dialogs/popup.h"
@@ -25,6 +26,7 @@
 
 t_jgraphics* g_viewcanvas;
 int g_chosenitem;
+std::string g_popupmenus;
 long g_heldmodifiers;
 symbol* g_labelledcommand;
 
@@ -51,8 +53,10 @@ void jpopupmenu_addseparator(t_jpopupmenu*) {
 int jpopupmenu_popup_nearbox(t_jpopupmenu*, void*, void*, int) {
     return g_chosenitem;
 }
-void jpopupmenu_additemwithshortcut(t_jpopupmenu*, int, const char*, const _jrgba*, int, int,
-                                    t_jsurface*, const char*) {
+void jpopupmenu_additemwithshortcut(t_jpopupmenu* menu, int id, const char* text,
+                                    const _jrgba* color, int ticked, int off, t_jsurface* icon,
+                                    const char*) {
+    jpopupmenu_additem(menu, id, text, color, ticked, off, icon);
 }
 void resolveconflicts_show(void*) {
 }
@@ -90,9 +94,12 @@ void jpopupmenu_destroy(t_jpopupmenu*) {
 }
 void jpopupmenu_setstandardstyle(t_jpopupmenu*, long, long, double) {
 }
-void jpopupmenu_additem(t_jpopupmenu*, int, const char*, const _jrgba*, int, int, t_jsurface*) {
+void jpopupmenu_additem(t_jpopupmenu*, int id, const char* text, const _jrgba*, int ticked, int off,
+                        t_jsurface*) {
+    g_popupmenus += std::to_string(id) + " " + text + (ticked ? "*" : "") + (off ? " (off)|" : "|");
 }
 int jpopupmenu_popup(t_jpopupmenu*, _pt, int) {
+    g_popupmenus += "\n";
     return g_chosenitem;
 }
 

@@ -309,18 +309,24 @@ static std::string language_list() {
     return list;
 }
 
-void translation_set(symbol* name) {
+// False when there is none of that name.
+static bool choose(symbol* name) {
     if (!*name->name || translation_matchsym(name, english())) {
         name = gensym(english_entry().c_str());
     } else if (find_translation(name) < 0) {
         error("%s: no such translation", name->name);
-        return;
+        return false;
     }
     s_currentname = name;
     if (!s_languagefile)
         s_languagefile = dictionary_new();
     dictionary_appendsym(s_languagefile, "current_translation"_sym, name);
     preferences_writedictionary(s_languagefile, "translation2.zubpref");
+    return true;
+}
+
+void translation_set(symbol* name) {
+    choose(name);
 }
 
 static long translation_getter(void*, void*, long* count, atom** atoms) {
@@ -333,8 +339,8 @@ static long translation_setter(void*, void*, long count, atom* atoms) {
     symbol* const chosen = atom_getsym(atoms);
     zubdb_setdroponquit(
         !translation_matchsym(symbol_stripquotes(chosen), symbol_stripquotes(s_currentname)));
-    translation_set(chosen);
-    g_upcalls.zub_askrelaunch("Restart Zub to change Zub Translation");
+    if (choose(chosen))
+        g_upcalls.zub_askrelaunch("Restart Zub to change Zub Translation");
     return 0;
 }
 

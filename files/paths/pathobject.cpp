@@ -259,6 +259,8 @@ static long open_at(const std::string& path, int flags, sysfile** file) {
     if (descriptor < 0)
         return descriptor;
     *file = sysfile_new(descriptor);
+    if (!*file && flags & O_EXCL)
+        unlink(path.c_str()); // nobody gets the new file
     return *file ? KERR_NONE : KERR_OUT_OF_MEMORY;
 }
 

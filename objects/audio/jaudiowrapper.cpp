@@ -145,6 +145,8 @@ void jaudiowrapper_reopen(_jaudiowrapper* x) {
     if (playing)
         x->device->stop();
     jaudiowrapper_close(x);
+    if (x->device->isOpen())
+        return;
     jaudiowrapper_open(x);
     if (playing && x->device->isOpen())
         x->device->start(x->callback);

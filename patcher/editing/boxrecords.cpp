@@ -94,14 +94,16 @@ CordKey key_of_cord(_dictionary* record) {
 
 // --- Typing puts one box in the place of another
 
-// Typing makes a box wider without a script.
+// Typing makes a box wider without a script. The size of a text is none for a slider, and a text
+// that comes back may get another height.
 static void follow_place(_dictionary* record, _dictionary* was, _dictionary* now, symbol* key) {
     _rect before, present, place;
     if (dictionary_gettrect(was, key, &before) || dictionary_gettrect(now, key, &present) ||
         dictionary_gettrect(record, key, &place))
         return;
+    const bool resized = text_at(record, "zubclass"_sym) == text_at(now, "zubclass"_sym);
     for (double _rect::*const side : {&_rect::x, &_rect::y, &_rect::width, &_rect::height})
-        if (present.*side != before.*side)
+        if (present.*side != before.*side && (resized || side == &_rect::x || side == &_rect::y))
             place.*side = present.*side;
     dictionary_appendtrect(record, key, &place);
 }

@@ -137,9 +137,7 @@ void jpatcher_updatetallnewobj(_jbox* box, _jpatcher* x) {
     if (object_classname(box) != "newobj"_sym)
         return;
     object_method(box, "updatetextmargins"_sym, x);
-    _rect rect;
-    if (!jbox_get_patching_rect(box, &rect))
-        jbox_set_patching_rect(box, &rect);
+    jbox_validaterects(box); // the text decides the height
     if (x->lines)
         jbox_applytolines((_jbox*)box, (method)jpatchline_updateifconnected_func, box);
     jbox_redraw(box);

@@ -458,9 +458,8 @@ void time_updatetimesignature(void* timevalue_) {
                                 &t->ticks, t->flags & TIME_POSITION);
         t->ms = itm_tickstoms(x, t->ticks);
     }
-    if (time_isfixedunit(t))
-        time_telllistener(t);
-    else
+    time_telllistener(t);
+    if (!time_isfixedunit(t))
         reschedule(t);
 }
 

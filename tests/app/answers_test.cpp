@@ -13,6 +13,7 @@
 #include "tests/support/fakeopener.h"
 #include "tests/support/receiver.h"
 #include "tests/support/stored.h"
+#include "tests/support/texts.h"
 #include "tests/support/toldstory.h"
 #include "tests/ui/support/interface.h"
 #include "ui/console/zubwindow.h"
@@ -114,8 +115,7 @@ protected:
         for (const auto& [place, name] :
              {std::pair(folder.string(), "FOLDER"),
               std::pair(std::filesystem::current_path().string(), "SOURCES")})
-            for (size_t at = 0; (at = all.find(place, at)) != all.npos;)
-                all.replace(at, place.size(), name);
+            all = replaced(all, place, name);
         return all;
     }
 

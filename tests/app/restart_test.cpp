@@ -1,6 +1,7 @@
 // What people saved, in the whole program after it was started again: it opens, shows, sends and
 // sounds as it was.
 #include "tests/app/support/program.h"
+#include "tests/support/texts.h"
 
 #include <gtest/gtest.h>
 
@@ -71,8 +72,7 @@ protected:
     // "good", a line each. `question` is what it asks before it quits, which is answered with
     // Return.
     std::string run(std::string steps, End end, const std::string& question = "") {
-        for (size_t at = 0; (at = steps.find('~', at)) != steps.npos;)
-            steps.replace(at, 1, folder.string());
+        steps = replaced(steps, "~", folder.string());
         write("steps", steps + (end == quits ? "quit\n" : ""));
         Program zub({folder / "stage.zubpat"},
                     {"HOME=" + (folder / "home").string(), "STAGE=" + folder.string()});

@@ -8,6 +8,7 @@
 #include "tests/app/support/application.h"
 #include "tests/support/atoms.h"
 #include "tests/support/objects.h"
+#include "tests/support/texts.h"
 #include "tests/support/toldstory.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -80,15 +81,12 @@ protected:
     // --- What is compared
 
     std::string own(std::string text) const {
-        for (size_t at = 0; (at = text.find('$', at)) != text.npos;)
-            text.replace(at, 1, "story_" + GetParam() + "_");
-        return text;
+        return replaced(text, "$", "story_" + GetParam() + "_");
     }
     std::string named(std::string text) const {
         for (const auto& [longer, shorter] :
              {std::pair("story_" + GetParam() + "_", "$"), {folder.string(), "~"}})
-            for (size_t at = 0; (at = text.find(longer, at)) != text.npos;)
-                text.replace(at, longer.size(), shorter);
+            text = replaced(text, longer, shorter);
         return text;
     }
     static std::string path_of(t_pathid each) {

@@ -15,6 +15,7 @@
 #include "zub/atomarray.h"
 #include "zub/attr.h"
 #include "zub/bus.h"
+#include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/dictionary.h"
 #include "zub/fileformat.h"
@@ -203,6 +204,65 @@ TEST_F(Zub, IgnoresRetiredMessagesAndReportsUnknownOnes) {
     EXPECT_EQ(posted(), "deferred paint rectangles: 5");
     send("goto 1 1 1904");
     EXPECT_EQ(posted(), "0");
+}
+
+// The first message to the video library loads it. It takes the name over.
+TEST_F(Zub, HandsMessagesToTheVideoLibrary) {
+    symbol *const library = "vurble"_sym, *const matrix = "vbl.matrix"_sym;
+    void* const stub = "vbl"_sym->thing;
+    path_setdefault(id(), 0);
+    write("vbl.matrix.zbo", "");
+    static receiver* video;
+    static bool binds;
+    zubclass* const c = class_new(
+        matrix->name,
+        (method) + []() -> void* {
+            if (binds)
+                "vurble"_sym->thing = video;
+            return object_alloc(class_findbyname("box"_sym, "vbl.matrix"_sym));
+        },
+        nullptr, sizeof(object), nullptr, 0);
+    class_register("box"_sym, c);
+    video = receiver_new("video");
+    binds = false;
+    const auto tell = [&](const char* word) {
+        atom five;
+        atom_setlong(&five, 5);
+        typedmess(stub, gensym(word), 1, &five);
+        const std::string said = posted();
+        return said + (said.empty() ? "" : "|") + heard();
+    };
+    EXPECT_EQ(tell("start"), "vurbledummy: could not initialize Vurble|");
+    binds = true;
+    EXPECT_EQ(tell("start"), "video: start 5");
+    EXPECT_EQ(tell("stop"), "video: stop 5");
+    library->thing = stub;
+    EXPECT_EQ(tell("stop"), "");
+    freeobject(video);
+    path_restoredefault(0);
+}
+
+TEST_F(Zub, AsksTheAudioEngine) {
+    void* const zub = "zub"_sym->thing;
+    void*& engine = "dsp"_sym->thing;
+    void* const before = std::exchange(engine, answers);
+    send("dspstatus");
+    EXPECT_EQ(heard(), "answers: status");
+    engine = before;
+
+    void*& percent = "##setplugpath_vstscan_percent##"_sym->thing;
+    void*& text = "##setplugpath_vstscan_progressmsg##"_sym->thing;
+    void* const kept[] = {percent, text};
+    percent = text = nullptr;
+    EXPECT_EQ((long)object_method(zub, "vstscan_getprogress"_sym), -1);
+    EXPECT_EQ(object_method(zub, "vstscan_gettooltip"_sym), nullptr);
+    percent = (void*)+[](long) -> long { return 37; };
+    text = (void*)+[](long) { return "looks into two of them"; };
+    EXPECT_EQ((long)object_method(zub, "vstscan_getprogress"_sym), 37);
+    EXPECT_STREQ((const char*)object_method(zub, "vstscan_gettooltip"_sym),
+                 "looks into two of them");
+    percent = kept[0];
+    text = kept[1];
 }
 
 TEST_F(Zub, LearnsTheNumbersOfOldFonts) {

@@ -14,6 +14,7 @@
 #include "tests/support/receiver.h"
 #include "tests/support/samples.h"
 #include "tests/support/searched.h"
+#include "tests/support/texts.h"
 #include "tests/support/toldstory.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -88,11 +89,7 @@ protected:
         render(64);
     }
 
-    std::string masked(std::string text) const {
-        for (size_t at = 0; (at = text.find(folder.string(), at)) != text.npos;)
-            text.replace(at, folder.string().size(), "~");
-        return text;
-    }
+    std::string masked(std::string text) const { return replaced(text, folder.string(), "~"); }
     std::string told() {
         pass_time(1);
         for (int i = 0; i < 3; ++i)

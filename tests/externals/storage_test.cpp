@@ -342,6 +342,16 @@ TEST_F(Storage, TakesNoRecordsForLists) {
     object_free(box);
 }
 
+// Some older files say the rows once more, with all digits.
+TEST_F(Storage, PrefersTheTextOfItsRows) {
+    _jbox* const box = listen(new_box(patcher, "newobj",
+                                      R"({"text": "coll", "rows": [1, 1, 0.12],
+                                          "text of rows": "1, 0.125 b;\ntwo, 3;\n"})"));
+    send(box, "dump");
+    EXPECT_EQ(sent(), "1: int 1, 0: list 0.125 b, 1: two, 0: int 3");
+    object_free(box);
+}
+
 TEST_F(Storage, ReadsAndWritesFiles) {
     const std::string there = folder.string() + "/saved.txt";
     const struct {

@@ -9,6 +9,7 @@
 #include "tests/packages/packagestest.h"
 #include "tests/support/fromjson.h"
 #include "tests/support/listener.h"
+#include "tests/support/texts.h"
 #include "tests/support/toldstory.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
@@ -95,8 +96,7 @@ protected:
     }
 
     std::string masked(std::string text) const {
-        for (size_t at = 0; (at = text.find(folder.string(), at)) != text.npos;)
-            text.replace(at, folder.string().size(), "~");
+        text = replaced(text, folder.string(), "~");
         static const std::regex dates(
             R"x("(vol|basevol)":-?\d+,?|,"installdate":\d+|_[A-Z][a-z]{2}_\d+__\d{4}_[^ /]*(?=\.zubpack))x");
         return std::regex_replace(text, dates, "");

@@ -9,12 +9,13 @@ TEST_P(Stories, EndAsTheyDid) {
 
 INSTANTIATE_TEST_SUITE_P(, Stories,
                          testing::Values("cords", "defaults", "drops", "edits", "files", "groups",
-                                         "looks", "lostcontrols", "lostparts", "losttexts",
-                                         "messages", "methods", "names", "nestedcontrols",
-                                         "nestedfaults", "nestedparts", "nestedslots",
-                                         "nestedstyles", "nestedtabs", "nestedtexts", "parameters",
-                                         "parts", "places", "presets", "questions", "scripts",
-                                         "settings", "slots", "snapshots", "styles", "views"),
+                                         "hosted", "kept", "looks", "lostcontrols", "lostparts",
+                                         "losttexts", "messages", "methods", "names",
+                                         "nestedcontrols", "nestedfaults", "nestedparts",
+                                         "nestedslots", "nestedstyles", "nestedtabs", "nestedtexts",
+                                         "parameters", "parts", "places", "presets", "prototypes",
+                                         "questions", "scripts", "settings", "sizes", "slots",
+                                         "snapshots", "styles", "views"),
                          [](const auto& each) { return std::string(each.param); });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -6,6 +6,8 @@
 #include "zub/typedmess.h"
 
 #include <cerrno>
+#include <csignal>
+#include <cstdio>
 #include <optional>
 #include <unistd.h>
 
@@ -42,6 +44,25 @@ TEST_F(Launching, HandsNamesToNoShell) {
     EXPECT_EQ(opened(), "https://x.org/$(touch made)?a b&c\n");
     EXPECT_EQ(launch_default("--help"), EINVAL);
     EXPECT_EQ(launch_program({"no such program"}), ENOENT);
+}
+
+// Neither open files nor the signals that this program ignores: a pipe's end ends others.
+TEST_F(Launching, LeavesNothingOfOursToOthers) {
+    const auto pipes = signal(SIGPIPE, SIG_IGN), sizes = signal(SIGXFSZ, SIG_IGN);
+    const int ours = dup(0);
+    const std::string script =
+        "cd '" + folder.string() +
+        "/bin' && (cat /proc/$$/status | grep SigIgn; ls /proc/$$/fd) > part;"
+        "mv part opened";
+    EXPECT_EQ(launch_program({"sh", "-c", script}), 0);
+    const std::string told = opened();
+    close(ours);
+    signal(SIGPIPE, pipes);
+    signal(SIGXFSZ, sizes);
+    unsigned long ignored = ~0ul;
+    ASSERT_EQ(sscanf(told.c_str(), "SigIgn: %lx", &ignored), 1) << told;
+    EXPECT_EQ(ignored & (1ul << (SIGPIPE - 1) | 1ul << (SIGXFSZ - 1)), 0u);
+    EXPECT_EQ(told.substr(told.find('\n')), "\n0\n1\n2\n");
 }
 
 TEST_F(Launching, TellsOfEachProgramWhetherItFailed) {

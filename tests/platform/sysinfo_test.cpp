@@ -5,9 +5,14 @@
 #include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/sysinfo.h"
+#include "zub/zubstring.h"
 
 #include <cerrno>
 #include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <string>
+#include <sys/utsname.h>
 #include <thread>
 #include <unistd.h>
 
@@ -29,12 +34,22 @@ TEST_F(SystemInfo, TellsOfMachineAndProcess) {
     sysinfo_getappname();
     EXPECT_STREQ((const char*)gensym("__#appname#__")->thing, program_invocation_short_name);
     EXPECT_EQ(sysinfo_gestalt_get_sysv(), 0x140000);
-    EXPECT_EQ(std::string(sysinfo_getosversionstring()).rfind("Linux ", 0), 0u);
+    utsname machine{};
+    uname(&machine);
+    EXPECT_EQ(sysinfo_getosversionstring(),
+              std::string("Linux ") + machine.release + " " + machine.machine);
     EXPECT_EQ(sysinfo_gestalt_get_pid(), getpid());
     EXPECT_GE(sysinfo_gestalt_get_processorcount(), 1);
     EXPECT_GT(sysinfo_gestalt_get_physicalmemory(), 1 << 24);
     _atomarray* const arguments = sysinfo_gestalt_get_arguments();
-    EXPECT_GE(atomarray_getsize(arguments), 1);
+    std::string words;
+    for (long i = 0; i < atomarray_getsize(arguments); ++i) {
+        atom word;
+        atomarray_getindex(arguments, i, &word);
+        words += string_getptr((_string*)atom_getobj(&word)) + std::string(1, '\0');
+    }
+    std::ifstream file("/proc/self/cmdline", std::ios::binary);
+    EXPECT_EQ(words, std::string(std::istreambuf_iterator<char>(file), {}));
     object_free(arguments);
 }
 
@@ -46,6 +61,7 @@ TEST_F(SystemInfo, SplitsVariablesIntoWords) {
     atom* atoms = nullptr;
     ASSERT_EQ(dictionary_getatoms(all, gensym("ZUB_TEST_WORDS"), &count, &atoms), 0);
     ASSERT_EQ(count, 2);
+    EXPECT_STREQ(atom_getsym(atoms)->name, "two");
     EXPECT_STREQ(atom_getsym(atoms + 1)->name, "words");
     EXPECT_TRUE(dictionary_hasentry(all, gensym("ZUB_TEST_EMPTY")));
     object_free(all);

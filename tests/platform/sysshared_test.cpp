@@ -56,6 +56,28 @@ TEST(SysShared, IsTheSameInTwoProcesses) {
             unlink((each + std::to_string(getpid()) + end).c_str());
 }
 
+TEST(SysShared, FailsWithoutOne) {
+    sysshmem* memory = nullptr;
+    syssem* semaphore = nullptr;
+    EXPECT_EQ(syssem_open(&semaphore, "/zub/there is none", 0), -1);
+    EXPECT_EQ(sysshmem_open(&memory, "/zub/there is none", 0), -1);
+    EXPECT_EQ(syssem_create(nullptr, "/zub/x", 0, 0) + syssem_create(&semaphore, nullptr, 0, 0) +
+                  sysshmem_alloc(nullptr, "/zub/x", 10, 0) +
+                  sysshmem_alloc(&memory, nullptr, 10, 0),
+              -4);
+    EXPECT_EQ(semaphore, nullptr);
+    EXPECT_EQ(memory, nullptr);
+    EXPECT_EQ(syssem_wait(nullptr) + syssem_trywait(nullptr) + syssem_post(nullptr), -3);
+    EXPECT_EQ(syssem_close(nullptr), 0);
+    EXPECT_EQ(sysshmem_close(nullptr), -1);
+    EXPECT_EQ(sysshmem_getsize(nullptr), 0u);
+    EXPECT_EQ(sysshmem_getptr(nullptr), nullptr);
+    // More than there can be.
+    EXPECT_EQ(sysshmem_alloc(&memory, "/zub/toomuch", 1ull << 62, 0), -1);
+    EXPECT_EQ(memory, nullptr);
+    unlink("/dev/shm/zub_toomuch");
+}
+
 // As the system finds it: a write of our own would end the test.
 static bool can_write(sysshmem* memory) {
     int ends[2];

@@ -18,6 +18,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/receiver.h"
 #include "tests/support/scheduler.h"
+#include "tests/support/texts.h"
 #include "tests/support/toldcalls.h"
 #include "tests/support/toldstory.h"
 #include "zub/atomtext.h"
@@ -31,7 +32,6 @@
 #include <algorithm>
 #include <map>
 #include <memory>
-#include <regex>
 #include <tuple>
 #include <typeindex>
 #include <typeinfo>
@@ -261,12 +261,8 @@ private:
             missing = true;
         return x;
     }
-    // Without the serial numbers of names that the program makes up.
-    static std::string in_line(std::string text) {
-        static const std::regex made_up("u[0-9]{9}");
-        for (size_t at = 0; (at = text.find('\n', at)) != text.npos;)
-            text.replace(at, 1, " | ");
-        return text.find('u') == text.npos ? text : std::regex_replace(text, made_up, "(made up)");
+    static std::string in_line(const std::string& text) {
+        return readable(replaced(text, "\n", " | "));
     }
     template <class T> void answer(T result) {
         if constexpr (std::is_integral_v<T>)

@@ -2,6 +2,7 @@
 
 #include "objects/builtin.h"
 #include "tests/support/atoms.h"
+#include "tests/support/texts.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/legacy.h"
@@ -82,9 +83,7 @@ std::string ObjectTest::answers(const std::string& box, const std::string& messa
     for (void* listener : listeners)
         freeobject(listener);
     std::string result = heard();
-    for (size_t at = 0; (at = result.find('\n', at)) != std::string::npos;)
-        result.replace(at, 1, ", ");
-    return result;
+    return replaced(result, "\n", ", ");
 }
 
 Network::Network(const std::string& lines) {

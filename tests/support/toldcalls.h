@@ -84,6 +84,23 @@ struct Listed {
     std::string text;
 };
 
+// Without the serial numbers of names that the program makes up, and without bytes that no editor
+// shows.
+inline std::string readable(const std::string& line) {
+    static const std::regex made_up("u[0-9]{9,}");
+    const bool letters = charset_isvalidutf8(line.data(), (long)line.size(), nullptr);
+    std::string shown;
+    for (const char c : line)
+        if ((c >= 0 && c < ' ' && c != '\t') || (c < 0 && !letters)) {
+            char code[5];
+            snprintf(code, sizeof code, "\\x%02x", (unsigned char)c);
+            shown += code;
+        } else {
+            shown += c;
+        }
+    return shown.find('u') == shown.npos ? shown : std::regex_replace(shown, made_up, "(made up)");
+}
+
 template <class Fixture> class ToldCalls : public Fixture {
 protected:
     // Long stories are told fewer times.
@@ -135,24 +152,6 @@ private:
     void below(const std::string& what, const std::string& lines) {
         for (const std::string& line : lines_of(lines))
             text += "  " + what + ": " + readable(line) + "\n";
-    }
-
-    // Without the serial numbers of names that the program makes up, and without bytes that no
-    // editor shows.
-    static std::string readable(const std::string& line) {
-        static const std::regex made_up("u[0-9]{9,}");
-        const bool letters = charset_isvalidutf8(line.data(), (long)line.size(), nullptr);
-        std::string shown;
-        for (const char c : line)
-            if ((c >= 0 && c < ' ' && c != '\t') || (c < 0 && !letters)) {
-                char code[5];
-                snprintf(code, sizeof code, "\\x%02x", (unsigned char)c);
-                shown += code;
-            } else {
-                shown += c;
-            }
-        return shown.find('u') == shown.npos ? shown
-                                             : std::regex_replace(shown, made_up, "(made up)");
     }
 
     std::string text, before;

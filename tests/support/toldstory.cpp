@@ -1,6 +1,7 @@
 #include "tests/support/toldstory.h"
 
 #include "tests/support/stored.h"
+#include "tests/support/texts.h"
 
 #include <gtest/gtest.h>
 
@@ -50,18 +51,8 @@ void ToldStory::act(const std::string& line) {
     for (const std::string& each : lines_of(told()))
         say(each);
     const State before = std::exchange(last, state());
-    std::set<std::string> keys;
-    for (const State* const each : {&before, &std::as_const(last)})
-        for (const auto& entry : *each)
-            keys.insert(entry.first);
-    for (const std::string& key : keys) {
-        const auto was = before.find(key);
-        const auto is = std::as_const(last).find(key);
-        if (is == last.end())
-            say(key + " is gone");
-        else if (was == before.end() || was->second != is->second)
-            say(key + ": " + is->second);
-    }
+    for (const std::string& each : changed(before, last))
+        say(each);
 }
 
 void ToldStory::tell(const std::filesystem::path& file) {

@@ -7,8 +7,12 @@
 #include "zub/symbol.h"
 
 #include <atomic>
+#include <fstream>
+#include <functional>
+#include <memory>
 #include <semaphore>
 #include <thread>
+#include <unistd.h>
 
 namespace {
 std::atomic<int> s_done, s_completed;
@@ -27,6 +31,26 @@ void* count_completed(void*, void*, backgroundtask*) {
     ++s_completed;
     return nullptr;
 }
+
+// Runs a function that has to wait, until it does.
+struct BlockedThread : std::thread {
+    explicit BlockedThread(std::function<void()> work)
+        : BlockedThread(std::move(work), std::make_shared<std::atomic<pid_t>>(0)) {}
+
+private:
+    BlockedThread(std::function<void()> work, std::shared_ptr<std::atomic<pid_t>> id)
+        : std::thread([work, id] {
+              *id = gettid();
+              work();
+          }) {
+        while (!*id)
+            std::this_thread::yield();
+        for (std::string state; state != "S"; std::this_thread::yield()) {
+            std::ifstream file("/proc/self/task/" + std::to_string(*id) + "/stat");
+            file >> state >> state >> state;
+        }
+    }
+};
 
 class BackgroundTask : public KernelTest {
 protected:
@@ -66,17 +90,12 @@ TEST_F(BackgroundTask, CancelsWhatWaitsAndWaitsForWhatRuns) {
     EXPECT_EQ(backgroundtask_cancel(waiting), 0);
     EXPECT_EQ(backgroundtask_cancel(waiting), 1); // it is no longer known
     EXPECT_EQ(backgroundtask_join(waiting), -1);
-    std::thread later([] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        s_goon.release(4);
+    BlockedThread later([&] {
+        EXPECT_EQ(backgroundtask_cancel(busy[0]), 1);
+        EXPECT_GE(s_completed, 1); // the completion belongs to the request
     });
-    EXPECT_EQ(backgroundtask_cancel(busy[0]), 1);
-    EXPECT_GE(s_completed, 1); // the completion belongs to the request
-    later.join();
     go_on();
-    s_goon.try_acquire_for(std::chrono::seconds(0));
-    while (s_goon.try_acquire()) {
-    }
+    later.join();
     EXPECT_EQ(s_done, 0);
     EXPECT_EQ(backgroundtask_join(busy[1]), -1); // over long ago
 }
@@ -125,18 +144,70 @@ TEST_F(BackgroundTask, SendsMessagesAndForgetsThoseOfAnObjectThatGoes) {
     object_free(listener);
 }
 
+TEST_F(BackgroundTask, IsOverForAnObjectWhenAllItsRequestsAre) {
+    int object = 0, other = 0;
+    occupy();
+    add(&object);
+    add(&other);
+    add(&object);
+    BlockedThread waits([&] {
+        backgroundtask_join_object(&object);
+        EXPECT_GE(s_done, 2);
+    });
+    go_on();
+    waits.join();
+    backgroundtask_join_object(&other);
+    EXPECT_EQ(s_done, 3);
+
+    // A task that asks for its own object doesn't wait for itself.
+    backgroundtask* request = nullptr;
+    const auto ask = [](void* x, void*, backgroundtask*) -> void* {
+        backgroundtask_join_object(x);
+        backgroundtask_purge_object(x);
+        ++s_done;
+        return nullptr;
+    };
+    ASSERT_EQ(backgroundtask_execute(&object, nullptr,
+                                     (method)(void* (*)(void*, void*, backgroundtask*))ask, nullptr,
+                                     &request, nullptr),
+              0);
+    backgroundtask_join(request);
+    EXPECT_EQ(s_done, 4);
+
+    for (int i = 0; i < 1500; ++i) // more than it remembers
+        add(&object);
+    backgroundtask_join_object(&object);
+    EXPECT_EQ(s_done, 1504);
+    EXPECT_EQ(backgroundtask_join(request), -1);
+}
+
+// Those that run end, those that wait never begin.
 TEST_F(BackgroundTask, TakesNothingWhileTheProgramEnds) {
     occupy();
     backgroundtask* const waiting = add();
+    receiver* const worker = receiver_new("worker");
+    backgroundtask* message = nullptr;
+    ASSERT_EQ(backgroundtask_execute_method(worker, gensym("work"), 0, nullptr, nullptr, nullptr, 0,
+                                            nullptr, &message, nullptr),
+              0);
+    BlockedThread joiner([&] { EXPECT_EQ(backgroundtask_join(waiting), 0); });
+    BlockedThread end(backgroundtask_terminate);
     s_goon.release(4);
-    backgroundtask_terminate();
-    EXPECT_EQ(
-        backgroundtask_execute(nullptr, nullptr, (method)count_done, nullptr, nullptr, nullptr),
-        -1);
-    EXPECT_EQ(backgroundtask_join(waiting), -1);
+    end.join();
+    joiner.join();
+    EXPECT_EQ(s_done, 0);
+    EXPECT_EQ(s_completed, 4);
+    EXPECT_EQ(heard(), "");
+    for (backgroundtask* const each : {waiting, message}) {
+        EXPECT_EQ(each->state, 0);
+        EXPECT_EQ(backgroundtask_join(each), -1);
+    }
+    backgroundtask_purge_object(worker); // which doesn't wait for it
+    object_free(worker);
     backgroundtask_init();
     backgroundtask_join(add());
-    EXPECT_GE(s_done, 1);
+    EXPECT_EQ(s_done, 1);
+    EXPECT_EQ(s_completed, 5);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <map>
+#include <sched.h>
 #include <set>
 #include <thread>
 
@@ -61,6 +62,31 @@ TEST_F(Parallel, RunsTheLastShareOnTheCallerAndTheOthersOnThreadsThatStay) {
         ASSERT_EQ(sysparallel_task_execute(x), 0);
         EXPECT_EQ(threads(8), first);
     }
+}
+
+// Where the system lets nobody go first, that is said once.
+TEST_F(Parallel, RunsImportantSharesBeforeOthers) {
+    const auto policy = [](sysparallel_worker* worker) {
+        sched_param param{};
+        sched_getparam(0, &param);
+        ((int*)worker->data)[worker->id] =
+            (sched_getscheduler(0) & ~SCHED_RESET_ON_FORK) * 100 + param.sched_priority;
+    };
+    bool allowed = false;
+    std::thread([&] {
+        const sched_param param{5};
+        allowed = !sched_setscheduler(0, SCHED_FIFO | SCHED_RESET_ON_FORK, &param);
+    }).join();
+    int seen[2] = {-1, -1};
+    auto* const x = sysparallel_task_new(seen, (method)(void (*)(sysparallel_worker*))policy, 2);
+    made.push_back(x);
+    x->priority = SYSPARALLEL_PRIORITY_HIGH;
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_EQ(sysparallel_task_execute(x), 0);
+        EXPECT_EQ(seen[0], allowed ? SCHED_FIFO * 100 + 5 : 0);
+        EXPECT_EQ(seen[1], 0); // the caller stays what it is
+    }
+    EXPECT_EQ(posted(), allowed ? "" : "set_threadpolicy() time constraint failed. 1");
 }
 
 TEST_F(Parallel, RunsAsManySharesAsAskedFor) {

@@ -119,10 +119,10 @@ TEST_F(PolledScheduler, SaysThatItStopsAndGoesOn) {
     EXPECT_EQ(s_told, "Choose Resume to restart the scheduler.|schedsuspended|schedresumed|");
 
     void* const owner = new_receiver();
-    const auto at = [owner](double milliseconds) {
+    const auto at = [this, owner](double milliseconds) {
         struct clock* const made = clock_new(
             owner, (method) + [](void*) {});
-        clock_delay(made, milliseconds);
+        clock_fset(made, now() + milliseconds);
         return made;
     };
     struct clock *const later = at(50), *const soon = at(20);
@@ -138,7 +138,7 @@ TEST_F(PolledScheduler, SaysThatItStopsAndGoesOn) {
             sscanf(lines[(size_t)i + 1].c_str(), "%ld: t %lf %lf", &number[i], &key[i], &time[i]),
             3);
     EXPECT_EQ(number[0] * 10 + number[1], 12);
-    EXPECT_NEAR(time[1] - time[0], 30, 5);
+    EXPECT_DOUBLE_EQ(time[1] - time[0], 30);
     for (struct clock* each : {later, soon})
         freeobject(each);
     object_free(owner);

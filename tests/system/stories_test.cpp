@@ -76,8 +76,6 @@ TEST_F(SystemStories, OfClocksAndQueues) {
             double now = 0;
             scheduler_gettime(s_own, &now);
             scheduler_run(s_own, now + time);
-            scheduler_gettime(s_own, &now);
-            return now;
         });
     add(
         "shift", +[](double time) { scheduler_shift(s_own, time); });

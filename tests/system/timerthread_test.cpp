@@ -1,5 +1,7 @@
 #include "kernel/upcalls.h"
 #include "tests/support/scheduler.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/eventcontext.h"
 #include "zub/object.h"
@@ -10,8 +12,11 @@
 #include <atomic>
 #include <cstring>
 #include <deque>
+#include <filesystem>
+#include <fstream>
 #include <string>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -228,6 +233,90 @@ TEST_F(TimerThread, PublishesItsServicesToTheAudioEngine) {
     EXPECT_EQ(record->settakeover(0), 0);
     EXPECT_GE(systimer_gettime(), record->time);
     freeobject(timer);
+}
+
+// Whoever drives the time, somebody runs the clocks, also after overdrive was switched meanwhile.
+TEST_F(TimerThread, RunsClocksWhoeverDrivesTheTime) {
+    static const char* ranby;
+    static bool engine;
+    static takeover* record;
+    record = static_cast<takeover*>(gensym("__takeover")->thing);
+    struct clock* const timer = clock_new(
+        nullptr, (method) + [](void*) {
+            ranby = engine ? "engine" : systhread_istimerthread() ? "timer thread" : "main thread";
+        });
+    engine = false;
+    systimer_start();
+    double last = systimer_gettime();
+    const struct {
+        char taken, overdrive;
+        const char* ranby;
+    } steps[] = {
+        {0, 0, "main thread"}, {0, 1, "timer thread"}, {1, 1, "engine"}, {0, 1, "timer thread"},
+        {1, 1, "engine"},      {1, 0, "main thread"},  {1, 1, "engine"}, {1, 0, "main thread"},
+        {0, 0, "main thread"}, {1, 0, "main thread"},  {1, 1, "engine"}, {0, 1, "timer thread"},
+    };
+    for (const auto& step : steps) {
+        SCOPED_TRACE(&step - steps);
+        record->settakeover(step.taken);
+        sched_preempt(g_zub_preempt, step.overdrive); // as the command does
+        g_zub_preempt = step.overdrive;
+        EXPECT_GE(clock_returntime(), last);
+        ranby = nullptr;
+        s_triggers = 0;
+        clock_fdelay(timer, 2);
+        if (!strcmp(step.ranby, "engine")) {
+            record->time += 700; // it may be far ahead
+            engine = true;
+            record->takeaction();
+            engine = false;
+            EXPECT_EQ(s_triggers, 0);
+            last = record->time - 2;
+        } else {
+            wait_until([&] { return !clock_isset_nolock(timer) || s_triggers > 0; });
+            EXPECT_EQ(s_triggers > 0, !step.overdrive);
+            if (s_triggers > 0)
+                sched_poll(1);
+            last = systimer_gettime() - 2;
+        }
+        wait_until([] { return ranby != nullptr; });
+        EXPECT_STREQ(ranby, step.ranby);
+    }
+    freeobject(timer);
+}
+
+// At the end of the program the audio stops, and nothing starts the thread again.
+TEST_F(TimerThread, StaysAwayWhenTheProgramEnds) {
+    static long dspstate;
+    const auto end = [] {
+        zubclass* const c = class_new("dsp", nullptr, nullptr, sizeof(object), nullptr, 0);
+        const auto set = [](void*, void*, long, atom* value) {
+            dspstate = atom_getlong(value);
+            return 0l;
+        };
+        class_addattr(c, attr_offset_new("attr_dspstate", gensym("long"), 0, nullptr,
+                                         (method)(long (*)(void*, void*, long, atom*))set, 0));
+        gensym("dsp")->thing = object_alloc(c);
+        dspstate = 1;
+        const auto runs = [] {
+            for (const auto& each : std::filesystem::directory_iterator("/proc/self/task")) {
+                std::string name;
+                std::getline(std::ifstream(each.path() / "comm"), name);
+                if (name == "zub timer")
+                    return true;
+            }
+            return false;
+        };
+        g_zub_preempt = 1;
+        systimer_start();
+        wait_until(runs);
+        sched_close();
+        bool good = !runs() && dspstate == 0;
+        sched_set_takeover(1);
+        sched_set_takeover(0);
+        _exit(good && !runs() ? 0 : 1);
+    };
+    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(TimerThread, LetsTheAudioEngineRestBetweenClocks) {

@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
 #include "tests/support/folder.h"
+#include "tests/support/texts.h"
 #include "tests/support/toldstory.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
@@ -111,9 +112,7 @@ TEST_F(Drags, AreToldAsStored) {
     story.state = [] { return ToldStory::State(); };
     story.told = [this] {
         std::string all = std::exchange(s_heard, {});
-        for (size_t at; (at = all.find(folder.string())) != std::string::npos;)
-            all.replace(at, folder.string().size(), "FOLDER");
-        return all;
+        return replaced(all, folder.string(), "FOLDER");
     };
     story.begin = [&] {
         if (recipient)

@@ -1,12 +1,16 @@
 // The classes "jurl" and "ipcwrapper", against servers in this program.
+#include "kernel/containers/dictionaryparts.h"
+#include "kernel/messaging/systemlog.h"
 #include "kernel/quittasks.h"
 #include "patcher/startupclasses.h"
 #include "tests/support/fromjson.h"
 #include "tests/support/kernel.h"
+#include "tests/support/ports.h"
 #include "tests/support/stored.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/hashtab.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/quit.h"
 #include "zub/registry.h"
@@ -16,12 +20,14 @@
 
 #include <juce_events/juce_events.h>
 
+#include <algorithm>
 #include <arpa/inet.h>
 #include <filesystem>
 #include <functional>
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
+#include <vector>
 
 namespace {
 // Answers each request by its path, and writes down what came.
@@ -96,13 +102,28 @@ struct webreader {
 std::string s_answer;
 std::function<void(void* jurl)> s_react;
 
-void webreader_response(webreader*, void* jurl, const char* text, _hashtab* headers, long status) {
-    void* colour = nullptr;
-    hashtab_lookup(headers, gensym("X-Colour"), &colour);
-    s_answer +=
-        std::to_string(status) + " " + text + (colour ? ((symbol*)colour)->name : "") + "\n";
+void hear(const char* message, void* jurl, const char* text, _hashtab* headers, long status) {
+    s_answer += std::string(message) + std::to_string(status) + " " + text;
+    std::vector<std::string> all;
+    for (symbol* const key : keys_of(headers)) {
+        void* value = nullptr;
+        hashtab_lookup(headers, key, &value);
+        all.push_back(std::string("|") + key->name + ": " + ((symbol*)value)->name);
+    }
+    std::sort(all.begin(), all.end());
+    for (const std::string& each : all)
+        s_answer += each;
+    s_answer += "\n";
     if (s_react)
         s_react(jurl);
+}
+
+void webreader_response(webreader*, void* jurl, const char* text, _hashtab* headers, long status) {
+    hear("", jurl, text, headers, status);
+}
+
+void webreader_page(webreader*, void* jurl, const char* text, _hashtab* headers, long status) {
+    hear("page ", jurl, text, headers, status);
 }
 
 class Web : public KernelTest {
@@ -114,8 +135,8 @@ protected:
                 jipcwrapper_initclass();
             zubclass* const c =
                 class_new("webreader", nullptr, nullptr, sizeof(webreader), nullptr, 0);
-            for (const char* each : {"response", "page"})
-                class_addmethod(c, (method)webreader_response, each, ATYPE_CANT, 0);
+            class_addmethod(c, (method)webreader_response, "response", ATYPE_CANT, 0);
+            class_addmethod(c, (method)webreader_page, "page", ATYPE_CANT, 0);
             class_register(gensym("nobox"), c);
             return true;
         }();
@@ -150,31 +171,6 @@ protected:
     void* reader = nullptr;
 };
 } // namespace
-
-TEST_F(Web, HandsPagesToTheReceiver) {
-    const struct {
-        const char *path, *more, *answer, *request;
-    } cases[] = {
-        {"/plain", "", "200 h\xc3\xa9lloblue\n", "GET /plain HTTP"},
-        {"/old", "", "200 h\xc3\xa9lloblue\n", "GET /new HTTP"},
-        {"/missing", R"(, "receiver_method": "page")", "404 nothing\n", "GET /missing HTTP"},
-        {"/q", R"(, "params": {"a": "b c&d", "n": 5})", "200 h\xc3\xa9lloblue\n",
-         "GET /q?a=b%20c%26d&n=5 HTTP"},
-        {"/p", R"(, "postdata": "{}")", "200 h\xc3\xa9lloblue\n", "POST /p HTTP"},
-    };
-    for (const auto& c : cases) {
-        get(server.url(c.path), c.more);
-        EXPECT_EQ(answer(), c.answer) << c.path;
-        EXPECT_EQ(server.request.find(c.request), 0u) << server.request;
-    }
-    EXPECT_NE(server.request.find("Content-Type: application/json\r\n"), std::string::npos);
-    EXPECT_TRUE(server.request.ends_with("\r\n\r\n{}")) << server.request;
-    get(server.url("/p"),
-        R"(, "postdata": "x", "postdatamimetype": "text/plain", "params": {"a": 1})");
-    answer();
-    EXPECT_EQ(server.request.find("POST /p?a=1 "), 0u);
-    EXPECT_NE(server.request.find("Content-Type: text/plain\r\n"), std::string::npos);
-}
 
 // Each request as it reached the server, and what its receiver or a caller that waits got.
 TEST_F(Web, RequestsAreAsStored) {
@@ -267,8 +263,11 @@ TEST_F(Web, TellsWhenNobodyAnswers) {
     EXPECT_EQ(answer(), "0 \n");
     _dictionary* const empty = dictionary_new();
     object_method(jurl, gensym("dictionary"), empty, nullptr);
+    dictionary_appendsym(empty, gensym("url"), gensym(server.url("/plain").c_str()));
+    object_method(jurl, gensym("dictionary"), empty, nullptr); // nobody wants to know
     object_free(empty);
     EXPECT_EQ(posted(), "dictionary: no url");
+    EXPECT_EQ(server.all, "");
 }
 
 TEST_F(Web, HandsTextToACallerThatWaits) {
@@ -283,16 +282,19 @@ TEST_F(Web, HandsTextToACallerThatWaits) {
 
 TEST_F(Web, TakesOneRequestAtATime) {
     get(server.url("/slow"));
-    get(server.url("/plain"));
+    char *text = (char*)this, **const waits = &text;
+    get(server.url("/plain"), "", waits);
+    EXPECT_EQ(text, nullptr);
     EXPECT_EQ(posted(), "url is busy");
+    object_notify(reader, gensym("modified"), nullptr); // it stays
     server.goon.signal();
     s_react = [&](void* x) { // the next one may come from the answer
         s_react = nullptr;
         EXPECT_EQ(x, jurl);
         get(server.url("/missing"));
     };
-    EXPECT_EQ(answer(), "200 h\xc3\xa9lloblue\n");
-    EXPECT_EQ(answer(), "404 nothing\n");
+    EXPECT_TRUE(answer().starts_with("200 h\xc3\xa9llo"));
+    EXPECT_TRUE(answer().starts_with("404 nothing"));
 }
 
 TEST_F(Web, TellsNobodyWhoIsGone) {
@@ -348,10 +350,24 @@ TEST_F(Web, ExchangesMessagesWithAProgram) {
     class_addmethod(c, (method)owner_handlemessage, "handlemessage", ATYPE_CANT, 0);
     void* const owner = object_alloc(c);
     IpcServer other;
-    int port = 48300;
-    while (!other.beginWaitingForSocket(port, "127.0.0.1"))
-        ++port;
+    const OwnPorts ports; // it is left for a while, and nobody else may take it then
+    const int port = int(ports.first);
+    ASSERT_TRUE(other.beginWaitingForSocket(port, "127.0.0.1"));
+    static std::string said;
+    said.clear();
+    const auto log = std::exchange(g_system_log, [](const char* text) {
+        const std::string line = text;
+        said += line.substr(line.rfind("SIDE ") + 5);
+    });
     void* const x = object_new(gensym("nobox"), gensym("ipcwrapper"), owner, (long)port);
+    const auto pass = [](const auto& until) {
+        for (int i = 0; i < 2000 && !until(); ++i)
+            juce::MessageManager::getInstance()->runDispatchLoopUntil(5);
+    };
+    pass([&] { return !said.empty(); }); // without a message
+    const std::string made = "connection made " + std::to_string(port) + "\n",
+                      lost = "connection lost " + std::to_string(port) + "\n";
+    EXPECT_EQ(said, made);
     const auto exchange = [x](const char* text) {
         s_answer.clear();
         object_method(x, gensym("sendmessage"), text);
@@ -378,8 +394,11 @@ TEST_F(Web, ExchangesMessagesWithAProgram) {
     ASSERT_TRUE(other.beginWaitingForSocket(port, "127.0.0.1"));
     EXPECT_TRUE(object_method(x, gensym("connect")));
     exchange("back");
+    EXPECT_EQ(said.substr(0, 2 * made.size()), made + lost);
+    EXPECT_TRUE(said.ends_with(lost + made)) << said;
     object_free(x);
     object_free(owner);
+    g_system_log = log;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

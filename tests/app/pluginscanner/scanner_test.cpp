@@ -2,6 +2,7 @@
 // what stands in its files afterwards, step by step, as in steps.txt.
 #include "tests/support/folder.h"
 #include "tests/support/stored.h"
+#include "tests/support/texts.h"
 
 #include <gtest/gtest.h>
 #include <juce_core/juce_core.h>
@@ -83,8 +84,7 @@ protected:
         std::string said = run(arguments);
         said += known();
         said += notes();
-        for (size_t at = 0; (at = said.find(folder.string(), at)) != said.npos;)
-            said.replace(at, folder.string().size(), "HOME");
+        said = replaced(said, folder.string(), "HOME");
         for (const std::string& line : lines_of(said))
             result += "  " + line + "\n";
     }

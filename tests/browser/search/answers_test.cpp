@@ -13,6 +13,7 @@
 #include "tests/support/fromjson.h"
 #include "tests/support/kept.h"
 #include "tests/support/stored.h"
+#include "tests/support/texts.h"
 #include "zub/dictionary.h"
 #include "zub/object.h"
 #include "zub/path.h"
@@ -150,8 +151,7 @@ TEST_F(SearchAnswers, AreThoseStored) {
     path_restoredefault(0);
     path_deletefolder(product_folder(), "collections");
     for (const std::string& each : {here, folder.string()})
-        for (size_t at = 0; (at = all.find(each, at)) != all.npos;)
-            all.replace(at, each.size(), "...");
+        all = replaced(all, each, "...");
     expect_stored("tests/browser/search/answers.txt", all);
 }
 

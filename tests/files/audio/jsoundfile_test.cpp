@@ -51,13 +51,14 @@ protected:
                                    (long)values.size() / channels, channels, bits, floats);
     }
 
-    // One channel behind the header that plug-ins write.
+    // Samples behind the header that plug-ins write.
     void put(const char* name, const char (&type)[5], uint32_t format, long size,
-             const std::string& samples) {
+             const std::string& samples, long channels = 1) {
         write(name, "");
         sysfile* file = nullptr;
         ASSERT_EQ(path_opensysfile(name, id(), &file, SYSFILE_WRITE), 0);
-        sndfile_writeheader(file, filetype(type), (int64_t)samples.size(), 1, size, 48000, format);
+        sndfile_writeheader(file, filetype(type), (int64_t)samples.size(), channels, size, 48000,
+                            format);
         sysfile_close(file);
         write(name, TestFolder::read(name) + samples);
     }
@@ -432,6 +433,21 @@ TEST_F(SoundFiles, ReadSamplesBehindOurHeaders) {
         EXPECT_NEAR(read[0], 0.5, 0.02);
         EXPECT_NEAR(read[1], -0.5, 0.02);
         EXPECT_EQ(read[2], 0);
+
+        // Two channels, of which the third has nothing.
+        const std::string up = each.samples.substr(0, (size_t)each.size),
+                          down = each.samples.substr((size_t)each.size);
+        put(each.name, each.type, each.format, each.size,
+            up + down + down + down + up + up + down + up, 2);
+        ASSERT_EQ(open(each.name), 0);
+        EXPECT_EQ(get("getlength"), 4);
+        EXPECT_EQ(get("getchannelcount"), 2);
+        EXPECT_EQ(get("getsr"), 48000);
+        float two[12];
+        object_method(x, "readfloats"_sym, two, 1L, 4L, 3L);
+        const double expected[] = {-0.5, -0.5, 0, 0.5, 0.5, 0, -0.5, 0.5, 0, 0, 0, 0};
+        for (size_t i = 0; i < 12; ++i)
+            EXPECT_NEAR(two[i], expected[i], 0.02) << i;
     }
 }
 

@@ -1,6 +1,7 @@
 #include "files/bytes/toolfile.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/kept.h"
 #include "tests/support/stored.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
@@ -49,6 +50,7 @@ TEST_F(ToolFile, ReadsWhatItWrote) {
     toolfile_freedata(file);
     object_free(file);
     EXPECT_EQ(toolfile_new("missing", id(), 0), nullptr);
+    EXPECT_FALSE(keeps_something([&] { toolfile_new("missing", id(), 0); }));
 }
 
 // Each step: what the call answers, and what it leaves.
@@ -78,8 +80,10 @@ TEST_F(ToolFile, TellsWhatWorkedAtEachStep) {
     step("flush again", toolfile_flush(file));
     step("back to 2", toolfile_seek(file, 2));
     step("another", toolfile_putc(file, 'c'));
+    step("on to 5", toolfile_seek(file, 5)); // which writes what waits
+    step("and another", toolfile_putc(file, 'e'));
     object_free(file);
-    EXPECT_EQ(read("data"), "aac" + std::string(509, 'a') + "b");
+    EXPECT_EQ(read("data"), "aacaae" + std::string(506, 'a') + "b");
 
     result += "a file that is read\n";
     file = toolfile_new("data", id(), 0);

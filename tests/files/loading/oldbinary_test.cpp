@@ -1,12 +1,16 @@
 #include "files/loading/oldbinary.h"
+#include "kernel/upcalls.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/receiver.h"
 #include "zub/binbuf.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
+#include "zub/sysmem.h"
 
 #include <cstring>
+#include <utility>
 
 class OldBinary : public FolderTest {
 protected:
@@ -83,6 +87,9 @@ TEST_F(OldBinary, BearsDamagedFiles) {
         {header + "\x34\xFF\xFF\xFF\xFF"s, "s", ""},
         {header + "\x70x\0\x75"s, "sx sx", ""},
         {header + "\x14\x01"s, "l-255", ""},
+        {header + "\x13\x52"s, "l0 l2", "bf_getlong: data size error 3"},
+        {header + "\x28\x00\x00\xC0\x3F"s, "f1.5", "unknown floating-point size"},
+        {header + "\xD1\0001-x\0"s, describe({dollar_symbol_atom("1-x")}), ""},
         {"\0\0\0\1abc"s, "", "given: can't read old format files"},
         {"\4\0\0\0\x51"s, "", "given: bad magic number"},
         {"\2"s, "", "given: error 0 reading file"},
@@ -93,6 +100,28 @@ TEST_F(OldBinary, BearsDamagedFiles) {
     }
 }
 
+TEST_F(OldBinary, WarnsOfWhatDoesNotFit) {
+    const std::string bytes = written({long_atom(5000000000), typed_atom(ATYPE_OBJ, 0)});
+    const std::string told = posted();
+    EXPECT_NE(told.find("atom contains value too big"), std::string::npos) << told;
+    EXPECT_NE(told.find("bf_putatom"), std::string::npos) << told;
+    EXPECT_EQ(readback(header + bytes), "l705032704"); // its lower half
+    const char* const name = "a name of more than thirty-two letters";
+    ASSERT_EQ(bf_opentowrite(name, id(), 1), 0);
+    EXPECT_EQ(listing().find("binary"), 0u); // beside it, until it is whole
+    EXPECT_EQ(bf_closewrite(), 0);
+    EXPECT_EQ(read(name), header);
+    long newform = 7;
+    EXPECT_EQ(bf_newformat(name, id(), &newform), 0);
+    EXPECT_EQ(newform, 1);
+    write("old", std::string("\0\0\0\1", 4));
+    EXPECT_EQ(bf_newformat("old", id(), &newform), 0);
+    EXPECT_EQ(newform, 0);
+    posted();
+    EXPECT_EQ(bf_newformat("missing", id(), &newform), 1);
+    EXPECT_NE(posted().find("missing: error"), std::string::npos);
+}
+
 TEST_F(OldBinary, EvaluatesAFile) {
     receiver* const ear = receiver_new("ear");
     heard(); // what others left
@@ -101,6 +130,36 @@ TEST_F(OldBinary, EvaluatesAFile) {
     const atom arguments[] = {long_atom(1000), long_atom(7)}; // the first one is "$0"
     bf_fastload("patch", id(), 1, 2, arguments);
     EXPECT_EQ(heard(), "ear: hear 7");
+    // The same in memory, as in old collectives, and in a file that is protected.
+    const std::string bytes = read("patch");
+    const sysmem_handle memory = sysmem_newhandle(bytes.size());
+    memcpy(*memory, bytes.data(), bytes.size());
+    bf_singlefast(memory, (long)bytes.size(), 2, arguments);
+    EXPECT_EQ(heard(), "ear: hear 7");
+    EXPECT_EQ(g_zub_no_unlock, 0);
+    EXPECT_EQ(bf_singlefast(memory, -1, 2, arguments), nullptr);
+    **memory = 9;
+    EXPECT_EQ(bf_singlefast(memory, (long)bytes.size(), 2, arguments), nullptr);
+    EXPECT_EQ(heard(), "");
+    sysmem_freehandle(memory);
+    write("protected", "\3" + bytes.substr(1));
+    bf_fastload("protected", id(), 1, 2, arguments);
+    EXPECT_EQ(heard(), "ear: hear 7");
+    EXPECT_EQ(std::exchange(g_zub_no_unlock, 0), 1);
+
+    static std::string s_table;
+    const auto before =
+        std::exchange(g_upcalls.tabfromhandle, [](char** numbers, long count) -> void* {
+            s_table = std::to_string(count) + ": " + std::to_string(((int64_t*)*numbers)[1]);
+            return &s_table;
+        });
+    written({symbol_atom("table"), long_atom(5), long_atom(-6)});
+    EXPECT_EQ(bf_fastload("patch", id(), 1, 0, nullptr), &s_table);
+    EXPECT_EQ(s_table, "2: -6");
+    g_upcalls.tabfromhandle = before;
+    posted();
+    EXPECT_EQ(bf_fastload("missing", id(), 1, 0, nullptr), nullptr);
+    EXPECT_NE(posted().find("missing: can't open, error"), std::string::npos);
     write("bad", "\4\1\1\1");
     EXPECT_EQ(bf_fastload("bad", id(), 1, 0, nullptr), nullptr);
     EXPECT_EQ(posted(), "bad: can't open, bad header.");

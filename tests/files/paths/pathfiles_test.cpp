@@ -1,6 +1,8 @@
 #include "files/paths/disktree.h"
 #include "files/paths/fileref.h"
 #include "files/paths/pathobject.h"
+#include "files/paths/replacetext.h"
+#include "files/paths/writingthread.h"
 #include "files/types/filetags.h"
 #include "files/types/filetype.h"
 #include "tests/support/failing.h"
@@ -16,6 +18,7 @@
 #include <fcntl.h>
 #include <fstream>
 #include <functional>
+#include <mutex>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -502,6 +505,31 @@ TEST_F(PathFiles, TellAllOfEveryItem) {
     step("replace a file", pathobject_createfolder(&record, "text.txt", &made, 1));
     step("delete an empty folder", pathobject_deletefile(&record, "new"));
     expect_stored("tests/files/paths/items.txt", result);
+}
+
+// While the disk is busy, only the last text of each file waits.
+TEST_F(PathFiles, AreWrittenLaterAsTheyWereLast) {
+    std::mutex busy;
+    busy.lock();
+    writing_add([&] { std::lock_guard wait(busy); });
+    const auto save = [this](const char* name, const std::string& text) {
+        const sysmem_handle held = sysmem_newhandle(text.size());
+        memcpy(*held, text.data(), text.size());
+        replace_textfile_later(name, id(), filetype("TEXT"), held, 1);
+    };
+    save("a", "old");
+    save("b", "b's");
+    save("a", "new and longer");
+    save("b", "b");
+    EXPECT_EQ(listing(), "");
+    busy.unlock();
+    writing_finish();
+    EXPECT_EQ(listing(), "a b");
+    EXPECT_EQ(read("a"), "new and longer");
+    EXPECT_EQ(read("b"), "b");
+    save("missing/c", "c");
+    writing_finish();
+    EXPECT_NE(posted().find("writing missing/c"), std::string::npos);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -2,6 +2,7 @@
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/upcalls.h"
 #include "tests/support/folder.h"
+#include "tests/support/texts.h"
 #include "zub/retired.h"
 #include "zub/symbol.h"
 
@@ -24,12 +25,6 @@ std::string absolute(t_pathid id) {
     char name[PATH_NAME_SIZE] = "";
     path_topathname(id, nullptr, name);
     return name;
-}
-
-std::string replaced(std::string text, const std::string& from, const std::string& to) {
-    for (size_t at = 0; (at = text.find(from, at)) != std::string::npos; at += to.size())
-        text.replace(at, from.size(), to);
-    return text;
 }
 
 } // namespace

@@ -6,6 +6,7 @@
 #include "kernel/upcalls.h"
 #include "tests/files/support/calls.h"
 #include "tests/support/atoms.h"
+#include "tests/support/texts.h"
 #include "zub/class.h"
 #include "zub/textpreferences.h"
 
@@ -170,12 +171,15 @@ TEST_F(SearchCalls, AreAsStored) {
     story.verbs["another_program_writes"] = [this](const ToldStory::Words& w) { // FILE TEXT
         t_pathid place = 0;
         char path[PATH_NAME_SIZE];
-        std::string text = w[1];
-        for (size_t at; (at = text.find('~')) != text.npos;)
-            text.replace(at, 1, folder);
+        std::string text = replaced(w[1], "~", folder);
         ASSERT_EQ(preferences_path(nullptr, 1, &place), 0);
         ASSERT_EQ(path_toabsolutesystempath(place, w[0].c_str(), path), 0);
         std::ofstream(path) << text;
+    };
+    story.verbs["fill_slots"] = [this](const ToldStory::Words& w) { // FOLDER COUNT
+        for (long i = std::stol(w[1]); i > 0; --i)
+            path_setprefstring(1, i, (folder.string() + w[0].substr(1)).c_str(), 0,
+                               std::to_string(i).c_str(), 0);
     };
     story.verbs["alone"] = [](const ToldStory::Words& w) { g_collective_exclusive = w[0] == "1"; };
     story.verbs["slowly"] = [](const ToldStory::Words& w) {

@@ -6,11 +6,16 @@
 #include "tests/files/support/search.h"
 #include "tests/support/atoms.h"
 #include "tests/support/stored.h"
+#include "tests/support/texts.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/eventcontext.h"
 #include "zub/fileformat.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
+#include "zub/sysmem.h"
 
 #include <chrono>
 #include <cstring>
@@ -595,9 +600,66 @@ TEST_F(SearchPath, IsTold) {
     std::string told = posted();
     before ? setenv("TZ", zone.c_str(), 1) : unsetenv("TZ");
     tzset();
-    for (size_t at; (at = told.find(folder)) != std::string::npos;)
-        told.replace(at, folder.string().size(), "FOLDER");
+    told = replaced(told, folder, "FOLDER");
     expect_stored("tests/files/searchpath/told.txt", told + "\n");
+}
+
+// While a patcher is made, its collective's folder counts, or else those of the project.
+TEST_F(SearchPath, IsThatOfTheWorkAround) {
+    struct owner {
+        object ob;
+        int64_t vol;
+    };
+    static t_pathid s_folder;
+    static void* s_project;
+    zubclass* const c = class_new("contextowner", nullptr, nullptr, sizeof(owner), nullptr, 0);
+    class_addattr(
+        c, attr_offset_new("vol", gensym("long"), 0, nullptr, nullptr, offsetof(owner, vol)));
+    class_addmethod(
+        c,
+        (method) +
+            [](void*, long* count, t_pathid** ids) {
+                *ids = (t_pathid*)sysmem_newptr(2 * sizeof(t_pathid));
+                (*ids)[0] = (*ids)[1] = s_folder;
+                *count = 2;
+            },
+        "getsearchpath", ATYPE_CANT, 0);
+    auto* const x = (owner*)object_alloc(c);
+    const kernel_upcalls upcalls = g_upcalls;
+    g_upcalls.xpcoll_fromvolid = [](short id) { return id == 5 ? (void*)&s_folder : nullptr; };
+    g_upcalls.xpcoll_gettemppath_forinstance = [](void*) { return (short)s_folder; };
+    g_upcalls.event_getproject = [](void**) { return s_project; };
+    s_folder = id("a");
+    const auto ask = [] {
+        long count = 7;
+        t_pathid* ids = nullptr;
+        EXPECT_EQ(path_getsearchpath_forcontext(&count, &ids), count);
+        const long answer = count && ids[count - 1] != s_folder ? -1 : count;
+        sysmem_freeptr(ids);
+        return answer;
+    };
+    s_project = x;
+    EXPECT_EQ(ask(), 0); // nobody works
+    const struct {
+        uint64_t context;
+        int64_t volume;
+        void* project;
+        long answer;
+    } cases[] = {
+        {EVENTCONTEXT_PATCHER, 5, x, 1},       {EVENTCONTEXT_PATCHER, 6, x, 2},
+        {EVENTCONTEXT_PATCHER, 0, nullptr, 0}, {EVENTCONTEXT_UI, 5, x, 2},
+        {EVENTCONTEXT_UI, 5, nullptr, 0},
+    };
+    for (const auto& each : cases) {
+        x->vol = each.volume;
+        s_project = each.project;
+        eventcontext_begin(each.context, EVENTVARIANT_NONE, nullptr, x);
+        EXPECT_EQ(ask(), each.answer) << each.context << " " << each.volume;
+        eventcontext_end();
+    }
+    g_upcalls = upcalls;
+    object_free(x);
+    class_free(c);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -6,6 +6,7 @@
 #include "files/watching/foldernotice.h"
 #include "platform/bundle.h"
 #include "tests/support/stored.h"
+#include "tests/support/texts.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/object.h"
@@ -145,8 +146,7 @@ std::string CallStories::masked(std::string text) const {
     for (const auto& [from, to] : {std::pair<std::string, std::string>{folder.string(), "~"},
                                    {getenv("HOME"), "HOME"},
                                    {fs::current_path(), "PROGRAM"}})
-        for (size_t at = 0; (at = text.find(from, at)) != text.npos;)
-            text.replace(at, from.size(), to);
+        text = replaced(text, from, to);
     std::string own = disk_lastname(bundle_folder(bundle_main())); // folders are named after it
     for (const char* const place : {"/.config/Velloc/", "/Documents/"})
         if (const size_t at = text.find(place + own); at != text.npos)
@@ -154,8 +154,7 @@ std::string CallStories::masked(std::string text) const {
     for (const char separator : {':', '\\'}) { // of other forms
         std::string from = folder.string().substr(1);
         std::replace(from.begin(), from.end(), '/', separator);
-        for (size_t at = 0; (at = text.find(from, at)) != text.npos;)
-            text.replace(at, from.size(), "~");
+        text = replaced(text, from, "~");
     }
     return text;
 }

@@ -1,7 +1,9 @@
 #include "files/paths/fileref.h"
+#include "files/searchpath/searchpath.h"
 #include "tests/files/support/search.h"
 #include "tests/support/atoms.h"
 #include "tests/support/stored.h"
+#include "zub/attr.h"
 #include "zub/fileformat.h"
 #include "zub/filekind.h"
 #include "zub/object.h"
@@ -223,6 +225,17 @@ TEST_F(FileFormat, KindsOfAFolderReachThreeLevelsDown) {
         EXPECT_EQ(filekind_getname("a.zubpat", id(c.folder), &kind), 0);
         EXPECT_STREQ(kind->name, c.kind) << c.folder;
     }
+    filekind* example = nullptr;
+    ASSERT_EQ(filekind_getobj("a.zubpat", id("examples"), &example), 0);
+    path_build(&s_pathlist_search, id("examples"), 0);
+    t_pathid known = 0; // of that name, wherever it is searched
+    EXPECT_EQ(path_sysnameinpath("examples", &known), 0);
+    EXPECT_EQ(object_attr_getlong(example, gensym("definedpath")), known);
+    path_removefromlist(&s_pathlist_search, id("examples"));
+    EXPECT_EQ(object_attr_getsym(example, gensym("parent")), gensym("patcher"));
+    ASSERT_EQ(filekind_getobj("a.zubpat", id("other"), &example), 0);
+    EXPECT_EQ(object_attr_getlong(example, gensym("definedpath")), 0);
+    EXPECT_EQ(object_attr_getsym(example, gensym("parent")), gensym(""));
     EXPECT_EQ(filekind_getname("examples", id(), &kind), -1);
     EXPECT_STREQ(kind->name, "folder");
     write("x.nothing", "\1");

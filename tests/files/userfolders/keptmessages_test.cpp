@@ -9,6 +9,7 @@
 #include "tests/files/support/search.h"
 #include "tests/support/atoms.h"
 #include "tests/support/stored.h"
+#include "tests/support/texts.h"
 #include "zub/class.h"
 #include "zub/fileformat.h"
 #include "zub/loader.h"
@@ -67,8 +68,7 @@ protected:
     void add(std::string text) {
         for (const auto& [place, name] :
              {std::pair(folder.string(), "FOLDER"), {std::string(getenv("HOME")), "HOME"}})
-            for (size_t at; (at = text.find(place)) != std::string::npos;)
-                text.replace(at, place.size(), name);
+            text = replaced(text, place, name);
         result += text + "\n";
     }
     std::string kept(const char* name) {

@@ -10,7 +10,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdio>
+#include <sys/inotify.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 namespace {
 
@@ -62,6 +65,7 @@ protected:
             for (const auto& [name, each] : listeners)
                 if (foldernotice_left(each.notice))
                     all[name] = "left";
+            all.merge(watches());
             return all;
         };
         const auto begin = story.begin;
@@ -76,6 +80,32 @@ protected:
             date = 0;
         };
     }
+    // What the system tells us of, and which events (as in sys/inotify.h).
+    ToldStory::State watches() const {
+        std::map<unsigned long, std::string> names;
+        const auto add = [&](const std::filesystem::path& place, const std::string& name) {
+            struct stat status;
+            if (!lstat(place.c_str(), &status))
+                names[status.st_ino] = name;
+        };
+        add(folder, "~");
+        for (const auto& each : std::filesystem::recursive_directory_iterator(folder))
+            add(each.path(), each.path().lexically_relative(folder));
+        ToldStory::State all;
+        for (const auto& each : std::filesystem::directory_iterator("/proc/self/fdinfo"))
+            for (const std::string& line : lines_of(read_file(each.path()))) {
+                unsigned long watch, inode, device, mask;
+                if (sscanf(line.c_str(), "inotify wd:%lx ino:%lx sdev:%lx mask:%lx", &watch, &inode,
+                           &device, &mask) != 4)
+                    continue;
+                const auto name = names.find(inode);
+                char events[20];
+                snprintf(events, sizeof events, "%lx ", mask & IN_ALL_EVENTS);
+                all["watched " + (name == names.end() ? "elsewhere" : name->second)] += events;
+            }
+        return all;
+    }
+
     // Dates are whole seconds: each change has another one.
     void change(const std::string& name) {
         write(name, "text " + std::to_string(++date));

@@ -1,3 +1,4 @@
+#include "files/watching/foldernotice.h"
 #include "tests/files/support/search.h"
 #include "tests/support/atoms.h"
 #include "zub/attr.h"
@@ -8,9 +9,11 @@
 #include "zub/qelem.h"
 #include "zub/symbol.h"
 
+#include <atomic>
 #include <chrono>
 #include <cstdio>
 #include <fstream>
+#include <mutex>
 #include <sys/inotify.h>
 #include <sys/stat.h>
 #include <thread>
@@ -201,6 +204,33 @@ TEST_F(FileWatcher, TellsWhatItWatches) {
         object_free(w);
     }
     object_free(x);
+}
+
+// The system keeps so many events and no more: then any folder may have changed.
+TEST_F(FileWatcher, SuspectsEveryFolderAfterLostEvents) {
+    long most = 0;
+    std::ifstream("/proc/sys/fs/inotify/max_queued_events") >> most;
+    ASSERT_GT(most, 0);
+    write("a/0", "");
+    id("b");
+    std::mutex busy;
+    std::atomic<bool> suspected = false;
+    int code = 0;
+    foldernotice* const loud = foldernotice_start(
+        folder / "a", "", [](void* lock) { std::lock_guard wait(*(std::mutex*)lock); }, &busy,
+        &code);
+    foldernotice* const quiet = foldernotice_start(
+        folder / "b", "", [](void* flag) { *(std::atomic<bool>*)flag = true; }, &suspected, &code);
+    busy.lock();
+    for (long i = 0; i < most / 2 + 1000; ++i) // two events each
+        fs::rename(folder / "a" / std::to_string(i), folder / "a" / std::to_string(i + 1));
+    EXPECT_FALSE(suspected);
+    busy.unlock();
+    for (int i = 0; i < 3000 && !suspected; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_TRUE(suspected);
+    foldernotice_stop(loud);
+    foldernotice_stop(quiet);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -2,10 +2,14 @@
 #include "tests/kernel/attributes/thing.h"
 #include "tests/support/failing.h"
 #include "tests/support/kernel.h"
+#include "tests/support/stored.h"
 #include "zub/hashtab.h"
+#include "zub/registry.h"
+#include "zub/sysmem.h"
 
 #include <malloc.h>
 #include <map>
+#include <regex>
 #include <thread>
 
 class Registry : public KernelTest {
@@ -443,6 +447,38 @@ TEST_F(Registry, LeavesNothingHalfMadeWhenMemoryRunsOut) {
     });
     object_free(client);
     EXPECT_EQ(alive(), 0);
+}
+
+// With "debug" switched on, the console tells what objects do with each other.
+TEST_F(Registry, TellsThoseWhoDebug) {
+    std::string all;
+    const auto tell = [&](const char* what) {
+        all += std::string(what) + "\n" +
+               std::regex_replace(posted() + "\n", std::regex("0x[0-9a-f]+"), "0x");
+    };
+    g_zub_debug = 1;
+    zubclass* const c = class_new("debugged", nullptr, nullptr, sizeof(object), nullptr, 0);
+    class_register(gensym("debugging"), c);
+    tell("a class");
+    thing *const server = thing_new(), *const client = thing_new();
+    enter("debugged", server);
+    enter("debugged", server);
+    tell("registered twice");
+    object_attach_byptr(client, server);
+    object_attach_byptr(client, server);
+    tell("attached twice");
+    object_detach_byptr(client, server);
+    object_detach_byptr(client, server);
+    tell("detached twice");
+    object_attach_byptr(client, server);
+    object_free(client);
+    tell("freed while it is attached");
+    object_unregister(server);
+    object_unregister(server);
+    tell("unregistered twice");
+    object_free(server);
+    g_zub_debug = 0;
+    expect_stored("tests/kernel/attributes/calls/debugging.txt", all);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -81,6 +81,14 @@ TEST_F(AttributeStories, OfObjects) {
             all += "hears " + each + "\n";
         return all;
     };
+    prepare = [] { // classes remember what was set, also by other tests
+        for (zubclass* const each : {thing_class(), other_thing_class()}) {
+            thing* const x = thing_new(each);
+            object_attr_setvalueof(x, gensym("list"), 0, nullptr);
+            object_attr_cleanall(x);
+            end(x);
+        }
+    };
     make(
         "thing", +[] { return thing_new(); }, end);
     make(

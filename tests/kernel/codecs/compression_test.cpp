@@ -1,4 +1,5 @@
 #include "tests/support/kernel.h"
+#include "tests/support/texts.h"
 #include "zub/compression.h"
 
 #include <algorithm>
@@ -25,12 +26,6 @@ static std::string unpacked(const std::string& text, long expected = 0) {
     Text result;
     EXPECT_EQ(compression_decompressjson(text.c_str(), (long)text.size(), result.handle), expected);
     return result.get();
-}
-
-static std::string replaced(std::string text, const std::string& from, const std::string& to) {
-    for (size_t i = 0; (i = text.find(from, i)) != text.npos; i += to.size())
-        text.replace(i, from.size(), to);
-    return text;
 }
 
 static std::string long_text() {

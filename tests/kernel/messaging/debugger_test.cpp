@@ -7,15 +7,18 @@
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/connection.h"
+#include "zub/debughooks.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/outlet.h"
 #include "zub/path.h"
 #include "zub/registry.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <utility>
 #include <vector>
 
 // A chain sender -> a -> b with tracing on, and an application whose nested event loop is a
@@ -116,10 +119,12 @@ TEST_F(MessageDebugger, RecordsMessagesInProgress) {
 
 TEST_F(MessageDebugger, PausesBeforeTheReceiverIsCalled) {
     set_break(0);
+    receiver* const zub = receiver_new("zub");
+    void* const before = std::exchange(gensym("zub")->thing, zub);
     int pauses = 0;
     s_loop = [&] {
         ++pauses;
-        EXPECT_EQ(heard(), "");
+        EXPECT_EQ(heard(), "zub: showdebugger 0 1"); // its window, in front
         EXPECT_EQ(g_msg_debug_intraceloop, 1);
         EXPECT_EQ(msg_debug_canstep(), 1);
         EXPECT_EQ(outlet_bang(out[0]), 0); // nothing runs meanwhile
@@ -136,6 +141,8 @@ TEST_F(MessageDebugger, PausesBeforeTheReceiverIsCalled) {
     g_zub_target_flags = edition;
     outlet_bang(out[0]);
     EXPECT_EQ(pauses, 1);
+    gensym("zub")->thing = before;
+    freeobject(zub);
 }
 
 TEST_F(MessageDebugger, ForgetsACordThatIsDeletedDuringThePause) {
@@ -197,6 +204,41 @@ TEST_F(MessageDebugger, SendsNothingMoreWhenTheApplicationQuitsDuringAPause) {
     receiver_react(box[1], nullptr);
     EXPECT_EQ(outlet_bang(out[0]), 1);
     EXPECT_EQ(heard(), "a: bang");
+}
+
+// Messages that are sent through the cords of others pause, too.
+TEST_F(MessageDebugger, PausesWhereAnswersAreGrabbed) {
+    set_break(0);
+    receiver_react(box[1], [&] { outlet_int(out[1], 5); });
+    outlet* const grab = outlet_new(box[2], nullptr);
+    outlet_add(grab, box[0]);
+    for (const bool goeson : {true, false}) {
+        int pauses = 0;
+        s_loop = [&] {
+            if (!pauses++) {
+                EXPECT_EQ(heard(), "");
+            }
+            if (goeson)
+                msg_debug_step();
+        };
+        outlet_substmess(out[0], grab, gensym("go"), 0, nullptr);
+        EXPECT_GE(pauses, 1);
+        EXPECT_EQ(heard(), goeson ? "a: go\nsender: int 5" : "");
+    }
+}
+
+extern "C" jitdescriptor __jit_debug_descriptor;
+
+TEST(DebugHooks, ShowNewCodeToDebuggers) {
+    int first = 0, entry = 0;
+    const jitdescriptor before = __jit_debug_descriptor;
+    EXPECT_EQ(before.version, 1u);
+    jitdebugcallback({3, 2, &entry, &first});
+    EXPECT_EQ(__jit_debug_descriptor.version, 3u);
+    EXPECT_EQ(__jit_debug_descriptor.action, 2u);
+    EXPECT_EQ(__jit_debug_descriptor.entry, &entry);
+    EXPECT_EQ(__jit_debug_descriptor.first, &first);
+    jitdebugcallback(before);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

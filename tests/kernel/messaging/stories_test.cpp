@@ -29,8 +29,8 @@ void* end_of(receiver* x, long in) {
 #define ADD(function) add(#function, function)
 
 TEST_F(MessagingStories, OfCords) {
+    through_initclass();
     shows<receiver>(text_of);
-    static long s_inlet;
     make(
         "box", +[](long kind, const char* called) {
             return receiver_new(called, (Understands)(kind & 3));
@@ -43,8 +43,6 @@ TEST_F(MessagingStories, OfCords) {
             const char* const kinds[] = {nullptr, "int", "float", "list"};
             inlet4(x, x, kinds[kind & 3], kinds[kind & 3]);
         });
-    add(
-        "proxy", +[](receiver* x, long number) { proxy_new(x, number, &s_inlet); });
     add(
         "outlet", +[](receiver* x, const char* type) {
             outlet_new(x, std::string(type) == "any" ? nullptr : type);

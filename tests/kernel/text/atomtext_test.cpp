@@ -167,6 +167,9 @@ TEST_F(AtomText, KeepsLongTextsWhole) {
     long size = 0;
     EXPECT_EQ(atombuf_totext(x, handle, &size), 0);
     EXPECT_EQ(std::string(*handle, size) + " ", text);
+    sysmem_lockhandle(handle, 1);
+    EXPECT_EQ(atombuf_totext(x, handle, &size), 0);
+    EXPECT_NE(sysmem_lockhandle(handle, 0), 0); // as it was
     sysmem_freehandle(handle);
     atombuf_free(x);
     EXPECT_EQ(buffer(text).atoms().size(), 10000u);

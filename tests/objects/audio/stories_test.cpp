@@ -8,6 +8,7 @@
 #include "tests/objects/audio/fakeplugins.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/texts.h"
 #include "tests/support/toldstory.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
@@ -34,10 +35,12 @@ protected:
         story.files = [] { return ToldStory::State(); };
         story.begin = [this] {
             forget();
+            last.clear();
             begin();
         };
         story.told = [this] { return told(); };
-        story.state = [this] { return x ? state() : ToldStory::State(); };
+        // One that comes is compared with the one before it.
+        story.state = [this] { return x ? last = state() : last; };
         story.verbs["free"] = [this](const Words&) { forget(); };
     }
     void TearDown() override {
@@ -53,11 +56,7 @@ protected:
     virtual std::string log() = 0;
     virtual ToldStory::State state() = 0;
 
-    std::string masked(std::string text) const {
-        for (size_t at = 0; (at = text.find(folder.string(), at)) != text.npos;)
-            text.replace(at, folder.string().size(), "~");
-        return text;
-    }
+    std::string masked(std::string text) const { return replaced(text, folder.string(), "~"); }
     std::string told() {
         std::string all = log();
         if (const std::string lines = posted(); !lines.empty())
@@ -82,6 +81,7 @@ protected:
     }
 
     void* x = nullptr;
+    ToldStory::State last;
 
 public:
     ToldStory story;
@@ -184,7 +184,6 @@ class PluginStories : public AudioStoryTest {
 protected:
     void SetUp() override {
         AudioStoryTest::SetUp();
-        write("duo.fake", "");
         owner = new_owner(heardbyowner);
     }
     void TearDown() override {
@@ -199,6 +198,9 @@ protected:
         fakes.programstate = "one";
         fakes.log.clear();
         fakes.block = nullptr;
+        for (const auto& each : std::filesystem::directory_iterator(folder))
+            std::filesystem::remove_all(each);
+        write("duo.fake", "");
     }
     std::string log() override {
         std::string all = std::exchange(fake_plugins().log, {});

@@ -1,6 +1,8 @@
 // What the MIDI input objects take, by port and channel.
 #include "parameters/mapping.h"
 #include "tests/objects/midi/support/virtualmidi.h"
+#include "tests/objects/support/popups.h"
+#include "tests/withoutwindows.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/obex.h"
@@ -11,6 +13,8 @@
 #include "zub/typedmess.h"
 
 #include <iterator>
+
+extern "C" void midicommon_ui_initclasses();
 
 using MidiInputs = MidiTest;
 
@@ -71,6 +75,39 @@ TEST_F(MidiInputs, SendTheNumbersOfTheirMessages) {
     for (const char* box : {"notein 1.5", "midiin b x"})
         EXPECT_EQ(object_from_text(box), nullptr);
     EXPECT_EQ(posted(), "notein: bad argument\nmidiin: bad argument");
+}
+
+// A double-click asks, and the answer counts.
+TEST_F(MidiInputs, OfferTheirPortsInAMenu) {
+    start_midi({"Piano", "Two Pads"});
+    midicommon_ui_initclasses();
+    const struct {
+        const char* box;
+        int chosen;
+        const char *offered, *then; // and what it offers afterwards
+    } cases[] = {
+        {"notein", 0, "1 None|2 All Devices by Channel*|3 Piano|4 Two Pads|", nullptr},
+        {"notein", 4, "1 None|2 All Devices by Channel*|3 Piano|4 Two Pads|",
+         "1 None|2 All Devices by Channel|3 Piano|4 Two Pads*|"},
+        {"ctlin Piano", 1, "1 None|2 All Devices by Channel|3 Piano*|4 Two Pads|",
+         "1 None*|2 All Devices by Channel|3 Piano|4 Two Pads|"},
+        {"ctlin Piano", 2, "1 None|2 All Devices by Channel|3 Piano*|4 Two Pads|",
+         "1 None|2 All Devices by Channel*|3 Piano|4 Two Pads|"},
+        {"midiin b", 3, "1 None|3 Piano|4 Two Pads*|", "1 None|3 Piano*|4 Two Pads|"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.box << " " << c.chosen);
+        Network net(std::string("x:") + c.box);
+        const auto ask = [&](int answer) {
+            g_popupmenus.clear();
+            g_chosenitem = answer;
+            object_method(net["x"], gensym("dblclick"));
+            g_chosenitem = 0;
+            return g_popupmenus;
+        };
+        EXPECT_EQ(ask(c.chosen), c.offered + std::string("\n"));
+        EXPECT_EQ(ask(0), (c.then ? c.then : c.offered) + std::string("\n"));
+    }
 }
 
 TEST_F(MidiInputs, CountChannelsWithinTheirPortOrOverAllPorts) {

@@ -1,6 +1,9 @@
 // The sequencer and the score follower.
+#include "files/types/filetype.h"
+#include "platform/desktop.h"
 #include "tests/support/folder.h"
 #include "tests/support/goingon.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/support/objects.h"
 #include "zub/object.h"
 #include "zub/path.h"
@@ -317,7 +320,59 @@ TEST_F(Sequences, ReadAndWriteFiles) {
     Network other("y: seq song.mid");
     other.send("y", "print");
     EXPECT_EQ(posted(), "midiseq:\n(100) 144 60 90\n(200) 192 5\n(250) 128 60 0");
+
+    // Messages of one byte and of many; of a file's own events a text has none.
+    const std::string events("\0\xff\x51\3\x0f\x42\x40\x60\xf0\3\1\2\xf7\0\xc3\7\0\xff\x2f\0", 20);
+    write("more.mid", std::string("MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0\x14", 22) + events);
+    write("ones.txt", "5 248; 30 250; 30 144 61 7; 77 252;");
+    for (const char* const name : {"more.mid", "ones.txt"}) {
+        net.send("x", std::string("read ") + name);
+        net.send("x", "write again.txt");
+        EXPECT_EQ(read("again.txt"), name[0] == 'm' ? "1000 240 1 2 247;\n1000 195 7;\n"
+                                                    : "5 248;\n30 250;\n30 144 61 7;\n77 252;\n");
+    }
     path_restoredefault(0);
+}
+
+// Without a name the user is asked.
+TEST_F(Sequences, AskForTheirFiles) {
+    const KeptDesktop desktop;
+    static t_pathid place;
+    static const char* chosen;
+    static uint32_t kind;
+    place = id();
+    g_desktop.getfile = [](char* name, short* path, uint32_t* type, const uint32_t*, long, short,
+                           const char*, const char*) {
+        strcpy(name, chosen);
+        *path = place;
+        *type = kind;
+        return 0L;
+    };
+    g_desktop.savefile = [](char* name, short* path, uint32_t* type, const uint32_t*, long, short,
+                            const char*, const char*, const char*, long) {
+        strcpy(name, chosen);
+        *path = place;
+        *type = kind;
+        return 0L;
+    };
+    Network net("x: seq");
+    write("song.txt", "100 144 60 90; 200 192 5;\n");
+    chosen = "song.txt";
+    kind = filetype("TEXT");
+    net.send("x", "read");
+    EXPECT_EQ(posted(), "reading song.txt");
+    chosen = "copy.txt";
+    net.send("x", "write");
+    EXPECT_EQ(read("copy.txt"), "100 144 60 90;\n200 192 5;\n");
+    chosen = "copy";
+    kind = filetype("Midi");
+    net.send("x", "write");
+    EXPECT_EQ(read("copy.mid").substr(0, 4), "MThd");
+    posted();
+    chosen = "copy.mid";
+    net.send("x", "read");
+    net.send("x", "print");
+    EXPECT_EQ(posted(), "midiseq:\n(100) 144 60 90\n(200) 192 5");
 }
 
 // --- follow

@@ -8,6 +8,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/objects.h"
 #include "tests/support/samples.h"
+#include "tests/support/texts.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -59,15 +60,11 @@ static std::string text_of(long count, const atom* atoms) {
 }
 
 static std::string in_one_line(std::string text) {
-    for (size_t at = 0; (at = text.find('\n', at)) != std::string::npos; at += 2)
-        text.replace(at, 1, "\\n");
-    return text;
+    return replaced(text, "\n", "\\n");
 }
 
 static std::string with_lines(std::string text) {
-    for (size_t at = 0; (at = text.find("\\n", at)) != std::string::npos;)
-        text.replace(at, 2, "\n");
-    return text;
+    return replaced(text, "\\n", "\n");
 }
 
 // "u" and nine digits, wherever they stand.
@@ -98,9 +95,7 @@ std::string Interview::told() {
             name = "u" + std::to_string(names.size());
         all.replace(at, 10, name);
     }
-    for (size_t at = 0; (at = all.find(around.folder, at)) != std::string::npos;)
-        all.replace(at, around.folder.size(), "FOLDER");
-    return all;
+    return replaced(all, around.folder, "FOLDER");
 }
 
 // Attached to the object that is asked: hears of its changes.
@@ -414,9 +409,7 @@ static std::string read(void* x, symbol* name) {
 }
 
 void Interview::ask(const std::string& written) {
-    std::string question = written;
-    for (size_t at = 0; (at = question.find("FOLDER", at)) != std::string::npos;)
-        question.replace(at, 6, around.folder);
+    std::string question = replaced(written, "FOLDER", around.folder);
     const size_t blank = std::min(question.find(' '), question.size());
     const std::string first = question.substr(0, blank);
     const std::string rest = question.substr(std::min(blank + 1, question.size()));
@@ -612,7 +605,8 @@ std::string Interview::repeat(const std::string& text, bool complete, bool every
         begin(blocks[i].box);
         for (const std::string& question : blocks[i].questions)
             ask(question);
-        const bool last = everything && std::none_of(blocks.begin() + (long)i + 1, blocks.end(),
+        const bool last =
+            everything && std::none_of(blocks.begin() + (long)i + 1, blocks.end(),
                                        [&](auto& each) { return name(each) == name(blocks[i]); });
         if (last)
             look_for_unasked(asked[name(blocks[i])], complete);

@@ -17,6 +17,7 @@
 #include "tests/support/keptdesktop.h"
 #include "tests/support/searched.h"
 #include "tests/support/stored.h"
+#include "tests/support/texts.h"
 #include "tests/support/toldstory.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -102,10 +103,8 @@ protected:
     std::string masked(std::string text) const {
         char temporary[PATH_NAME_SIZE] = "";
         path_topathname(path_tempfolder(), "", temporary);
-        for (size_t at = 0; *temporary && (at = text.find(temporary, at)) != text.npos;)
-            text.replace(at, strlen(temporary), "(temporary)");
-        for (size_t at = 0; (at = text.find(folder.string(), at)) != text.npos;)
-            text.replace(at, folder.string().size(), "~");
+        text = replaced(text, temporary, "(temporary)");
+        text = replaced(text, folder.string(), "~");
         static const std::regex dates(R"(discarded_[-0-9_]+)"), unique(R"(_coll_u\d+)");
         text = std::regex_replace(text, dates, "discarded_today");
         return std::regex_replace(text, unique, "_coll_");

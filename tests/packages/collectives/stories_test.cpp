@@ -9,6 +9,7 @@
 #include "tests/support/folder.h"
 #include "tests/support/searched.h"
 #include "tests/support/stored.h"
+#include "tests/support/texts.h"
 #include "tests/support/toldstory.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
@@ -90,8 +91,7 @@ protected:
     void answer(long value) { story.say("answers " + std::to_string(value)); }
 
     std::string masked(std::string text) const {
-        for (size_t at = 0; (at = text.find(folder.string(), at)) != text.npos;)
-            text.replace(at, folder.string().size(), "~");
+        text = replaced(text, folder.string(), "~");
         static const std::regex dates(R"(discarded_[-0-9_]+)"), records("xpcoll [0-9a-f]+"),
             ends(R"(directory for [0-9a-f]+)"), unique(R"(_coll_u\d+)");
         text = std::regex_replace(text, dates, "discarded_today");
@@ -191,9 +191,7 @@ protected:
                 sysfile_close(file);
         };
         verbs["retag"] = [this](const Words& w) { // a field becomes another one
-            std::string bytes = read(w[0]);
-            for (size_t at = 0; (at = bytes.find(w[1], at)) != bytes.npos;)
-                bytes.replace(at, 4, w[2]);
+            std::string bytes = replaced(read(w[0]), w[1], w[2]);
             write(w[0], bytes);
         };
         verbs["cancel"] = [this](const Words&) { xpcoll_cancelwrite(written); };

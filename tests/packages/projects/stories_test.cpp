@@ -13,6 +13,7 @@
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "tests/support/searched.h"
+#include "tests/support/texts.h"
 #include "tests/support/toldstory.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -209,8 +210,7 @@ protected:
     // --- What is compared
 
     std::string masked(std::string all) const {
-        for (size_t at = 0; (at = all.find(folder.string(), at)) != all.npos;)
-            all.replace(at, folder.string().size(), "~");
+        all = replaced(all, folder.string(), "~");
         static const std::regex dates(
             R"(_20\d\d-\d\d-\d\d_\d\d-\d\d-\d\d|_20\d\d\d\d\d\d_\d\d\d\d\d\d)");
         return std::regex_replace(all, dates, "_DATE");

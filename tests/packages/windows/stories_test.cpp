@@ -18,6 +18,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/texts.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/viewstories.h"
 #include "ui/viewers/markup.h"
@@ -64,11 +65,7 @@ protected:
         handle_messages();
     }
 
-    std::string masked(std::string text) const {
-        for (size_t at = 0; (at = text.find(folder.string(), at)) != text.npos;)
-            text.replace(at, folder.string().size(), "~");
-        return text;
-    }
+    std::string masked(std::string text) const { return replaced(text, folder.string(), "~"); }
 
     bool act_otherwise(const std::string& verb, const std::string& rest) override {
         const size_t blank = rest.find(' ');

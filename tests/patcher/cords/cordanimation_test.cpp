@@ -24,6 +24,19 @@ protected:
         jpatchline_insertsegment(line, 0, x, y);
         return line;
     }
+    // The other way round, pulled from an inlet.
+    static _jpatchline* new_loose_start(_jbox* box, double x, double y) {
+        atom arguments[5];
+        atom_setobj(arguments, box->patcher);
+        atom_setobj(arguments + 1, nullptr);
+        atom_setlong(arguments + 2, 0);
+        atom_setobj(arguments + 3, box);
+        atom_setlong(arguments + 4, 0);
+        auto* const line =
+            (_jpatchline*)object_new_typed("nobox"_sym, "jpatchline"_sym, 5, arguments);
+        jpatchline_insertsegment(line, 0, x, y);
+        return line;
+    }
     void pass_frames(int count) {
         for (int i = 0; i < count; ++i) {
             pass_time(34);
@@ -50,6 +63,19 @@ TEST_F(CordAnimation, RetractsAnAbandonedCordAndFreesIt) {
     _rect bounds{};
     jpatchline_getbounds(line, &bounds);
     EXPECT_LT(bounds.y + bounds.height, 300);
+    pass_frames(8);
+    EXPECT_EQ(cords(p), 0);
+
+    // Into an inlet.
+    _jbox* const below = new_box(p, R"({"patching_rect": [10, 400, 80, 22]})");
+    _jpatchline* const backwards = new_loose_start(below, 200, 100);
+    jpatchline_free_animated(backwards, 250);
+    pass_frames(3);
+    ASSERT_EQ(cords(p), 1);
+    jpatchline_getbounds(backwards, &bounds);
+    EXPECT_GT(bounds.y, 110);
+    EXPECT_LT(bounds.x + bounds.width, 195);
+    EXPECT_GT(bounds.y + bounds.height, 395);
     pass_frames(8);
     EXPECT_EQ(cords(p), 0);
 

@@ -8,8 +8,11 @@
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/loader.h"
+#include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -131,6 +134,19 @@ TEST_F(Finding, LeadsToBoxesByTheirPath) {
     EXPECT_EQ(jbox_get_boxpath(c), "p::c"_sym);
     EXPECT_EQ(jpatcher_resolvebox_boxpath(song, "p::c"_sym), c);
     EXPECT_EQ(jbox_get_boxpath(nullptr), ps_);
+    // Patchers that an object holds: one of several, and one of an object that belongs to another.
+    _jpatcher* const held = new_patcher();
+    _jbox *const owner = box("a"), *const part = new_box(new_patcher());
+    object_addmethod(
+        owner, (method) + [](void*, void*) { return 7L; }, "getindex", ATYPE_CANT, 0);
+    object_obex_storeflags(owner, "#B"_sym, owner, KFLAG_REF);
+    held->owner = (object*)owner;
+    EXPECT_EQ(jbox_get_boxpath(new_box(held, R"({"id": "d"})")), "a.7::d"_sym);
+    object_addattr(part, attribute_new("owner", "object"_sym, 0, nullptr, nullptr));
+    object_attr_setobj(part, "owner"_sym, owner);
+    held->owner = (object*)part;
+    EXPECT_EQ(jbox_get_boxpath(new_box(held, R"({"id": "e"})")), "a::e"_sym);
+    held->owner = nullptr;
     // However deep: one that is cut would name another box.
     _jpatcher* inner = new_patcher();
     std::string path;

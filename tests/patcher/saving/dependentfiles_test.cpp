@@ -1,5 +1,6 @@
 // Files that patchers are made from, and that change on disk.
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/dependencies.h"
@@ -10,6 +11,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/stored.h"
 #include "zub/class.h"
 #include "zub/loader.h"
 #include "zub/object.h"
@@ -17,7 +19,9 @@
 #include "zub/typedmess.h"
 
 #include <chrono>
+#include <cstddef>
 #include <thread>
+#include <utility>
 
 class DependentFiles : public CordTest, public TestFolder {
 protected:
@@ -195,6 +199,63 @@ TEST_F(DependentFiles, AreListedOnRequest) {
     for (const char* nothing : {"add", "remove", "clear", "unknown", "cleardependencylist"})
         EXPECT_EQ(ask(nothing), "") << nothing;
     EXPECT_EQ(ask("remove", "sounds"), "");
+}
+
+namespace {
+// Stands for the window with a text.
+struct textwindow {
+    object ob;
+    symbol* title;
+    char dirty;
+};
+zubclass* s_textwindow_class;
+textwindow* s_textwindow; // that the test asked for
+std::string s_inserted;
+} // namespace
+
+static void* make_textwindow() {
+    return std::exchange(s_textwindow, nullptr);
+}
+
+static textwindow* expect_textwindow() {
+    if (!s_textwindow_class) {
+        zubclass* const c = class_new("jed", (method)make_textwindow, nullptr, sizeof(textwindow),
+                                      nullptr, ATYPE_CANT, 0);
+        class_addrow(c, {.name = "title", .type = "symbol", .offset = offsetof(textwindow, title)});
+        class_addrow(c, {.name = "dirty", .type = "char", .offset = offsetof(textwindow, dirty)});
+        class_addmethod(
+            c, (method) + [](textwindow*, const char* text, symbol*) { s_inserted += text; },
+            "inserttext", ATYPE_CANT, 0);
+        class_register("nobox"_sym, c);
+        s_textwindow_class = c;
+    }
+    s_textwindow = (textwindow*)object_alloc(s_textwindow_class);
+    s_textwindow->dirty = 1;
+    return s_textwindow;
+}
+
+// The song's own first, then what lies in it, then plug-ins; the places one below the other.
+TEST_F(DependentFiles, AreListedOnceInAWindow) {
+    write("a very long name.zubpat", with("-"));
+    write("more.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "text": "\"a very long name\" 5"}},
+        {"box": {"zubclass": "newobj", "text": "adder 7"}},
+        {"box": {"zubclass": "newobj", "text": "adder 8"}},
+        {"box": {"zubclass": "textbox"}}, {"box": {"zubclass": "textbox"}}]}})");
+    auto* const more = (_jpatcher*)fileload("more.zubpat", id());
+    zubclass* const plugin = class_findbyname("box"_sym, "textbox"_sym);
+    class_setpath(plugin, id("plugins"));
+    textwindow* const window = expect_textwindow();
+    object_method(more, "listfiles"_sym);
+    class_setpath(plugin, 0);
+    EXPECT_STREQ(window->title->name, "File List (more)");
+    EXPECT_EQ(window->dirty, 0);
+    std::string text = std::exchange(s_inserted, "");
+    for (size_t at; (at = text.find(folder.string())) != text.npos;)
+        text.replace(at, folder.string().size(), "(folder)");
+    expect_stored("tests/patcher/saving/filelist.txt", text);
+    object_free(window);
+    object_free(more);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

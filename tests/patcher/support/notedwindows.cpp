@@ -96,12 +96,19 @@ struct Message {
     bool has_box;
 };
 constexpr Message heard[] = {
-    {"begineditbox", true},  {"closesidebar", false},
-    {"fadetinge", false},    {"moveifoffdisplay", false},
-    {"savewindow", false},   {"scrollviewtoshow", false},
-    {"select", false},       {"seteditboxhighlightedregion", false},
-    {"startprogress", true}, {"stopprogress", true},
-    {"topmost", false},      {"vis", false},
+    {"begineditbox", true},
+    {"closesidebar", false},
+    {"droprefused", false},
+    {"fadetinge", false},
+    {"moveifoffdisplay", false},
+    {"savewindow", false},
+    {"scrollviewtoshow", false},
+    {"select", false},
+    {"seteditboxhighlightedregion", false},
+    {"startprogress", true},
+    {"stopprogress", true},
+    {"topmost", false},
+    {"vis", false},
     {"wclose", false},
 };
 

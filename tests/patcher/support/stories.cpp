@@ -5,6 +5,7 @@
 #include "kernel/upcalls.h"
 #include "parameters/parameters.h"
 #include "parameters/record.h"
+#include "patcher/boxes/box.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/check.h"
 #include "patcher/defaults/defaults.h"
@@ -15,14 +16,18 @@
 #include "patcher/saving/recoveryrecords.h"
 #include "patcher/scripting/scripting.h"
 #include "patcher/views/patchertabs.h"
+#include "tests/objects/support/popups.h"
+#include "tests/patcher/support/lampbox.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/atoms.h"
 #include "tests/support/objects.h"
 #include "tests/support/stored.h"
+#include "tests/support/texts.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
+#include "zub/hashtab.h"
 #include "zub/itm.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
@@ -52,6 +57,7 @@ void StoryTest::SetUp() {
     start_objects();
     itm_initclass();
     load_shippedboxes();
+    make_lampclass();
     lookup = g_upcalls.localize_lookupstring;
     packages = g_upcalls.packages_createsubpathlist;
     g_upcalls.localize_lookupstring = [](symbol*, symbol* element, const char** text) {
@@ -69,6 +75,8 @@ void StoryTest::TearDown() {
     for (_dictionary* const each : records)
         object_free(each);
     CordTest::TearDown();
+    object_free(own);
+    object_free(override);
     if (std::exchange(g_editorlogs_folder, 0))
         writing_finish();
     windows.reset();
@@ -200,15 +208,8 @@ static std::map<std::string, std::string> record_of(const std::map<std::string, 
 
 void StoryTest::say_changes(const std::string& of, const flatrecord& before,
                             const flatrecord& now) {
-    flatrecord all = before;
-    all.insert(now.begin(), now.end());
-    for (const auto& [key, value] : all) {
-        const auto was = before.find(key), is = now.find(key);
-        if (is == now.end())
-            say(of + key + " is gone");
-        else if (was == before.end() || was->second != is->second)
-            say(of + key + ": " + is->second);
-    }
+    for (const std::string& each : changed(before, now))
+        say(of + each);
 }
 
 // A box that comes is compared with the one most like it that the story has had.
@@ -297,9 +298,17 @@ void StoryTest::report() {
     say_told("told ");
     const flatrecord before = std::exchange(last, state());
     compare("", before, last);
-    undoable_command* const step = top();
-    if (!step || step->serialnumber == std::exchange(lastserial, step->serialnumber))
-        return;
+    const undoable_command* const step = top();
+    const bool edited = step && step->serialnumber != lastserial;
+    if (edited)
+        undo_and_redo(before);
+    lastserial = step ? step->serialnumber : lastserial;
+    if (g_editorlogs_folder && (edited || before != last))
+        crash();
+}
+
+void StoryTest::undo_and_redo(const flatrecord& before) {
+    const undoable_command* const step = top();
     say("step " + std::string(*step->kind->name ? step->kind->name : step->name));
     EXPECT_EQ(jpatchercontroller_undo(controller()), 0);
     say_told("undone told ");
@@ -307,7 +316,6 @@ void StoryTest::report() {
     EXPECT_EQ(jpatchercontroller_redo(controller()), 0);
     say_told("redone told ");
     compare("redone ", last, state());
-    lastserial = top() ? top()->serialnumber : 0;
 }
 
 // --- What is done
@@ -319,6 +327,8 @@ void* StoryTest::named(const std::string& name) const {
         return jpatcher_get_firstview(p);
     if (name == "defaults")
         return defaults_getinstance();
+    if (name == "own" || name == "override")
+        return name == "own" ? own : override;
     const auto box = [this](const std::string& id) {
         return jpatcher_getboxfromid(p, gensym(id.c_str()));
     };
@@ -365,7 +375,17 @@ void StoryTest::open(const std::string& json) {
     void* inner = nullptr;
     if (dictionary_getdictionary(d, "patcher"_sym, &inner))
         inner = d;
+    _hashtab* const handed = own ? hashtab_new(0) : nullptr;
+    if (handed) {
+        hashtab_storeflags(handed, "defaults"_sym, own, KFLAG_REF | 0x200);
+        hashtab_storeflags(handed, "styleoverride"_sym, override, KFLAG_REF | 0x200);
+        jpatcher_setnextobexprototype(handed);
+    }
     whole = p = new_patcher(::json((_dictionary*)inner).c_str());
+    if (handed) {
+        jpatcher_setnextobexprototype(nullptr);
+        object_free(handed);
+    }
     object_free(d);
     show(p);
     watched.clear();
@@ -392,45 +412,50 @@ void StoryTest::need_files() {
 }
 
 // As if the program had ended here: a second patcher comes back from the file, a copy of the log
-// and what the workspace knows. What it lacks is told.
+// and what the workspace knows. What it lacks is told, but not again while it still does.
 void StoryTest::crash() {
     editorlog_writeall();
     char log[512] = "";
     jpatchercontroller_getlogfilepath(jpatcher_get_controller(whole), nullptr, log);
+    if (!*log && !whole->path)
+        return; // a new patcher without edits
     _dictionary* const data = dictionary_new();
     jpatcher_getzubworkspacedata(whole, data);
     if (*log) {
         files->write("logs/copy.log", files->read("logs/" + std::string(log)));
         dictionary_appendsym(data, "logfilename"_sym, "copy.log"_sym);
     }
-    const auto opened = [] {
-        std::set<_jpatcher*> all;
-        jpatcher_each([&](_jpatcher* each) { all.insert(each); });
-        return all;
-    };
-    const std::set<_jpatcher*> before = opened();
-    const flatrecord now = state();
+    std::set<_jpatcher*> before;
+    jpatcher_each([&](_jpatcher* each) { before.insert(each); });
     jpatcher_restorefromzubworkspace(data, 1);
     object_free(data);
     _jpatcher* back = nullptr;
-    for (_jpatcher* const each : opened())
+    jpatcher_each([&](_jpatcher* each) {
         if (!before.contains(each) && !jpatcher_get_box(each))
             back = each;
-    if (!back)
-        return say("nothing comes back");
+    });
+    const std::string story = std::exchange(result, "");
     say_told("restored told ");
-    _jpatcher* const lost = std::exchange(whole, back);
-    std::vector<std::string> nothing;
-    std::swap(watched, nothing);
-    const flatrecord found = state();
-    std::swap(watched, nothing);
-    whole = lost;
-    flatrecord files_now;
-    for (const auto& each : now)
-        if (each.first[0] != '(')
-            files_now.insert(each);
-    compare("restored ", files_now, found);
-    object_free(back);
+    if (back) {
+        const auto boxes = known;
+        const std::vector<std::string> attributes = std::exchange(watched, {});
+        _jpatcher* const lost = whole;
+        const flatrecord now = state();
+        whole = back;
+        compare("restored ", now, state());
+        whole = lost;
+        watched = attributes;
+        known = boxes;
+        object_free(back);
+    } else {
+        say("nothing comes back");
+    }
+    const std::vector<std::string> lines = lines_of(std::exchange(result, story));
+    for (const std::string& each : lines)
+        if (!lacking.contains(each) && !each.starts_with("  restored told") &&
+            each.find(restored_notice) == each.npos && result.find(each) == result.npos)
+            result += each + "\n";
+    lacking = {lines.begin(), lines.end()};
     notified();
     posted();
 }
@@ -602,6 +627,21 @@ void StoryTest::drop(void* receiver, const std::string& role,
         lastserial = top() ? top()->serialnumber : 0;
     }
     g_chosenitem = 0;
+}
+
+void StoryTest::open_menu(_jbox* box, int chosen) {
+    g_popupmenus.clear();
+    g_chosenitem = chosen;
+    say("offers " + std::to_string(jbox_boxcontextmenu(box, jpatcher_get_firstview(p))));
+    g_chosenitem = 0;
+    if (!g_popupmenus.empty())
+        say("- " + std::exchange(g_popupmenus, ""));
+}
+
+void StoryTest::insert(const std::string& role, const std::vector<std::string>& names) {
+    name_objects();
+    for (symbol* const message : {"insertdrag"_sym, "dragfail"_sym})
+        object_method(p, message, drag_of(role, names), jpatcher_get_firstview(p));
 }
 
 // --- Pictures
@@ -916,6 +956,11 @@ void StoryTest::act(const std::string& line) {
             last = state();
         }
         open(record);
+    } else if (verb == "hosted") {
+        own = object_new("nobox"_sym, "defaults"_sym);
+        atom called = symbol_atom("override");
+        override = object_new_typed("nobox"_sym, "style"_sym, 1, &called);
+        return;
     } else if (verb == "again") { // from its file
         open(saved(whole));
     } else if (verb == "in") { // a box, or the whole again
@@ -968,8 +1013,6 @@ void StoryTest::act(const std::string& line) {
         need_files();
         if (const long answer = jpatcher_saveto(whole, nullptr, what.c_str(), files->id(), 0))
             say("answers " + std::to_string(answer));
-    } else if (verb == "crash") {
-        return crash();
     } else if (verb == "watch") {
         std::istringstream all(line.substr(line.find(' ')));
         watched.assign(std::istream_iterator<std::string>(all), {});
@@ -987,6 +1030,13 @@ void StoryTest::act(const std::string& line) {
         std::string role;
         all >> role;
         return drop(named(what), role, {std::istream_iterator<std::string>(all), {}});
+    } else if (verb == "menu") {
+        open_menu((_jbox*)named(what), atoi(rest.c_str()));
+    } else if (verb == "insert") {
+        std::istringstream all(rest);
+        std::string role;
+        all >> role;
+        insert(role, {std::istream_iterator<std::string>(all), {}});
     } else if (verb == "paint") {
         paint(named(what), rest == "selected");
     } else if (verb == "undo" || verb == "redo") {

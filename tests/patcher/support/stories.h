@@ -21,8 +21,17 @@
 // "windows" gives the patcher one that says what is asked of it, and from then on a line tells what
 // arrived in boxes, too.
 //
-// "save song.zubpat" writes it, and "crash" tells what differs in the patcher that comes back when
-// the program ends here: "logs" stands before the patcher whose edits are kept for it.
+// "insert patcher textfile a.txt" brings something as the browser does, and then tells the patcher
+// that nobody took it.
+//
+// "menu a 2" shows the menu of a box that is played, and chooses its second item.
+//
+// "hosted" opens the next patchers as in a host application, with defaults ("@own") and a style
+// ("@override") of their own.
+//
+// "logs" before the patcher has its edits logged, and each line tells what is lacking in the one
+// that would come back if the program ended there: "restored b is gone". "save song.zubpat" writes
+// it.
 //
 // The lines without a blank in front are read, those below them compared. With ZUB_STORE_ANEW in
 // the environment these are written anew: read them before they are committed.
@@ -37,6 +46,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -56,12 +66,15 @@ private:
     void ask(const std::string& type, const std::string& call);
     void paint(void* x, bool selected);
     void drop(void* receiver, const std::string& role, const std::vector<std::string>& names);
+    void insert(const std::string& role, const std::vector<std::string>& names);
+    void open_menu(_jbox* box, int chosen);
     void open(const std::string& json);
     void need_files();
     void crash();
     void describe_attributes(void* x, const std::string& only);
     void vary_attributes(void* x, const std::string& name);
     void report();
+    void undo_and_redo(const flatrecord& before);
     void say(const std::string& line) { result += "  " + line + "\n"; }
     void say_told(const char* when);
     void compare(const std::string& when, const flatrecord& before, const flatrecord& now);
@@ -80,9 +93,11 @@ private:
     std::vector<std::string> watched; // of which all attributes are compared
     flatrecord last;
     std::map<std::string, flatrecord> known; // each box as it was last
+    std::set<std::string> lacking;           // what the last crash told
     long lastserial = 0;
     std::string result;
-    std::vector<_dictionary*> records; // of arguments
+    std::vector<_dictionary*> records;        // of arguments
+    void *own = nullptr, *override = nullptr; // what a host hands down to its patchers
     std::unique_ptr<NotedWindows> windows;
     std::unique_ptr<TestFolder> files;
     std::unique_ptr<Searched> searched;

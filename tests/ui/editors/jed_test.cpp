@@ -10,6 +10,7 @@
 #include "tests/support/fakeopener.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/texts.h"
 #include "tests/ui/editors/support/owner.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
@@ -196,8 +197,7 @@ TEST_F(TextWindows, OpenWholeTextsOrNone) {
                                    std::string(1, '\0')};
     const auto lines = [](std::string text) { // however they end
         for (const char* const end : {"\r\n", "\r"})
-            for (size_t at = 0; (at = text.find(end, at)) != text.npos; ++at)
-                text.replace(at, strlen(end), "\n");
+            text = replaced(text, end, "\n");
         return text;
     };
     std::mt19937 random(1);

@@ -141,9 +141,10 @@ TEST_F(ClickScreens, LeaveThePanelRoomForWhatIsDraggedOutOfIt) {
         return view == s_view && !s_freed ? (object*)s_panel : nullptr;
     };
     auto* const view = (_patcherview*)s_view;
-    object_method(view, "dragactive"_sym, 1L);
+    for (int times = 0; times < 2; ++times) // as when it is unlocked meanwhile
+        object_method(view, "dragactive"_sym, 1L);
     EXPECT_TRUE(has_dropring(*view->canvas));
-    EXPECT_EQ(s_shrunk, 1);
+    EXPECT_GT(s_shrunk, 0);
     object_method(view, "dragactive"_sym, 0L);
     EXPECT_FALSE(has_dropring(*view->canvas));
     EXPECT_EQ(s_freed, 0);

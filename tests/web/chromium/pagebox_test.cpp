@@ -9,6 +9,7 @@
 #include "tests/support/keptdesktop.h"
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
+#include "tests/support/texts.h"
 #include "tests/support/toldstory.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/offscreenwindow.h"
@@ -110,8 +111,7 @@ TEST_F(PageBox, DoesWhatIsStored) {
         std::string all;
         for (std::string part :
              {::heard(), engine->heard(), posted(), std::exchange(s_copied, {})}) {
-            for (size_t at; (at = part.find(folder.string())) != std::string::npos;)
-                part.replace(at, folder.string().size(), "FOLDER");
+            part = replaced(part, folder.string(), "FOLDER");
             all += part + (part.empty() ? "" : "\n");
         }
         return all;
@@ -124,8 +124,7 @@ TEST_F(PageBox, DoesWhatIsStored) {
         state["url"] = object_attr_getsym(box, "url"_sym)->name;
         state["follows"] = x->watcher ? x->watchedname->name : "no file";
         state["patcher"] = jpatcher_get_title(p)->name;
-        for (size_t at; (at = state["url"].find(folder.string())) != std::string::npos;)
-            state["url"].replace(at, folder.string().size(), "FOLDER");
+        state["url"] = replaced(state["url"], folder.string(), "FOLDER");
         if (!view)
             return state;
         state["window"] = object_attr_getsym(view, "title"_sym)->name;
@@ -140,8 +139,7 @@ TEST_F(PageBox, DoesWhatIsStored) {
         std::string text;
         for (size_t i = from; i < w.size(); ++i)
             text += w[i] + " ";
-        for (size_t at; (at = text.find("FOLDER")) != std::string::npos;)
-            text.replace(at, 6, folder.string());
+        text = replaced(text, "FOLDER", folder.string());
         return atoms_from_text(text);
     };
 
@@ -151,8 +149,7 @@ TEST_F(PageBox, DoesWhatIsStored) {
     story.verbs["box"] = [&](const Words& w) {
         std::string record = R"({"id": "page", "patching_rect": [10, 10, 200, 100])" +
                              (w[0].empty() ? "" : ", " + w[0]) + "}";
-        for (size_t at; (at = record.find("FOLDER")) != std::string::npos;)
-            record.replace(at, 6, folder.string());
+        record = replaced(record, "FOLDER", folder.string());
         box = new_box(p, "jweb", record.c_str());
         ASSERT_NE(box, nullptr);
         outlet_add(outlet_nth(box, 0), receiver_new("out"));
@@ -224,8 +221,7 @@ TEST_F(PageBox, DoesWhatIsStored) {
         story.verbs[verb] = [this, report](const Words& words) {
             Words w = words;
             for (std::string& each : w)
-                for (size_t at; (at = each.find("FOLDER")) != std::string::npos;)
-                    each.replace(at, 6, folder.string());
+                each = replaced(each, "FOLDER", folder.string());
             if (const auto events = engine->pages.empty() ? nullptr : engine->page().events())
                 report(*events, w);
         };

@@ -9,6 +9,7 @@
 // Where it draws into windows, "client" asks for these, as tests/web/chromium/display/ does. Asking
 // for a sign of life is left out: when that happens depends on the time.
 #include "tests/support/folder.h"
+#include "tests/support/texts.h"
 #include "tests/support/toldstory.h"
 #include "tests/ui/support/display.h"
 #include "tests/web/support/displayclient.h"
@@ -250,9 +251,7 @@ protected:
             client->finish();
             all += std::exchange(client->heard, {});
         }
-        for (size_t at; (at = all.find(folder.string())) != std::string::npos;)
-            all.replace(at, folder.string().size(), "FOLDER");
-        return all;
+        return replaced(all, folder.string(), "FOLDER");
     }
 
     struct Shown {

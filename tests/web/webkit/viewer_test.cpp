@@ -7,6 +7,7 @@
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "tests/support/stored.h"
+#include "tests/support/texts.h"
 #include "tests/support/toldstory.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
@@ -209,9 +210,7 @@ TEST_F(ViewerOfPages, ShowsTheBoxAsStored) {
                 said.erase(at, strlen(each));
         const std::string out = ::heard();
         std::string all = said + out + (out.empty() ? "" : "\n");
-        for (size_t at; (at = all.find(folder.string())) != std::string::npos;)
-            all.replace(at, folder.string().size(), "FOLDER");
-        return all;
+        return replaced(all, folder.string(), "FOLDER");
     };
     story.state = [&] {
         ToldStory::State state;
@@ -219,8 +218,7 @@ TEST_F(ViewerOfPages, ShowsTheBoxAsStored) {
             return state;
         const auto* const x = (pagebox*)box;
         state["url"] = object_attr_getsym(box, "url"_sym)->name;
-        for (size_t at; (at = state["url"].find(folder.string())) != std::string::npos;)
-            state["url"].replace(at, folder.string().size(), "FOLDER");
+        state["url"] = replaced(state["url"], folder.string(), "FOLDER");
         state["follows"] = x->watcher ? x->watchedname->name : "no file";
         state["patcher"] = jpatcher_get_title(jbox_get_patcher(box))->name;
         const _rect& r = box->patching_rect;
@@ -236,8 +234,7 @@ TEST_F(ViewerOfPages, ShowsTheBoxAsStored) {
         std::string text;
         for (size_t i = 1; i < w.size(); ++i)
             text += w[i] + " ";
-        for (size_t at; (at = text.find("FOLDER")) != std::string::npos;)
-            text.replace(at, 6, folder.string());
+        text = replaced(text, "FOLDER", folder.string());
         return atoms_from_text(text);
     };
     story.verbs["file"] = [&](const Words& w) { write(w[0], w[1]); };

@@ -8,6 +8,7 @@
 // last is told.
 #include "tests/support/folder.h"
 #include "tests/support/stored.h"
+#include "tests/support/texts.h"
 #include "tests/support/toldstory.h"
 #include "tests/ui/support/display.h"
 #include "tests/web/support/server.h"
@@ -70,11 +71,6 @@ const [field_, fixed_, secret_, text_, own_] =
 </script>)"},
 };
 
-void replace_all(std::string& text, const std::string& what, const std::string& with) {
-    for (size_t at = 0; (at = text.find(what, at)) != std::string::npos; at += with.size())
-        text.replace(at, what.size(), with);
-}
-
 class ViewerProgram : public testing::TestWithParam<const char*>, public TestFolder {
 protected:
     void listen(std::string event) {
@@ -113,8 +109,8 @@ TEST_P(ViewerProgram, TellsOfItsPagesAsStored) {
     const Server web(s_pages, stranger());
     std::map<std::string, std::string> own = s_pages;
     for (auto& [path, page] : own) {
-        replace_all(page, "WEB", web.url(""));
-        replace_all(page, "FILE", file);
+        page = replaced(page, "WEB", web.url(""));
+        page = replaced(page, "FILE", file);
         write(path.substr(1) + ".html", page);
     }
     write("page.html", "<title>Page</title>");
@@ -139,7 +135,7 @@ TEST_P(ViewerProgram, TellsOfItsPagesAsStored) {
         std::vector<std::string> all = events;
         for (std::string& each : all)
             for (const auto& [name, address] : names)
-                replace_all(each, address, name);
+                each = replaced(each, address, name);
         std::sort(all.begin(), all.end());
         return all;
     };
@@ -189,7 +185,7 @@ TEST_P(ViewerProgram, TellsOfItsPagesAsStored) {
     story.verbs["tell"] = [&](const ToldStory::Words& w) {
         std::string text = w[2];
         for (const auto& [name, address] : names)
-            replace_all(text, name, address);
+            text = replaced(text, name, address);
         program->send(w[0] + " " + w[1] + " " + text);
     };
     // With the mouse and the keys of the display, as xdotool takes them.

@@ -11,6 +11,7 @@
 #include "tests/support/folder.h"
 #include "tests/support/listener.h"
 #include "tests/support/stored.h"
+#include "tests/support/texts.h"
 #include "tests/view/support/view.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -246,8 +247,7 @@ TEST_F(Owners, AnswerAsStored) {
     object_free(panel);
     object_free(model);
     path_deletefolder(product_folder(), "collections");
-    for (size_t at = 0; (at = all.find(folder.string(), at)) != all.npos;)
-        all.replace(at, folder.string().size(), "...");
+    all = replaced(all, folder.string(), "...");
     expect_stored("tests/browser/windows/filebrowser/owners.txt", all);
 }
 

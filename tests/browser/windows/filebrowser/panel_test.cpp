@@ -364,6 +364,7 @@ TEST_F(Panels, LookAsStored) {
             const _patcherbrowser* const x = panel_of(view);
             story.tell(std::string(category) + ", " + step);
             story.text += x ? "    finds " + names(x) + "\n" : "";
+            story.text += x && x->parts->empty ? "    says that there is nothing\n" : "";
         };
         tell("open");
         _patcherbrowser* const x = panel_of(view);
@@ -373,7 +374,10 @@ TEST_F(Panels, LookAsStored) {
         tell("the first result");
         type(x, names(x).substr(0, 1).c_str());
         tell("typed its first letter");
+        type(x, "no such thing");
+        tell("typed what isn't there");
         type(x, "");
+        tell("typed nothing");
         if (x->filtertabs) {
             atom second;
             atom_setlong(&second, 1);

@@ -9,6 +9,7 @@
 #include "tests/support/folder.h"
 #include "tests/support/receiver.h"
 #include "tests/support/stored.h"
+#include "tests/support/texts.h"
 #include "tests/support/toldstory.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
@@ -136,8 +137,7 @@ protected:
         add("", ::heard());
         add("posted ", posted());
         const auto mask = [&](const std::string& from, const char* to) {
-            for (size_t at = 0; !from.empty() && (at = all.find(from, at)) != all.npos;)
-                all.replace(at, from.size(), to);
+            all = replaced(all, from, to);
         };
         if (server && server->token && !server->token->empty())
             mask(*server->token, "(token)");

@@ -1,0 +1,159 @@
+// Which patchers and files stand in windows, and opening more.
+#include "files/types/filetype.h"
+#include "kernel/attributes/attributetable.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
+#include "patcher/views/activewindow.h"
+#include "patcher/views/openwindows.h"
+#include "tests/patcher/support/patcher.h"
+#include "tests/support/folder.h"
+#include "tests/support/objects.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/hashtab.h"
+#include "zub/jpatcher.h"
+#include "zub/loader.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/window.h"
+
+#include <cstddef>
+#include <utility>
+
+namespace {
+
+struct window {
+    object ob;
+    object *assoc, *activewindow, *activenonfloatingwindow;
+};
+
+zubclass* s_window_class;
+std::vector<window*> s_windows;
+
+void each_window(void*, method visit, void* data) {
+    for (window* const each : s_windows)
+        if (each->assoc && visit(each->assoc, data, each))
+            return;
+}
+
+} // namespace
+
+class OpenWindows : public PatcherTest, public TestFolder {
+protected:
+    void SetUp() override {
+        PatcherTest::SetUp();
+        start_objects();
+        if (!s_window_class) {
+            s_window_class = class_new("jwind", nullptr, nullptr, sizeof(window), nullptr, 0);
+            for (const auto& [name, offset] :
+                 {std::pair("assoc", offsetof(window, assoc)),
+                  {"activewindow", offsetof(window, activewindow)},
+                  {"activenonfloatingwindow", offsetof(window, activenonfloatingwindow)}})
+                class_addrow(s_window_class,
+                             {.name = name, .type = "object", .offset = (long)offset});
+            class_addmethod(s_window_class, (method)each_window, "iterate", ATYPE_CANT, 0);
+        }
+        class_register("nobox"_sym, s_window_class);
+    }
+    void TearDown() override {
+        hashtab_chuckkey(class_namespace_fromsym("nobox"_sym), "jwind"_sym);
+        for (window* const each : std::exchange(s_windows, {}))
+            object_free(each);
+        PatcherTest::TearDown();
+    }
+
+    static window* add(void* shown) {
+        auto* const x = (window*)object_alloc(s_window_class);
+        x->assoc = (object*)shown;
+        return s_windows.emplace_back(x);
+    }
+};
+
+TEST_F(OpenWindows, AreSearchedFromTheFirstOneUntilOneFits) {
+    _jpatcher *const a = new_patcher(), *const b = new_patcher(), *const c = new_patcher();
+    add(nullptr);
+    add(new_receiver()); // shows something else
+    window* const first = add(show(a));
+    window* const second = add(show(b));
+    add(show(c));
+    std::vector<std::pair<_jpatcher*, void*>> asked;
+    const auto find = [&](const _jpatcher* wanted) {
+        asked.clear();
+        return patcher_inwindow([&](_jpatcher* x, void* in) {
+            asked.emplace_back(x, in);
+            return x == wanted;
+        });
+    };
+    EXPECT_EQ(find(b), b);
+    EXPECT_EQ(asked, (std::vector<std::pair<_jpatcher*, void*>>{{a, first}, {b, second}}));
+    EXPECT_EQ(find(nullptr), nullptr);
+    EXPECT_EQ(asked.size(), 3);
+
+    a->filename = b->filename = c->filename = "verse.zubpat"_sym;
+    a->path = -7;
+    b->path = c->path = -8;
+    b->box = new_box(a); // shows a part of another document
+    EXPECT_EQ(jpatcher_windowalreadyopen("verse.zubpat"_sym, 0), a);
+    EXPECT_EQ(jpatcher_windowalreadyopen("verse.zubpat"_sym, -8), c);
+    EXPECT_EQ(jpatcher_windowalreadyopen("verse.zubpat"_sym, -9), nullptr);
+    EXPECT_EQ(jpatcher_windowalreadyopen("chorus.zubpat"_sym, -8), nullptr);
+    b->box = nullptr;
+    hashtab_chuckkey(class_namespace_fromsym("nobox"_sym), "jwind"_sym);
+    EXPECT_EQ(find(b), nullptr) << "where there are none";
+}
+
+TEST_F(OpenWindows, TellWhichFilesTheyShow) {
+    write("verse one.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    auto* const x = (_jpatcher*)fileload("verse one.zubpat", id());
+    add(new_receiver());
+    add(new_patcher()); // without a file
+    window* const in = add(x);
+    const std::vector<shownfile> all = files_shown();
+    ASSERT_EQ(all.size(), 1);
+    EXPECT_EQ(all[0].path, (folder / "verse one.zubpat").string());
+    EXPECT_EQ((void*)all[0].document, x);
+    EXPECT_EQ(all[0].window, in);
+    object_free(x);
+}
+
+// People go there to edit it.
+TEST_F(OpenWindows, OfTheFileBehindAnObjectAreUnlocked) {
+    write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    const auto opened = [&](const char* name) {
+        patcher_openfile((object*)new_box(new_patcher()), gensym(name), id(), filetype("JSON"),
+                         false);
+        _jpatcher* found = nullptr;
+        jpatcher_each([&](_jpatcher* x) { found = x->filename == gensym(name) ? x : found; });
+        return found;
+    };
+    posted();
+    EXPECT_EQ(opened("chorus.zubpat"), nullptr);
+    EXPECT_NE(posted().find("can't open \"chorus.zubpat\""), std::string::npos);
+    _jpatcher* const verse = opened("verse.zubpat");
+    ASSERT_TRUE(verse);
+    void* const view = jpatcher_get_firstview(verse);
+    ASSERT_TRUE(view);
+    EXPECT_EQ(object_attr_getchar(view, "visible"_sym), 1);
+    EXPECT_EQ(object_attr_getchar(view, "locked"_sym), 0);
+    object_free(verse);
+}
+
+TEST_F(OpenWindows, AreNoLongerInFrontOnceTheyGo) {
+    window *const all = add(nullptr), *const front = add(nullptr), *const tools = add(nullptr);
+    void* const before = std::exchange("zub"_sym->thing, all);
+    all->activewindow = (object*)tools;
+    all->activenonfloatingwindow = (object*)front;
+    EXPECT_EQ(interface_gettopwindow(), tools);
+    EXPECT_EQ(interface_gettopnonfloatingwindow(), front);
+    jwind_checkactive(front);
+    EXPECT_EQ(interface_gettopwindow(), tools);
+    EXPECT_EQ(interface_gettopnonfloatingwindow(), nullptr);
+    jwind_checkactive(tools);
+    EXPECT_EQ(interface_gettopwindow(), nullptr);
+    "zub"_sym->thing = nullptr;
+    jwind_checkactive(tools);
+    "zub"_sym->thing = before;
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
