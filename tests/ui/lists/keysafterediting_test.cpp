@@ -1,8 +1,11 @@
 #include "tests/ui/support/display.h"
 #include "ui/lists/keysafterediting.h"
 
-#include <X11/Xlib.h> // last: its macros have common names
 #include <gtest/gtest.h>
+
+// clang-format off
+#include <X11/Xlib.h> // last: its macros have common names
+// clang-format on
 
 // Whoever clicks at another program while a text is open here types there.
 TEST(KeysAfterEditing, AreTakenFromNoOtherProgram) {
