@@ -177,25 +177,26 @@ std::vector<LastStates::Name> LastStates::inOrder() {
 }
 
 void LastStates::play(_jpatcher* document) {
-    const auto add = +[](_jpatcher* x, LastStates* states) -> long {
+    struct Search {
+        LastStates* states;
+        std::vector<Name> others; // that have a last value, where those that play may lead to
+    } search{this, {}};
+    const auto add = +[](_jpatcher* x, Search* search) -> long {
         for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next)
             if (auto* const box = (_jbox*)e->thing; box && loadbang_iscontrol(box))
-                states->holdsBack(x, box);
+                if (const Name name{x->patcherid, box->id};
+                    !search->states->holdsBack(x, box) && search->states->known.contains(name))
+                    search->others.push_back(name);
         return 0;
     };
     if (document)
-        jpatcher_traverse_flags(document, (method)add, this, nullptr, PT_POSTORDER);
+        jpatcher_traverse_flags(document, (method)add, &search, nullptr, PT_POSTORDER);
+    const std::set<Name> playing(waiting.begin(), waiting.end());
+    waiting.insert(waiting.end(), search.others.begin(), search.others.end());
     std::vector<Control> controls;
-    std::set<Name> playing;
     for (const Name& each : inOrder())
-        if (_jbox* const box = find(each)) {
+        if (_jbox* const box = find(each))
             controls.push_back({each, shown_by(&box->header), messages_of(box)});
-            playing.insert(each);
-        }
-    for (const Name& each : known) // those that play may lead to them
-        if (_jbox* const box = playing.contains(each) ? nullptr : find(each);
-            box && loadbang_iscontrol(box))
-            controls.push_back({each, shown_by(&box->header), 0});
     const Counting counting;
     const auto sets = [this](_jbox* box, Control& control) {
         const bool has = told.contains(control.name) || known.contains(control.name);
@@ -209,7 +210,7 @@ void LastStates::play(_jpatcher* document) {
         if (_jbox* const box = playing.contains(each.name) ? find(each.name) : nullptr)
             if (!sets(box, each) && messages_of(box) == each.messages)
                 play_control(box, document, told.contains(each.name));
-    for (Control& each : controls) // without a cord, as by "send"
+    for (Control& each : controls) // also without a cord, as by "send"
         if (_jbox* const box = find(each.name))
             sets(box, each);
 }

@@ -367,7 +367,7 @@ TEST_F(PatcherWorkspace, PlaysEachControlOnce) {
 }
 
 // Some got theirs as the patcher began, and others were set since, also back to what the file says.
-// "source" is moved, and leads to "own" when it plays.
+// "source" is moved, and leads to "own" and "next" when it plays.
 TEST_F(PatcherWorkspace, BringsTheValuesOfAllControlsBack) {
     load_shippedboxes();
     const std::string contents = R"("boxes": [
@@ -385,6 +385,7 @@ TEST_F(PatcherWorkspace, BringsTheValuesOfAllControlsBack) {
         {"box": {"zubclass": "slider", "id": "back", "value": 5}},
         {"box": {"zubclass": "toggle", "id": "off", "value": 0}},
         {"box": {"zubclass": "slider", "id": "source", "value": 10}},
+        {"box": {"zubclass": "slider", "id": "next"}},
         {"box": {"zubclass": "slider", "id": "own"}},
         {"box": {"zubclass": "newobj", "id": "begins", "text": "loadmess 64"}}],
         "lines": [{"patchline": {"source": ["first", 0], "destination": ["follows", 0]}},
@@ -392,7 +393,8 @@ TEST_F(PatcherWorkspace, BringsTheValuesOfAllControlsBack) {
         {"patchline": {"source": ["begins", 0], "destination": ["chosen", 0]}},
         {"patchline": {"source": ["begins", 0], "destination": ["back", 0]}},
         {"patchline": {"source": ["begins", 0], "destination": ["off", 0]}},
-        {"patchline": {"source": ["source", 0], "destination": ["own", 0]}}])";
+        {"patchline": {"source": ["source", 0], "destination": ["own", 0]}},
+        {"patchline": {"source": ["own", 0], "destination": ["next", 0]}}])";
     write("controls.zubpat", R"({"patcher": {"fileversion": 1, )" + contents + "}}");
     write("within.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
         {"box": {"zubclass": "newobj", "id": "p", "text": "p part", "patcher": {)" +
@@ -402,9 +404,9 @@ TEST_F(PatcherWorkspace, BringsTheValuesOfAllControlsBack) {
                               contents + "}}}]}}");
     write("around.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
         {"box": {"zubclass": "newobj", "id": "p", "text": "controls"}}]}})");
-    const std::map<std::string, long> last = {{"first", 1}, {"second", 0},  {"follows", 1},
-                                              {"gain", 64}, {"chosen", 30}, {"back", 5},
-                                              {"off", 0},   {"source", 10}, {"own", 55}};
+    const std::map<std::string, long> last = {
+        {"first", 1}, {"second", 0}, {"follows", 1}, {"gain", 64}, {"chosen", 30},
+        {"back", 5},  {"off", 0},    {"source", 10}, {"own", 55},  {"next", 7}};
     const auto part_of = [](_jpatcher* x) {
         _jbox* const box = jpatcher_getboxfromid(x, "p"_sym);
         return box ? (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box, 0) : x;
@@ -430,7 +432,7 @@ TEST_F(PatcherWorkspace, BringsTheValuesOfAllControlsBack) {
                 show(part);
             }
             editorlog_writeall();
-            for (const char* const name : {"second", "chosen", "back", "off", "own"})
+            for (const char* const name : {"second", "chosen", "back", "off", "own", "next"})
                 object_method(jpatcher_getboxfromid(part, gensym(name)), "int"_sym, last.at(name));
             if (whole)
                 editorlog_contentschanged((jpatchercontroller*)part->controller, nullptr);
