@@ -833,4 +833,36 @@ void linklist_lock_new(_linklist* x) {
         systhread_rwlock_new((systhread_rwlock**)&x->lock, SYSTHREAD_RWLOCK_POSIX);
 }
 
+void linklist_lock_write(_linklist* x) {
+    if (x->locktype == 0) {
+        if (!peek(x->readonly) && peek(x->lock))
+            body(x)->mutex.lock();
+    } else if (x->locktype == 1 && x->lock) {
+        systhread_rwlock_wrlock((systhread_rwlock*)x->lock);
+    }
+}
+
+void linklist_unlock_write(_linklist* x) {
+    if (x->locktype == 0) {
+        if (!peek(x->readonly) && peek(x->lock))
+            body(x)->mutex.unlock();
+    } else if (x->locktype == 1 && x->lock) {
+        systhread_rwlock_wrunlock((systhread_rwlock*)x->lock);
+    }
+}
+
+void linklist_lock_read(_linklist* x) {
+    if (x->locktype == 1 && x->lock)
+        systhread_rwlock_rdlock((systhread_rwlock*)x->lock);
+    else
+        linklist_lock_write(x);
+}
+
+void linklist_unlock_read(_linklist* x) {
+    if (x->locktype == 1 && x->lock)
+        systhread_rwlock_rdunlock((systhread_rwlock*)x->lock);
+    else
+        linklist_unlock_write(x);
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

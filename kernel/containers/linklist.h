@@ -30,6 +30,10 @@ long linklist_objptrflags(_linklist* x, void* p, long flags);
 long linklist_getobjptrflags(_linklist* x, void* p);
 
 void linklist_lock_new(_linklist* x);
+void linklist_lock_read(_linklist* x);
+void linklist_unlock_read(_linklist* x);
+void linklist_lock_write(_linklist* x);
+void linklist_unlock_write(_linklist* x);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,6 +1,7 @@
 #include "patcher/boxes/completion.h"
 
 #include "browser/reference/refpages.h"
+#include "browser/search/filedatabase.h"
 #include "files/searchpath/pathcache.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
@@ -72,6 +73,7 @@ public:
         if (taken.insert(lowered(name->name)).second)
             found.emplace_back(name, what);
     }
+    bool begins(const symbol* name) const { return lowered(name->name).starts_with(typed); }
 
     void give(long* count, symbol*** names, symbol*** kinds) const {
         *count = 0;
@@ -149,6 +151,96 @@ static void add_files(Candidates& candidates) {
         &candidates);
 }
 
+// --- The database of files
+
+namespace {
+struct Query {
+    const char *key, *before, *after; // around the typed text; the key's value
+    const char* kind;
+    const char* tags; // further ones that the file has
+    bool brief;       // only names and kinds
+};
+} // namespace
+
+// In queries_of, the first one is "A", the next one "B" and so on.
+static constexpr Query s_queries[] = {
+    {"_name", "", "%", "object", nullptr, true},
+    {"_name", "", "%", "patcher", "%abstraction%", false},
+    {"_name", "%.", "%", "object", nullptr, true},
+    {"_name", "%", "%", "object", nullptr, true},
+    {"_desc", "%", "%", "object", nullptr, false},
+    {"_desc", "%", "%", "patcher", "%abstraction%", false},
+    {"_tags", "%", "%", "object", nullptr, true},
+    {"_tags", "%", "%", "patcher", "%abstraction%", false},
+    {"_name", "%", "%", "patcher", "%abstraction%", false},
+};
+
+static std::string queries_of(long kind, size_t length) {
+    switch (kind) {
+    case COMPLETE_PREFIX:
+        return "AB";
+    case COMPLETE_CONTAINED:
+        return "C";
+    case COMPLETE_DESCRIPTION:
+        return "CDEFGH";
+    default:
+        return std::string(length == 1 ? "AB" : "DI") + (length >= 3 ? "GHEF" : "");
+    }
+}
+
+// The text is a value of its own: what users type is never read as a part of the query.
+static _dictionary* make_query(const Query& query, const char* text) {
+    _dictionary* const d = dictionary_new();
+    std::vector<atom> values(1);
+    atom_setsym(&values[0], gensym((std::string(query.before) + text + query.after).c_str()));
+    if (query.tags && !strcmp(query.key, "_tags"))
+        atom_setsym(&values.emplace_back(), gensym(query.tags));
+    else if (query.tags)
+        dictionary_appendsym(d, "_tags"_sym, gensym(query.tags));
+    dictionary_appendatoms(d, gensym(query.key), (long)values.size(), values.data());
+    dictionary_appendsym(d, "_kind"_sym, gensym(query.kind));
+    dictionary_appendsym(d, "_status"_sym, ps_);
+    if (query.brief) {
+        atom fields[2];
+        atom_setsym(fields, "_name"_sym);
+        atom_setsym(fields + 1, "_kind"_sym);
+        dictionary_appendatoms(d, "select"_sym, 2, fields);
+        dictionary_appendlong(d, "distinct"_sym, 1);
+    }
+    return d;
+}
+
+static void add_from_database(Candidates& candidates, const char* text, long kind) {
+    char* const escaped = sqlstring_escape(text);
+    if (!escaped)
+        return;
+    std::vector<_dictionary*> queries;
+    for (const char letter : queries_of(kind, strlen(escaped)))
+        queries.push_back(make_query(s_queries[letter - 'A'], escaped));
+    _dictionary* const result = dictionary_new();
+    if (queries.size() == 1)
+        zubdb_search(result, queries[0]);
+    else
+        zubdb_search_or(result, queries.data(), (long)queries.size());
+    long count = 0;
+    atom* atoms = nullptr;
+    dictionary_getatoms(result, "results"_sym, &count, &atoms);
+    for (long i = 0; i < count; ++i) {
+        const char *name = nullptr, *what = nullptr;
+        auto* const each = (_dictionary*)atom_getobjclass(atoms + i, "dictionary"_sym);
+        if (!each || dictionary_getstring(each, "_name"_sym, &name) ||
+            dictionary_getstring(each, "_kind"_sym, &what) || !name || !what)
+            continue;
+        symbol* const found = gensym(name);
+        if (kind == COMPLETE_PREFIX || !candidates.begins(found))
+            candidates.add(found, gensym(what));
+    }
+    object_free(result);
+    for (_dictionary* const query : queries)
+        object_free(query);
+    sysmem_freeptr(escaped);
+}
+
 // --- Queries
 
 static void jnewobj_searchhistory(const char* text, _hashtab** table) {
@@ -167,6 +259,7 @@ static void jnewobj_searchhistory(const char* text, _hashtab** table) {
 static void query_boxes(const char* text, long kind, long* count, symbol*** names, symbol*** kinds,
                         _hashtab** history) {
     Candidates candidates(text, kind);
+    add_from_database(candidates, text, kind);
     if (kind == COMPLETE_PREFIX || kind == COMPLETE_CONTAINED) {
         long matches = 0;
         symbol** known = nullptr;

@@ -78,6 +78,8 @@ static bool describe_attr(const jpatchercontroller* x, void* object, symbol* nam
     long inherited = KEEP_INHERITANCE;
     if (object_attr_isstyleattr(object, name))
         inherited = object_attr_getinherited(object, name);
+    else if (jpatcher_is_patcher(object) && object_attr_getinherited(object, name))
+        inherited = 1;
     arguments.add(name).add(inherited).add(value.count);
     if (record)
         arguments.add_owned(atom_getobj(value.atoms));
@@ -206,6 +208,19 @@ private:
 };
 } // namespace
 
+// An object box answers for the object in it, which has more attributes. Those are its own edits.
+static std::vector<atom> owners_of(const jpatchercontroller* x, symbol* name, long count,
+                                   const atom* objects) {
+    std::vector<atom> owners(objects, objects + count);
+    for (atom& each : owners) {
+        void* const box = jpatcher_boxfromatom(x->patcher, &each);
+        void* const inside = box && !object_attr_get(box, name) ? jbox_get_object(box) : nullptr;
+        if (inside && object_attr_get(inside, name))
+            atom_setobj(&each, inside);
+    }
+    return owners;
+}
+
 static long setattr(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     if (count < 4)
         return KERR_GENERIC;
@@ -215,7 +230,9 @@ static long setattr(jpatchercontroller* x, symbol* message, long count, atom* at
     const long objectcount = count - ATTR_VALUES - valuecount;
     if (name == ps_ || valuecount < 0 || objectcount < 1)
         return KERR_GENERIC;
-    atom *const values = atoms + ATTR_VALUES, *const objects = values + valuecount;
+    atom* const values = atoms + ATTR_VALUES;
+    const std::vector<atom> owners = owners_of(x, name, objectcount, values + valuecount);
+    const atom* const objects = owners.data();
     const Transaction step(x, begin_step, message, (const char*)message->name);
     if (step && name == "background"_sym && valuecount == 1)
         return change_layer(x, atom_getlong(values) != 0, objectcount, objects);

@@ -183,15 +183,14 @@ long jpatchercontroller_connectobjects(void* controller, void* from, long outlet
     // What stands in for a missing object would make the port, and keep it.
     if (outlet >= jbox_numoutlets((_jbox*)from) || inlet >= jbox_numinlets((_jbox*)to))
         return KERR_NONE;
-    _jpatchline* const line =
-        jpatcher_doconnectobj(x->patcher, (_jbox*)from, outlet, (_jbox*)to, inlet);
-    if (!line)
-        return KERR_NONE;
-    tell_outlet(line);
     const Transaction step(x, jpatchercontroller_begintransaction_localized,
                            name ? name : "insertobject"_sym);
-    if (step)
+    _jpatchline* const line =
+        jpatcher_doconnectobj(x->patcher, (_jbox*)from, outlet, (_jbox*)to, inlet);
+    if (line && step)
         record_new_line(x, line);
+    if (line)
+        tell_outlet(line);
     return KERR_NONE;
 }
 

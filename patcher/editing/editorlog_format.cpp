@@ -30,11 +30,14 @@ class StepRecord {
 public:
     // The objects in the arguments are copied (KFLAG_CLONE), belong to the step still (KFLAG_REF),
     // or to the record from now on (KFLAG_OBJ).
-    void add(bool undo, symbol* message, long count, atom* arguments, long objects) {
+    void add(bool undo, symbol* message, long count, atom* arguments, long objects,
+             bool withbefore) {
         _dictionary* const record = new_record();
         if (!record)
             return;
         dictionary_appendsym(record, "message"_sym, message);
+        if (withbefore)
+            dictionary_appendlong(record, "withbefore"_sym, 1);
         dictionary_appendatoms_flags(record, "arguments"_sym, count, arguments, objects);
         atom_setobj(&messages[undo].emplace_back(), record);
     }
@@ -73,7 +76,7 @@ public:
                 atoms.clear();
                 for (; next < each.end; ++next)
                     atoms.push_back(atom_of(words[next]));
-                step.add(undo, each.name, (long)atoms.size(), atoms.data(), KFLAG_OBJ);
+                step.add(undo, each.name, (long)atoms.size(), atoms.data(), KFLAG_OBJ, false);
             }
         step.finish(d, name.c_str(), kind, serialnumber);
         return d;
@@ -141,7 +144,7 @@ static void append_command(const undoable_command* x, _dictionary* d, long objec
     for (const bool undo : {false, true})
         for (const linklistelem* e = (undo ? x->undo_list : x->do_list)->head; e; e = e->next) {
             const auto* const each = (const invocation*)e->thing;
-            step.add(undo, each->message, each->count, each->atoms, objects);
+            step.add(undo, each->message, each->count, each->atoms, objects, each->withbefore);
         }
     step.finish(d, x->name, x->kind, x->serialnumber);
 }
@@ -149,6 +152,13 @@ static void append_command(const undoable_command* x, _dictionary* d, long objec
 void undoable_command_appendtodictionary(const undoable_command* x, _dictionary* d) {
     main_thread_only();
     append_command(x, d, KFLAG_CLONE);
+}
+
+// The id of a patcher inside may be another one's by now, so the way there counts.
+static void forget_patcherid(const atom& moniker) {
+    auto* const d = atomisdictionary(&moniker) ? (_dictionary*)atom_getobj(&moniker) : nullptr;
+    if (d && dictionary_hasentry(d, "way"_sym) && text_at(d, "type"_sym) == "jpatcher"_sym)
+        dictionary_deleteentry(d, "id"_sym);
 }
 
 static void read_invocations(_dictionary* d, symbol* key, _linklist* list, void* receiver) {
@@ -167,7 +177,11 @@ static void read_invocations(_dictionary* d, symbol* key, _linklist* list, void*
         dictionary_getatoms(record, "arguments"_sym, &size, &arguments);
         Arguments copies;
         copies.add_copies(size, arguments);
-        linklist_append(list, copies.send_to((jpatchercontroller*)receiver, message));
+        std::for_each(copies.data(), copies.data() + copies.count(), forget_patcherid);
+        invocation* const made = copies.send_to((jpatchercontroller*)receiver, message);
+        if (made)
+            made->withbefore = dictionary_hasentry(record, "withbefore"_sym) != 0;
+        linklist_append(list, made);
     }
 }
 

@@ -86,6 +86,26 @@ static void take_place(_jbox* x, _dictionary* record) {
         jbox_set_presentation_rect(x, &rect);
 }
 
+// Another box that had this name may have lost it to this one.
+static void take_name(_jpatcher* x, symbol* id, symbol* name) {
+    _jbox* const box = jpatcher_getboxfromid(x, id);
+    symbol* const now = box ? jbox_get_varname(box) : name;
+    if ((now ? now : ps_) == name)
+        return;
+    if (_jbox* const other = *name->name ? jpatcher_getnamedbox(x, name) : nullptr)
+        jbox_set_varname(other, ps_);
+    jbox_set_varname(box, name);
+}
+
+static void take_names(_jpatcher* x, const undoable_command* made) {
+    for (const linklistelem* e = made->do_list->head; e; e = e->next) {
+        const auto* const each = (const invocation*)e->thing;
+        for (long i = 0; each->message == "newobjects"_sym && i < each->count; ++i)
+            if (_dictionary* const box = dictionary_in(each->atoms + i, "box"_sym))
+                take_name(x, text_at(box, "id"_sym), text_at(box, "varname"_sym));
+    }
+}
+
 LogRecord editorlog_recordofbox(_jbox* box) {
     atom one;
     atom_setobj(&one, box);
@@ -118,12 +138,14 @@ static bool change_box(_jpatcher* x, _dictionary* boxes) {
     ++controller->undo->insideundo; // it is no step
     const Restoring restoring;      // the fonts are those of this machine
     RegroupBoxes groups(controller, 1, atoms + 1);
+    symbol* const name = text_at(box, "varname"_sym);
     {
         const SamePorts ports(controller); // its cords are made anew, too
         s_changing = true;
         jpatcher_replace(x, "replace"_sym, 2, atoms);
         s_changing = false;
         take_place(jpatcher_getboxfromid(x, id), box);
+        take_name(x, id, name);
     }
     groups.regroup();
     --controller->undo->insideundo;
@@ -199,6 +221,8 @@ static void do_again(const ReadingLog& log, _jpatcher* document, _dictionary* re
     } else if (undoable_command* const did = step_in(record, "did"_sym, x)) {
         ++x->insideundo; // it is no step
         undoable_command_do(did);
+        if (walked.there())
+            take_names(patcher, did);
         --x->insideundo;
         object_free(did);
         log.keep(); // no star tells of it

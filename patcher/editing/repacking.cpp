@@ -9,6 +9,7 @@
 #include "patcher/boxes/passage.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/defaults/defaults.h"
 #include "patcher/editing/boxrecords.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/encapsulation.h"
@@ -166,10 +167,24 @@ static void take_parametername(_dictionary* record, _dictionary* now) {
         dictionary_appendsym(there, "parameter_longname"_sym, name);
 }
 
+// Settings choose what a "bpatcher" shows: a file, or what it holds itself. Its contents, ports and
+// edits belong to that choice. Records may leave out what is as usual.
+static bool shows_another(_jbox* box, _dictionary* record, _dictionary* now) {
+    if (object_classname(box) != "bpatcher"_sym)
+        return false;
+    const Record usual(new_record());
+    dictionary_copyunique_defaults(usual.get(), object_class(&box->header));
+    const auto holder = [&](_dictionary* d, symbol* key) {
+        return dictionary_hasentry(d, key) ? d : usual.get();
+    };
+    return !is_sameentry(holder(record, "embed"_sym), holder(now, "embed"_sym), "embed"_sym) ||
+           !is_sameentry(holder(record, "name"_sym), holder(now, "name"_sym), "name"_sym);
+}
+
 void renew(_dictionary* record, _jbox* box, _dictionary* made, const BoxIds& ids) {
     const Restoring restoring;
     const Record now = present_record(box);
-    if (!now || !made)
+    if (!now || !made || shows_another(box, record, now.get()))
         return;
     std::set<symbol*> keys;
     for (_dictionary* const each : {now.get(), made})

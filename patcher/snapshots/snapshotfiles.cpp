@@ -1,13 +1,16 @@
 // Snapshots in files: how they get into a list and out of it, and which of them belong to the
-// client.
+// client because the file database says so.
 
+#include "browser/search/filedatabase.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionary_files.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/stateedits.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "system/diskfile.h"
 #include "zub/atom.h"
+#include "zub/clock.h"
 #include "zub/dictionary.h"
 #include "zub/fileformat.h"
 #include "zub/fileusage.h"
@@ -19,7 +22,6 @@
 #include "zub/typedmess.h"
 
 #include <string>
-#include <unordered_set>
 #include <utility>
 
 // Reading and writing one.
@@ -194,7 +196,7 @@ void snapshotlist_restorefile(_snapshotlist* x, _dictionary* snapshot) {
     object_free(writer);
 }
 
-// Which of them belong to the client.
+// The search.
 
 struct searchdata {
     symbol *name = nullptr, *origin = nullptr, *type = nullptr, *subtype = nullptr;
@@ -212,9 +214,94 @@ struct searchdata {
     }
 };
 
+// Files are found by pieces of their JSON text. The database wants double quotes doubled.
+static std::string pattern(const char* key, symbol* value) {
+    const auto quoted = [](const char* text) {
+        std::string result = "\"\"";
+        for (; *text; ++text) {
+            if (*text == '"' || *text == '\\')
+                result += '\\';
+            result += *text;
+            if (*text == '"')
+                result += '"';
+        }
+        return result + "\"\"";
+    };
+    return "%" + quoted(key) + " : " + quoted(value->name) + "%";
+}
+
+static void add_file(_snapshotlist* x, symbol* filename, symbol* folder, long position,
+                     _dictionary* found) {
+    symbol *id, *name, *origin, *type, *subtype;
+    dictionary_getdefsym(found, "snapshotfileid"_sym, &id, ps_);
+    if (id == ps_)
+        return;
+    dictionary_getdefsym(found, "name"_sym, &name, ps_);
+    if (const auto known = x->data->fileids.find(id); known != x->data->fileids.end()) {
+        known->second = name;
+        return;
+    }
+    dictionary_getdefsym(found, "origin"_sym, &origin, ps_);
+    dictionary_getdefsym(found, "type"_sym, &type, ps_);
+    dictionary_getdefsym(found, "subtype"_sym, &subtype, ps_);
+    _snapshotwriter* const writer = snapshotwriter_new(name, origin, type->name, subtype->name, 0);
+    if (!writer)
+        return;
+    snapshotwriter_addfileref(writer, filename, folder, position);
+    _dictionary* snapshot;
+    if (!snapshotwriter_buildtodictionary(writer, &snapshot))
+        snapshotlist_append(x, new_container(snapshot), false);
+    object_free(writer);
+    x->data->fileids[id] = name;
+}
+
+static void add_result(_snapshotlist* x, _dictionary* result) {
+    symbol *status, *filename, *folder;
+    const char* text = nullptr;
+    dictionary_getdefsym(result, "_status"_sym, &status, ps_);
+    dictionary_getdefsym(result, "_filename"_sym, &filename, ps_);
+    dictionary_getdefsym(result, "_path"_sym, &folder, ps_);
+    _dictionary* const meta = status == ps_ && !dictionary_getstring(result, "_meta"_sym, &text)
+                                  ? dictionary_fromjson(text)
+                                  : nullptr;
+    if (!meta)
+        return;
+    long count = 0;
+    atom* entries = nullptr;
+    if (dictionary_getatoms(meta, "snapshotlist"_sym, &count, &entries))
+        add_file(x, filename, folder, -1, meta);
+    else
+        for (long i = 0; i < count; ++i)
+            if (atomisdictionary(entries + i))
+                add_file(x, filename, folder, i, (_dictionary*)atom_getobj(entries + i));
+    object_free(meta);
+}
+
+static void search(_snapshotlist* x, const searchdata& wanted) {
+    const std::pair<const char*, symbol*> parts[] = {{"name", wanted.name},
+                                                     {"origin", wanted.origin},
+                                                     {"type", wanted.type},
+                                                     {"subtype", wanted.subtype}};
+    atom patterns[4];
+    long count = 0;
+    for (const auto& [key, value] : parts)
+        if (value)
+            atom_setsym(patterns + count++, gensym(pattern(key, value).c_str()));
+    if (!count)
+        return;
+    _dictionary *const query = dictionary_new(), *const result = dictionary_new();
+    dictionary_appendatoms(query, "_meta"_sym, count, patterns);
+    if (!zubdb_search(result, query))
+        for (_dictionary* const file : dictionaries_in(result, "results"_sym))
+            add_result(x, file);
+    object_free(query);
+    object_free(result);
+}
+
 // Takes out what the files no longer have, and what stands there twice.
 static void clean_up(_snapshotlist* x, const searchdata& wanted) {
-    std::unordered_set<symbol*> seen;
+    symbol* const twice = "##DUPLICATEXXDETECTOR##"_sym;
+    auto& ids = x->data->fileids;
     for (long i = 0; i < snapshotlist_count(x);) {
         _dictionary* const snapshot = snapshotlist_at(x, i);
         symbol* const id = snapshot_getfileid(snapshot);
@@ -222,25 +309,33 @@ static void clean_up(_snapshotlist* x, const searchdata& wanted) {
             ++i;
             continue;
         }
-        const bool twice = seen.contains(id);
-        const bool stays = snapshot_getembed(snapshot) ||
-                           (!twice && snapshot_fileexists(snapshot) && wanted.fits(snapshot));
+        const auto known = ids.find(id);
+        symbol* const name = known == ids.end() ? nullptr : known->second;
+        const bool stays = name == twice ? snapshot_getembed(snapshot)
+                           : name        ? true
+                                         : snapshot_getembed(snapshot) ||
+                                        (snapshot_fileexists(snapshot) && wanted.fits(snapshot));
+        if (stays && name && name != twice)
+            snapshot_setname(snapshot, name);
         // The client's file was renamed or comes from another machine, or the state was taken
         // since.
         const bool only = x->data->saved ||
                           dictionary_hasentry(snapshotlist_container(x, i), "newerthanfile"_sym);
-        if (!stays && !twice && only && dictionary_hasentry(snapshot, "snapshot"_sym)) {
+        if (!stays && !name && only && dictionary_hasentry(snapshot, "snapshot"_sym)) {
             let_go_of_file(snapshot);
+            ids.erase(id);
             ++i;
             continue;
         }
-        if (stays) {
-            seen.insert(id);
+        if (stays)
             ++i;
-        } else {
-            snapshotlist_remove(x, i);
-        }
+        else
+            snapshotlist_remove(x, i); // which forgets the id: one that came before is found again
+        if (stays || name == twice)
+            ids[id] = twice;
     }
+    for (auto& [id, name] : ids)
+        name = nullptr;
 }
 
 static void update(_snapshotlist* x, symbol*, long, atom*) {
@@ -248,7 +343,9 @@ static void update(_snapshotlist* x, symbol*, long, atom*) {
     if (data.searched || data.busy)
         return;
     data.busy = true;
-    clean_up(x, searchdata(x->client));
+    const searchdata wanted(x->client);
+    search(x, wanted);
+    clean_up(x, wanted);
     data.saved = false;
     data.busy = false;
     data.searched = true;
@@ -268,6 +365,42 @@ void snapshotlist_forceupdatefilesnapshots(_snapshotlist* x) {
     x->data->searched = false;
     snapshotlist_updatefiles(x);
     snapshotlist_changed(x);
+}
+
+// The database tells of many files at once: one search follows.
+
+static void start_revalidation(_snapshotlist* x, symbol*, long, atom*) {
+    constexpr long pause = 1000; // milliseconds
+    if (!clock_isset_nolock(x->data->revalidation))
+        clock_delay(x->data->revalidation, pause);
+}
+
+static void revalidate(_snapshotlist* x) {
+    x->data->searched = false;
+    snapshotlist_changed(x);
+}
+
+void snapshotlist_notify(_snapshotlist* x, symbol*, symbol* message, void* sender, void*) {
+    main_thread_only();
+    if (!sender || sender != x->data->database)
+        return;
+    if (message == "free"_sym) {
+        x->data->database = nullptr;
+        object_detach_byptr(x, sender);
+    } else if (message == "update"_sym) {
+        defer(x, (method)start_revalidation, nullptr, 0, nullptr);
+    }
+}
+
+void snapshotlist_watchfiles(_snapshotlist* x) {
+    main_thread_only();
+    void* const database = zubdb_getlistener();
+    if (!database)
+        return;
+    x->data->revalidation = clock_new(x, (method)revalidate);
+    clock_set_mainthread(x->data->revalidation, 1);
+    x->data->database = database;
+    object_attach_byptr_register(x, database, "nobox"_sym);
 }
 
 void snapshotlist_fileusage(_snapshotlist* x, void* collector) {

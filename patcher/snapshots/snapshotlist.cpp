@@ -123,6 +123,11 @@ void snapshotlist_changed(_snapshotlist* x) {
     object_notify(x->client, "snapshotlistchanged"_sym, nullptr);
 }
 
+static void register_file(_snapshotlist* x, _dictionary* container) {
+    if (symbol* const id = snapshot_getfileid(snapshot_in(container)); id != ps_)
+        x->data->fileids[id] = nullptr;
+}
+
 // Around a change of the order: the same snapshot stays the current one.
 class KeptCurrent {
 public:
@@ -157,6 +162,7 @@ void snapshotlist_insert(_snapshotlist* x, _dictionary* container, long index) {
         x->data->lost = false;
         x->current = index;
     }
+    register_file(x, container);
     snapshotlist_changed(x);
 }
 
@@ -168,7 +174,9 @@ void snapshotlist_replace(_snapshotlist* x, _dictionary* container, long index) 
         return;
     }
     x->data->containers[(size_t)index] = container;
+    x->data->fileids.erase(snapshot_getfileid(snapshot_in(old)));
     object_free(old);
+    register_file(x, container);
     snapshotlist_changed(x);
 }
 
@@ -177,6 +185,7 @@ void snapshotlist_append(_snapshotlist* x, _dictionary* container, bool tell) {
     if (!container)
         return;
     x->data->containers.push_back(container);
+    register_file(x, container);
     if (tell)
         snapshotlist_changed(x);
 }
@@ -195,6 +204,7 @@ void snapshotlist_remove(_snapshotlist* x, long index) {
         x->current = 0;
         x->valid = 0; // the client isn't as the first one says
     }
+    x->data->fileids.erase(snapshot_getfileid(snapshot_in(container)));
     x->data->containers.erase(x->data->containers.begin() + index);
     object_free(container);
     snapshotlist_changed(x);
@@ -211,6 +221,7 @@ void snapshotlist_removewithfile(_snapshotlist* x, long index) {
 static void clear(_snapshotlist* x) {
     for (_dictionary* container : std::exchange(x->data->containers, {}))
         object_free(container);
+    x->data->fileids.clear();
 }
 
 // What the controller sends when it has recorded an edit, and to undo and redo it. Dictionaries
@@ -528,6 +539,7 @@ _snapshotlist* snapshotlist_setup(void* client, symbol*, symbol*, long typecount
         object_free(x);
         return nullptr;
     }
+    snapshotlist_watchfiles(x);
     snapshotlist_addmessages(client);
     snapshotlist_addattributes(client);
     if (box)
@@ -536,6 +548,10 @@ _snapshotlist* snapshotlist_setup(void* client, symbol*, symbol*, long typecount
 }
 
 static void snapshotlist_free(_snapshotlist* x) {
+    if (x->data->database)
+        object_detach_byptr(x, x->data->database);
+    if (x->data->revalidation)
+        freeobject(x->data->revalidation);
     clear(x);
     for (_dictionary* d : {x->data->unread, x->data->momentary, x->data->lastsaved})
         object_free(d);
@@ -561,6 +577,7 @@ void snapshot_initclass() {
         {"getcontainerbyid", (method)getcontainerbyid},
         {"getcontainerid", (method)getcontainerid},
         {"getcontainerposition", (method)snapshotlist_position},
+        {"notify", (method)snapshotlist_notify},
         {"rewriteorigin", (method)snapshotlist_rewriteorigin},
     };
     class_addmessages(c, calls);

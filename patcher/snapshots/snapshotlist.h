@@ -15,15 +15,21 @@
 
 #include <memory>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 #include <vector>
+
+struct clock;
 
 struct snapshotlistdata {
     symbol* name = nullptr;
     symbol* origin = nullptr; // of lists that are written
     std::vector<symbol*> types;
     std::vector<_dictionary*> containers; // owned
+    // Of the files that snapshots refer to. The value is what the last search found out: the name
+    // in the file, a mark for those that the list has twice, or null.
+    std::unordered_map<symbol*, symbol*> fileids;
     std::unordered_set<symbol*> written; // files that this list made: their ids, as in the next one
     std::unordered_set<symbol*> deleted; // which undo brings back
     _dictionary* unread = nullptr;       // what a newer version saved, for the next file
@@ -31,6 +37,8 @@ struct snapshotlistdata {
     _dictionary* lastsaved = nullptr;    // what the client was, if not as the current one
     symbol* removed = nullptr;           // the current one, until the client is as another says
     bool lost = false; // the current one went, and the first only stands for it, as with `removed`
+    void* database = nullptr; // tells when files change; null: nobody does
+    struct clock* revalidation = nullptr;
     bool searched = false; // the files that belong here are known
     bool busy = false;     // while they are looked for: nobody is told
     bool saved = false;    // the snapshots came with the client, and weren't looked for since
@@ -85,6 +93,7 @@ void snapshotlist_import(void* client, symbol* message, long argc, atom* argv);
 void snapshotlist_export(void* client, symbol* message, long argc, atom* argv);
 void snapshotlist_exportall(void* client); // the user chooses the file, as in the next one
 void snapshotlist_importany(void* client);
+void snapshotlist_notify(_snapshotlist* x, symbol* name, symbol* message, void* sender, void* data);
 }
 
 // Boxes moved at once: what had snapshots of its own at or below one path is at or below another
@@ -165,6 +174,8 @@ bool snapshotlist_readfile(_snapshotlist* x, symbol* name, long target, long* po
 
 // Finds those that belong to the client, unless that was done.
 void snapshotlist_updatefiles(_snapshotlist* x);
+// Asks to be told when files change.
+void snapshotlist_watchfiles(_snapshotlist* x);
 long snapshotlist_positionoffile(const _snapshotlist* x, symbol* id); // -1: none
 // The files behind snapshots that go and come back.
 void snapshotlist_deletefile(_snapshotlist* x, _dictionary* snapshot);

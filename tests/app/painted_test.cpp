@@ -3,11 +3,11 @@
 // ZUB_STORE_ANEW=1 build/zub_tests --gtest_filter=*Painted* stores all anew.
 #include "tests/app/support/program.h"
 #include "tests/support/stored.h"
+#include "tests/support/storedcases.h"
 
 #include <gtest/gtest.h>
 #include <juce_core/juce_core.h>
 
-#include <algorithm>
 #include <fstream>
 #include <iterator>
 
@@ -17,15 +17,6 @@ namespace {
 
 const fs::path s_folder = "tests/painted";
 constexpr juce::int64 s_day = 1768478400000; // 15 January 2026, 12:00
-
-std::vector<std::string> cases() {
-    std::vector<std::string> names;
-    std::error_code elsewhere; // others may list the tests
-    for (const auto& each : fs::directory_iterator(s_folder / "cases", elsewhere))
-        names.push_back(each.path().stem());
-    std::sort(names.begin(), names.end());
-    return names;
-}
 
 std::string read(const fs::path& name) {
     std::ifstream file(name);
@@ -79,7 +70,7 @@ TEST_P(Painted, AsStored) {
     fs::remove_all(folder, ignored);
 }
 
-INSTANTIATE_TEST_SUITE_P(Windows, Painted, testing::ValuesIn(cases()),
+INSTANTIATE_TEST_SUITE_P(Windows, Painted, testing::ValuesIn(stored_cases(s_folder / "cases")),
                          [](const auto& info) { return info.param; });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

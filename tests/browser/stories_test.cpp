@@ -11,6 +11,7 @@
 #include "tests/browser/support/film.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
+#include "tests/support/storedcases.h"
 #include "tests/ui/support/fixedday.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/viewstories.h"
@@ -20,7 +21,6 @@
 #include "zub/path.h"
 #include "zub/systime.h"
 
-#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -30,15 +30,6 @@ namespace fs = std::filesystem;
 namespace {
 
 const fs::path s_folder = "tests/browser/stories";
-
-std::vector<std::string> stories() {
-    std::vector<std::string> names;
-    std::error_code elsewhere; // others may list the tests
-    for (const auto& each : fs::directory_iterator(s_folder, elsewhere))
-        names.push_back(each.path().stem());
-    std::sort(names.begin(), names.end());
-    return names;
-}
 
 class BrowserStories : public ViewStoryTest,
                        public TestFolder,
@@ -191,7 +182,7 @@ TEST_P(BrowserStories, EndAsTheyDid) {
     tell((s_folder / (GetParam() + ".txt")).string());
 }
 
-INSTANTIATE_TEST_SUITE_P(, BrowserStories, testing::ValuesIn(stories()),
+INSTANTIATE_TEST_SUITE_P(, BrowserStories, testing::ValuesIn(stored_cases(s_folder)),
                          [](const auto& each) { return each.param; });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -379,6 +379,26 @@ TEST_F(Drawing, TakesTheStopsOfAGradientInAnyOrder) {
     EXPECT_GT(pixel(s, 19, 0).blue, 0.9);
 }
 
+TEST_F(Drawing, GoesOnWhileSomebodyHoldsIt) {
+    const surface_ptr s = surface();
+    t_jgraphics* const g = jgraphics_create(s.get());
+    t_jpattern* const p = jgraphics_pattern_create_rgba(0, 1, 0, 1);
+    EXPECT_EQ(jgraphics_reference(g), g);
+    EXPECT_EQ(jgraphics_pattern_reference(p), p);
+    jgraphics_destroy(g);
+    jgraphics_pattern_destroy(p);
+    jgraphics_set_source(g, p);
+    jgraphics_move_to(g, 3, 4);
+    jgraphics_rel_move_to(g, 2, 1);
+    jgraphics_rel_line_to(g, 10, 0);
+    jgraphics_stroke(g);
+    jgraphics_destroy(g);
+    jgraphics_pattern_destroy(p);
+    EXPECT_GT(pixel(s, 7, 5).green, 0.4);
+    EXPECT_EQ(pixel(s, 7, 5).red, 0);
+    EXPECT_EQ(pixel(s, 4, 4).alpha, 0);
+}
+
 TEST_F(Drawing, ChangesItsSource) {
     const surface_ptr s = surface();
     const context_ptr g = context(s.get()), other = context(s.get());

@@ -16,6 +16,7 @@
 #include "zub/classic.h"
 #include "zub/clock.h"
 #include "zub/fontinfo.h"
+#include "zub/format.h"
 #include "zub/inlet.h"
 #include "zub/json.h"
 #include "zub/multigraph.h"
@@ -31,6 +32,7 @@
 #include "zub/typedmess.h"
 #include "zub/xmlnodes.h"
 #include "zub/xmltree.h"
+#include "zub/zubstring.h"
 
 #include <algorithm>
 
@@ -141,6 +143,30 @@ TEST_F(SeldomCalls, OfTheKernel) {
         object_free(box);
         object_free(a);
         object_free(b);
+
+        title("under other names");
+        zubclass* const c = class_new("seldomnames", nullptr, nullptr, sizeof(object), nullptr, 0);
+        atom usual[] = {symbol_atom("two words"), long_atom(3)};
+        CALL(class_addattr_atoms(c, "words", common_sym(atom), 0, 2, usual));
+        void* const named = object_alloc(c);
+        CALL(object_namespace(named));
+        _string* const registered = string_new("x");
+        CALL(object_namespace(registered));
+        object_free(registered);
+        long count = 0;
+        atom* atoms = nullptr;
+        CALL(atom_setattrval(&count, &atoms, "words"_sym, named),
+             std::vector(atoms, atoms + count));
+        sysmem_freeptr(atoms);
+        atoms = nullptr;
+        CALL(atom_setobjval(&count, &atoms, named), count);
+        sysmem_freeptr(atoms);
+        object_free(named);
+        class_free(c);
+        const sysmem_handle room = newhandle(3);
+        CALL(sysmem_handlesize(room));
+        sysmem_freehandle(room);
+        CALL(defvolume() == path_getdefault());
 
         title("threads");
         CALL(systhread_join(nullptr, nullptr));

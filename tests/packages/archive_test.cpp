@@ -1,13 +1,20 @@
 #include "files/paths/pathobject.h"
+#include "kernel/object/symbol_literal.h"
 #include "packages/archive.h"
 #include "tests/packages/archives.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
+#include "zub/atom.h"
+#include "zub/atomarray.h"
+#include "zub/object.h"
 #include "zub/sysmem.h"
+#include "zub/typedmess.h"
+#include "zub/zubstring.h"
 
 #include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <set>
 
 namespace fs = std::filesystem;
 
@@ -42,6 +49,49 @@ TEST_F(Archives, BringBackWhatWasPacked) {
     EXPECT_EQ(fs::read_symlink(folder / "out/song/parts/inside"), "../verse.txt");
     EXPECT_NE(fs::status(folder / "out/song/parts/run.sh").permissions() & fs::perms::owner_exec,
               fs::perms::none);
+}
+
+// As scripts and plug-ins do.
+TEST_F(Archives, AnswerMessages) {
+    zubzlib_initclass();
+    write("two songs/verse.txt", "la");
+    write("two songs/two songs.zubproj", "{}");
+    void* const x = object_new("nobox"_sym, "zubzlib"_sym);
+    ASSERT_TRUE(x);
+    const auto ask = [&](const char* message, const std::string& a, const std::string& b) {
+        return (long)object_method(x, gensym(message), name(a).c_str(), name(b).c_str());
+    };
+    ASSERT_EQ(ask("zubzip", "two songs", "plain.zip"), 0);
+    ASSERT_EQ((long)object_method(x, "zipext"_sym, name("two songs").c_str(), name("other").c_str(),
+                                  ".zubzip"),
+              0);
+    EXPECT_EQ(read("other.zubzip").size(), read("plain.zip").size());
+    ASSERT_EQ(ask("unzip", "plain.zip", "out"), 0);
+    EXPECT_EQ(read("out/two songs/verse.txt"), "la");
+    auto* const names =
+        (_atomarray*)object_method(x, "getfilelist"_sym, name("other.zubzip").c_str());
+    ASSERT_TRUE(names);
+    std::set<std::string> all;
+    for (long i = 0; i < names->ac; ++i)
+        all.insert(string_getptr((_string*)atom_getobj(names->av + i)));
+    object_free(names);
+    EXPECT_TRUE(all.contains("two songs/verse.txt"));
+    char* text = nullptr;
+    long size = 0;
+    ASSERT_EQ(object_method(x, "getfiledata"_sym, name("plain.zip").c_str(), "two songs/verse.txt",
+                            &text, &size),
+              nullptr);
+    EXPECT_EQ(std::string(text, size), "la");
+    sysmem_freeptr(text);
+    fs::create_directory(folder / "projects");
+    char pathname[PATH_NAME_SIZE] = "";
+    t_pathid path = 0;
+    ASSERT_EQ(object_method(x, "unzubzip"_sym, name("other.zubzip").c_str(),
+                            name("projects").c_str(), pathname, &path),
+              nullptr);
+    EXPECT_EQ(pathname, name("projects/two songs/two songs.zubproj"));
+    EXPECT_EQ(path, id("projects/two songs"));
+    object_free(x);
 }
 
 // In local time, and in steps of two seconds.

@@ -106,7 +106,13 @@ TEST_F(FileCollections, StandInEachOther) {
     EXPECT_EQ(object_method(found, "gettype"_sym), (void*)"query"_sym);
     EXPECT_FALSE(collectionlist_findbyname(list, &found, "A"_sym));
 
-    EXPECT_EQ(collectionlist_write(list, "again.json", id()), 0);
+    // The same by messages.
+    EXPECT_EQ(object_method(list, "getsize"_sym), (void*)2);
+    auto* const last = (collection*)object_method(list, "getindex"_sym, (void*)1);
+    EXPECT_EQ(object_method(last, "getname"_sym), (void*)"E"_sym);
+    EXPECT_EQ(object_method(list, "getnamed"_sym, "E"_sym), last);
+    EXPECT_EQ(object_method(list, "getnamed"_sym, "B"_sym), nullptr);
+    EXPECT_EQ(object_method(list, "write"_sym, "again.json", (void*)(intptr_t)id()), nullptr);
     object_free(list);
     ASSERT_EQ(collectionlist_read("again.json", id(), &list), 0);
     EXPECT_TRUE(collectionlist_findbyname(list, &found, "A/B"_sym));

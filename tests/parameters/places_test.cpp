@@ -12,11 +12,17 @@
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "tests/support/stored.h"
+#include "zub/atomarray.h"
+#include "zub/attr.h"
+#include "zub/clock.h"
 #include "zub/dictionary.h"
+#include "zub/format.h"
 #include "zub/hashtab.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/loader.h"
 #include "zub/object_attr.h"
+#include "zub/parameter.h"
+#include "zub/sysmem.h"
 
 using ParameterPlaces = ParameterSteps;
 
@@ -136,6 +142,44 @@ TEST_F(ParameterPlaces, ComeFromAFileOfTheirOwn) {
     object_free(p);
     dials.clear();
     compare("parts");
+}
+
+TEST_F(ParameterPlaces, AreToldToWhoeverAsks) {
+    _jpatcher* const inner = new_subpatcher(p);
+    dial *const a = new_dial(p, {.name = "two words", .min = 3, .max = 4}), *const b = new_dial(
+                                                                                inner,
+                                                                                {.name = "inner"});
+    new_dial(p, {.name = "text", .type = PARAMETER_TYPE_BLOB});
+    param_hub* const h = hub(p);
+    param_hub_gatherandswap(h);
+    auto* const names = (_atomarray*)ask("api_getparamnames");
+    EXPECT_EQ(describe(names->ac, names->av), "sinner stwo words");
+    object_free(names);
+    EXPECT_EQ(ask("api_box_fromparamname", "two words"_sym), (long)a);
+    EXPECT_EQ(ask("api_box_fromparamname", "inner"_sym), (long)b);
+    EXPECT_EQ(ask("api_box_fromparamname", "text"_sym), 0);
+    EXPECT_EQ((void*)ask("getscheduler"), scheduler_fromobject(p));
+    long count = 0;
+    param_object** all = nullptr;
+    param_hub_getparamarray(h, &count, &all);
+    ASSERT_EQ(count, 3);
+    EXPECT_EQ(all[0], parameter(b));
+    sysmem_freeptr(all);
+
+    // Boxes that take part in mapping, at any depth.
+    for (dial* const x : {a, b})
+        object_addattr(x, attribute_new_atoms("learning", "long"_sym, 0, 0, nullptr));
+    for (const long on : {7, 0}) {
+        tell("enablemapping", on);
+        for (dial* const x : {a, b})
+            EXPECT_EQ(object_attr_getlong(x, "learning"_sym), on != 0);
+    }
+
+    // What is saved as an attribute of its own isn't left among the parameter's.
+    _dictionary* const d = parse(R"({"_parameter_longname": "x", "other": 3})");
+    object_parameter_dictionary_process(a, d);
+    EXPECT_EQ(json(d), R"({"other":3})");
+    object_free(d);
 }
 
 // --- Remotes: boxes that a host moves without parameters

@@ -2,7 +2,7 @@
 // meanwhile: see tests/view/support/viewstories.h. Here these are words, too:
 //
 //     zub zubwindow              a message to the program's own object
-//     post 1 a some words        to the console, from this box: 1 is a warning, 2 an error
+//     post 1 a some words        to the console, from this box: 1 is an error, 2 a warning
 //     value one {"a": 1}         the dictionary of that name
 //     page freeze                a command of the sidebar's page; which it can do is compared
 //     wander 7 40                only before the story is stored: 40 steps by chance, which then
@@ -12,6 +12,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/storedcases.h"
 #include "tests/ui/support/fixedday.h"
 #include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
@@ -27,7 +28,6 @@
 #include "zub/post.h"
 #include "zub/typedmess.h"
 
-#include <algorithm>
 #include <filesystem>
 #include <map>
 #include <sstream>
@@ -46,15 +46,6 @@ const char* const s_pagecommands[] = {
     "setnameddefault", "setfrozen",
     // the console's
     "zubclearall", "showonlyerrors", "now", "addsearchrow", "reveal", "sidebarpatcherzubwindow"};
-
-std::vector<std::string> stories() {
-    std::vector<std::string> names;
-    std::error_code elsewhere; // others may list the tests
-    for (const auto& each : fs::directory_iterator(s_folder, elsewhere))
-        names.push_back(each.path().stem());
-    std::sort(names.begin(), names.end());
-    return names;
-}
 
 class InterfaceStories : public Wanderer,
                          public TestFolder,
@@ -168,7 +159,7 @@ TEST_P(InterfaceStories, EndAsTheyDid) {
     tell((s_folder / (GetParam() + ".txt")).string());
 }
 
-INSTANTIATE_TEST_SUITE_P(, InterfaceStories, testing::ValuesIn(stories()),
+INSTANTIATE_TEST_SUITE_P(, InterfaceStories, testing::ValuesIn(stored_cases(s_folder)),
                          [](const auto& each) { return each.param; });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,23 +1,14 @@
 // What patchers in windows do with the mouse, the keys, commands and messages, whole: see
 // support/viewstories.h.
+#include "tests/support/storedcases.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/viewstories.h"
 
-#include <algorithm>
 #include <filesystem>
 
 namespace fs = std::filesystem;
 
 static const fs::path s_folder = "tests/view/stories";
-
-static std::vector<std::string> stories() {
-    std::vector<std::string> names;
-    std::error_code elsewhere; // others may list the tests
-    for (const auto& each : fs::directory_iterator(s_folder, elsewhere))
-        names.push_back(each.path().stem());
-    std::sort(names.begin(), names.end());
-    return names;
-}
 
 class ViewStories : public ViewStoryTest, public testing::WithParamInterface<std::string> {};
 
@@ -28,7 +19,7 @@ TEST_P(ViewStories, EndAsTheyDid) {
         tell((s_folder / (GetParam() + ".txt")).string());
 }
 
-INSTANTIATE_TEST_SUITE_P(, ViewStories, testing::ValuesIn(stories()),
+INSTANTIATE_TEST_SUITE_P(, ViewStories, testing::ValuesIn(stored_cases(s_folder)),
                          [](const auto& each) { return each.param; });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

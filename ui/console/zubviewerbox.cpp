@@ -29,6 +29,7 @@
 
 #include <cstddef>
 #include <string>
+#include <unordered_set>
 #include <utility>
 
 static zubclass* s_class;
@@ -279,15 +280,39 @@ static void zubviewerbox_tinge(_zubviewerbox* x, void* object) {
 
 // --- Filters
 
-static void filter_changed(_zubviewerbox* x) {
-    x->model->filterChanged();
+static juce::SparseSet<int> places_of(_zubviewerbox* x, const std::vector<Postrow*>& rows) {
+    const std::unordered_set<const Postrow*> wanted(rows.begin(), rows.end());
+    juce::SparseSet<int> places;
+    int start = 0; // of those that follow one another
+    for (int i = 0;; ++i) {
+        const Postrow* const row = x->model->getRow(i);
+        if (row && wanted.count(row))
+            continue;
+        if (i > start)
+            places.addRange({start, i});
+        start = i + 1;
+        if (!row)
+            return places;
+    }
+}
+
+// Selected rows stay so wherever they stand now: it is them that "Delete" is meant for.
+template <class Filter> static void filter_rows(_zubviewerbox* x, Filter filter) {
+    const std::vector<Postrow*> selected = zubviewerbox_makeselectedarray(x);
+    filter();
+    if (!selected.empty())
+        component_of(x)->getListBox().setSelectedRows(places_of(x, selected));
     zubviewerbox_refresh(x);
+}
+
+void zubviewerbox_filterchanged(_zubviewerbox* x) {
+    filter_rows(x, [x] { x->model->filterChanged(); });
 }
 
 static void zubviewerbox_showonlyerrors(_zubviewerbox* x, long on) {
     const int kind = on ? POST_KIND_ERROR : -1;
     if (std::exchange(x->model->kindfilter, kind) != kind)
-        filter_changed(x);
+        zubviewerbox_filterchanged(x);
 }
 
 static void zubviewerbox_classfilter(_zubviewerbox* x, symbol* name, long clear) {
@@ -314,8 +339,7 @@ static void zubviewerbox_patcherfilter(_zubviewerbox* x, object* patcher, long a
 }
 
 static void zubviewerbox_textfilter(_zubviewerbox* x, const char* text) {
-    x->model->setTextFilter(juce::String::fromUTF8(text));
-    zubviewerbox_refresh(x);
+    filter_rows(x, [=] { x->model->setTextFilter(juce::String::fromUTF8(text)); });
 }
 
 static void* zubviewerbox_performfilter(_zubviewerbox* x, const Postrow* row) {

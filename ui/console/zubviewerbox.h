@@ -26,6 +26,7 @@ extern "C" void zubviewerbox_initclass();
 
 void zubviewerbox_setfont(_zubviewerbox* x, symbol* name, double size);
 void zubviewerbox_refresh(_zubviewerbox* x); // after the model's rows changed
+void zubviewerbox_filterchanged(_zubviewerbox* x); // after the filters of its model were set
 void zubviewerbox_scrolltoend(_zubviewerbox* x);
 
 // Selected rows, in their order.

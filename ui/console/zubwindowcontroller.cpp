@@ -102,8 +102,7 @@ static void zubwindowcontroller_searchchanged(_zubwindowcontroller* x) {
         else if (row->value.type == ATYPE_SYM && atom_getsym(&row->value) != ps_)
             model.classfilter.push_back(atom_getsym(&row->value));
     }
-    model.filterChanged();
-    zubviewerbox_refresh(x->viewerbox);
+    zubviewerbox_filterchanged(x->viewerbox);
 }
 
 // Behind the given one, or on top.
@@ -281,8 +280,7 @@ static void toggle_thispatcher(_zubwindowcontroller* x) {
     if (!patcher && x->thispatcheronly)
         return;
     x->viewerbox->model->onlypatcher = x->thispatcheronly ? (object*)patcher : nullptr;
-    x->viewerbox->model->filterChanged();
-    zubviewerbox_refresh(x->viewerbox);
+    zubviewerbox_filterchanged(x->viewerbox);
 }
 
 template <int8_t _zubwindowcontroller::*state>

@@ -451,6 +451,15 @@ void IrregularListBox::deselectAllRows() {
     model->selectedRowsChanged(-1);
 }
 
+void IrregularListBox::setSelectedRows(const SparseSet<int>& rows) {
+    if (rows == selected)
+        return;
+    selected = rows;
+    lastRowSelected = getSelectedRow(0);
+    viewport->layOutRows();
+    model->selectedRowsChanged(lastRowSelected);
+}
+
 // --- Keys
 
 bool IrregularListBox::keyPressed(const KeyPress& key) {

@@ -57,6 +57,8 @@ public:
     void flipRowSelection(int row);
     void deselectRow(int row);
     void deselectAllRows();
+    // Without scrolling. Rows may be selected before updateContent() has brought them.
+    void setSelectedRows(const SparseSet<int>& rows);
 
     int getRowHeight(int row) const;
     Rectangle<int> getRowPosition(int row, bool relativeToComponentTopLeft) const;

@@ -5,6 +5,7 @@
 #include "kernel/object/valueatoms.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "ui/DrawableRemapper.h"
+#include "ui/lists/keysafterediting.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/snapshots/snapshotlistview.h"
 #include "ui/widgets/EmptyMessage.h"
@@ -52,8 +53,13 @@ public:
         // It is still in the middle of closing then.
         label.onEditorHide = [this] {
             juce::MessageManager::callAsync([there = SafePointer<SnapshotLabel>(this)] {
-                if (there)
-                    object_attr_setlong(there->box, "rowtoedit"_sym, -1);
+                if (!there)
+                    return;
+                const SafePointer<juce::ListBox> list =
+                    there->findParentComponentOfClass<juce::ListBox>();
+                object_attr_setlong(there->box, "rowtoedit"_sym, -1);
+                if (list)
+                    take_keys_after_editing(*list);
             });
         };
     }

@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "ui/HiddenPointer.h"
 #include "ui/dialogs/ModalEditorWindow.h"
+#include "ui/lists/keysafterediting.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/menus/popupmenu.h"
 #include "ui/tables/DataTableComponent.h"
@@ -507,8 +508,14 @@ void BoxyLabel::edit() {
 }
 
 void BoxyLabel::editorAboutToBeHidden(juce::TextEditor* editor) {
-    if (DataViewComponent* const view = cell.getOwner())
+    if (DataViewComponent* const view = cell.getOwner()) {
         view->setEditedCell({});
+        const SafePointer<juce::Component> list(view->getListBox());
+        juce::MessageManager::callAsync([list] { // when the text has gone
+            if (list)
+                take_keys_after_editing(*list);
+        });
+    }
     Label::editorAboutToBeHidden(editor);
 }
 

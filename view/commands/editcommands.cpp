@@ -301,6 +301,10 @@ static bool is_watched(const atom& cord) {
     return ((_jpatchline*)atom_getobj(&cord))->wiretap != nullptr;
 }
 
+static bool has_enabled_watchpoint(const atom& cord) {
+    return is_watched(cord) && ((_jpatchline*)atom_getobj(&cord))->wiretap_flags;
+}
+
 // Nothing that a watchpoint records passes through the cords of signals.
 static long has_watchable_cord(_patcherview* x, const ViewCommand& c) {
     if (!enough_cords(x, c))
@@ -320,7 +324,7 @@ template <long flags> static void watch_cords(_patcherview* x, const ViewCommand
         jpatchercontroller_setattr(controller, (long)cords.size(), cords.data(), "wiretap_info"_sym,
                                    -1, 2, values);
     });
-    if (!g_msg_debug_tracing)
+    if (flags && !g_msg_debug_tracing)
         post(
             "%s",
             str_tr("watchpoints begin when Trace Messages is on, in the Options menu under Debug"));
@@ -331,7 +335,7 @@ static void disable_watchpoints(_patcherview* x, const ViewCommand&, long) {
     const std::vector<atom> cords = objects_of(x->canvas->getLineSelection());
     edit_in(x, [&](void* controller) {
         for (const atom& cord : cords) {
-            if (!is_watched(cord))
+            if (!has_enabled_watchpoint(cord))
                 continue;
             atom values[2];
             atom_setlong(values, wiretap_get_id(((_jpatchline*)atom_getobj(&cord))->wiretap));
@@ -341,10 +345,10 @@ static void disable_watchpoints(_patcherview* x, const ViewCommand&, long) {
     });
 }
 
-static long has_watched_cord(_patcherview* x, const ViewCommand&) {
+template <bool (*has)(const atom& cord)> static long any_cord(_patcherview* x, const ViewCommand&) {
     const std::vector<atom> cords =
         can_edit(x) ? objects_of(x->canvas->getLineSelection()) : std::vector<atom>();
-    return std::any_of(cords.begin(), cords.end(), is_watched);
+    return std::any_of(cords.begin(), cords.end(), has);
 }
 
 static void straighten_cords(_patcherview* x, const ViewCommand&, long) {
@@ -754,8 +758,8 @@ std::span<const ViewCommand> edit_commands() {
         {"addwiretap_print", watch_cords<WIRETAP_WATCH | WIRETAP_PRINT>, has_watchable_cord,
          "setattr", 1},
         {"addwiretap_break", watch_cords<WIRETAP_BREAK>, has_watchable_cord, "setattr", 1},
-        {"disablewiretap", disable_watchpoints, has_watched_cord},
-        {"removewiretap", watch_cords<0>, has_watched_cord},
+        {"disablewiretap", disable_watchpoints, any_cord<has_enabled_watchpoint>},
+        {"removewiretap", watch_cords<0>, any_cord<is_watched>},
         {"lineupconnections", straighten_cords, enough_boxes, "alignboxes", 2},
     };
     return rows;

@@ -363,7 +363,9 @@ bool TextfieldComponent::handleEscapeKey() {
     if (!shown)
         return true;
     void* const controller = jpatcher_get_controller(shown->getPatcher());
-    if (!keeps && jpatchercontroller_topserialnumber(controller) == made)
+    if (keeps) // "Delete" isn't for what was selected before
+        shown->deselectAll();
+    else if (jpatchercontroller_topserialnumber(controller) == made)
         jpatchercontroller_undo(controller);
     if (shown)
         shown->grabKeyboardFocus();

@@ -7,7 +7,9 @@
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
+#include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/searched.h"
 #include "zub/attr.h"
 #include "zub/boxlists.h"
 #include "zub/dictionary.h"
@@ -361,6 +363,56 @@ TEST_F(Repacking, KeepsContentsWithAndWithoutTheEdits) {
         jpatchercontroller_redo(x);
         EXPECT_EQ(answer("s", "bang"), "out: int 78");
         EXPECT_EQ(hint(), "name");
+    }
+}
+
+// What a box shows belongs to the settings that say where it comes from.
+TEST_F(Repacking, KeepsWhatABoxShowedBeforeItShowedAnother) {
+    const TestFolder files;
+    files.write("one.zubpat", R"({"patcher": {"boxes": [{"box": {"zubclass": "inlet"}}]}})");
+    files.write("none.zubpat", R"({"patcher": {"boxes": []}})");
+    const Searched searched(files.id());
+    const struct {
+        long embed;
+        const char* attribute;
+        atom value;
+        const char *before, *after; // where it comes from, and how many inlets it has
+    } cases[] = {
+        {0, "embed", long_atom(1), "file 1", "embedded 2"},
+        {1, "embed", long_atom(0), "embedded 2", "file 1"},
+        {1, "name", symbol_atom("none.zubpat"), "embedded 2", "embedded 1"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.attribute) + " from " + c.before);
+        make(R"("id": "b", "zubclass": "bpatcher", "name": "one.zubpat", "embed": )" +
+             std::to_string(c.embed));
+        const auto build = [](_jbox* shows) { // no file may be edited in its box
+            auto* const shown = (_jpatcher*)jpatcher_subpatcherfrombox_withindex(shows, 0);
+            if (!jpatcher_folder(shown))
+                new_box(shown, "{}", "inlet");
+        };
+        const auto state = [this] {
+            return std::string(object_attr_getlong(box("b"), "embed"_sym) ? "embedded " : "file ") +
+                   std::to_string(jbox_numinlets(box("b")));
+        };
+        build(box("b"));
+        ASSERT_EQ(state(), c.before);
+        send("encapsulate", boxes("b"));
+        void* const inner = jbox_get_object(packed());
+        const atom inside = object_atom(jpatcher_getboxfromid(inner, "b"_sym));
+        jpatchercontroller_setattr(jpatcher_get_controller(inner), 1, &inside, gensym(c.attribute),
+                                   -1, 1, &c.value);
+        build((_jbox*)inside.value.as_obj);
+        for (int i = 0; i < 2; ++i) {
+            jpatchercontroller_undo(x);
+            EXPECT_EQ(state(), c.after);
+            jpatchercontroller_undo(x);
+            EXPECT_EQ(state(), c.before);
+            jpatchercontroller_redo(x);
+            EXPECT_EQ(state(), c.after);
+            jpatchercontroller_redo(x);
+        }
+        object_free(packed());
     }
 }
 

@@ -298,9 +298,17 @@ void StoryTest::report() {
     say_told("told ");
     const flatrecord before = std::exchange(last, state());
     compare("", before, last);
-    undoable_command* const step = top();
-    if (!step || step->serialnumber == std::exchange(lastserial, step->serialnumber))
-        return;
+    const undoable_command* const step = top();
+    const bool edited = step && step->serialnumber != lastserial;
+    if (edited)
+        undo_and_redo(before);
+    lastserial = step ? step->serialnumber : lastserial;
+    if (g_editorlogs_folder && (edited || before != last))
+        crash();
+}
+
+void StoryTest::undo_and_redo(const flatrecord& before) {
+    const undoable_command* const step = top();
     say("step " + std::string(*step->kind->name ? step->kind->name : step->name));
     EXPECT_EQ(jpatchercontroller_undo(controller()), 0);
     say_told("undone told ");
@@ -308,7 +316,6 @@ void StoryTest::report() {
     EXPECT_EQ(jpatchercontroller_redo(controller()), 0);
     say_told("redone told ");
     compare("redone ", last, state());
-    lastserial = top() ? top()->serialnumber : 0;
 }
 
 // --- What is done
@@ -405,45 +412,50 @@ void StoryTest::need_files() {
 }
 
 // As if the program had ended here: a second patcher comes back from the file, a copy of the log
-// and what the workspace knows. What it lacks is told.
+// and what the workspace knows. What it lacks is told, but not again while it still does.
 void StoryTest::crash() {
     editorlog_writeall();
     char log[512] = "";
     jpatchercontroller_getlogfilepath(jpatcher_get_controller(whole), nullptr, log);
+    if (!*log && !whole->path)
+        return; // a new patcher without edits
     _dictionary* const data = dictionary_new();
     jpatcher_getzubworkspacedata(whole, data);
     if (*log) {
         files->write("logs/copy.log", files->read("logs/" + std::string(log)));
         dictionary_appendsym(data, "logfilename"_sym, "copy.log"_sym);
     }
-    const auto opened = [] {
-        std::set<_jpatcher*> all;
-        jpatcher_each([&](_jpatcher* each) { all.insert(each); });
-        return all;
-    };
-    const std::set<_jpatcher*> before = opened();
-    const flatrecord now = state();
+    std::set<_jpatcher*> before;
+    jpatcher_each([&](_jpatcher* each) { before.insert(each); });
     jpatcher_restorefromzubworkspace(data, 1);
     object_free(data);
     _jpatcher* back = nullptr;
-    for (_jpatcher* const each : opened())
+    jpatcher_each([&](_jpatcher* each) {
         if (!before.contains(each) && !jpatcher_get_box(each))
             back = each;
-    if (!back)
-        return say("nothing comes back");
+    });
+    const std::string story = std::exchange(result, "");
     say_told("restored told ");
-    _jpatcher* const lost = std::exchange(whole, back);
-    std::vector<std::string> nothing;
-    std::swap(watched, nothing);
-    const flatrecord found = state();
-    std::swap(watched, nothing);
-    whole = lost;
-    flatrecord files_now;
-    for (const auto& each : now)
-        if (each.first[0] != '(')
-            files_now.insert(each);
-    compare("restored ", files_now, found);
-    object_free(back);
+    if (back) {
+        const auto boxes = known;
+        const std::vector<std::string> attributes = std::exchange(watched, {});
+        _jpatcher* const lost = whole;
+        const flatrecord now = state();
+        whole = back;
+        compare("restored ", now, state());
+        whole = lost;
+        watched = attributes;
+        known = boxes;
+        object_free(back);
+    } else {
+        say("nothing comes back");
+    }
+    const std::vector<std::string> lines = lines_of(std::exchange(result, story));
+    for (const std::string& each : lines)
+        if (!lacking.contains(each) && !each.starts_with("  restored told") &&
+            each.find(restored_notice) == each.npos && result.find(each) == result.npos)
+            result += each + "\n";
+    lacking = {lines.begin(), lines.end()};
     notified();
     posted();
 }
@@ -1001,8 +1013,6 @@ void StoryTest::act(const std::string& line) {
         need_files();
         if (const long answer = jpatcher_saveto(whole, nullptr, what.c_str(), files->id(), 0))
             say("answers " + std::to_string(answer));
-    } else if (verb == "crash") {
-        return crash();
     } else if (verb == "watch") {
         std::istringstream all(line.substr(line.find(' ')));
         watched.assign(std::istream_iterator<std::string>(all), {});

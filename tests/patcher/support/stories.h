@@ -29,8 +29,9 @@
 // "hosted" opens the next patchers as in a host application, with defaults ("@own") and a style
 // ("@override") of their own.
 //
-// "save song.zubpat" writes it, and "crash" tells what differs in the patcher that comes back when
-// the program ends here: "logs" stands before the patcher whose edits are kept for it.
+// "logs" before the patcher has its edits logged, and each line tells what is lacking in the one
+// that would come back if the program ended there: "restored b is gone". "save song.zubpat" writes
+// it.
 //
 // The lines without a blank in front are read, those below them compared. With ZUB_STORE_ANEW in
 // the environment these are written anew: read them before they are committed.
@@ -45,6 +46,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -72,6 +74,7 @@ private:
     void describe_attributes(void* x, const std::string& only);
     void vary_attributes(void* x, const std::string& name);
     void report();
+    void undo_and_redo(const flatrecord& before);
     void say(const std::string& line) { result += "  " + line + "\n"; }
     void say_told(const char* when);
     void compare(const std::string& when, const flatrecord& before, const flatrecord& now);
@@ -90,6 +93,7 @@ private:
     std::vector<std::string> watched; // of which all attributes are compared
     flatrecord last;
     std::map<std::string, flatrecord> known; // each box as it was last
+    std::set<std::string> lacking;           // what the last crash told
     long lastserial = 0;
     std::string result;
     std::vector<_dictionary*> records;        // of arguments

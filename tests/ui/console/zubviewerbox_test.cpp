@@ -336,6 +336,35 @@ TEST_F(ZubViewerBox, DeletesTheLinesOfOneObject) {
     EXPECT_EQ(std::count(posters.begin(), posters.end(), (object*)x), 0);
 }
 
+// "Delete" is meant for what was selected, not for what stands there now.
+TEST_F(ZubViewerBox, KeepsLinesSelectedWhileOthersAreFiltered) {
+    for (const char* const text : {"apple", "pear", "plum", "peach", "fig"})
+        post(nullptr, text, *text == 'p');
+    list();
+    component().getListBox().selectRow(1);
+    component().getListBox().selectRow(3, false, false);
+    const auto selected = [this] {
+        std::string all;
+        for (const Postrow* const row : zubviewerbox_makeselectedarray(box))
+            all += row->text + " ";
+        return all;
+    };
+    const auto search = [this](const char* text) { object_method(box, "textfilter"_sym, text); };
+    const auto only_errors = [this](long on) { object_method(box, "showonlyerrors"_sym, on); };
+    const std::pair<std::function<void()>, const char*> steps[] = {
+        {[&] { only_errors(1); }, "pear peach "}, {[&] { search("ea"); }, "pear peach "},
+        {[&] { only_errors(0); }, "pear peach "}, {[&] { search("ch"); }, "peach "},
+        {[&] { search(""); }, "peach "},
+    };
+    for (const auto& [filter, rows] : steps) {
+        filter();
+        EXPECT_EQ(selected(), rows);
+    }
+    zubviewerbox_deleteselectedrows(box);
+    EXPECT_EQ(shown(), "apple pear plum fig ");
+    EXPECT_EQ(selected(), "");
+}
+
 // The messages by which its window chooses lines.
 TEST_F(ZubViewerBox, HearsWhatToShow) {
     _jpatcher* const other = new_patcher();
