@@ -216,7 +216,9 @@ dependency* dependencylist_adddependency(dependencylist* x, symbol* name, long p
             type = type_in(path, name, types);
         } else if (!path && !type &&
                    !locatefile_extended(found, &folder, &type, types.types, types.count)) {
-            name = gensym(found);
+            if (symbol* const own = gensym(found); own != name) // which may be there already
+                return dependencylist_adddependency(x, own, folder, types, flags, source,
+                                                    look_inside);
             path = folder;
         } else if (!path) {
             type = types.has(FOLDER) ? FOLDER : 0;

@@ -199,20 +199,22 @@ static bool is_open_document(_jpatcher* x) {
 // A slider that somebody moves in a large patcher doesn't wait for its turn.
 static void look_at_redrawn() {
     const double end = time_spent() + longest;
-    std::unordered_map<const _jpatcher*, bool> ready; // documents
+    std::unordered_map<const _jpatcher*, bool> amidstep; // documents
     for (size_t count = s_redrawn.size(); count && time_spent() < end; --count) {
         const BoxName next = s_redrawn.front();
         s_redrawn.pop_front();
         _jpatcher* const x = jpatcher_frompatcherid(next.patcher);
         _jbox* const box = x ? jpatcher_getboxfromid(x, next.box) : nullptr;
         _jpatcher* const document = box && has_value(box) ? owner_of_file(x) : nullptr;
-        const auto survey = document ? s_surveys.find(document->patcherid) : s_surveys.end();
+        const auto survey = document && is_open_document(document)
+                                ? s_surveys.find(document->patcherid)
+                                : s_surveys.end();
         bool done = survey == s_surveys.end(); // else not before all are known
-        if (survey != s_surveys.end() && survey->second.begun && !survey->second.told) {
-            const auto [known, fresh] = ready.try_emplace(document, false);
+        if (!done && survey->second.begun && !survey->second.told) {
+            const auto [amid, fresh] = amidstep.try_emplace(document, false);
             if (fresh)
-                known->second = is_open_document(document) && !editorlog_isamidstep(document);
-            done = known->second && look_at(survey->second, next, systimer_gettime(), false);
+                amid->second = editorlog_isamidstep(document);
+            done = !amid->second && look_at(survey->second, next, systimer_gettime(), false);
         }
         if (done)
             s_isredrawn.erase(next);

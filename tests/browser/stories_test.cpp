@@ -152,7 +152,8 @@ protected:
         index.describe("box", "metro", R"({"digest": "Bangs again",
             "description": "One after the other.", "inlets": {"0": {"digest": "Starts"}}, "attributes": {"interval":
             {"digest": "Time between two", "description": "In ms."}}, "seealsos": {"object":
-            {"delay": {"digest": "One bang"}}}})");
+            {"delay": {"digest": "One bang"}}, "tutorial": {"counting up": {"digest": "Count up"}},
+            "vignette": {"time": {"displayname": "All About Time"}}}})");
         index.describe("box", "delay", R"({"digest": "A bang that comes later"})");
     }
 };

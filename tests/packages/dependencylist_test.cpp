@@ -20,6 +20,7 @@
 
 #include <chrono>
 #include <functional>
+#include <set>
 
 class Dependencies : public ReportingPatchers {
 protected:
@@ -214,6 +215,36 @@ TEST_F(Dependencies, AreReportedByObjects) {
     dependencylist_refresh(list);
     EXPECT_EQ(text_of(list).find("notes.txt"), std::string::npos) << text_of(list);
     EXPECT_NE(text_of(list).find("other.zubpat JSON 0: testbox"), text.npos) << text_of(list);
+    object_free(list);
+}
+
+// Also by patchers that report themselves.
+TEST_F(Dependencies, AreReportedInManyWays) {
+    write("apart/two words.txt", "la");
+    s_report = [this](void* collector) {
+        fileusage_addfiletype(collector, 0, "two words.txt", id("apart"), 0x54455854);
+        fileusage_addfilename(collector, 0, "notes.txt");
+        fileusage_addpathname(collector, 1, (folder / "parts/other.zubpat").c_str());
+        fileusage_copyfolder(collector, "samples", 0);
+        fileusage_makefolder(collector, "recorded");
+    };
+    void* const list = dependencylist_new(song);
+    const std::string text = text_of(list);
+    for (const char* const each : {"two words.txt TEXT 0: testbox", "notes.txt TEXT 0: testbox",
+                                   "other.zubpat JSON 4: testbox"})
+        EXPECT_NE(text.find(each), text.npos) << each << " in\n" << text;
+    EXPECT_EQ(text.find("samples"), text.npos); // for programs that stand alone
+    EXPECT_EQ(text.find("recorded"), text.npos);
+    std::set<void*> entries;
+    object_method(
+        list, "funall"_sym,
+        (method) + [](void* entry, std::set<void*>* all) { all->insert(entry); }, &entries);
+    EXPECT_EQ((long)entries.size(), dependencylist_getsize(list));
+    // A folder with a place is there by its files.
+    s_report = [this](void* collector) { fileusage_addfolder(collector, id("parts"), 0); };
+    dependencylist_refresh(list);
+    EXPECT_EQ((long)object_method(list, "getfilteredsize"_sym, 0L),
+              dependencylist_getsize(list) - 1);
     object_free(list);
 }
 

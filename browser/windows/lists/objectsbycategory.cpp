@@ -7,6 +7,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/boxes/objectcategories.h"
@@ -85,9 +86,11 @@ public:
         if (!item)
             return;
         symbol* const name = item->name;
+        obc* const clicked = box;
+        const ObjectWatch there(clicked);
         selectedRowsChangedInSection(s, row);
-        if (e.mods.isAltDown())
-            object_notify(box, "iconaltclicked"_sym, name);
+        if (there && e.mods.isAltDown())
+            object_notify(clicked, "iconaltclicked"_sym, name);
     }
     void selectedRowsChangedInSection(void* s, int row) override {
         if (const objectinfo* const item = itemAt(s, row); item && item->name != box->selectedname)

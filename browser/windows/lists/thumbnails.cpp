@@ -8,6 +8,7 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 // --- Making them
@@ -167,6 +168,21 @@ void read_later(wanted next) {
     backgroundtask_execute(nullptr, nullptr, (method)read_next, nullptr, nullptr, nullptr);
 }
 
+// Tiles whose pictures nobody reads any more. Those that are still seen ask again, once all others
+// are there.
+std::vector<juce::Component::SafePointer<juce::Component>> s_dropped;
+
+void ask_again() {
+    {
+        const std::lock_guard hold(s_lock);
+        if (!all_wanted().empty())
+            return;
+    }
+    for (const auto& each : std::exchange(s_dropped, {}))
+        if (each)
+            each->repaint();
+}
+
 } // namespace
 
 void Thumbnail::set(const ThumbnailKey& key, const juce::Image& made) {
@@ -184,14 +200,16 @@ void Thumbnail::read(const std::string& name, t_pathid folder, const ThumbnailLo
     const ThumbnailKey key(name, folder, look);
     const juce::Component::SafePointer<juce::Component> there(&tile);
     read_later({name, folder, look, [this, key, there](bool wasRead, const juce::Image& made) {
+                    if (wasRead)
+                        ask_again();
                     if (!there) {
                         if (made.isValid())
                             keep_thumbnail(key, made);
                         return;
                     }
                     reading = false;
-                    if (!wasRead) // it is asked for again when the tile is seen
-                        return;
+                    if (!wasRead)
+                        return s_dropped.push_back(there);
                     set(key, made);
                     tile.repaint();
                 }});

@@ -1,8 +1,10 @@
+#include "app/settings/preferences.h"
 #include "browser/lessons/lesson.h"
 #include "browser/lessons/registry.h"
 #include "browser/windows/lessonplayer/player.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "packages/packagelist.h"
 #include "patcher/functions.h"
 #include "patcher/views/helpandlessons.h"
 #include "platform/desktop.h"
@@ -14,6 +16,7 @@
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
+#include "tests/ui/support/shown.h"
 #include "tests/view/support/view.h"
 #include "view/canvas/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
@@ -24,6 +27,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/preferences.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
@@ -138,6 +142,41 @@ TEST_F(Lessons, StandInTheirOrderWhateverWayTheyAreFound) {
     lesson_gettopics(&count, &topics);
     EXPECT_EQ(count, 5);
     sysmem_freeptr(topics);
+    lessonbrowser_freelessons();
+}
+
+// What a package brings is marked until the program has ended once.
+TEST_F(Lessons, AreNewUntilTheNextStart) {
+    if (!simpleprefs_dictionary())
+        simpleprefs_init();
+    const auto write_lesson = [this](const char* name, const char* metadata) {
+        write(std::string("program/Two Songs/lessons/") + name,
+              std::string(R"({"metadata": {)") + metadata + "}}");
+    };
+    const auto listed = [] {
+        lessonbrowser_freelessons();
+        std::string all;
+        for (const lesson* const each : lessons_listed())
+            all += std::string(each->title->name) + (each->isnew ? " (new), " : ", ");
+        return all;
+    };
+    const std::vector<t_pathid> before = std::exchange(package_paths, {id("program")});
+    const t_pathid shipped = std::exchange(package_path_vx9, id("program")),
+                   beside = std::exchange(package_path_app, id("program"));
+    write_lesson("b.zublesson", R"("title": "Low notes", "sequence": 1, "id": "low notes")");
+    write_lesson("a.zublesson", R"("title": "High notes", "sequence": 2, "id": "high")");
+    packages_path_build();
+    EXPECT_EQ(listed(), "Low notes (new), High notes (new), ");
+    EXPECT_EQ(listed(), "Low notes (new), High notes (new), ");
+    lessonbrowser_saveknownlessons();
+    write_lesson("c.zublesson", R"("title": "Rests", "sequence": 0, "id": "rests")");
+    EXPECT_EQ(listed(), "Rests (new), Low notes, High notes, ");
+    lessonbrowser_saveknownlessons();
+    EXPECT_EQ(listed(), "Rests, Low notes, High notes, ");
+    package_paths = before;
+    package_path_vx9 = shipped;
+    package_path_app = beside;
+    packages_path_build();
     lessonbrowser_freelessons();
 }
 
@@ -370,11 +409,12 @@ TEST_F(Lessons, TellWhatStandsInTheirList) {
 TEST_F(Lessons, OpenWhereTheyAreClicked) {
     if (!runs_on_display())
         return;
+    load_theme("default.zubtheme");
     load_external("umenu");
     const auto text = [](const char* title, const char* level, const char* topic) {
         return std::string(R"({"metadata": {"title": ")") + title + R"(", "level": ")" + level +
                R"(", "topics": [")" + topic +
-               R"("], "sequence": -1}, "files": {"start_patcher": "start.zubpat"}, "steps": []})";
+               R"("], "sequence": -1, "estimated_time": 7}, "files": {"start_patcher": "start.zubpat"}, "steps": []})";
     };
     write("pack/start.zubpat", read("start.zubpat"));
     write("pack/a.zublesson", text("Alpha", "intro", "Sound"));
@@ -442,6 +482,13 @@ TEST_F(Lessons, OpenWhereTheyAreClicked) {
     const int before = juce::Desktop::getInstance().getNumComponents();
     move(view, second.x + 21 + 8, second.y + 8);
     EXPECT_EQ(juce::Desktop::getInstance().getNumComponents(), before + 1); // says which it is
+    std::string bubble;
+    for (int i = 0; i <= before; ++i)
+        if (const std::string text = shown(*juce::Desktop::getInstance().getComponent(i));
+            text.find("7 minutes") != text.npos)
+            bubble = text;
+    for (const char* const text : {"Gamma", "#ffaeb8ba Not Started", "#ffe7eef0 7 minutes"})
+        EXPECT_NE(bubble.find(text), bubble.npos) << bubble;
     press(view, second.x + 21 + 8, second.y + 8);
     release(view, second.x + 21 + 8, second.y + 8);
     settle();

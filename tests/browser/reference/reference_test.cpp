@@ -232,7 +232,17 @@ TEST_F(Reference, OpensInTheSidebarWithTheSelectedObject) {
     handle_messages(30);
     _patcherview* const page = view->frame->getSidebarPage();
     ASSERT_NE(page, nullptr);
-    EXPECT_STREQ(object_attr_getsym(page->patcher, "title"_sym)->name, "metro reference");
+    const auto title = [page] { return object_attr_getsym(page->patcher, "title"_sym)->name; };
+    EXPECT_STREQ(title(), "metro reference");
+
+    // Boxes that are selected in passing, while something is dragged, don't count.
+    index.describe("box", "delay", R"({"digest": "A bang that comes later"})");
+    atom_setobj(&box, new_box(p, "newobj", R"({"text": "delay 300"})"));
+    object_notify(view, "startdrag"_sym, nullptr);
+    object_attr_setvalueof(view, "selectedboxes"_sym, 1, &box);
+    EXPECT_STREQ(title(), "metro reference");
+    object_notify(view, "enddrag"_sym, nullptr);
+    EXPECT_STREQ(title(), "delay reference");
 }
 
 TEST_F(Reference, ListsTheOperatorsOfACodeGenerator) {

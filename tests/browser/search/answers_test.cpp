@@ -4,17 +4,19 @@
 #include "browser/search/filedatabase.h"
 #include "browser/search/searchtokens.h"
 #include "browser/snippets.h"
+#include "files/types/filetype.h"
 #include "files/userfolders/productfolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collections.h"
 #include "tests/browser/support/fileindex.h"
+#include "tests/packages/packagestest.h"
 #include "tests/support/atoms.h"
-#include "tests/support/folder.h"
 #include "tests/support/fromjson.h"
 #include "tests/support/kept.h"
 #include "tests/support/stored.h"
 #include "tests/support/texts.h"
 #include "zub/dictionary.h"
+#include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/path.h"
 
@@ -24,10 +26,10 @@
 
 namespace {
 
-class SearchAnswers : public FolderTest {
+class SearchAnswers : public PackagesTest {
 protected:
     void SetUp() override {
-        FolderTest::SetUp();
+        PackagesTest::SetUp();
         unibrowser_search_initclass();
         collection_initclass();
         write("delay.zubsnip", R"({"patcher": {"snippetinfo": {"name": "Delay Line", "tags": "x",
@@ -61,7 +63,7 @@ protected:
     }
     void TearDown() override {
         index.reset();
-        FolderTest::TearDown();
+        PackagesTest::TearDown();
     }
 
     // What a call asks and answers.
@@ -92,8 +94,19 @@ TEST_F(SearchAnswers, AreThoseStored) {
     ASSERT_TRUE(product_subfolder("collections"));
     EXPECT_EQ(collection_updatefromdictionary(kept), 0);
     object_free(kept);
+    write("program/Field Notes/collections/Wet Drums.zubcoll",
+          R"({"name": "Wet Drums", "type": "filelist", "contents": ["it's.wav", "kick.mov"]})");
+    write("program/Field Notes/collections/films.zubcoll",
+          R"({"name": "films", "type": "query", "contents": ["kind:video"]})");
+    write("program/Without Any/collections/read me.txt", "none");
+    packages_path_build();
+    write("my songs/my_kick.zubpat", "{}");
+    recent_add("my_kick.zubpat", id("my songs"), filetype("JSON"), 0);
+    posted();
     for (const char* const text :
-         {"kick", "", "()", "kind:audio kind:video kick", "NOT kick kind:audio", "kind:object",
+         {"recent:true", "recent:false kind:audio", "collection:\"Wet Drums\"",
+          "collection:\"films@Field Notes\"", "collection:\"films@Without Any\"", "kick", "", "()",
+          "kind:audio kind:video kick", "NOT kick kind:audio", "kind:object",
           "collection:\"Big Drums\"", "collection:drumsticks", "lastadded:2", "before:2020-1-1",
           "after:2020-1-1 factory:true", "package:Films", "text:words", "tag:loud OR tag:soft"})
         tell(std::string("search '") + text + "'",

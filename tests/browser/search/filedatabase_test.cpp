@@ -61,6 +61,16 @@ TEST_F(FileDatabase, AnswersOnlyWithAnIndex) {
     EXPECT_EQ(result, nullptr);
 }
 
+TEST_F(FileDatabase, KnowsSingleFilesThatSomebodyAdded) {
+    write("two parts.wav", "");
+    const std::string file = folder / "two parts.wav", other = folder / "part.wav";
+    zubdb_user_singleton_add(file.c_str());
+    EXPECT_TRUE(zubdb_user_singleton_exists(file.c_str()));
+    EXPECT_FALSE(zubdb_user_singleton_exists(other.c_str()));
+    zubdb_user_singleton_remove(file.c_str());
+    EXPECT_FALSE(zubdb_user_singleton_exists(file.c_str()));
+}
+
 TEST(FileDatabaseText, DoublesQuotes) {
     char* escaped = nullptr;
     const char* const plain = "its";

@@ -162,6 +162,32 @@ TEST_F(DeviceProjects, BecomeADeviceWithAllTheyHold) {
     posted();
 }
 
+// Unlike patchers, devices close while files move. They themselves stay in their places.
+TEST_F(DeviceProjects, OpenAgainOnceFilesAreCollected) {
+    const std::string text = R"({"patcher": {"fileversion": 1, "boxes": [],
+        "project": {"kdevtype": 1633771873, "readonly": 0}}})";
+    id("song/old place");
+    ASSERT_EQ(devicefile_write("two words.kdev", id("song/old place"), devicefile_kind("m"_sym), "",
+                               text.data(), text.size()),
+              0);
+    _project* const x = project({"main.zubpat"});
+    ASSERT_TRUE(x);
+    dataspec* item = nullptr;
+    project_add_file(x, "two words.kdev", id("song/old place"), nullptr, &item);
+    ASSERT_TRUE(item);
+    project_open_dataspec_vis(x, item, 0);
+    ASSERT_TRUE(item->document) << posted();
+    project_consolidate(x, 1, 0);
+    for (int i = 0; i < 20; ++i)
+        sched_dequeue();
+    EXPECT_EQ(project_itemname_is_unique(x, "two words.kdev", &item), 0);
+    ASSERT_TRUE(item->document) << posted();
+    EXPECT_EQ(((_jpatcher*)item->document)->path, id("song/old place"));
+    EXPECT_EQ(x->openitemcount, 1);
+    object_free(x);
+    posted();
+}
+
 TEST_F(DeviceProjects, NeedOneToplevelPatcherToBecomeADevice) {
     for (const auto& names : {std::initializer_list<const char*>{}, {"a.zubpat", "b.zubpat"}}) {
         _project* const x = project(names);

@@ -755,6 +755,30 @@ TEST_F(Projects, ListWhatTheirPatchersMiss) {
     EXPECT_TRUE(item(x, "kick.wav")->missing);
 }
 
+TEST_F(Projects, ReadTheFilesAgainThatOthersChange) {
+    const auto save = [this](const char* name, const char* sound) {
+        write(std::string("song/patchers/") + name,
+              std::string(R"({"patcher": {"boxes": [{"box": {"text": "sfplay~ )") + sound +
+                  R"("}}]}})");
+    };
+    for (const char* const each : {"kick", "hat", "snare"})
+        write(std::string("song/media/") + each + ".wav", each);
+    save("main.zubpat", "kick.wav");
+    save("two words.zubpat", "hat.wav");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {"patchers": {
+        "main.zubpat": {"kind": "patcher", "local": 1},
+        "two words.zubpat": {"kind": "patcher", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    project_read_needs(x, 0);
+    EXPECT_TRUE(item(x, "kick.wav") && item(x, "hat.wav"));
+    save("two words.zubpat", "snare.wav");
+    // Many changes may come as one, which names no file.
+    object_method(item(x, "main.zubpat")->folder, "filechanged"_sym, "", 0L);
+    project_read_needs(x, 0);
+    EXPECT_TRUE(item(x, "kick.wav") && item(x, "snare.wav"));
+    EXPECT_FALSE(item(x, "hat.wav"));
+}
+
 TEST_F(Projects, CollectWhatTheyUse) {
     write("search/loop.wav", "loop");
     write("song/patchers/main.zubpat",

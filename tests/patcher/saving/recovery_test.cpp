@@ -16,6 +16,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/recovery.h"
 #include "patcher/saving/recoveryrecords.h"
+#include "patcher/saving/workspace.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/patcher/support/textbox.h"
@@ -893,6 +894,21 @@ TEST_F(PatcherRestart, FindsTheFileThatGotAnotherName) {
         EXPECT_EQ(left(x, "a"), 100);
         close_all();
     }
+}
+
+// Its project may collect the files while it has unsaved edits: the list of what is open says where
+// they belong now.
+TEST_F(PatcherWorkspace, TellsWhenItsFileLiesElsewhere) {
+    auto* const x = (_jpatcher*)fileload("song.zubpat", id());
+    zubworkspace_addclient(zubworkspace_getglobal(), x);
+    static int told;
+    const auto before = std::exchange(g_zubworkspace_changed, +[] { ++told; });
+    const t_pathid place = id("patchers");
+    std::filesystem::rename(folder / "song.zubpat", folder / "patchers/song.zubpat");
+    told = 0;
+    jpatcher_filename(x, "song.zubpat", place);
+    EXPECT_GT(told, 0);
+    g_zubworkspace_changed = before;
 }
 
 // A second program on the same desktop: the first one's patchers are open there, and not lost.

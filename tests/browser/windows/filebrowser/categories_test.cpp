@@ -212,6 +212,9 @@ TEST_F(Categories, ListObjectsByPackageAndTag) {
     EXPECT_EQ(find("browser_objects", variant, "tim"), "times object");
     index->describe("box", "times", R"({"digest": "Multiplies"})");
     EXPECT_EQ(details(x, result(0)), "<b>times</b> - Multiplies");
+    posted();
+    object_method_typed(x, "help"_sym, 0, nullptr, nullptr); // a link in the details
+    EXPECT_EQ(posted(), "no help file found for times");
 }
 
 TEST_F(Categories, ListSoundsByLength) {
@@ -400,6 +403,15 @@ TEST_F(Categories, ListPicturesAndFilmsThatCanBeShown) {
     juce::PNGImageFormat().writeImageToStream(
         juce::Image(juce::Image::RGB, 300, 20, true),
         *juce::File(folder + "/moon.png").createOutputStream());
+    juce::JPEGImageFormat().writeImageToStream(
+        juce::Image(juce::Image::RGB, 20, 300, true),
+        *juce::File(folder + "/rain.jpg").createOutputStream());
+    std::string gif = "GIF89a";
+    gif += {4, 1, 7, 0}; // 260 x 7
+    files.write("snow.gif", gif + std::string(30, '\0'));
+    files.write("torn.jpg", std::string("\xff\xd8\xff\xe0\0\x40", 6) + std::string(30, '\0'));
+    for (const char* const each : {"rain.jpg", "snow.gif", "torn.jpg"})
+        index->add("imagefile", each, {{"_path", folder}});
     index->add("imagefile", "moon.png", {{"_path", folder}});
     index->add("vectorimagefile", "leaf.svg", {{"_path", folder}});
     index->add("imagefile", "mist.tif", {{"_path", folder}});
@@ -408,9 +420,14 @@ TEST_F(Categories, ListPicturesAndFilmsThatCanBeShown) {
     index->add("moviefile", "one.mov", {{"_path", folder + "/lessons"}});
     symbol* const variant = new_variant();
     EXPECT_EQ(find("browser_images", variant),
-              "built-in imagefile, leaf imagefile, moon imagefile");
-    EXPECT_EQ(details(owner("browser_images", variant), result(2)),
-              "<b>moon.png</b> (300 x 20)<br />" + folder);
+              "built-in imagefile, leaf imagefile, moon imagefile, rain imagefile, snow "
+              "imagefile, torn imagefile");
+    for (const auto& [row, text] : {std::pair(2, "moon.png</b> (300 x 20)"),
+                                    {3, "rain.jpg</b> (20 x 300)"},
+                                    {4, "snow.gif</b> (260 x 7)"},
+                                    {5, "torn.jpg</b> "}})
+        EXPECT_EQ(details(owner("browser_images", variant), result(row)),
+                  std::string("<b>") + text + "<br />" + folder);
     EXPECT_EQ(find("browser_video", variant), "sea moviefile");
 }
 

@@ -7,8 +7,10 @@
 #include "tests/browser/support/windowstory.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
+#include "tests/support/listener.h"
 #include "tests/support/receiver.h"
 #include "tests/support/stored.h"
+#include "tests/ui/lists/support/ListWindow.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
@@ -166,6 +168,52 @@ TEST_F(ObjectLists, StayAsTheyWereLeftWhenTheFilterChanges) {
         filter(box, "");
         EXPECT_EQ(rows(), all);
     }
+}
+
+// Whoever hears of it may close the list.
+TEST_F(ObjectLists, TellWhatIsClicked) {
+    _jpatcher* const p = new_patcher();
+    _jbox* const box = new_box(p, "obc", R"({"patching_rect": [0, 0, 200, 300]})");
+    _patcherview* const view = show(p, 220, 320);
+    filter(box, "");
+    object_method(box, "disclosecategory"_sym, ps_);
+    juce::Component* shown = nullptr;
+    object_method(view, "getcontainedcomponent"_sym, box, &shown);
+    const auto& list = dynamic_cast<HierarchicalListBox&>(*shown->getChildComponent(0));
+    std::string heard;
+    bool closes = false;
+    Listener listener([&](symbol* message, void* sender, void* data) {
+        if (message == "attr_modified"_sym) {
+            if ((symbol*)object_method(data, "getname"_sym) != "selectedname"_sym)
+                return;
+            symbol* name = nullptr;
+            object_method(sender, "getname"_sym, &name);
+            heard += std::string("selected ") + name->name + " ";
+            if (closes)
+                object_free(sender);
+        } else if (message == "iconaltclicked"_sym || message == "action"_sym) {
+            heard += std::string(message->name) + " " + ((symbol*)data)->name + " ";
+        }
+    });
+    listener.attach(box);
+    ListWindow window(*view->canvas, 220, 320);
+    const auto place = [&](int row) {
+        return window.window.getLocalPoint(&list, list.getRowPosition(row, true).getCentre());
+    };
+    const auto told = [&] { return std::exchange(heard, {}); };
+    const juce::Point<int> plus = place(1), last = place(4); // each below its category
+    window.click(plus.x, plus.y);
+    EXPECT_EQ(told(), "selected + ");
+    window.click(last.x, last.y, juce::ModifierKeys::altModifier);
+    EXPECT_EQ(told(), "selected metro iconaltclicked metro ");
+    window.double_click(last.x, last.y);
+    EXPECT_EQ(told(), "action makeone ");
+    object_attr_setsym(box, "selectedname"_sym, "+"_sym); // but the other row stays selected
+    EXPECT_EQ(told(), "selected + ");
+    closes = true;
+    window.click(last.x, last.y, juce::ModifierKeys::altModifier);
+    EXPECT_EQ(told(), "selected metro ");
+    EXPECT_EQ(jpatcher_get_firstobject(p), nullptr);
 }
 
 TEST_F(ObjectLists, ExplainAnOperatorInABubble) {

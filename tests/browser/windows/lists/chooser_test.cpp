@@ -143,6 +143,10 @@ TEST_F(Chooser, IsFilledAndAskedByMessages) {
         EXPECT_EQ(answer(c.message), c.sent);
         EXPECT_EQ(listed(), c.list);
     }
+    chooser_settexts(box, {"low tide", "high tide"});
+    atom value = long_atom(1); // as a preset brings it back
+    object_method(box, "setvalueof"_sym, 1L, &value);
+    EXPECT_EQ(told(), "item: high tide,index: int 1");
 }
 
 TEST_F(Chooser, KeepsItsItemsInFilesAndDictionaries) {
@@ -268,14 +272,15 @@ TEST_F(Chooser, SendsWhatIsClicked) {
     object_attr_setlong(box, "multiselect"_sym, 1);
     EXPECT_EQ(answer("1"), "item: selecteditems two,index: selectedindices 1");
     elsewhere([this] {
-        for (const char* message : {"next", "next", "bang"})
+        for (const char* message : {"next", "next", "bang", "0"})
             send_text(box, 0, message);
     });
     EXPECT_EQ(told(), ""); // only the main thread knows what is selected
     settle();
     EXPECT_EQ(told(), "item: selecteditems three,index: selectedindices 2,"
                       "item: selecteditems four,index: selectedindices 3,"
-                      "item: selecteditems four,index: selectedindices 3");
+                      "item: selecteditems four,index: selectedindices 3,"
+                      "item: selecteditems one,index: selectedindices 0");
 }
 
 TEST_F(Chooser, MayGoWhileARowIsDragged) {
@@ -368,9 +373,16 @@ TEST_F(Chooser, ListsFolders) {
     EXPECT_EQ(describe(box, "prefix"), "s");
     set("prefix", (folder / "other").string());
     EXPECT_EQ(describe(box, "collection"), "s");
+    set("types", "");
+    set("prefix_mode", "1");
+    EXPECT_EQ(answer("x.txt"), "item: Root:" + (folder / "other").string() + " x.txt,index: int 0");
+    std::filesystem::remove_all(folder / "other"); // and the next change finds none
+    EXPECT_EQ(set("showdotfiles", "0"), "dump: populate 0");
+    EXPECT_EQ(posted(), "no folder");
     object_attr_setlong(box, "multiselect"_sym, 1);
     set("prefix_mode", "1");
-    EXPECT_EQ(posted(), "cannot use prefix mode 1 with multiple selection");
+    EXPECT_EQ(posted(), "multiple selection disables prefix mode 1\n"
+                        "cannot use prefix mode 1 with multiple selection");
 }
 
 TEST_F(Chooser, ListsWhatTheFileIndexKnows) {
@@ -507,6 +519,17 @@ TEST_F(Chooser, PlaysThroughWhatIsConnected) {
     tell();
     pass_time(250);
     settle();
+    tell();
+    // Its film may also stop and go on by itself, and is watched only while it plays.
+    for (const long plays : {0, 1}) {
+        const double before = s_position;
+        s_playing = plays;
+        object_notify(jbox_get_object(player), "update"_sym, nullptr);
+        s_position += 0.2;
+        pass_time(250);
+        settle();
+        EXPECT_NEAR(box->progress, plays ? s_position : before, 1e-9);
+    }
     tell();
     window->click({button, row * 1.5f}); // another one
     settle();

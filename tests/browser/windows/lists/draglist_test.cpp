@@ -3,6 +3,7 @@
 #include "browser/windows/lists/PlaylistComponent.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/browser/support/draggedrows.h"
 #include "tests/browser/support/liststory.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
@@ -29,7 +30,7 @@ struct playlistbox {
     _jbox box;
     object* list;
     _jrgba bgcolor, elementcolor;
-    symbol* dragrole;
+    symbol *dragrole, *name;
 };
 
 zubclass* s_class;
@@ -87,7 +88,11 @@ long dragdescription(playlistbox*, long index, symbol** name, symbol** role) {
     *role = "soundfile"_sym;
     return index == 1;
 }
-void setname(playlistbox*, symbol* name) {
+symbol* getname(playlistbox* x) {
+    return x->name;
+}
+void setname(playlistbox* x, symbol* name) {
+    x->name = name;
     note(std::string("named ") + name->name);
 }
 long candropfiles(playlistbox*, long, long count, atom*) {
@@ -170,6 +175,7 @@ protected:
                                            {"itemselected", (method)itemselected},
                                            {"wantsmousedrag", (method)wantsdrag},
                                            {"getdragdescription", (method)dragdescription},
+                                           {"getname", (method)getname},
                                            {"setname", (method)setname},
                                            {"candropfiles", (method)candropfiles},
                                            {"dropfiles", (method)dropfiles},
@@ -224,6 +230,11 @@ TEST_F(DragList, ListsWhatItsOwnerPaints) {
     open();
     EXPECT_EQ(color_at(50, 45), "00FF00");
     EXPECT_EQ(color_at(50, 30), "FF0000"); // between rows
+    window->take_repaints();
+    for (const long item : {1, 3}) { // the last one isn't there
+        object_method(box->list, "repaintitem"_sym, item);
+        EXPECT_EQ(window->take_repaints(), item == 1);
+    }
     window->click({50, 65});
     EXPECT_EQ(told(), "down 2 5 200, selected 2, clicked 2 5 200, up 2 5 200");
     window->double_click({50, 35});
@@ -286,6 +297,18 @@ TEST_F(DragList, GivesAndTakesItems) {
     const _jrgba green{0, 1, 0, 1};
     object_method(box->list, "bgcolor"_sym, &green);
     EXPECT_EQ(color_at(50, 110), "00FF00"); // below the items
+}
+
+TEST_F(DragList, LetsItemsGoWhereTheirOwnerDoesntDragThem) {
+    if (!runs_on_display())
+        return;
+    s_items = {"kick drum", "snare drum", "hat"};
+    open();
+    window.reset();
+    EXPECT_EQ(dragged_from(view, 50, 45), "snare drum soundfile");
+    EXPECT_EQ(dragged_from(view, 50, 75), "");
+    s_wantsdrag = true;
+    EXPECT_EQ(dragged_from(view, 50, 45), "");
 }
 
 TEST_F(DragList, OffersAMenuForAnItem) {

@@ -6,11 +6,13 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/fields.h"
+#include "tests/browser/support/draggedrows.h"
 #include "tests/browser/support/liststory.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
@@ -21,9 +23,11 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/registry.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <optional>
+#include <set>
 
 namespace {
 
@@ -83,6 +87,18 @@ void supply(shelf*, long, const char* name, short, t_jsurface** made) {
     blue.clear(blue.getBounds(), juce::Colours::blue);
     *made = jgraphics_image_surface_create_from_juce_image(blue);
 }
+void getdrag(shelf*, long row, object** dragged) {
+    *dragged = dragged_file(s_entries[(size_t)row].filename);
+}
+void getcontextmenu(shelf*, long row, long* count, symbol*** items) {
+    *count = 2;
+    *items = (symbol**)sysmem_newptr(2 * sizeof(symbol*));
+    (*items)[0] = "Show"_sym;
+    (*items)[1] = gensym(("Remove " + s_entries[(size_t)row].filename).c_str());
+}
+void contextmenu(shelf*, long row, long chosen) {
+    note("menu " + std::to_string(row) + " " + std::to_string(chosen));
+}
 void playpreview(shelf*, _photogrid2*, long row, const char*, short, long on) {
     note((on ? "play " : "pause ") + std::to_string(row));
 }
@@ -102,6 +118,9 @@ protected:
                                         {"results_itemselected", (method)hear<selected>},
                                         {"results_itemdblclick", (method)hear<twice>},
                                         {"results_displayinfo", (method)hear<info>},
+                                        {"results_getdrag", (method)getdrag},
+                                        {"results_getcontextmenu", (method)getcontextmenu},
+                                        {"results_contextmenu", (method)contextmenu},
                                         {"enableclickscreen", (method)hear<screen>},
                                         {"notify", (method)refreshed},
                                         {"supplyimage", (method)supply},
@@ -274,6 +293,71 @@ TEST_F(PhotoGrid, SelectsLikeAList) {
     EXPECT_EQ(offset.toString(), "100, 100");
     window->double_click({150, 50});
     EXPECT_EQ(chosen(), "l1 l5");
+}
+
+// Only so many wait to be read. The others ask again, though nothing else has them painted.
+TEST_F(PhotoGrid, ShowsAsManyPicturesAsThereIsRoomFor) {
+    class Repaints : public juce::CachedComponentImage {
+    public:
+        Repaints(juce::Component& component, std::set<juce::Component*>& all)
+            : shown(component), heard(all) {}
+        void paint(juce::Graphics& g) override { shown.paintEntireComponent(g, false); }
+        bool invalidateAll() override { return heard.insert(&shown), true; }
+        bool invalidate(const juce::Rectangle<int>&) override { return invalidateAll(); }
+        void releaseResources() override {}
+
+    private:
+        juce::Component& shown;
+        std::set<juce::Component*>& heard;
+    };
+    add("one.png", red);
+    s_entries.resize(250, s_entries[0]);
+    open(680, 680, R"(, "itemsize": 40)");
+    fill();
+    const auto& content = box->component->getComponent()->content;
+    ASSERT_EQ(content.getNumChildComponents(), 250);
+    std::set<juce::Component*> heard;
+    for (juce::Component* const each : content.getChildren())
+        each->setCachedComponentImage(new Repaints(*each, heard));
+    heard.clear();
+    paint(view);
+    for (int i = 0; i < 1000 && heard.size() < 250; ++i)
+        handle_messages(10);
+    EXPECT_EQ(heard.size(), 250u);
+}
+
+TEST_F(PhotoGrid, OffersAMenuForATileThatNeedNotBeSelected) {
+    if (!runs_on_display())
+        return;
+    for (const char* const each : {"low tide.png", "high tide.png"})
+        add(each, red);
+    open(200, 200);
+    fill();
+    choose({long_atom(0)});
+    window->move({150, 50});
+    told();
+    ::choose("Remove high tide.png");
+    window->press({150, 50}, juce::ModifierKeys::rightButtonModifier);
+    EXPECT_EQ(told(), "menu 1 1");
+    window->release({150, 50});
+    EXPECT_EQ(chosen(), "l0");
+}
+
+// Meanwhile a click beside the panel that shows them doesn't close it.
+TEST_F(PhotoGrid, GivesTheSelectedPicturesAway) {
+    if (!runs_on_display())
+        return;
+    for (const char* const each : {"low tide.png", "high tide.png", "moon.png", "sun.png"})
+        add(each, red);
+    open(200, 200);
+    fill();
+    window.reset();
+    choose({long_atom(0), long_atom(3)});
+    told();
+    EXPECT_EQ(dragged_from(view, 150, 150), "low tide.png soundfile, sun.png soundfile");
+    EXPECT_EQ(told(), "info 3, selected 3, screen 0, screen 1");
+    EXPECT_EQ(dragged_from(view, 150, 50), "high tide.png soundfile");
+    EXPECT_EQ(chosen(), "l1");
 }
 
 TEST_F(PhotoGrid, PlaysWhatItsSupplierShows) {

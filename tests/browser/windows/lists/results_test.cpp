@@ -2,6 +2,7 @@
 #include "browser/windows/lists/PlayCircleComponent.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/browser/support/draggedrows.h"
 #include "tests/browser/support/liststory.h"
 #include "tests/support/atoms.h"
 #include "tests/support/stored.h"
@@ -84,6 +85,9 @@ void resume(supplier*, symbol* name, PlayCircleComponent*) {
     note(std::string("resume ") + name->name);
 }
 
+void getdrag(supplier*, long row, object** dragged) { // "more" stays where it is
+    *dragged = s_rows[row] == "more" ? nullptr : dragged_file(s_rows[row]);
+}
 void contextmenu(supplier*, long row, long* count, symbol*** items) {
     *count = 2;
     *items = (symbol**)sysmem_newptr(2 * sizeof(symbol*));
@@ -115,6 +119,7 @@ protected:
                                         {"some_itemdblclick", (method)told<doubleclick>},
                                         {"some_displayinfo", (method)told<info>},
                                         {"resume", (method)resume},
+                                        {"some_getdrag", (method)getdrag},
                                         {"some_getcontextmenu", (method)contextmenu},
                                         {"some_contextmenu", (method)menuresult},
                                     });
@@ -212,6 +217,18 @@ TEST_F(Results, OfferAMenuForARow) {
     window->press({100, 30}, juce::ModifierKeys::rightButtonModifier);
     EXPECT_EQ(told_now().find("menu"), std::string::npos);
     window->release({100, 30});
+}
+
+TEST_F(Results, AreDraggedWithTheOthersThatAreSelected) {
+    if (!runs_on_display())
+        return;
+    open();
+    window.reset();
+    choose({long_atom(1), long_atom(2), long_atom(3)});
+    EXPECT_EQ(dragged_from(view, 100, 30), "two soundfile, four soundfile");
+    EXPECT_EQ(dragged_from(view, 100, 10), "one soundfile");
+    EXPECT_EQ(dragged_from(view, 100, 50), "");
+    EXPECT_EQ(chosen(), "l2");
 }
 
 // What plays in a row keeps its circle while that shows the same file.
