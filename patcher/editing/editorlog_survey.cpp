@@ -11,6 +11,7 @@
 #include "patcher/editing/editorlog_format.h"
 #include "patcher/editing/timespent.h"
 #include "patcher/functions.h"
+#include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherfile.h"
@@ -75,14 +76,30 @@ constexpr double unseen = 2000; // ms: what isn't painted changes without a sign
 
 } // namespace
 
-// Of a box, or else of the patcher's settings.
+std::string text_of_value(_jbox* box, bool saved) {
+    _dictionary* const d = new_record();
+    const method save = d ? zgetfn(box, "jsave"_sym) : nullptr;
+    eventcontext* const before = eventcontext_set(nullptr);
+    if (saved)
+        eventcontext_begin(EVENTCONTEXT_SAVING, EVENTVARIANT_LOG, nullptr, nullptr);
+    if (save)
+        save(box, d);
+    if (saved)
+        eventcontext_end();
+    eventcontext_set(before);
+    return text_of_record(d);
+}
+
+// Of a box, or else of the patcher's settings. A control may go back to what its file has, from
+// where a "loadbang" put it.
 static size_t sum_of(_jpatcher* x, _jbox* box) {
     _dictionary* const d = new_record();
     if (d && box)
         object_method(box, "appendtodictionary"_sym, d);
     else if (d)
         jpatcher_appendsettings(x, d);
-    return std::hash<std::string>()(text_of_record(d));
+    return std::hash<std::string>()(
+        text_of_record(d) + (box && loadbang_iscontrol(box) ? text_of_value(box, false) : ""));
 }
 
 // Whether the patcher's file keeps more of it than its text, as the files that somebody has chosen
