@@ -59,12 +59,8 @@ void LineCodeEditorComponent::flashPartner(const Position& bracket) {
 }
 
 void LineCodeEditorComponent::startCharacterHighlight(const Position& position) {
-    stopTimer();
-    const int line = position.getLineNumber() - getFirstLineOnScreen();
-    if (line >= 0 && line <= getNumLinesOnScreen()) {
-        highlighted = position;
-        startTimer(250);
-    }
+    highlighted = position;
+    startTimer(250);
     repaint();
 }
 

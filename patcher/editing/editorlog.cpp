@@ -6,6 +6,7 @@
 #include "files/paths/writingthread.h"
 #include "files/types/filetype.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/passage.h"
@@ -16,6 +17,7 @@
 #include "patcher/editing/newobjects.h"
 #include "patcher/editing/timespent.h"
 #include "patcher/functions.h"
+#include "patcher/loadbangs.h"
 #include "patcher/names/monikers.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
@@ -683,6 +685,25 @@ static void append_origin(const EditorLog& log, _dictionary* first) {
     add_record(first, "of"_sym, record);
 }
 
+// Controls that show what came to them while the patcher began. The record doesn't hold that, as
+// files don't: it comes to them again.
+static void append_begun(const EditorLog& log, _dictionary* first) {
+    std::vector<atom> all; // by pairs: where, and which
+    for (const auto& [patcher, id] : editorlog_boxes(log.document->patcher)) {
+        _jpatcher* const x = jpatcher_frompatcherid(patcher);
+        _jbox* const box = x ? jpatcher_getboxfromid(x, id) : nullptr;
+        if (!box || !loadbang_iscontrol(box) ||
+            text_of_value(box, false) == text_of_value(box, true))
+            continue;
+        std::string in;
+        document_of((const jpatchercontroller*)x->controller, in);
+        atom_setsym(&all.emplace_back(), gensym(in.c_str()));
+        atom_setsym(&all.emplace_back(), id);
+    }
+    if (!all.empty())
+        dictionary_appendatoms(first, "begun"_sym, (long)all.size(), all.data());
+}
+
 static std::string whole_text(EditorLog& log) {
     const double before = time_spent();
     _dictionary* const d = dictionary_new();
@@ -691,6 +712,8 @@ static std::string whole_text(EditorLog& log) {
         jpatcher_appendtodictionary(log.document->patcher, d);
         eventcontext_end();
         append_origin(log, d);
+        if (_dictionary* const origin = dictionary_in(d, "of"_sym))
+            append_begun(log, origin);
     }
     std::string text = text_of_record(d) + text_of_steps(log, log.document->patcher);
     log.next = systimer_gettime() + rest_after(time_spent() - before);

@@ -12,6 +12,7 @@
 #include <string_view>
 
 struct _dictionary;
+struct _jbox;
 struct undoable_command;
 struct undomanager;
 
@@ -20,6 +21,9 @@ using LogText = std::function<std::string()>;
 LogText made_text(std::string text);
 
 std::string text_of_record(_dictionary* record); // the caller's; null gives no text
+// What a control tells of its value, as a copy of it would have it, or as a saved file does: that
+// doesn't keep what came to it while its patcher began.
+std::string text_of_value(_jbox* box, bool saved);
 // What happened in the patcher that `in` leads to, with a record that becomes part of it, or null.
 std::string text_of_event(const std::string& in, const char* what, _dictionary* told);
 // ... a step, as it is now.

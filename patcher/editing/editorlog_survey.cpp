@@ -11,6 +11,7 @@
 #include "patcher/editing/editorlog_format.h"
 #include "patcher/editing/timespent.h"
 #include "patcher/functions.h"
+#include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherfile.h"
@@ -75,14 +76,30 @@ constexpr double unseen = 2000; // ms: what isn't painted changes without a sign
 
 } // namespace
 
-// Of a box, or else of the patcher's settings.
+std::string text_of_value(_jbox* box, bool saved) {
+    _dictionary* const d = new_record();
+    const method save = d ? zgetfn(box, "jsave"_sym) : nullptr;
+    eventcontext* const before = eventcontext_set(nullptr);
+    if (saved)
+        eventcontext_begin(EVENTCONTEXT_SAVING, EVENTVARIANT_LOG, nullptr, nullptr);
+    if (save)
+        save(box, d);
+    if (saved)
+        eventcontext_end();
+    eventcontext_set(before);
+    return text_of_record(d);
+}
+
+// Of a box, or else of the patcher's settings. A control may go back to what its file has, from
+// where a "loadbang" put it.
 static size_t sum_of(_jpatcher* x, _jbox* box) {
     _dictionary* const d = new_record();
     if (d && box)
         object_method(box, "appendtodictionary"_sym, d);
     else if (d)
         jpatcher_appendsettings(x, d);
-    return std::hash<std::string>()(text_of_record(d));
+    return std::hash<std::string>()(
+        text_of_record(d) + (box && loadbang_iscontrol(box) ? text_of_value(box, false) : ""));
 }
 
 // Whether the patcher's file keeps more of it than its text, as the files that somebody has chosen
@@ -199,20 +216,22 @@ static bool is_open_document(_jpatcher* x) {
 // A slider that somebody moves in a large patcher doesn't wait for its turn.
 static void look_at_redrawn() {
     const double end = time_spent() + longest;
-    std::unordered_map<const _jpatcher*, bool> ready; // documents
+    std::unordered_map<const _jpatcher*, bool> amidstep; // documents
     for (size_t count = s_redrawn.size(); count && time_spent() < end; --count) {
         const BoxName next = s_redrawn.front();
         s_redrawn.pop_front();
         _jpatcher* const x = jpatcher_frompatcherid(next.patcher);
         _jbox* const box = x ? jpatcher_getboxfromid(x, next.box) : nullptr;
         _jpatcher* const document = box && has_value(box) ? owner_of_file(x) : nullptr;
-        const auto survey = document ? s_surveys.find(document->patcherid) : s_surveys.end();
+        const auto survey = document && is_open_document(document)
+                                ? s_surveys.find(document->patcherid)
+                                : s_surveys.end();
         bool done = survey == s_surveys.end(); // else not before all are known
-        if (survey != s_surveys.end() && survey->second.begun && !survey->second.told) {
-            const auto [known, fresh] = ready.try_emplace(document, false);
+        if (!done && survey->second.begun && !survey->second.told) {
+            const auto [amid, fresh] = amidstep.try_emplace(document, false);
             if (fresh)
-                known->second = is_open_document(document) && !editorlog_isamidstep(document);
-            done = known->second && look_at(survey->second, next, systimer_gettime(), false);
+                amid->second = editorlog_isamidstep(document);
+            done = !amid->second && look_at(survey->second, next, systimer_gettime(), false);
         }
         if (done)
             s_isredrawn.erase(next);

@@ -4,6 +4,7 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/passage.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
@@ -71,19 +72,29 @@ static _jbox* find(const std::pair<symbol*, symbol*>& name) {
     return x ? jpatcher_getboxfromid(x, name.second) : nullptr;
 }
 
-void LastStates::keep(_jpatcher* document, bool all) {
+void LastStates::keep(_jpatcher* document, _dictionary* whole) {
+    std::set<Name> begun;
+    long count = 0;
+    atom* atoms = nullptr;
+    if (_dictionary* const origin = dictionary_in(whole, "of"_sym))
+        dictionary_getatoms(origin, "begun"_sym, &count, &atoms);
+    for (long i = 0; i + 1 < count; i += 2)
+        if (const _jpatcher* const x = patcher_at(document, atom_getsym(atoms + i)->name))
+            begun.emplace(x->patcherid, atom_getsym(atoms + i + 1));
     for (const Name& each :
-         all ? editorlog_boxes(document) : std::vector<Name>(told.begin(), told.end()))
-        if (_jbox* const box = find(each);
+         whole ? editorlog_boxes(document) : std::vector<Name>(told.begin(), told.end()))
+        if (_jbox* const box = begun.contains(each) && !told.contains(each) ? nullptr : find(each);
             box && owner_of_file((_jpatcher*)box->patcher) == document)
             kept.push_back({each, editorlog_recordofbox(box)});
 }
 
 void LastStates::putBack() {
-    for (const Kept& each : std::exchange(kept, {}))
+    for (const Kept& each : std::exchange(kept, {})) {
+        known.insert(each.name);
         if (const _jbox* const box = find(each.name);
             box && editorlog_bringback((_jpatcher*)box->patcher, each.boxes.get()))
             told.insert(each.name);
+    }
 }
 
 namespace {
@@ -166,32 +177,40 @@ std::vector<LastStates::Name> LastStates::inOrder() {
 }
 
 void LastStates::play(_jpatcher* document) {
-    const auto add = +[](_jpatcher* x, LastStates* states) -> long {
+    struct Search {
+        LastStates* states;
+        std::vector<Name> others; // that have a last value, where those that play may lead to
+    } search{this, {}};
+    const auto add = +[](_jpatcher* x, Search* search) -> long {
         for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next)
             if (auto* const box = (_jbox*)e->thing; box && loadbang_iscontrol(box))
-                states->holdsBack(x, box);
+                if (const Name name{x->patcherid, box->id};
+                    !search->states->holdsBack(x, box) && search->states->known.contains(name))
+                    search->others.push_back(name);
         return 0;
     };
     if (document)
-        jpatcher_traverse_flags(document, (method)add, this, nullptr, PT_POSTORDER);
+        jpatcher_traverse_flags(document, (method)add, &search, nullptr, PT_POSTORDER);
+    const std::set<Name> playing(waiting.begin(), waiting.end());
+    waiting.insert(waiting.end(), search.others.begin(), search.others.end());
     std::vector<Control> controls;
     for (const Name& each : inOrder())
         if (_jbox* const box = find(each))
             controls.push_back({each, shown_by(&box->header), messages_of(box)});
     const Counting counting;
     const auto sets = [this](_jbox* box, Control& control) {
-        const method set = told.contains(control.name) && !shows(box, control.last)
-                               ? zgetfn(box, "setvalueof"_sym)
-                               : nullptr;
+        const bool has = told.contains(control.name) || known.contains(control.name);
+        const method set =
+            has && !shows(box, control.last) ? zgetfn(box, "setvalueof"_sym) : nullptr;
         if (set)
             set(box, (long)control.last.size(), control.last.data());
         return set != nullptr;
     };
     for (Control& each : controls)
-        if (_jbox* const box = find(each.name))
+        if (_jbox* const box = playing.contains(each.name) ? find(each.name) : nullptr)
             if (!sets(box, each) && messages_of(box) == each.messages)
                 play_control(box, document, told.contains(each.name));
-    for (Control& each : controls) // without a cord, as by "send"
+    for (Control& each : controls) // also without a cord, as by "send"
         if (_jbox* const box = find(each.name))
             sets(box, each);
 }

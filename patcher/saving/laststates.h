@@ -30,9 +30,10 @@ public:
     bool holdsBack(_jpatcher* x, _jbox* box);
     void tells(const _jpatcher* x, symbol* box); // a log has told of its contents
 
-    // Before a patcher begins that has its last edits already. Of all boxes, or only those of
-    // which its log has told.
-    void keep(_jpatcher* document, bool all);
+    // Before a patcher begins that has its last edits already. With the record of the whole patcher
+    // from its log, if that has one: of all boxes but those that got their value as it began. Else
+    // only of those of which the log has told.
+    void keep(_jpatcher* document, _dictionary* whole);
     // Once it has begun: a "loadbang" may have changed them.
     void putBack();
 
@@ -51,7 +52,8 @@ private:
     LastStates* const before;
     std::unordered_set<std::string> words; // in the logs
     std::vector<Name> waiting;
-    std::set<Name> told; // these have a last value
+    std::set<Name> told;  // these have a last value
+    std::set<Name> known; // these, too, but play as others do
     std::vector<Kept> kept;
 };
 

@@ -287,20 +287,20 @@ void windows_bringback(_jpatcher* x, _dictionary* d) {
 
 // The box around it has just made it from its file, which is older than what its log holds. No cord
 // leads to it yet.
-static void take_whole(_jpatcher* x, const char* log) {
-    _dictionary* const whole = editorlog_whole(log);
-    if (!whole)
-        return;
-    jpatcher_replacecontents(x, whole);
-    object_free(whole);
+static Owned<_dictionary> take_whole(_jpatcher* x, const char* log) {
+    Owned<_dictionary> whole(editorlog_whole(log));
+    if (whole)
+        jpatcher_replacecontents(x, whole.get());
+    return whole;
 }
 
 static void init_patcher(_jpatcher* x, _dictionary* d) {
     const WalkedPatcher walked(x);
+    Owned<_dictionary> whole;
     if (symbol* const log = text_at(d, "logfilename"_sym); given(log)) {
         jpatchercontroller_setlogfilename(x->controller, log->name);
         if (x->box)
-            take_whole(x, log->name);
+            whole = take_whole(x, log->name);
     }
     dictionary_getlong(d, "savedserialnumber"_sym, &x->savedserial);
     if (dictionary_hasentry(d, "allowmod"_sym))
@@ -313,7 +313,7 @@ static void init_patcher(_jpatcher* x, _dictionary* d) {
         return;
     jpatchercontroller_setpatcherview(x->controller, nullptr);
     if (x->box && LastStates::current()) // the patcher around it has yet to begin
-        LastStates::current()->keep(x, false);
+        LastStates::current()->keep(x, whole.get());
     jpatcher_updatedirty(x);
     object_notify(x, "restorefromworkspace"_sym, nullptr);
 }
@@ -424,6 +424,7 @@ static bool needs_copy(_dictionary* d) {
 // As its log holds it, which is more than its file does: for that file, or as a new document.
 static _jpatcher* open_whole(_dictionary* d, void* project) {
     _dictionary* whole = editorlog_whole(text_at(d, "logfilename"_sym)->name);
+    const bool logged = whole;
     File file(text_at(d, "filepath"_sym));
     const bool copies = needs_copy(d);
     if (!whole && copies)
@@ -446,8 +447,8 @@ static _jpatcher* open_whole(_dictionary* d, void* project) {
         object_attr_setobj(x, "project"_sym, project);
         object_method(project, "patcheropened"_sym, x); // it opens its main patchers soon
     }
-    if (x && LastStates::current())
-        LastStates::current()->keep(x, true);
+    if (x && logged && LastStates::current())
+        LastStates::current()->keep(x, whole);
     lowload_postload(x, nested);
     if (project)
         eventcontext_end();

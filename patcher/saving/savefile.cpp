@@ -20,6 +20,7 @@
 #include "patcher/saving/parts.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
+#include "patcher/saving/recoveryrecords.h"
 #include "patcher/saving/snippetinfo.h"
 #include "patcher/saving/snippets.h"
 #include "patcher/snapshots/snapshotlist.h"
@@ -104,6 +105,7 @@ void jpatcher_filename(void* patcher, const char* filename, short path) {
     }
     record_of<ReadFile>(x).stamp = filestamp(filename, path);
     watch_file(x, gensym((std::to_string(path) + "-" + filename).c_str()));
+    jpatcher_notifyzubworkspacechange(x); // after a crash its edits are for this file
     jpatcher_patchernotify(x, "filepath"_sym);
     jpatcher_patchernotify(x, "title"_sym);
 }

@@ -21,6 +21,7 @@
 #include "zub/audioplugin.h"
 #include "zub/clock.h"
 #include "zub/inlet.h"
+#include "zub/itm.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
@@ -376,6 +377,13 @@ protected:
                 std::filesystem::create_symlink(
                     std::filesystem::path(AUDIOPLUGINS) / (w[0] + ".vst3"), place);
             ((void (*)(const char*)) "##setplugpath_lookinto##"_sym->thing)(place.c_str());
+        };
+        verbs["transport"] = [](const Words& w) { // time signature, tempo, quarters since the start
+            itm_initclass();
+            itm* const global = itm_getglobal();
+            itm_settimesignature(global, std::stol(w[0]), std::stol(w[1]));
+            object_attr_setfloat(global, "tempo"_sym, std::stod(w[2]));
+            itm_seek(global, itm_getticks(global), std::stod(w[3]) * itm_getresolution());
         };
     }
 

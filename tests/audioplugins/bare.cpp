@@ -1,7 +1,9 @@
 // An audio plug-in for tests, which itself never allocates, locks or waits: what the audio thread
 // does so is the host's doing. Each key that is held adds 0.1 to the signal, which its first
 // parameter multiplies; MIDI's volume moves that. Its second parameter tells the level. It passes
-// notes on, and is restarted when its third parameter moves.
+// notes on, and is restarted when its third parameter moves. To a note of key 0 it adds what it
+// knows of the transport: a note with the time signature, and one with the sixteenths since the bar
+// began and the tempo.
 #include <algorithm>
 #include <atomic>
 #include <cmath>
@@ -11,6 +13,7 @@
 #include <pluginterfaces/vst/ivstevents.h>
 #include <pluginterfaces/vst/ivstmidicontrollers.h>
 #include <pluginterfaces/vst/ivstparameterchanges.h>
+#include <pluginterfaces/vst/ivstprocesscontext.h>
 #include <string>
 #include <utility>
 
@@ -119,6 +122,8 @@ public:
                                                          : 0;
             if (data.outputEvents)
                 data.outputEvents->addEvent(event);
+            if (event.type == Event::kNoteOnEvent && !event.noteOn.pitch)
+                tellTime(data, event);
         }
         const double peak = data.symbolicSampleSize == kSample64
                                 ? play(data.inputs->channelBuffers64,
@@ -177,6 +182,19 @@ public:
     }
 
 private:
+    static void tellTime(ProcessData& data, Event note) {
+        const ProcessContext* const time = data.processContext;
+        if (!time || !data.outputEvents || !(time->state & ProcessContext::kTimeSigValid))
+            return;
+        const auto tell = [&](double key, double velocity) {
+            note.noteOn.pitch = (int16)std::lround(key);
+            note.noteOn.velocity = (float)(velocity / 127);
+            data.outputEvents->addEvent(note);
+        };
+        tell(time->timeSigNumerator, time->timeSigDenominator);
+        tell(4 * (time->projectTimeMusic - time->barPositionMusic), time->tempo);
+    }
+
     template <class Sample> double play(Sample** in, Sample** out, int32 frames) {
         double peak = 0;
         for (int c = 0; c < 2; ++c)

@@ -182,6 +182,26 @@ TEST_F(ParameterPlaces, AreToldToWhoeverAsks) {
     object_free(d);
 }
 
+// A patcher may have had parameters of its own before it got its place.
+TEST_F(ParameterPlaces, AreInOneHubForAllPatchers) {
+    _jpatcher* const inner = new_subpatcher(p);
+    void* const before = parameter_get_hub_for_patcher(inner, 1);
+    dial* const x = new_dial(inner, {.name = "two words", .min = 3, .max = 4});
+    new_dial(p, {.name = "outer"});
+    ASSERT_EQ(hub(inner), before);
+    ASSERT_NE(hub(p), before);
+    run_queue();
+    EXPECT_EQ(hub(inner), nullptr);
+    param_hub_gatherandswap(hub(p));
+    EXPECT_EQ(param_hub_parameters(hub(p)).size(), 2u);
+    EXPECT_EQ(object_parameter_get_param_object(x, "two words"_sym), parameter(x));
+    turn(x, 3.5);
+    EXPECT_EQ(x->value, 3.5);
+    object_free(p);
+    p = new_patcher();
+    controller = jpatcher_get_controller(p);
+}
+
 // --- Remotes: boxes that a host moves without parameters
 
 namespace {

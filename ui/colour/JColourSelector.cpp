@@ -290,8 +290,7 @@ void JColourSelector::buttonClicked(juce::Button* button) {
         loadSwatches();
     } else if (command == storeCommand) {
         storing = button->getToggleState();
-        if (!storing)
-            repaint();
+        repaint();
     } else if (!button->getToggleState()) { // one of them is always on
         button->setToggleState(true, juce::dontSendNotification);
     } else {

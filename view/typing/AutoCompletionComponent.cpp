@@ -273,6 +273,10 @@ void AutoCompletionComponent::notifyKeyPressed(const juce::KeyPress& key) {
     if (key.isKeyCode(juce::KeyPress::escapeKey)) {
         closed = closed || listBoxVisible();
         close();
+    } else if (key.isKeyCode(juce::KeyPress::leftKey) || key.isKeyCode(juce::KeyPress::rightKey) ||
+               key.isKeyCode(juce::KeyPress::homeKey) || key.isKeyCode(juce::KeyPress::endKey)) {
+        if (isOnDesktop())
+            update(); // the caret may stand in another word
     } else if (!listBoxVisible()) {
         return;
     } else if (key.isKeyCode(juce::KeyPress::downKey)) {
@@ -281,9 +285,6 @@ void AutoCompletionComponent::notifyKeyPressed(const juce::KeyPress& key) {
         choose(chosen < 0 ? (int)rows.size() - 1 : chosen - 1);
     } else if (key.isKeyCode(juce::KeyPress::tabKey)) {
         take(std::max(chosen, 0));
-    } else if (key.isKeyCode(juce::KeyPress::leftKey) || key.isKeyCode(juce::KeyPress::rightKey) ||
-               key.isKeyCode(juce::KeyPress::homeKey) || key.isKeyCode(juce::KeyPress::endKey)) {
-        update(); // the caret may stand in another word
     }
 }
 

@@ -755,6 +755,22 @@ TEST_F(Projects, ListWhatTheirPatchersMiss) {
     EXPECT_TRUE(item(x, "kick.wav")->missing);
 }
 
+TEST_F(Projects, FindTheirFilesInAnyCaseOnlyWhenAsked) {
+    write("song/patchers/Two Words.zubpat", "{}");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {"patchers": {
+        "Two Words.zubpat": {"kind": "patcher", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    catref* patchers = nullptr;
+    project_resolve_catname(x, "patchers", &patchers);
+    const auto found = [&](const char* name, long anycase) {
+        return project_spec_from_cat_item_impl(x, patchers, name, anycase);
+    };
+    dataspec* const each = item(x, "Two Words.zubpat");
+    EXPECT_EQ(found("Two Words.zubpat", 0), each);
+    EXPECT_EQ(found("two WORDS.zubpat", 1), each);
+    EXPECT_EQ(found("two WORDS.zubpat", 0), nullptr);
+}
+
 TEST_F(Projects, ReadTheFilesAgainThatOthersChange) {
     const auto save = [this](const char* name, const char* sound) {
         write(std::string("song/patchers/") + name,

@@ -388,6 +388,23 @@ TEST_F(EditorLog, FindsWhatMovedInALargePatcher) {
     EXPECT_TRUE(editorlog_valuesdiffer(p));
 }
 
+// Else all patchers would be looked through without end.
+TEST_F(EditorLog, WaitsForNoBoxWhoseWindowHasClosed) {
+    void* const view = show(p);
+    const auto look = [] {
+        g_boxes_redrawn = true;
+        editorlog_survey(false);
+        return g_boxes_redrawn.load();
+    };
+    editorlog_surveyanew(p);
+    while (look()) {
+    }
+    jbox_redraw(box("a"));
+    jpatcher_redrawpendingnow(p);
+    object_free(view);
+    EXPECT_FALSE(look());
+}
+
 TEST_F(EditorLog, LeavesTheLooksOfABoxWhoseContentsChange) {
     show(p);
     log();

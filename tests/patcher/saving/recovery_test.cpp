@@ -9,6 +9,7 @@
 #include "packages/projects/records.h"
 #include "parameters/parameters.h"
 #include "parameters/record.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
@@ -16,6 +17,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/recovery.h"
 #include "patcher/saving/recoveryrecords.h"
+#include "patcher/saving/workspace.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/patcher/support/textbox.h"
@@ -362,6 +364,95 @@ TEST_F(PatcherWorkspace, PlaysEachControlOnce) {
         object_free(x);
         object_free(crashed);
     }
+    posted();
+}
+
+// Some got theirs as the patcher began, and others were set since, also back to what the file says.
+// "source" is moved, and leads to "own" and "next" when it plays.
+TEST_F(PatcherWorkspace, BringsTheValuesOfAllControlsBack) {
+    load_shippedboxes();
+    const std::string contents = R"("boxes": [
+        {"box": {"zubclass": "toggle", "id": "first", "varname": "first", "parameter_enable": 1,
+            "saved_attribute_attributes": {"valueof": {"parameter_longname": "first",
+                "parameter_type": 2, "parameter_mmax": 1, "parameter_initial_enable": 1,
+                "parameter_initial": [1]}}}},
+        {"box": {"zubclass": "toggle", "id": "second", "parameter_enable": 1,
+            "saved_attribute_attributes": {"valueof": {"parameter_longname": "second",
+                "parameter_type": 2, "parameter_mmax": 1, "parameter_initial_enable": 1,
+                "parameter_initial": [1]}}}},
+        {"box": {"zubclass": "slider", "id": "follows", "style": "warm"}},
+        {"box": {"zubclass": "slider", "id": "gain", "value": 5}},
+        {"box": {"zubclass": "slider", "id": "chosen", "value": 5}},
+        {"box": {"zubclass": "slider", "id": "back", "value": 5}},
+        {"box": {"zubclass": "toggle", "id": "off", "value": 0}},
+        {"box": {"zubclass": "slider", "id": "source", "value": 10}},
+        {"box": {"zubclass": "slider", "id": "next"}},
+        {"box": {"zubclass": "slider", "id": "own"}},
+        {"box": {"zubclass": "newobj", "id": "begins", "text": "loadmess 64"}}],
+        "lines": [{"patchline": {"source": ["first", 0], "destination": ["follows", 0]}},
+        {"patchline": {"source": ["begins", 0], "destination": ["gain", 0]}},
+        {"patchline": {"source": ["begins", 0], "destination": ["chosen", 0]}},
+        {"patchline": {"source": ["begins", 0], "destination": ["back", 0]}},
+        {"patchline": {"source": ["begins", 0], "destination": ["off", 0]}},
+        {"patchline": {"source": ["source", 0], "destination": ["own", 0]}},
+        {"patchline": {"source": ["own", 0], "destination": ["next", 0]}}])";
+    write("controls.zubpat", R"({"patcher": {"fileversion": 1, )" + contents + "}}");
+    write("within.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "p", "text": "p part", "patcher": {)" +
+                               contents + "}}}]}}");
+    write("shown.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "bpatcher", "id": "p", "embed": 1, "patcher": {)" +
+                              contents + "}}}]}}");
+    write("around.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "p", "text": "controls"}}]}})");
+    const std::map<std::string, long> last = {
+        {"first", 1}, {"second", 0}, {"follows", 1}, {"gain", 64}, {"chosen", 30},
+        {"back", 5},  {"off", 0},    {"source", 10}, {"own", 55},  {"next", 7}};
+    const auto part_of = [](_jpatcher* x) {
+        _jbox* const box = jpatcher_getboxfromid(x, "p"_sym);
+        return box ? (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box, 0) : x;
+    };
+    const auto values = [&](_jpatcher* x) {
+        std::map<std::string, long> all;
+        for (const auto& [name, value] : last) {
+            const std::vector<atom> now =
+                shown_by((object*)jpatcher_getboxfromid(x, gensym(name.c_str())));
+            all[name] = now.empty() ? -1 : atom_getlong(now.data());
+        }
+        return all;
+    };
+    for (const char* const file :
+         {"controls.zubpat", "within.zubpat", "shown.zubpat", "around.zubpat"})
+        for (const bool whole : {false, true}) { // its log holds all of it
+            SCOPED_TRACE(file + std::string(whole ? ", whole" : ""));
+            auto* const crashed = (_jpatcher*)fileload(file, id());
+            _jpatcher* const part = part_of(crashed);
+            show(crashed);
+            if (part->path && part != crashed) {
+                object_method(part, "allowmod"_sym);
+                show(part);
+            }
+            editorlog_writeall();
+            for (const char* const name : {"second", "chosen", "back", "off", "own", "next"})
+                object_method(jpatcher_getboxfromid(part, gensym(name)), "int"_sym, last.at(name));
+            if (whole)
+                editorlog_contentschanged((jpatchercontroller*)part->controller, nullptr);
+            editorlog_writeall();
+            move(part, "source", 70);
+            editorlog_writeall();
+            EXPECT_EQ(values(part), last);
+            dictionary_clear(data);
+            jpatcher_getzubworkspacedata(crashed, data);
+
+            const auto before = documents();
+            jpatcher_restorefromzubworkspace(data, 1);
+            _jpatcher* const x = opened_beside(before);
+            ASSERT_TRUE(x);
+            EXPECT_EQ(values(part_of(x)), last);
+            EXPECT_EQ(left(part_of(x), "source"), 70);
+            object_free(x);
+            object_free(crashed);
+        }
     posted();
 }
 
@@ -893,6 +984,21 @@ TEST_F(PatcherRestart, FindsTheFileThatGotAnotherName) {
         EXPECT_EQ(left(x, "a"), 100);
         close_all();
     }
+}
+
+// Its project may collect the files while it has unsaved edits: the list of what is open says where
+// they belong now.
+TEST_F(PatcherWorkspace, TellsWhenItsFileLiesElsewhere) {
+    auto* const x = (_jpatcher*)fileload("song.zubpat", id());
+    zubworkspace_addclient(zubworkspace_getglobal(), x);
+    static int told;
+    const auto before = std::exchange(g_zubworkspace_changed, +[] { ++told; });
+    const t_pathid place = id("patchers");
+    std::filesystem::rename(folder / "song.zubpat", folder / "patchers/song.zubpat");
+    told = 0;
+    jpatcher_filename(x, "song.zubpat", place);
+    EXPECT_GT(told, 0);
+    g_zubworkspace_changed = before;
 }
 
 // A second program on the same desktop: the first one's patchers are open there, and not lost.

@@ -144,7 +144,7 @@ TEST_F(Bubble, SaysSomething) {
     const auto add = [&](const std::string& name, MyBubbleMessageComponent& bubble) {
         note(name + " " + beside(bubble, at));
         bubble.setTopLeftPosition(0, 0);
-        all += shown(bubble);
+        all += shown_again(bubble);
     };
     for (const bool keeps : {false, true})
         for (const char* const text :

@@ -102,6 +102,27 @@ TEST_F(ColorPanel, TellsOneClientOfEachChange) {
     EXPECT_EQ(told(), "");
 }
 
+TEST_F(ColorPanel, LetsItsClientGoWhenItIsClosed) {
+    if (!runs_on_display())
+        return;
+    char name[] = "a";
+    void* const client = colorproxy_new(tell, name);
+    const _jrgba grey{0.5, 0.5, 0.5, 1};
+    for (int i = 0; i < 2; ++i) { // it may come back
+        colorproxy_enable(client, &grey, 1);
+        ASSERT_TRUE(selector());
+        juce::Component* const window = selector()->getTopLevelComponent();
+        EXPECT_TRUE(window->isVisible());
+        window->userTriedToCloseWindow();
+        EXPECT_FALSE(window->isVisible());
+        EXPECT_EQ(told(), "a stop");
+        selector()->setCurrentColour(juce::Colours::lime);
+        window->userTriedToCloseWindow();
+        EXPECT_EQ(told(), "");
+    }
+    object_free(client);
+}
+
 TEST_F(ColorPanel, ColorsWhatIsSelectedInOneStep) {
     if (!runs_on_display())
         return;

@@ -11,6 +11,7 @@
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
+#include "tests/ui/support/shown.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/FontPanelComponent.h"
 #include "ui/dialogs/fontpanel.h"
@@ -340,7 +341,7 @@ TEST_F(FontPanel, IsAsStoredAfterEachStep) {
         for (const atom& box : boxes)
             all += " " + describe(atom_getobj(&box), "fontname") + " " +
                    describe(atom_getobj(&box), "fontsize") + ",";
-        all += "\n  used " + keys(fontpanel_getrecent(0)) + "\n";
+        all += "\n  used " + keys(fontpanel_getrecent(0)) + "\n" + unpainted(*content);
         for (symbol* const command : {"undo"_sym, "redo"_sym, "close"_sym, "copy"_sym}) {
             long handled = 0;
             if (object_method(panel, "updatecommand"_sym, command, &handled))

@@ -89,6 +89,8 @@ TEST_F(TextDialogs, AskForText) {
         {TEXTDIALOG_YESNO, "Yes", 1, "Zoë!"},
         {TEXTDIALOG_YESNO, "No", 2, nullptr},
         {TEXTDIALOG_NOFIELD | TEXTDIALOG_NOCANCEL, "OK", 1, nullptr},
+        {TEXTDIALOG_HIDDEN | TEXTDIALOG_YESNO | TEXTDIALOG_NOCANCEL, "Yes", 1, "Zoë!"},
+        {TEXTDIALOG_HIDDEN | TEXTDIALOG_CHECKBOX, "OK", 1, "Zoë!"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(std::to_string(c.flags) + c.button);
@@ -106,6 +108,11 @@ TEST_F(TextDialogs, AskForText) {
                                      TEXTDIALOG_NOFIELD | TEXTDIALOG_CHECKBOX, nullptr, &ticked),
               1);
     EXPECT_EQ(ticked, 0);
+    answer("", "No");
+    EXPECT_EQ(cocoa_utils_textdialog("Sure?", "", "", TEXTDIALOG_CHECKBOX | TEXTDIALOG_YESNO,
+                                     nullptr, &ticked),
+              2);
+    EXPECT_EQ(ticked, 1);
     note("with a box to tick\n" + std::exchange(s_shown, {}));
     answer("", "OK");
     jdialog_showtext("Who wants to hear a question that is so long that it needs several lines?",

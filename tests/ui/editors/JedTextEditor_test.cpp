@@ -3,6 +3,7 @@
 #include "patcher/editing/clipboard.h"
 #include "tests/ui/editors/support/owner.h"
 #include "tests/ui/support/OffscreenPeer.h"
+#include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "ui/editors/JedFrameComponent.h"
@@ -12,6 +13,8 @@
 #include "zub/dictionary.h"
 #include "zub/object.h"
 #include "zub/sysmem.h"
+
+#include <functional>
 
 namespace {
 
@@ -167,12 +170,53 @@ TEST_F(CodeEditor, FlashesTheBracketThatBelongsToTheOneBeside) {
         SCOPED_TRACE(c.text);
         open("");
         set(c.text);
+        juce::RectangleList<int>& painted = window->peer().dirty;
+        painted.clear();
         press(c.key);
         EXPECT_EQ(flashing(), c.column);
+        if (c.column < 0)
+            continue;
+        const juce::Rectangle<int> cell = window->getLocalArea(
+            &editor(), editor().getCharacterBounds({text().getDocument(), 0, c.column}));
+        EXPECT_TRUE(painted.containsRectangle(cell));
+        painted.clear();
+        EXPECT_TRUE(wait_until([&] { return flashing() < 0; })); // it is only for a moment
+        EXPECT_TRUE(painted.containsRectangle(cell));
     }
     set("|(\n" + juce::String::repeatedString("\n", 100) + ")");
     press(KeyPress::rightKey);
     EXPECT_EQ(flashing(), -1);
+}
+
+TEST_F(CodeEditor, TakesBackOneEditAtATime) {
+    clipboard_setdata(nullptr, 3, CLIPBOARD_TEXT, "cut");
+    const struct {
+        const char* name;
+        std::function<void()> edit;
+        bool ends = true; // else what is typed next belongs to it
+    } edits[] = {
+        {"indent", [&] { press(']', ModifierKeys::commandModifier); }},
+        {"and back", [&] { press('[', ModifierKeys::commandModifier); }},
+        {"paste", [&] { editor().handlePaste(); }},
+        {"a new line", [&] { press(KeyPress::returnKey); }, false},
+    };
+    const auto all = [&] { return text().getDocument().getAllContent(); };
+    for (const auto& [name, edit, ends] : edits) {
+        SCOPED_TRACE(name);
+        set("\ta|b");
+        editor().insertTextAtCaret("x");
+        const juce::String before = all();
+        edit();
+        const juce::String after = all();
+        EXPECT_NE(before, after);
+        editor().insertTextAtCaret("y");
+        if (ends) {
+            editor().undo();
+            EXPECT_EQ(all(), after);
+        }
+        editor().undo();
+        EXPECT_EQ(all(), before);
+    }
 }
 
 TEST_F(CodeEditor, AsksItsOwnerAndLeavesShortcutsToTheWindow) {

@@ -6,6 +6,7 @@
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
+#include "tests/ui/support/shown.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/inspector/inspectorcontroller.h"
 #include "ui/inspector/inspectorcontroller_record.h"
@@ -525,10 +526,37 @@ TEST_F(Inspection, IsAsStoredAfterEachStep) {
                     names.insert(name->name);
         for (const std::string& name : names)
             now += "  " + name + "\n";
-        all += std::string(step) + "\n" + changes(before, now);
+        all += std::string(step) + "\n" + changes(before, now) +
+               unpainted(page()->canvas->getContentComponent());
         before = now;
     }
     expect_stored("tests/ui/inspector/steps.txt", all);
+}
+
+TEST_F(Inspection, GetsAnewWhatSomebodyFreed) {
+    if (!runs_on_display())
+        return;
+    open();
+    const std::pair<const char*, std::function<void*()>> parts[] = {
+        {"the view", [this] { return page(); }},
+        {"the tab", [this] { return tab_in(page()); }},
+        {"the table", [this] { return in(page()); }},
+    };
+    for (const auto& [name, part] : parts) {
+        SCOPED_TRACE(name);
+        inspect({slider});
+        ASSERT_NE(page(), nullptr);
+        ASSERT_NE(part(), nullptr);
+        object_free(part());
+        wait();
+        select(shown, {button});
+        wait();
+        if (!page())
+            inspect({button});
+        ASSERT_NE(page(), nullptr);
+        EXPECT_NE(tab_in(page()), nullptr);
+        EXPECT_EQ(first_in(page()), button);
+    }
 }
 
 TEST_F(Inspection, ShowsOneObjectInAWindowOfItsOwn) {
@@ -619,10 +647,12 @@ TEST_F(Inspection, ShowsAPatcherInAWindowOfItsOwn) {
     EXPECT_NE(object_attr_getlong(document, "boxanimatetime"_sym), 700);
 
     // The panel of fonts changes the patcher's own.
-    symbol* const font = object_attr_getsym(document, "fontname"_sym);
-    EXPECT_EQ(object_attr_getsym(window, "fontname"_sym), font);
-    fontpanel_clientwindow_setfontinfo(window, font, 0, 15);
+    EXPECT_EQ(object_attr_getsym(window, "fontname"_sym),
+              object_attr_getsym(document, "fontname"_sym));
+    fontpanel_clientwindow_setfontinfo(window, "JetBrains Mono"_sym, 3, 15);
     object_method(window, "fontinfochanged"_sym);
+    EXPECT_EQ(object_attr_getsym(document, "fontname"_sym), "JetBrains Mono"_sym);
+    EXPECT_EQ(object_attr_getlong(document, "fontface"_sym), 3);
     EXPECT_EQ(object_attr_getfloat(document, "fontsize"_sym), 15);
 
     object_free(document); // and the window with it

@@ -2,6 +2,7 @@
 
 #include "tests/painted/components.h"
 #include "tests/painted/recorder.h"
+#include "tests/painted/repaints.h"
 #include "tests/ui/support/interface.h"
 
 static std::string lines(const juce::StringArray& steps, int indent) {
@@ -24,20 +25,45 @@ static void find_typed(const juce::Component& c, juce::StringArray& kinds) {
         find_typed(*child, kinds);
 }
 
-std::string shown(juce::Component& c) {
-    c.setVisible(true);
+static std::string text_of(const juce::Component& c, const std::vector<ShownComponent>& parts) {
     std::string all;
-    for (const ShownComponent& each : shown_in(c)) {
+    for (const ShownComponent& each : parts) {
         const int depth = each.line.length() - each.line.trimStart().length();
         // The sum of the steps, which stand below.
         const juce::String line =
             each.steps.isEmpty() ? each.line : each.line.upToLastOccurrenceOf(" ", false, false);
-        all += "  " + line.toStdString() + "\n" + lines(each.steps, depth + 6);
+        all += "  " + line.toStdString() + (each.isStale ? " not painted anew" : "") + "\n" +
+               lines(each.steps, depth + 6);
     }
     juce::StringArray typed;
     find_typed(c, typed);
     if (!typed.isEmpty())
         all += "  keys go to " + typed.joinIntoString(", ").toStdString() + "\n";
+    return all;
+}
+
+std::string shown(juce::Component& c) {
+    c.setVisible(true);
+    return text_of(c, shown_in(c));
+}
+
+static std::vector<ShownComponent> look_again(juce::Component& c) {
+    std::vector<ShownComponent> parts = shown_in(c);
+    mark_stale(c, parts);
+    have_seen(c, parts);
+    return parts;
+}
+
+std::string shown_again(juce::Component& c) {
+    c.setVisible(true);
+    return text_of(c, look_again(c));
+}
+
+std::string unpainted(juce::Component& c) {
+    std::string all;
+    for (const ShownComponent& each : look_again(c))
+        if (each.isStale)
+            all += "    not painted anew: " + each.line.trimStart().toStdString() + "\n";
     return all;
 }
 

@@ -16,6 +16,8 @@
 #include <string>
 
 std::string shown(juce::Component& c);
+std::string shown_again(juce::Component& c); // also what wasn't painted anew since the last time
+std::string unpainted(juce::Component& c);   // only that: a line for each part
 std::string drawn(int width, int height, const std::function<void(juce::Graphics&)>& draw);
 
 class ShownTest : public ViewTest {
@@ -24,7 +26,7 @@ protected:
     void TearDown() override;
 
     void note(const std::string& line) { all += line + "\n"; }
-    void show(const std::string& what, juce::Component& c) { all += what + "\n" + shown(c); }
+    void show(const std::string& what, juce::Component& c) { all += what + "\n" + shown_again(c); }
     void show(const std::string& what, int width, int height,
               const std::function<void(juce::Graphics&)>& draw) {
         all += what + "\n" + drawn(width, height, draw);

@@ -192,6 +192,12 @@ TEST_F(DictionaryView, OpensBranchesByTheirTriangles) {
         settle();
         EXPECT_EQ(tree().getNumRowsInTree(), each.rows) << each.row << " " << each.x;
     }
+    const struct { int row, x, rows; } twice[] = {{0, 40, 2}, {0, 40, 4}, {1, 33, 4}, {3, 40, 4}};
+    for (const auto& each : twice) {
+        window.double_click(on_row(tree(), each.row, each.x));
+        settle();
+        EXPECT_EQ(tree().getNumRowsInTree(), each.rows) << each.row << " " << each.x;
+    }
     object_free(d);
 }
 

@@ -301,6 +301,7 @@ TEST_F(PartsOfWindows, Messages) {
     } cases[] = {
         {"", "is too fast", "", "", false, ""},
         {"metro", "is too fast", "", "", false, ""},
+        {"metro", "is too fast", "", "", true, ""}, // nothing but the box
         {"metro", "is too fast", "why", "https://example.com", false, ""},
         {"metro", "is too fast", "", "https://example.com", true, ""},
         {"metro", "is too fast", "why", "", true, "Be quiet"},

@@ -18,6 +18,7 @@
 #include "zub/typedmess.h"
 
 #include <X11/Xlib.h> // last: its macros have common names
+#include <X11/Xutil.h>
 
 #include <cstdio>
 #include <fcntl.h>
@@ -201,6 +202,37 @@ TEST_F(DeviceWindow, FollowsTheWindowOfTheHost) {
     handle_messages(100);
     EXPECT_FALSE(view->canvas->isShowing());
     object_method(x, "invis"_sym);
+}
+
+TEST_F(DeviceWindow, BelongsToTheOutermostWindowAroundItsPlace) {
+    if (!runs_on_display())
+        return;
+    const HostProcess other;
+    Display* const server = XOpenDisplay(nullptr);
+    const Window inner = XCreateSimpleWindow(server, other.window, 30, 40, 500, 300, 0, 0, 0);
+    XMapWindow(server, inner);
+    XSync(server, False);
+    HostWindow seen((void*)inner, [] {});
+    ASSERT_TRUE(wait_until([&] { return !seen.getContentBounds().isEmpty(); }));
+    rondowind* const x = open(inner);
+    place(x, {100, 50, 300, 200, 20, 10, 150, 120});
+    object_method(x, "vis"_sym);
+    const auto lies_there = [&] {
+        return view->canvas->getScreenPosition() ==
+               seen.getContentBounds().getPosition() + juce::Point(100, 50);
+    };
+    EXPECT_TRUE(wait_until(lies_there));
+    Window owner = 0;
+    XGetTransientForHint(server, (Window)object_method(x, "getsyswind"_sym), &owner);
+    EXPECT_EQ(owner, other.window);
+
+    // The inner window stays where it is in the outer one.
+    const juce::Point<int> before = seen.getContentBounds().getPosition();
+    other.say("move 333 222\n");
+    EXPECT_TRUE(wait_until(
+        [&] { return seen.getContentBounds().getPosition() != before && lies_there(); }));
+    object_method(x, "invis"_sym);
+    XCloseDisplay(server);
 }
 
 TEST_F(DeviceWindow, LiesInsideAWindowThatTheHostGives) {

@@ -79,6 +79,7 @@ void ViewStoryTest::SetUp() {
 
 void ViewStoryTest::TearDown() {
     close();
+    reference.reset();
     g_msg_debug_tracing = 0;
     g_upcalls.localize_lookupstring = lookup;
     ViewTest::TearDown();
@@ -584,6 +585,15 @@ void ViewStoryTest::act(const std::string& line) {
         more >> name;
         std::getline(more >> std::ws, rest);
         send(named(name), rest, asAttribute);
+    } else if (verb == "document") {
+        std::string name;
+        more >> name;
+        std::getline(more >> std::ws, rest);
+        if (!reference)
+            reference = std::make_unique<FileIndex>();
+        reference->describe("box", name, rest);
+    } else if (verb == "erase") {
+        object_free(named(rest));
     } else if (verb == "on") {
         juce::Point<int> place;
         const size_t end = rest.rfind('\'');

@@ -32,6 +32,8 @@
 //     call begineditbox @a       what only code can send: whole numbers, names and boxes
 //     set zoomfactor 0.5         an attribute of the view
 //     tell a hidden 1            a message or an attribute of a box, "patcher" or "a:0-b:1"
+//     erase a                    as a script does, in the middle of anything
+//     document pack {...}        what the reference says of a class
 //     prefer assistance 1        a preference
 //     pause 300                  at least so many milliseconds: only then it is said what the step
 //                                before has led to
@@ -50,6 +52,7 @@
 //     outside                    in the first one again; the file is always that of the whole
 #pragma once
 
+#include "tests/browser/support/fileindex.h"
 #include "tests/support/listener.h"
 #include "tests/view/support/view.h"
 
@@ -122,6 +125,7 @@ private:
     std::vector<juce::String> openedlooks, looks;
     bool isNew = false; // the window: all of it is painted
     std::unique_ptr<Listener> listener;
+    std::unique_ptr<FileIndex> reference; // once a class is documented
     std::map<std::string, int> told;
     juce::RectangleList<int> repainted;
     bool resting = false; // the mouse, on a box

@@ -114,11 +114,22 @@ static std::string answer_of(void* client, const _jcolumn& c, void* row) {
     return all;
 }
 
+static std::string header_clue(const _jdataview& x, void* client, _jcolumn* c) {
+    const method ask = x.columnheadercluemsg ? zgetfn(client, x.columnheadercluemsg) : nullptr;
+    if (!ask)
+        return "";
+    const char *title = "", *clue = "";
+    long stored = 0;
+    ask(client, c, nullptr, &title, &clue, &stored);
+    return "    its header's clue " + std::string(title) + " " + clue +
+           (stored ? "\n" : " as it is\n");
+}
+
 std::string described(_jdataview* x) {
     void* const client = jdataview_getclient(x);
     std::string all = settings_of(*x);
-    for (const _jcolumn* const c : x->parts->columns)
-        all += "  " + settings_of(*c);
+    for (_jcolumn* const c : x->parts->columns)
+        all += "  " + settings_of(*c) + header_clue(*x, client, c);
     for (const auto& section : x->parts->sections) {
         all += "  section " + std::string(section->name->name) + (section->open ? "" : " closed") +
                (section->headervisible ? " with a header" : "") + "\n";
