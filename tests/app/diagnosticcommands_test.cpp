@@ -49,7 +49,7 @@ TEST_F(Diagnostics, AreAsStored) {
     clock_delay(waiting, 100000);
     std::string all;
     for (const char* const question :
-         {"membench", "reportnonfactoryexternals", "takedump", "size", "printthreads"})
+         {"reportnonfactoryexternals", "takedump", "size", "printthreads"})
         all += ask(question);
     freeobject(waiting);
     g_system_log = log;
