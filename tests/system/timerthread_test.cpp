@@ -237,8 +237,8 @@ TEST_F(TimerThread, PublishesItsServicesToTheAudioEngine) {
 
 // Whoever drives the time, somebody runs the clocks, also after overdrive was switched meanwhile.
 TEST_F(TimerThread, RunsClocksWhoeverDrivesTheTime) {
-    static const char* ranby;
-    static bool engine;
+    static std::atomic<const char*> ranby;
+    static std::atomic<bool> engine;
     static takeover* record;
     record = static_cast<takeover*>(gensym("__takeover")->thing);
     struct clock* const timer = clock_new(
@@ -280,7 +280,7 @@ TEST_F(TimerThread, RunsClocksWhoeverDrivesTheTime) {
             last = systimer_gettime() - 2;
         }
         wait_until([] { return ranby != nullptr; });
-        EXPECT_STREQ(ranby, step.ranby);
+        EXPECT_STREQ(ranby.load(), step.ranby);
     }
     freeobject(timer);
 }
