@@ -26,8 +26,9 @@ void PhotoComponent::paint(juce::Graphics& g) {
             thumbnail.read(filename, folder, look);
     }
     typedef void (*paintmethod)(void*, void*, long, long, double, double);
-    const auto paintphoto =
-        thumbnail.failed ? (paintmethod)zgetfn(content.owner, "paintphoto"_sym) : nullptr;
+    const auto paintphoto = thumbnail.failed && content.owner
+                                ? (paintmethod)zgetfn(content.owner, "paintphoto"_sym)
+                                : nullptr;
     if (paintphoto) {
         const SafePointer<PhotoComponent> there(this);
         paint_through(content.view, g, width, height,
@@ -60,7 +61,8 @@ bool PhotoComponent::tellOwner(const char* message, const juce::MouseEvent& e) {
     double width = paintedWidth;
     long modifiers = zub_modifiers_from_juce_modifier_keys(e.mods, 0);
     repaint();
-    object_method(content.owner, gensym(message), (long)index, &point, &width, &modifiers);
+    if (content.owner)
+        ask(content.owner, gensym(message), (long)index, &point, &width, &modifiers);
     return there != nullptr;
 }
 
@@ -75,15 +77,45 @@ void PhotoComponent::mouseMove(const juce::MouseEvent& e) {
 
 void PhotoComponent::mouseDown(const juce::MouseEvent& e) {
     if (tellOwner("photomousedown", e))
-        content.setSelected(index);
+        content.handleMouse(index, true);
 }
 
 void PhotoComponent::mouseUp(const juce::MouseEvent& e) {
-    tellOwner("photomouseup", e);
+    dragStarted = false;
+    if (tellOwner("photomouseup", e))
+        content.handleMouse(index, false);
 }
 
 void PhotoComponent::mouseDrag(const juce::MouseEvent& e) {
-    tellOwner("photomousedrag", e);
+    if (!tellOwner("photomousedrag", e) || content.owner || dragStarted ||
+        !e.mouseWasDraggedSinceMouseDown())
+        return;
+    const SafePointer<juce::Component> there(this);
+    juce::SparseSet<int> one;
+    one.addRange({index, index + 1});
+    const juce::String description = drag_of_rows(one, [this](int row) {
+        object* dragged = nullptr;
+        ask(content.host, "getdrag"_sym, (long)row, &dragged);
+        return dragged;
+    });
+    if (!there || description.isEmpty())
+        return;
+    dragStarted = true;
+    auto* const container = juce::DragAndDropContainer::findParentDragContainerFor(this);
+    if (!container)
+        return;
+    juce::Image picture(juce::Image::ARGB, std::max(1, getHeight()), std::max(1, getHeight()),
+                        true);
+    {
+        juce::Graphics g(picture);
+        const int realIndex = std::exchange(index, -1); // without the frame
+        paint(g);
+        index = realIndex;
+    }
+    picture.multiplyAllAlphas(0.6f);
+    const juce::Point<int> fromMouse = -e.getPosition();
+    container->startDragging(description, this, juce::ScaledImage(picture), true, &fromMouse,
+                             &e.source);
 }
 
 // --- All tiles
@@ -107,6 +139,12 @@ void PhotoGridContentComponent::setSelected(int index) {
             tiles[(size_t)each]->repaint();
 }
 
+void PhotoGridContentComponent::handleMouse(int index, bool down) {
+    if (down && !tiles.empty())
+        setSelected(index);
+    ask(host, "mouse"_sym, (long)index, (long)down);
+}
+
 void PhotoGridContentComponent::paint(juce::Graphics& g) {
     _jrgba color = jrgba_from_juce_color(interface_color("browser_background"_sym));
     object_attr_getjrgba(host, "bgcolor"_sym, &color);
@@ -124,6 +162,8 @@ PhotoGridComponent::PhotoGridComponent(void* host, void* owner, void* view)
 
 void PhotoGridComponent::regenerateContent() {
     void* const owner = content.owner;
+    if (!owner)
+        return;
     content.tiles.clear();
     const long count = (long)object_method(owner, "getnumitems"_sym);
     const method manages = zgetfn(owner, "photomanagecontent"_sym);

@@ -9,7 +9,8 @@
 //     photomousedown, -up, -drag, -enter, -exit, -move
 //                              index, _pt* point, double* width, long* modifiers
 //
-// Any of these messages may regenerate the grid.
+// The host hears "mouse" (index, long down), and "getdrag" (index, object** dragged). Any of these
+// messages may regenerate the grid.
 #pragma once
 
 #include "browser/windows/lists/rowgestures.h"
@@ -47,23 +48,25 @@ private:
     Thumbnail thumbnail{*this};
     MouseArrival arrival;
     double paintedWidth = 0; // by the owner
+    bool dragStarted = false;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(PhotoComponent)
 };
 
 class PhotoGridContentComponent : public juce::Component {
 public:
-    PhotoGridContentComponent(void* itsHost, void* supplier, void* patcherView)
-        : host(itsHost), owner(supplier), view(patcherView) {}
+    PhotoGridContentComponent(void* toTell, void* supplier, void* patcherView)
+        : host(toTell), owner(supplier), view(patcherView) {}
 
     PhotoComponent& addItem(const std::string& filename, t_pathid folder);
     void setSelected(int index);
     int getSelected() const { return selected; }
+    void handleMouse(int index, bool down);
     void layOut(const juce::Viewport& grid);
     void paint(juce::Graphics& g) override;
 
     void* const host;
-    void* const owner;
+    void* const owner; // or null
     void* const view;
     std::vector<std::unique_ptr<PhotoComponent>> tiles;
 
