@@ -23,19 +23,24 @@ struct held {
     bool operator==(const held&) const = default;
 };
 
-// Whether most calls leave more behind than there was. (Tables may grow at some.)
+// Whether most calls leave more behind than there was. Tables grow at some calls, and may do so
+// often at first: what is kept grows on.
 template <class Call> bool keeps_something(Call call, int rounds = 40) {
     for (int i = 0; i < rounds; ++i)
         call();
-    int growing = 0;
-    for (int i = 0; i < rounds; ++i) {
-        const held before;
-        call();
-        const held after;
-        growing +=
-            after.room > before.room || after.bytes > before.bytes || after.files > before.files;
+    for (int again = 0; again < 5; ++again) {
+        int growing = 0;
+        for (int i = 0; i < rounds; ++i) {
+            const held before;
+            call();
+            const held after;
+            growing += after.room > before.room || after.bytes > before.bytes ||
+                       after.files > before.files;
+        }
+        if (growing <= rounds / 2)
+            return false;
     }
-    return growing > rounds / 2;
+    return true;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
