@@ -192,13 +192,13 @@ TEST_F(LineCodeEditor, IsPaintedAsStored) {
         tell(what);
     }
 
-    // Only what is seen is searched: seven lines, and the part of one.
-    for (const int lines : {6, 7, 8})
+    // Only what is seen is searched: six lines, and a part of one below them.
+    for (const int lines : {5, 6, 7})
         for (const bool back : {false, true}) {
             EXPECT_TRUE(wait_until([&] { return !flashes(); }));
             const juce::String apart = juce::String::repeatedString("\n", lines);
             set(back ? "(" + apart + ")|" + many : "\n|(" + apart + ")" + many);
-            editor->scrollToLine(back ? lines - 6 : 1);
+            editor->scrollToLine(back ? lines - 5 : 1);
             press(back ? left : right);
             note(std::to_string(lines) + (back ? " lines up: " : " lines down: ") +
                  (flashes() ? "flashes" : "doesn't") + ", seen from line " +
