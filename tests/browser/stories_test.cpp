@@ -35,6 +35,13 @@ class BrowserStories : public ViewStoryTest,
                        public TestFolder,
                        public testing::WithParamInterface<std::string> {
 protected:
+    void TearDown() override {
+        ViewStoryTest::TearDown();
+        if (operators) {
+            "dsp.fexo"_sym->thing = nullptr;
+            object_free(operators);
+        }
+    }
     void write_files() const {
         const auto lesson = [this](const char* name, const char* metadata, const char* steps) {
             write(std::string("lessons/") + name + ".zublesson",
@@ -104,6 +111,8 @@ protected:
     bool act_otherwise(const std::string& verb, const std::string& rest) override {
         if (verb == "film") // where it is, from 0 to 1
             s_film.position = std::stod(rest);
+        else if (verb == "operators") // of a code generator
+            "dsp.fexo"_sym->thing = operators = parse(rest.c_str());
         else if (verb == "box")
             use_box(rest);
         else
@@ -155,7 +164,11 @@ protected:
             {"delay": {"digest": "One bang"}}, "tutorial": {"counting up": {"digest": "Count up"}},
             "vignette": {"time": {"displayname": "All About Time"}}}})");
         index.describe("box", "delay", R"({"digest": "A bang that comes later"})");
+        index.describe("dsp.fexo", "+",
+                       R"({"digest": "Adds", "inlets": {"0": {"digest": "What"}}})");
     }
+
+    _dictionary* operators = nullptr;
 };
 
 } // namespace

@@ -302,6 +302,7 @@ void refbarwindow_setoperators(refbarwindow* x, bool unfiltered) {
     if (!all)
         return;
     set_comment(x, str_tr("operator list"));
+    object_attr_setsym(x->patcher, "title"_sym, gensym(str_tr("Documentation")));
     make_refbar(x, ps_);
     if (x->refbar)
         object_method(x->refbar, "dictionary_categories"_sym, all);
@@ -430,8 +431,13 @@ void entry_selected(refbarwindow* x) {
     if (name == ps_ || !x->details)
         return;
     if (!x->info) {
-        if (_dictionary* const found = is_box(x) ? nullptr : class_info(x->classnamespace, name))
+        if (is_box(x))
+            return;
+        if (_dictionary* const found = class_info(x->classnamespace, name))
             refbarwindow_setdetails(x, found, name->name, true, name->name);
+        else // but the list says something
+            refbarwindow_setdetails(x, dictionary_in(dictionary_in(operators_of(x), key), name),
+                                    name->name, true, nullptr);
         return;
     }
     _dictionary* const category = dictionary_in(x->info, key);

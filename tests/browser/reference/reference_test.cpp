@@ -5,12 +5,16 @@
 #include "browser/reference/refpages.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/browser/support/fileindex.h"
+#include "tests/browser/support/liststory.h"
 #include "tests/browser/support/windowstory.h"
 #include "tests/externals/support/externals.h"
+#include "tests/painted/components.h"
 #include "tests/support/folder.h"
 #include "tests/support/receiver.h"
 #include "tests/support/stored.h"
+#include "tests/ui/lists/support/ListWindow.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "ui/lists/HierarchicalListBox.h"
@@ -30,6 +34,9 @@
 #include "zub/refpage.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
+
+#include <cstdlib>
+#include <filesystem>
 
 namespace {
 
@@ -403,6 +410,115 @@ TEST_F(Reference, LooksAsStored) {
     tell("without the text");
     object_free(page);
     expect_stored("tests/browser/reference/page.txt", story.text);
+}
+
+// Every entry of its list, clicked and clicked twice.
+TEST_F(Reference, LeadsWhereItsEntriesSay) {
+    // For the process in which it runs: only the fonts that the project installs.
+    setenv("FONTCONFIG_FILE",
+           (std::filesystem::current_path() / "tests/painted/fonts.conf").c_str(), 1);
+    if (!runs_on_display())
+        return;
+    load_externals();
+    ListStory story;
+    FileIndex index;
+    index.describe("box", "metro", R"({"digest": "Bangs again", "description": "Left out",
+        "description_xml": "<description>Beat &lt;after&gt; beat.</description>",
+        "inlets": {"0": {"digest": "TEXT HERE", "description": "The left one"},
+            "1": {"digest": "Interval"}},
+        "outlets": {"0": {"digest": "TEXT_HERE", "displayname": "a bang",
+            "description_xml": "<description></description>", "description": "At each beat"}},
+        "objargs": {"OBJARG_NAME": {"digest": "none"}, "time": {"digest": "Start",
+            "description_xml": "<description></description> "}},
+        "methods": {"stop": {}},
+        "seealsos": {"object": {"waits": {"displayname": "delay"}, "pack": {"digest": "A list"}},
+            "tutorial": {"counting up": {"digest": "Count up"}}, "topic": {"beats": {}},
+            "vignette": {"time": {"displayname": "All <About> Time"}}, "none": 5}})");
+    for (const char* const name : {"delay", "waits"})
+        index.describe("box", name, R"({"digest": "A bang that comes later"})");
+    index.describe("dsp.fexo", "+", R"({"digest": "Adds", "inlets": {"0": {"digest": "What"}},
+        "seealsos": {"object": {"-": {"digest": "Less"}}, "vignette": {"sums": {}}}})");
+    index.describe("dsp.fexo", "-", R"({"digest": "Takes away"})");
+    _dictionary* const operators =
+        parse(R"({"Math": {"+": {"digest": "Adds"}, "-": {"digest": "TEXT HERE"}},
+                  "Nothing": {}, "Time": {"wait": {"displayname": "later"}}})");
+    "dsp.fexo"_sym->thing = operators;
+
+    receiver* const program = receiver_new("program");
+    for (const char* const space : {"box", "dsp.fexo"}) {
+        _patcherview* const owner =
+            show(new_patcher((std::string(R"({"classnamespace": ")") + space + "\"}").c_str()));
+        void* const page = object_new("nobox"_sym, "refbarwindow"_sym,
+                                      gensym(*space == 'b' ? "metro" : ""), nullptr, 0L, owner);
+        ASSERT_NE(page, nullptr);
+        auto* const view = (_patcherview*)object_attr_getobj(page, "view"_sym);
+        void* const own = std::exchange("zub"_sym->thing, &program->ob);
+        ListWindow window(*view->canvas, 310, 620);
+        const auto size = [&](double height) {
+            const _rect place{0, 0, 310, height};
+            patcherview_set_rect(view, &place);
+        };
+        const auto tell = [&](const std::string& step) {
+            let_run();
+            story.tell(step, view);
+            for (const std::string& lines : {::heard(), posted()})
+                story.text += lines.empty() ? "" : "told " + lines + "\n";
+        };
+        const auto click_all = [&] {
+            for (int row = 0;; ++row) {
+                auto* const list = find_within<HierarchicalListBox>(*view->canvas);
+                if (!list || row >= list->getNumRows())
+                    break;
+                void* section = nullptr;
+                int item = 0;
+                bool header = false;
+                list->rowToSectionAndRow(row, &section, item, header);
+                if (header) // which a second click would close
+                    continue;
+                const juce::Point<int> place =
+                    window.window.getLocalPoint(list, list->getRowPosition(row, true).getCentre());
+                window.click(place.x, place.y);
+                tell("click row " + std::to_string(row));
+                window.double_click(place.x, place.y);
+                tell("and twice");
+            }
+        };
+        size(620);
+        ::heard();
+        posted();
+        tell(space);
+        click_all();
+        window.double_click(100, 50);
+        tell("close the first section");
+        follow(page, *space == 'b' ? "object delay" : "object +");
+        tell("follow a link");
+        juce::Point<int> place;
+        if (juce::Component* const around = find_text("Clue Window", place)) {
+            click(*around, around->getLocalPoint(nullptr, place));
+            tell("click its button");
+        } else {
+            click_all();
+        }
+        atom result;
+        object_method_typed(page, "refbar_back"_sym, 0, nullptr, &result);
+        tell("back");
+        size(250);
+        tell("in less room");
+        for (const char* const category : {"seealsos", "Time", "unheardof", "inlets", "Math"}) {
+            object_method(refbar_of(page), "scrolltocategory"_sym, gensym(category));
+            tell(std::string("scroll to ") + category);
+        }
+        for (const char* const typed : {"Inter", "later", "zz", ""}) {
+            object_method(page, "performsearch"_sym, typed);
+            tell(std::string("search ") + typed);
+        }
+        "zub"_sym->thing = own;
+        window.window.removeChildComponent(view->canvas);
+        object_free(page);
+    }
+    object_free(program);
+    object_free(operators);
+    expect_stored("tests/browser/reference/entriesclicked.txt", story.text);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

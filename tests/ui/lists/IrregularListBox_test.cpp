@@ -287,6 +287,7 @@ struct Teller : Model {
             auto* const label = new juce::Label("", "mine");
             label->setFont(interface_font(14));
             label->setInterceptsMouseClicks(false, false);
+            label->setWantsKeyboardFocus(true);
             existing = label;
         }
         existing->setAlpha(selected ? 1 : 0.5f);
@@ -354,6 +355,14 @@ TEST_F(ToldUnevenList, HearsOfEverythingThatIsDone) {
     };
     const auto key = [&](int code, int keys = 0) {
         EXPECT_TRUE(list->keyPressed(KeyPress(code, juce::ModifierKeys(keys), 0))) << code;
+    };
+    const auto key_within = [&](const KeyPress& pressed) {
+        list->getViewport()->setViewPosition(0, 0);
+        for (juce::Component* const row : list->getViewport()->getViewedComponent()->getChildren())
+            if (row->isVisible() && row->getNumChildComponents())
+                row->getChildComponent(0)->grabKeyboardFocus();
+        EXPECT_NE(juce::Component::getCurrentlyFocusedComponent(), nullptr);
+        window.window.peer().handleKeyPress(pressed);
     };
     const std::pair<const char*, std::function<void()>> steps[] = {
         {"as it begins", [] {}},
@@ -433,6 +442,31 @@ TEST_F(ToldUnevenList, HearsOfEverythingThatIsDone) {
          [&] {
              list->setLineHeight(30);
              list->setSize(150, 160);
+         }},
+        {"lines of 20, and the wheel",
+         [&] {
+             list->setLineHeight(20);
+             wheel(0, -0.2f);
+         }},
+        {"the right button on a row that isn't selected",
+         [&] {
+             window.send(50, 30, right, 1000);
+             window.send(50, 30, 0, 10);
+         }},
+        {"Down in what a row shows", [&] { key_within(KeyPress(KeyPress::downKey)); }},
+        {"with Shift",
+         [&] {
+             key_within({KeyPress::downKey, shift, 0});
+         }},
+        {"with Ctrl, which scrolls",
+         [&] {
+             key_within({KeyPress::downKey, ctrl, 0});
+         }},
+        {"with Shift, while one can be selected",
+         [&] {
+             list->setMultipleSelectionEnabled(false);
+             key_within({KeyPress::downKey, shift, 0});
+             list->setMultipleSelectionEnabled(true);
          }},
         {"hidden, with fewer rows",
          [&] {

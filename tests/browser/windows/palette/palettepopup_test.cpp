@@ -2,9 +2,13 @@
 #include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectcategories.h"
+#include "tests/browser/support/fileindex.h"
+#include "tests/browser/support/liststory.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
@@ -12,6 +16,9 @@
 #include "zub/path.h"
 #include "zub/typedmess.h"
 
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
 #include <set>
 
 namespace {
@@ -146,6 +153,87 @@ TEST_F(Palette, ShowsACategoryAndExplainsWhatIsUnderTheMouse) {
     EXPECT_EQ(seen(palette), faces);
     object_free(palette);
     path_setsupportpath(before);
+}
+
+// What the mouse finds in one of one kind of object, in one of two kinds, and in one of nothing.
+TEST_F(Palette, LooksAsStored) {
+    // For the process in which it runs: only the fonts that the project installs.
+    setenv("FONTCONFIG_FILE",
+           (std::filesystem::current_path() / "tests/painted/fonts.conf").c_str(), 1);
+    if (!runs_on_display())
+        return;
+    load_externals();
+    ListStory story;
+    const TestFolder files;
+    const t_pathid before = path_getsupportpath();
+    path_setsupportpath(files.id("support"));
+    FileIndex index;
+    index.describe("box", "pack", R"({"digest": "Makes a list"})");
+    std::string many;
+    for (const char* const name :
+         {"pack",   "viewbox", "comment", "panel",  "svgcolor", "clickscreen",
+          "toggle", "message", "slider",  "dial",   "button",   "number",
+          "int",    "float",   "print",   "metro",  "delay",    "counter",
+          "gate",   "switch",  "route",   "unpack", "trigger",  "unheardof"})
+        many += std::string(many.empty() ? "{" : ", ") + "\"" + name +
+                R"(": {"palette": {"category": ["Sorts of Things"]}, "digest": "It is there"})";
+    const std::pair<const char*, std::string> palettes[] = {
+        {"one kind", many + "}"},
+        {"two kinds", R"({"pack": {"palette": {"category": ["Few"]}},
+            "viewbox": {"palette": {"category": ["Few", "A Few More"]}, "digest": "Has a face"},
+            "panel": {"palette": {"category": ["A Few More"]}}})"},
+        {"nothing", "{}"},
+    };
+    for (const auto& [what, objects] : palettes) {
+        files.write("support/interfaces/obj-qlookup.json", objects);
+        ASSERT_EQ(objdata_load(), 0);
+        _jpatcher* const p = new_patcher();
+        _patcherview* const owner = show(p);
+        patcherview_set_locked(owner, 0);
+        void* const palette = object_new("box"_sym, "palettepopup"_sym);
+        object_method(palette, "open"_sym, owner, gensym(what)); // each has a button of its own
+        auto* const view = (_patcherview*)jpatcher_get_firstview(palette_patcher(palette));
+        ASSERT_NE(view, nullptr);
+        const auto tell = [&](const std::string& step) {
+            story.tell(std::string(what) + ", " + step, view);
+            story.text += "the patcher has " + std::to_string(jpatcher_get_count(p)) +
+                          ", the palette is " + std::to_string(view->canvas->getWidth()) + " by " +
+                          std::to_string(view->canvas->getHeight()) + "\n";
+        };
+        tell("as it opens");
+        if (*what == 'n') {
+            object_free(palette);
+            continue;
+        }
+        const int row = *what == 't' ? 57 : 24; // below the tabs
+        hover(*view->canvas, {24, row});
+        tell("over the first");
+        hover(*view->canvas, {56, row});
+        tell("over the second");
+        hover(*view->canvas, {view->canvas->getWidth() - 2, 2});
+        tell("over none");
+        click(*view->canvas, {view->canvas->getWidth() - 20, 20});
+        tell("a click at the right");
+        click(*view->canvas, {24, row});
+        tell("a click on the first");
+        object_free(palette);
+    }
+
+    // A box that somebody typed has a palette of nothing, in a window of its own.
+    void* const palette = object_new("box"_sym, "palettepopup"_sym);
+    for (const char* const step : {"opened", "opened again", "opened once it was closed"}) {
+        object_method(palette, "dblclick"_sym);
+        auto* const view = (_patcherview*)jpatcher_get_firstview(palette_patcher(palette));
+        ASSERT_NE(view, nullptr) << step;
+        EXPECT_NE(window_named("Palette"), nullptr) << step;
+        story.tell(step, view);
+        if (strcmp(step, "opened again") == 0)
+            object_free(palette_patcher(palette));
+    }
+    object_free(palette);
+    EXPECT_EQ(window_named("Palette"), nullptr);
+    path_setsupportpath(before);
+    expect_stored("tests/browser/windows/palette/palettes.txt", story.text);
 }
 
 // While it is open, nobody else gets the keys.
