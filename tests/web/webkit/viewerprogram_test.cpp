@@ -48,13 +48,15 @@ const std::map<std::string, std::string> s_pages = {
     {"/to-file", "<title>To a file</title><script>setTimeout(() => { location = 'FILE/page.html';"
                  "setTimeout(() => document.title = 'stays', 50) }, 50)</script>"},
     // Frames from MACHINE, for "/framed#MACHINE", by both names of the machine.
-    {"/framed", R"(<title>Framed</title><body><script>for (const host of ['127.0.0.1', 'localhost']) {
+    {"/framed",
+     R"(<title>Framed</title><body><script>for (const host of ['127.0.0.1', 'localhost']) {
     const frame = document.createElement('iframe');
     frame.src = location.hash.slice(1).replace('127.0.0.1', host) + '/noted';
     document.body.appendChild(frame);
 }</script>)"},
-    {"/noted", "<script>document.write(`<iframe src='zubmessage:from/${location.hostname}'></iframe>`)"
-               "</script>"},
+    {"/noted",
+     "<script>document.write(`<iframe src='zubmessage:from/${location.hostname}'></iframe>`)"
+     "</script>"},
     {"/leads", "<title>Leads</title><script>"
                "setTimeout(() => { location = location.hash.slice(1) }, 50)</script>"},
     {"/prints", "<title>Prints</title><script>"
