@@ -46,7 +46,8 @@ const std::map<std::string, std::string> s_pages = {
     {"/opens-file",
      "<title>Opens</title><body style='height: 100vh' onclick=\"window.open('FILE/page.html')\">"},
     {"/to-file", "<title>To a file</title><script>setTimeout(() => { location = 'FILE/page.html';"
-                 "setTimeout(() => document.title = 'stays', 50) }, 50)</script>"},
+                 "if (location.protocol != 'file:') setTimeout(() => document.title = 'stays', 50)"
+                 "}, 50)</script>"},
     // Frames from MACHINE, for "/framed#MACHINE", by both names of the machine.
     {"/framed",
      R"(<title>Framed</title><body><script>for (const host of ['127.0.0.1', 'localhost']) {
