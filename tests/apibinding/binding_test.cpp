@@ -73,12 +73,15 @@ protected:
         machine = home / "machine";
         fs::create_directories(own);
         fs::create_directories(machine);
+        standard = {g_frameworkfolders[0] ? g_frameworkfolders[0] : "the program's",
+                    g_frameworkfolders[1]};
         g_frameworkfolders[0] = own.c_str();
         g_frameworkfolders[1] = machine.c_str();
     }
     void TearDown() override { fs::remove_all(home); }
 
     fs::path home, own, machine;
+    std::vector<std::string> standard; // where the program looks
 };
 
 [[noreturn]] void finish() {
@@ -210,6 +213,7 @@ TEST_F(Binding, IsMadeOnTheMainThread) {
 }
 
 TEST_F(Binding, FindsFrameworksInTheFirstFolderThatHasThem) {
+    EXPECT_EQ(standard, (std::vector<std::string>{"the program's", "/usr/local/lib/zub"}));
     EXPECT_EQ(machoglue_get("ZubAPI.framework"), nullptr);
     framework_in(machine, "");
     EXPECT_EQ(machoglue_get("ZubAPI.framework"), bundle_get(machine / "ZubAPI.framework"));

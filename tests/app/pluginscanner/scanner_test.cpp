@@ -47,19 +47,20 @@ protected:
                std::to_string(status) + "\n";
     }
 
-    // The plug-ins that are known, and those that are bad.
+    // The plug-ins that are known, the last one first, and those that are bad.
     std::string known() const {
         const auto xml =
             juce::parseXML(juce::File((folder / "prefs/VST3_Scanned_64.xml").string()));
-        std::vector<std::string> all;
+        std::string all;
         for (const juce::XmlElement* each = xml ? xml->getFirstChildElement() : nullptr; each;
              each = each->getNextElement()) {
-            std::string& line = all.emplace_back((each->getTagName() + ":").toStdString());
+            all += (each->getTagName() + ":").toStdString();
             for (const char* const part : {"name", "id", "file", "uniqueId"})
                 if (each->hasAttribute(part))
-                    line += " " + each->getStringAttribute(part).toStdString();
+                    all += " " + each->getStringAttribute(part).toStdString();
+            all += "\n";
         }
-        return sorted(std::move(all));
+        return all;
     }
 
     std::string notes() const {
@@ -77,6 +78,11 @@ protected:
             all += "\n";
         }
         return all;
+    }
+
+    void note(const char* name, const std::string& path) const { // as the scanner writes them
+        write(std::string("prefs/VST3s/") + name + ".vst3info",
+              "{\"path\": \"" + path + "\", \"name\": \"" + name + "\", \"uniqueid\": 7}");
     }
 
     void step(const std::string& arguments) {
@@ -150,7 +156,12 @@ TEST_F(PluginScanner, StepsAreAsStored) {
         step("scan prefs \"$HOME/.vst3/" + std::string(name) + ".vst3\"");
     step("list prefs");
     step("list prefs full");
+    note("Former", (folder / ".vst3/gain.vst3").string()); // was in that file, too
+    note("Elsewhere", "no file");
     step("scan prefs \"$HOME/.vst3/gain.vst3\""); // it keeps its note
+    fs::remove(folder / ".vst3/older/gain.vst3"); // another version takes its place
+    fs::create_directory(folder / ".vst3/older/gain.vst3");
+    step("list prefs");
     fs::remove(folder / ".vst3/gain.vst3");
     fs::remove(folder / "prefs/VST3s/Bare.vst3info");
     step("list prefs");

@@ -11,6 +11,8 @@
 #include "tests/ui/support/menukeys.h"
 #include "tests/ui/support/shown.h"
 #include "tests/view/support/view.h"
+#include "ui/bubbles/MyBubbleMessageComponent.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/menus/interfacefile.h"
 #include "ui/viewers/wiretap.h"
 #include "ui/windows/jclue.h"
@@ -19,11 +21,13 @@
 #include "view/gestures/loosecord.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/menu.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/outlet.h"
 #include "zub/qelem.h"
 
 #include <cmath>
@@ -320,6 +324,88 @@ TEST_F(PatchlineView, ExplainsTheBadgeOfItsWatchpoint) {
         EXPECT_EQ(told, each.clue) << each.flags;
     }
     g_msg_debug_tracing = traced;
+}
+
+// In a bubble beside its badge, for a moment: bubble.txt.
+TEST_F(PatchlineView, TellsWhatPassesItsWatchpoint) {
+    if (!runs_on_display())
+        return;
+    load_theme("default.zubtheme");
+    ZubLookAndFeel looks;
+    juce::LookAndFeel::setDefaultLookAndFeel(&looks);
+    const auto hear = [](void*, symbol*, long, atom*) {};
+    class_addmethod(object_class(line->box2), (method)(void (*)(void*, symbol*, long, atom*))hear,
+                    "set", ATYPE_GIMME, 0);
+    view->canvas->setTopLeftPosition(200, 150);
+    view->canvas->setVisible(true);
+    view->canvas->addToDesktop(0);
+    view->canvas->toFront(true);
+    ASSERT_TRUE(wait_until([&] { return view->canvas->getPeer()->isFocused(); }));
+    const auto bubble = []() -> MyBubbleMessageComponent* {
+        juce::Desktop& desktop = juce::Desktop::getInstance();
+        for (int i = 0; i < desktop.getNumComponents(); ++i)
+            if (auto* const found =
+                    dynamic_cast<MyBubbleMessageComponent*>(desktop.getComponent(i)))
+                return found;
+        return nullptr;
+    };
+    const auto text = [&] {
+        return bubble() && bubble()->isVisible() ? bubble()->getText() : juce::String("nothing");
+    };
+    std::string all;
+    const auto look = [&](const std::string& state) { all += state + "\n" + shown(*bubble()); };
+    const auto shows = [&](const char* words) { // once that was sent
+        atom word;
+        atom_setsym(&word, gensym(words));
+        outlet_anything(line->outlet, "set"_sym, 1, &word);
+        sysqelem_dequeue();
+        return text() == "set " + juce::String(words);
+    };
+    const auto traced = g_msg_debug_tracing.load();
+    jpatchline_addwiretap(line, 7, WIRETAP_WATCH);
+
+    g_msg_debug_tracing = 0;
+    component(line)->setMouseIsOver(true);
+    ASSERT_EQ(text(), "Trace Messages is off");
+    look("the mouse comes");
+    component(line)->setMouseIsOver(false);
+    EXPECT_TRUE(wait_until([&] { return !bubble(); })); // by itself
+    wiretap_set_flags(line->wiretap, 0);
+    component(line)->setMouseIsOver(true);
+    EXPECT_EQ(text(), "nothing"); // tracing would change nothing
+    component(line)->setMouseIsOver(false);
+    wiretap_set_flags(line->wiretap, WIRETAP_WATCH);
+
+    g_msg_debug_tracing = 1;
+    component(line)->setMouseIsOver(true);
+    EXPECT_EQ(text(), "nothing");
+    component(line)->setMouseIsOver(false);
+    ASSERT_TRUE(wait_until([&] { return shows("short"); }));
+    look("a message");
+    ASSERT_TRUE(shows("a much longer one"));
+    look("a longer one");
+    juce::Component menu;
+    menu.enterModalState(false);
+    EXPECT_FALSE(shows("unseen")); // it would cover the menu
+    menu.exitModalState(0);
+
+    juce::Component above;
+    above.setBounds(view->canvas->getScreenBounds());
+    above.setVisible(true);
+    above.addToDesktop(0);
+    above.toFront(true);
+    EXPECT_TRUE(wait_until([&] {
+        shows("covered");
+        return text() == "nothing";
+    }));
+    above.removeFromDesktop();
+    view->canvas->toFront(true);
+    EXPECT_TRUE(wait_until([&] { return shows("seen again"); }));
+    object_free(line);
+    EXPECT_EQ(bubble(), nullptr);
+    g_msg_debug_tracing = traced;
+    juce::LookAndFeel::setDefaultLookAndFeel(nullptr);
+    expect_stored("tests/view/cords/bubble.txt", all);
 }
 
 TEST_F(PatchlineView, AClickOnItsBadgeSelectsItAloneAndOpensItsMenu) {

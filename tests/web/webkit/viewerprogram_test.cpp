@@ -46,7 +46,26 @@ const std::map<std::string, std::string> s_pages = {
     {"/opens-file",
      "<title>Opens</title><body style='height: 100vh' onclick=\"window.open('FILE/page.html')\">"},
     {"/to-file", "<title>To a file</title><script>setTimeout(() => { location = 'FILE/page.html';"
-                 "setTimeout(() => document.title = 'stays', 50) }, 50)</script>"},
+                 "if (location.protocol != 'file:') setTimeout(() => document.title = 'stays', 50)"
+                 "}, 50)</script>"},
+    // Frames from MACHINE, for "/framed#MACHINE", by both names of the machine.
+    {"/framed",
+     R"(<title>Framed</title><body><script>for (const host of ['127.0.0.1', 'localhost']) {
+    const frame = document.createElement('iframe');
+    frame.src = location.hash.slice(1).replace('127.0.0.1', host) + '/noted';
+    document.body.appendChild(frame);
+}</script>)"},
+    {"/noted",
+     "<script>document.write(`<iframe src='zubmessage:from/${location.hostname}'></iframe>`)"
+     "</script>"},
+    {"/leads", "<title>Leads</title><script>"
+               "setTimeout(() => { location = location.hash.slice(1) }, 50)</script>"},
+    {"/prints", "<title>Prints</title><script>"
+                "setTimeout(() => { print(); document.title = 'goes on' }, 50)</script>"},
+    {"/copies", R"(<title>Copies</title><body style="margin: 0"><a href="/titled"
+style="position: absolute; top: 0; font-size: 60px">titled</a><textarea
+style="position: absolute; top: 150px; width: 200px; height: 100px"
+oninput="document.title = 'has ' + value"></textarea>)"},
     {"/asks", "<title>Asks</title><script>setTimeout(alert, 50)</script>"},
     {"/where", "<title>Where</title><script>navigator.geolocation.getCurrentPosition("
                "() => document.title = 'here', e => document.title = 'error ' + e.code)</script>"},
@@ -96,7 +115,7 @@ protected:
 } // namespace
 
 INSTANTIATE_TEST_SUITE_P(, ViewerProgram,
-                         testing::Values("asking", "leading", "loading", "several"),
+                         testing::Values("asking", "leading", "loading", "menus", "several"),
                          [](const auto& each) { return std::string(each.param); });
 
 TEST_P(ViewerProgram, TellsOfItsPagesAsStored) {
@@ -193,6 +212,13 @@ TEST_P(ViewerProgram, TellsOfItsPagesAsStored) {
         std::string all = "xdotool";
         for (const std::string& each : w)
             all += " " + each;
+        EXPECT_EQ(std::system(all.c_str()), 0);
+    };
+    // The menu of the right button there, until it takes keys.
+    story.verbs["menu"] = [](const ToldStory::Words& w) {
+        const std::string all = "timeout 60 xdotool mousemove " + w[0] + " " + w[1] +
+                                " click 3 search --sync --onlyvisible --maxdepth 1 --class webkit"
+                                " > /dev/null";
         EXPECT_EQ(std::system(all.c_str()), 0);
     };
     story.tell(story_file);
