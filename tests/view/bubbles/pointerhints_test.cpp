@@ -153,6 +153,7 @@ TEST_F(Hints, StayForAsLongAsItTakesToReadOrUntilSomethingElseComes) {
     hints.explain({300, 200}, "There");
     EXPECT_FALSE(hints.isShown());
     ASSERT_NE(explanation(), nullptr);
+    EXPECT_EQ(stays(), 3000 + 80 * 5);
     EXPECT_FALSE(explanation()->getBounds().contains(300, 200));
     EXPECT_TRUE(explanation()->getBounds().expanded(20).contains(300, 200));
     PointerHints::stopExplaining();

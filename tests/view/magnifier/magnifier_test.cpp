@@ -107,7 +107,7 @@ TEST_F(Lens, NeverMagnifiesItself) {
         lens->updateWithScreenPosition(place); // where it lies
         EXPECT_EQ(views(), 2);
     }
-    for (const juce::Point<int> place : {juce::Point(30, 40), {50, 20}}) {
+    for (const juce::Point<int> place : {juce::Point(30, 40), {0, 40}, {30, 0}}) {
         lens->setTopLeftPosition(place);
         magnifier_toggle();
         EXPECT_EQ(views(), 1);
