@@ -78,6 +78,7 @@ static void answer(const char* text, const char* button) {
 TEST_F(TextDialogs, AskForText) {
     if (!runs_on_display())
         return;
+    juce::Desktop::setMousePosition({5000, 5000}); // dialogs open where the pointer usually is
     const struct {
         long flags;
         const char* button;
