@@ -63,7 +63,7 @@ protected:
             "description": "How it is done"}, "files": {"start_patcher": "start.zubpat",
             "movie": "bell.mp4", "end_patcher": "start.zubpat"}, "steps": [
             {"description": "first do this", "comment": "so"},
-            {"start": 4000, "description": "then that"}]})");
+            {"start": 301600, "description": "then that"}]})");
         write("old.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
     }
     // What was done on how many days before today.

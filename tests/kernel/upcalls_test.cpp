@@ -138,6 +138,19 @@ TEST_F(Upcalls, TasksOfTheEndRunOnceUnlessTheyAreRemoved) {
     }
     quittask_exec();
     EXPECT_EQ(s_ran, "second a, first b, second a, ");
+
+    // What runs may install others, and remove those that wait.
+    s_ran.clear();
+    quittask_install((method)first, (void*)"late");
+    quittask_install((method)second, (void*)"never");
+    quittask_install((method) +
+                         [](const char* name) {
+                             quittask_remove((method)second);
+                             quittask_install((method)first, (void*)name);
+                         },
+                     (void*)"early");
+    quittask_exec();
+    EXPECT_EQ(s_ran, "first early, first late, ");
     EXPECT_FALSE(keeps_something([] {
         quittask_install((method)first, nullptr);
         quittask_remove((method)first);

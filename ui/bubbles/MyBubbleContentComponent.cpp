@@ -18,6 +18,8 @@ void MyBubbleContentComponent::fadeIn() {
         juce::Desktop::getInstance().getAnimator().fadeIn(this, fadeInTime);
     else
         setVisible(true);
+    if (duration > 0 && !mouseIsOver)
+        startTimer(duration);
 }
 
 // What fades is a picture.
@@ -90,10 +92,7 @@ bool MyBubbleContentComponent::showContentAt(juce::Component* target) {
         setVisible(false);
         return false;
     }
-    if (!stays)
-        fadeIn();
-    if (duration > 0 && !mouseIsOver)
-        startTimer(duration);
+    fadeIn();
     return !stays;
 }
 

@@ -48,10 +48,7 @@ public:
     void repaint(const juce::Rectangle<int>& area) override { shown.repaint(area); }
     void performAnyPendingRepaintsNow() override {}
     void setAlpha(float) override {}
-    juce::StringArray getAvailableRenderingEngines() override {
-        ComponentPeer* const peer = shown.getPeer();
-        return peer ? peer->getAvailableRenderingEngines() : juce::StringArray();
-    }
+    juce::StringArray getAvailableRenderingEngines() override { return {}; }
 
 private:
     ClippedToPathComponent& shown;

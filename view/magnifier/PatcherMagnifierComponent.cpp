@@ -20,8 +20,6 @@
 
 constexpr float outline = 5;
 
-static juce::Point<int> s_lastposition; // where it was hidden
-
 void SettingsButtonComponent::paint(juce::Graphics& g) {
     const float w = (float)getWidth(), h = (float)getHeight();
     juce::Path triangle;
@@ -35,7 +33,9 @@ PatcherMagnifierComponent::PatcherMagnifierComponent(magnifier* magnifierObject)
     addAndMakeVisible(clipped);
     addAndMakeVisible(settingsButton);
     setAlwaysOnTop(true);
-    setBounds(100, 100, 200, 200);
+    setSize(200, 200);
+    if (const auto* const display = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay())
+        setCentrePosition(display->userArea.getCentre());
 }
 
 PatcherMagnifierComponent::~PatcherMagnifierComponent() {
@@ -45,7 +45,6 @@ PatcherMagnifierComponent::~PatcherMagnifierComponent() {
 
 void PatcherMagnifierComponent::toggle() {
     if (isOnDesktop()) {
-        s_lastposition = getScreenPosition();
         juce::Desktop::getInstance().removeGlobalMouseListener(this);
         removeFromDesktop();
         setVisible(false);
@@ -53,11 +52,6 @@ void PatcherMagnifierComponent::toggle() {
         return;
     }
     setVisible(true);
-    if (s_lastposition.x && s_lastposition.y)
-        setTopLeftPosition(s_lastposition);
-    else if (const auto* const display =
-                 juce::Desktop::getInstance().getDisplays().getPrimaryDisplay())
-        setCentrePosition(display->userArea.getCentre());
     addToDesktop(juce::ComponentPeer::windowIsTemporary |
                  juce::ComponentPeer::windowIgnoresKeyPresses |
                  juce::ComponentPeer::windowHidesWhenDeactivated);
@@ -180,7 +174,6 @@ void PatcherMagnifierComponent::magnify(PatcherComponent& canvas) {
     patcherview_set_visible(view, 1);
     for (symbol* const name : shared_attributes())
         copyAttribute(name, sourceView, floatingView);
-    repaint();
 }
 
 void PatcherMagnifierComponent::stopMagnifying() {

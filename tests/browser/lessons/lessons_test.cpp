@@ -14,6 +14,7 @@
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/stored.h"
+#include "tests/ui/lists/support/ListWindow.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/ui/support/shown.h"
@@ -57,7 +58,7 @@ protected:
     }
     static constexpr char film_text[] = R"({"metadata": {"title": "Film", "id": "film"},
         "files": {"start_patcher": "start.zubpat", "movie": "bell.mp4"},
-        "steps": [{"description": "first"}, {"start": 4000, "description": "second"}]})";
+        "steps": [{"description": "first"}, {"start": 301600, "description": "second"}]})";
     static object* player_patcher(const lesson* x) {
         return (object*)((_patcherview*)object_attr_getobj(x->window, "view"_sym))->patcher;
     }
@@ -270,6 +271,12 @@ TEST_F(Lessons, AskAtTheirEndWhatBecomesOfTheWork) {
     ASSERT_TRUE(x && x->window);
     settle();
     void* const patcher = x->workpatcher;
+    void* const another =
+        object_new("nobox"_sym, "lessondesc"_sym, x->workview, nullptr, 7L, "do this", 0L);
+    ASSERT_NE(another, nullptr);
+    EXPECT_EQ(object_attr_getlong(another, "step"_sym), 7);
+    EXPECT_NE(object_method(another, "isvisible"_sym), nullptr);
+    object_free(another);
     // On the card over the patcher.
     const auto press_button = [this](const char* label) {
         _jbox* found = nullptr;
@@ -287,7 +294,7 @@ TEST_F(Lessons, AskAtTheirEndWhatBecomesOfTheWork) {
         click(x, "ffwd.svg"_sym);
         if (!s_film.plays)
             click(x, "roundplay.svg"_sym);
-        s_film.position = 0.995;
+        s_film.position = 0.9999;
         settle(500);
         EXPECT_FALSE(s_film.plays);
     };
@@ -400,6 +407,18 @@ TEST_F(Lessons, TellWhatStandsInTheirList) {
         ask(none);
         EXPECT_STREQ(title, "Alpha");
     }
+    const _rect place{0, 0, 400, 600};
+    patcherview_set_rect(view, &place);
+    {
+        ListWindow around(*view->canvas, 400, 600);
+        const int top = (int)list->patching_rect.y;
+        for (const long row : {0L, 1L}) {
+            repainted(*view->canvas);
+            object_method(list, "repaintrow"_sym, row);
+            EXPECT_EQ(repainted(*view->canvas),
+                      "    painted anew at 0 " + std::to_string(top + row * 100) + " 400 100\n");
+        }
+    }
     object_free(browser);
     settle();
     lessonbrowser_freelessons();
@@ -487,6 +506,14 @@ TEST_F(Lessons, OpenWhereTheyAreClicked) {
         if (const std::string text = shown(*juce::Desktop::getInstance().getComponent(i));
             text.find("7 minutes") != text.npos)
             bubble = text;
+    EXPECT_TRUE(wait_until([=] { // it goes by itself
+        const juce::Desktop& desktop = juce::Desktop::getInstance();
+        int seen = 0;
+        for (int i = desktop.getNumComponents(); --i >= 0;)
+            seen += dynamic_cast<juce::BubbleComponent*>(desktop.getComponent(i)) &&
+                    desktop.getComponent(i)->isVisible();
+        return !seen;
+    }));
     for (const char* const text : {"Gamma", "#ffaeb8ba Not Started", "#ffe7eef0 7 minutes"})
         EXPECT_NE(bubble.find(text), bubble.npos) << bubble;
     press(view, second.x + 21 + 8, second.y + 8);
@@ -778,7 +805,7 @@ TEST_F(Lessons, LookAsStored) {
     play_to(0.45);
     press_button("rewind.svg"_sym);
     press_button("ffwd.svg"_sym);
-    play_to(0.995);
+    play_to(0.9999);
     object_handlecommand(x->window, "autostop"_sym, 0, nullptr, nullptr);
     press_button("rewind.svg"_sym);
     object_free(x->workpatcher);

@@ -23,7 +23,7 @@ void getplaystate(film*, char* playing, double* position, double*) {
 }
 
 void getduration(film*, double* milliseconds) {
-    *milliseconds = 10'000;
+    *milliseconds = 754'000;
 }
 
 void set_position(film*, double position) {

@@ -1,4 +1,4 @@
-// A film of ten seconds, as the player of lessons sees it: the class "imovie".
+// A film of twelve minutes and a half, as the player of lessons sees it: the class "imovie".
 //
 //     make_filmclass();
 //     ...

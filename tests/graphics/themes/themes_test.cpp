@@ -6,6 +6,7 @@
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/kept.h"
 #include "tests/support/listener.h"
 #include "tests/support/objects.h"
 #include "zub/atom.h"
@@ -314,9 +315,46 @@ TEST_F(Themes, AreFoundBesideTheInterfaceAndInPackages) {
     }
     object_attr_setsym(zub, "colortheme"_sym, ps_);
     EXPECT_EQ(describe(zub, "colortheme"), "sdefault");
-    "zub"_sym->thing = before;
     object_free(zub);
     g_upcalls.packages_createsubpathlist = packages;
+
+    // Where there are none, nothing is left to choose.
+    static zubclass* const other =
+        class_new("zubwithoutthemes", nullptr, nullptr, sizeof(object), nullptr, 0);
+    "zub"_sym->thing = object_alloc(other);
+    files.write("empty/readme.txt", "");
+    jcolor_initthemes(files.id("empty"));
+    EXPECT_EQ(color("sky"), "0 0 1 1 / 9");
+    void* const lonely = class_attr_get(other, "colortheme"_sym);
+    ASSERT_TRUE(lonely);
+    EXPECT_EQ(describe(lonely, "enumvals") + describe(lonely, "style") + describe(lonely, "basic"),
+              "l1");
+    object_free("zub"_sym->thing);
+    "zub"_sym->thing = before;
+}
+
+// Themes are changed while one plays.
+TEST_F(Themes, GiveBackWhatTheyTook) {
+    keep_defaults();
+    const TestFolder files;
+    for (const char* const name : {"one", "two"})
+        read_color((R"({"id": ")" + std::string(name) + R"(", "oncolor": [0, 0, 1]})").c_str());
+    EXPECT_FALSE(keeps_something(
+        [&] { jcolor_savetheme("mine.zubtheme", files.id(), JCOLOR_STYLEDEFAULTS); }));
+    EXPECT_FALSE(keeps_something(
+        [&] { jcolor_loadtheme("mine.zubtheme", files.id(), JCOLOR_STYLEDEFAULTS); }));
+    static zubclass* const c = [] {
+        zubclass* const made =
+            class_new("colored", nullptr, nullptr, sizeof(object) + sizeof(void*), nullptr, 0);
+        class_obexoffset_set(made, sizeof(object));
+        return made;
+    }();
+    EXPECT_FALSE(keeps_something([] {
+        void* const x = object_alloc(c);
+        for (symbol* const color : {"one"_sym, "two"_sym})
+            jcolor_linkcolor(x, color, "color"_sym);
+        object_free(x);
+    }));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -166,6 +166,10 @@ TEST_F(Bubble, SaysSomething) {
             add("dot that went out", bubble);
             bubble.setText("more");
             add("dot with another text", bubble);
+            const std::string again = shown(bubble);
+            EXPECT_TRUE(wait_until([&] { return shown(bubble) != again; }));
+            bubble.showAt(around(at, 40, 8).withX(screen().getRight() - 60), "beside");
+            all += shown(bubble);
         }
         bubble.setUseActivityIndicator(false, {}, {}, ring);
         bubble.showAt(around(at, 40, 8).withX(screen().getRight() - 60), "words");
@@ -209,10 +213,14 @@ TEST_F(Bubble, FollowsAComponentAndGoesWithIt) {
         SCOPED_TRACE(name);
         Followed target;
         const auto bubble = new_bubble();
+        bubble->setInterceptsMouseClicks(true, false);
         EXPECT_FALSE(bubble->showContentAt(nullptr));
         EXPECT_FALSE(bubble->isVisible());
         EXPECT_TRUE(bubble->showContentAt(target.part.get()));
         EXPECT_TRUE(bubble->isVisible());
+        bool self = false, children = true;
+        bubble->getInterceptsMouseClicks(self, children);
+        EXPECT_TRUE(self && !children); // the mouse may rest on it as before
         EXPECT_FALSE(bubble->showContentAt(target.part.get())); // it did already
         EXPECT_TRUE(bubble->isVisible());
         const juce::Point<int> before = bubble->getPosition();

@@ -1,4 +1,5 @@
 #include "kernel/object/symbol_literal.h"
+#include "tests/browser/support/draggedrows.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/listener.h"
@@ -176,6 +177,44 @@ TEST_F(SvgButton, PulsesAndReadsItsFileAgain) {
         window->move(place);
         EXPECT_TRUE(window->take_repaints());
     }
+}
+
+TEST_F(SvgButton, FadesToHalfAndBackInASecond) {
+    svgcolor* const x = make();
+    juce::Component* const button = window->under({20, 20});
+    ASSERT_NE(dynamic_cast<SvgButtonComponent*>(button), nullptr);
+    auto& timer = (juce::Timer&)*(SvgButtonComponent*)button;
+    const auto twentieths = [=] {
+        const juce::Image image(juce::Image::ARGB, 20, 20, true);
+        juce::Graphics g(image);
+        button->paint(g);
+        return juce::roundToInt(image.getPixelAt(2, 2).getAlpha() * 20 / 255.);
+    };
+    atom on = long_atom(1);
+    object_method_typed(x, "pulsate"_sym, 1, &on, nullptr);
+    EXPECT_EQ(timer.getTimerInterval(), 50);
+    std::vector<int> seen{twentieths()};
+    for (int i = 0; i < 22; ++i) {
+        window->take_repaints();
+        timer.timerCallback();
+        EXPECT_TRUE(window->take_repaints());
+        seen.push_back(twentieths());
+    }
+    EXPECT_EQ(seen, (std::vector{20, 19, 18, 17, 16, 15, 14, 13, 12, 11, 10, 11,
+                                 12, 13, 14, 15, 16, 17, 18, 19, 20, 19, 18}));
+}
+
+TEST_F(SvgButton, IsDraggedAsWhatItStandsFor) {
+    if (!runs_on_display())
+        return;
+    svgcolor* const x = make();
+    window.reset();
+    EXPECT_EQ(dragged_from(view, 20, 20), " object");
+    x->dragrole = "patcherdictionary"_sym;
+    x->dataname = "some data"_sym;
+    EXPECT_EQ(dragged_from(view, 20, 20), "some data patcherdictionary");
+    object_attr_setlong(x, "draggable"_sym, 0);
+    EXPECT_EQ(dragged_from(view, 20, 20), "");
 }
 
 TEST_F(SvgButton, KeepsItsPictureWhenTheNextOneIsMissing) {

@@ -343,6 +343,35 @@ TEST_F(Widgets, InDialogs) {
     expect_stored("tests/ui/lookandfeel/dialogs.txt", all);
 }
 
+// Nobody knows how long it takes: a third of the bar travels from end to end.
+TEST_F(Widgets, ShowProgressOfUnknownLength) {
+    double share = -1;
+    juce::ProgressBar bar(share);
+    bar.setLookAndFeel(&*look);
+    const juce::Colour lit = look->findColour(juce::ProgressBar::foregroundColourId);
+    for (const double unknown : {-1., 1.5}) {
+        bool comes = false, isWhole = false, goes = false;
+        EXPECT_TRUE(wait_until([&] {
+            const juce::Image image(juce::Image::ARGB, 120, 20, true);
+            juce::Graphics g(image);
+            look->drawProgressBar(g, bar, 120, 20, unknown, "");
+            int first = 120, last = -1;
+            for (int x = 0; x < 120; ++x)
+                if (image.getPixelAt(x, 10) == lit) {
+                    first = std::min(first, x);
+                    last = x;
+                }
+            EXPECT_LE(last - first, 40);
+            comes |= first < 3 && last >= 0 && last < 36;
+            isWhole |= last - first > 36;
+            goes |= last > 116 && first > 83;
+            return comes && isWhole && goes;
+        })) << comes
+            << isWhole << goes;
+    }
+    bar.setLookAndFeel(nullptr);
+}
+
 TEST_F(Widgets, InWindowsOfTheirOwn) {
     if (!runs_on_display())
         return;

@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/probes.h"
 #include "tests/audio/engine.h"
+#include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
 #include "ui/viewers/wiretap.h"
 #include "view/bubbles/CordProbe.h"
@@ -103,6 +104,22 @@ TEST_F(CordProbes, ShowTheLastMessageAlsoWhileOnePlays) {
         outlet_anything(line->outlet, gensym("set"), 2, words);
         EXPECT_TRUE(wait_until([] { return text() == "set a longer message"; })) << text();
         EXPECT_GT(CordProbe::getInstance().getBubble()->getWidth(), width);
+        // Numbers and lists speak for themselves. Of long messages their beginning is kept.
+        const std::vector<std::pair<const char*, const char*>> messages = {
+            {"list 1 2.5 three", "1 2.5 three"},
+            {"bang", "bang"},
+            {"float 0.25", "0.25"},
+            {"list", "list"},
+            {"symbol word", "symbol word"},
+            {"int -7", "-7"},
+            {"list 1 2 3 4 5 6 7 8 9 10", "1 2 3 4 5 6 7 8 9 10"},
+            {"set 1 2 3 4 5 6 7 8 9 10 11", "set 1 2 3 4 5 6 7 8 9 10 ..."}};
+        for (const auto& [message, shown] : messages) {
+            std::vector<atom> atoms = atoms_from_text(message);
+            outlet_anything(line->outlet, atom_getsym(atoms.data()), (long)atoms.size() - 1,
+                            atoms.data() + 1);
+            EXPECT_TRUE(wait_until([&] { return text() == shown; })) << text() << " for " << shown;
+        }
     }
     object_free(line);
     EXPECT_EQ(CordProbe::getInstance().getBubble(), nullptr);

@@ -107,11 +107,25 @@ TEST_F(Lens, NeverMagnifiesItself) {
         lens->updateWithScreenPosition(place); // where it lies
         EXPECT_EQ(views(), 2);
     }
-    lens->setTopLeftPosition(30, 40);
-    magnifier_toggle();
+    for (const juce::Point<int> place : {juce::Point(30, 40), {0, 40}, {30, 0}}) {
+        lens->setTopLeftPosition(place);
+        magnifier_toggle();
+        EXPECT_EQ(views(), 1);
+        magnifier_toggle();
+        EXPECT_EQ(lens->getScreenPosition(), place); // where it was
+    }
+}
+
+TEST_F(Lens, LeavesOnePatcherForAnother) {
+    if (!runs_on_display())
+        return;
+    open();
+    EXPECT_EQ(views(), 2);
+    _jpatcher* const other = new_patcher(R"({"toolbarid": "patcher"})");
+    const OffscreenWindow above(show(other));
+    lens->updateWithScreenPosition({70, 50});
     EXPECT_EQ(views(), 1);
-    magnifier_toggle();
-    EXPECT_EQ(lens->getScreenPosition(), juce::Point(30, 40)); // where it was
+    EXPECT_EQ(linklist_getsize(jpatcher_viewlist(other)), 2);
 }
 
 TEST_F(Lens, EndsWithWhatItShows) {
