@@ -5,6 +5,7 @@
 #include "files/paths/writingthread.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
@@ -32,6 +33,7 @@ static void make_folder() {
         path_frompathname(pathname, &folder, rest))
         abort();
     g_editorlogs_folder = folder;
+    std::ofstream(std::filesystem::path(s_place) / "song.zubpat"); // else logs hold all of it
     atexit([] {
         writing_finish();
         std::filesystem::remove_all(s_place);
@@ -100,12 +102,12 @@ static void dump(benchmark::State& state) {
 
 YARDSTICK("logging 10,000 moved boxes", log_nudge, "nlohmann::json", dump, 1.0);
 
-// What each box holds has changed by itself, as a slider's value does.
+// What each box holds has changed without a step.
 static std::string log_of_changes(int boxes) {
     _jpatcher* const x = new_document(boxes);
     for (const linklistelem* e = x->boxes->head; e; e = e->next) {
         jbox_set_annotation((_jbox*)e->thing, "changed");
-        editorlog_valuechanged((jpatchercontroller*)x->controller, (_jbox*)e->thing);
+        jbox_contentschanged((_jbox*)e->thing);
     }
     editorlog_writeall();
     writing_finish();
@@ -130,7 +132,7 @@ template <int boxes> static void recover(benchmark::State& state) {
         for (const linklistelem* e = x->boxes->head; e; e = e->next)
             if (const char* const text = ((const _jbox*)e->thing)->annotation;
                 !text || strcmp(text, "changed") != 0)
-                state.SkipWithError("a box didn't come back");
+                abort();
         object_free(x);
         writing_finish();
         state.ResumeTiming();
