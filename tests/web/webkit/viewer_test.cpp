@@ -206,7 +206,7 @@ TEST_F(ViewerOfPages, ShowsTheBoxAsStored) {
         }
         listen();
         for (const char* const each : {"told reload \n", "told reload\n"})
-            if (const size_t at = said.find(each); at != said.npos)
+            for (size_t at; (at = said.find(each)) != said.npos;) // a step may reload it, too
                 said.erase(at, strlen(each));
         const std::string out = ::heard();
         std::string all = said + out + (out.empty() ? "" : "\n");
