@@ -60,6 +60,8 @@ protected:
         hashtab_chuckkey(class_namespace_fromsym("nobox"_sym), "jwind"_sym);
         for (window* const each : std::exchange(s_windows, {}))
             object_free(each);
+        if (void* const shown = std::exchange(other, nullptr))
+            object_free(shown);
         PatcherTest::TearDown();
     }
 
@@ -68,12 +70,14 @@ protected:
         x->assoc = (object*)shown;
         return s_windows.emplace_back(x);
     }
+
+    void* other = nullptr; // what a window shows that is no patcher
 };
 
 TEST_F(OpenWindows, AreSearchedFromTheFirstOneUntilOneFits) {
     _jpatcher *const a = new_patcher(), *const b = new_patcher(), *const c = new_patcher();
     add(nullptr);
-    add(new_receiver()); // shows something else
+    add(other = new_receiver());
     window* const first = add(show(a));
     window* const second = add(show(b));
     add(show(c));
@@ -106,7 +110,7 @@ TEST_F(OpenWindows, AreSearchedFromTheFirstOneUntilOneFits) {
 TEST_F(OpenWindows, TellWhichFilesTheyShow) {
     write("verse one.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
     auto* const x = (_jpatcher*)fileload("verse one.zubpat", id());
-    add(new_receiver());
+    add(other = new_receiver());
     add(new_patcher()); // without a file
     window* const in = add(x);
     const std::vector<shownfile> all = files_shown();
