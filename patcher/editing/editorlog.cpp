@@ -257,13 +257,8 @@ static std::string text_of_change(const EditorLog& log, const Change& change, co
     _jbox* const box = x ? jpatcher_getboxfromid(x, change.box) : nullptr;
     if (!box)
         return "";
-    atom one;
-    atom_setobj(&one, box);
-    _dictionary* const d = new_record();
-    if (d)
-        jpatcher_appendboxestodictionary(x, d, 1, &one);
     // A patcher in it begins anew.
-    return text_of_event(change.in, what, d) +
+    return text_of_event(change.in, what, editorlog_recordofbox(box).release()) +
            text_of_steps(log, jpatcher_subpatcherfrombox_withindex(box, 0));
 }
 

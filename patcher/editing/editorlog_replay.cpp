@@ -34,7 +34,8 @@
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
-#include <iterator>
+#include <list>
+#include <map>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -275,35 +276,31 @@ static bool was_saved(_dictionary* last, const FileStamp& now) {
            now != stamp_in(last, "saving"_sym);
 }
 
-_dictionary* editorlog_whole(const char* name) {
-    LogReader reader(place_of_log(name));
-    LogRecord first = reader.next(), last;
-    if (!first || !dictionary_hasentry(first.get(), "patcher"_sym))
-        return nullptr;
-    const symbol* const pathname = origin_in(first.get(), "file"_sym);
-    if (!*pathname->name)
-        return first.release();
-    while (LogRecord next = reader.next())
-        last = std::move(next);
+// Reads on to the last one.
+static bool was_saved(LogReader& reader, _dictionary* first) {
+    const symbol* const pathname = origin_in(first, "file"_sym);
     t_pathid folder = 0;
     char file[PATH_NAME_SIZE] = "";
-    const bool saved = !path_frompathname(pathname->name, &folder, file) &&
-                       was_saved(last.get(), filestamp(file, folder));
-    return saved ? nullptr : first.release();
+    if (!*pathname->name || path_frompathname(pathname->name, &folder, file))
+        return false;
+    LogRecord last;
+    while (LogRecord next = reader.next())
+        last = std::move(next);
+    return was_saved(last.get(), filestamp(file, folder));
+}
+
+_dictionary* editorlog_whole(const char* name) {
+    LogReader reader(place_of_log(name));
+    LogRecord first = reader.next();
+    const bool whole = first && dictionary_hasentry(first.get(), "patcher"_sym);
+    return whole && !was_saved(reader, first.get()) ? first.release() : nullptr;
 }
 
 // None when that was saved since, with all edits.
 FileStamp editorlog_file(const char* name) {
     LogReader reader(place_of_log(name));
-    LogRecord first = reader.next(), last;
-    while (LogRecord next = first ? reader.next() : nullptr)
-        last = std::move(next);
-    const symbol* const pathname = first ? origin_in(first.get(), "file"_sym) : ps_;
-    t_pathid folder = 0;
-    char file[PATH_NAME_SIZE] = "";
-    const bool saved = *pathname->name && !path_frompathname(pathname->name, &folder, file) &&
-                       was_saved(last.get(), filestamp(file, folder));
-    return first && !saved ? stamp_in(first.get(), "of"_sym) : FileStamp();
+    const LogRecord first = reader.next();
+    return first && !was_saved(reader, first.get()) ? stamp_in(first.get(), "of"_sym) : FileStamp();
 }
 
 _dictionary* editorlog_record(const char* name) {
@@ -356,17 +353,22 @@ static std::string changed_box(_dictionary* record) {
            "::" + text_at((_dictionary*)box, "id"_sym)->name;
 }
 
-// A slider may have moved for hours: only its last place counts, unless a step came in between.
-static void add_newest(std::vector<LogRecord>& records, LogRecord next) {
-    const std::string box = changed_box(next.get());
-    for (auto each = records.rbegin(); !box.empty() && each != records.rend(); ++each) {
-        const std::string other = changed_box(each->get());
-        if (other == box)
-            records.erase(std::next(each).base());
-        if (other.empty() || other == box)
-            break;
+// Those behind the first one. A slider may have moved for hours: only its last place counts, unless
+// a step came in between.
+static std::list<LogRecord> newest_records(LogReader& reader) {
+    std::list<LogRecord> records;
+    std::map<std::string, std::list<LogRecord>::iterator> newest; // by box, since the last step
+    while (LogRecord next = reader.next()) {
+        const std::string box = changed_box(next.get());
+        const auto place = records.insert(records.end(), std::move(next));
+        if (box.empty()) {
+            newest.clear();
+        } else if (const auto [known, fresh] = newest.try_emplace(box, place); !fresh) {
+            records.erase(known->second);
+            known->second = place;
+        }
     }
-    records.push_back(std::move(next));
+    return records;
 }
 
 // False when the file holds all that the log tells.
@@ -374,9 +376,7 @@ static bool replay(const ReadingLog& log, _jpatcher* document, const std::string
     const WalkedPatcher walked(document);
     LogReader reader(place);
     const LogRecord first = reader.next();
-    std::vector<LogRecord> records;
-    while (LogRecord next = first ? reader.next() : nullptr)
-        add_newest(records, std::move(next));
+    const std::list<LogRecord> records = first ? newest_records(reader) : std::list<LogRecord>();
     std::error_code ignored;
     std::filesystem::resize_file(place, reader.getPosition(), ignored); // more follows there
     FileStamp& now = record_of<ReadFile>(document).stamp;

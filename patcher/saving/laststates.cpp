@@ -57,9 +57,7 @@ bool LastStates::isTold(_jpatcher* x, const _jbox* box) const {
 bool LastStates::holdsBack(_jpatcher* x, _jbox* box) {
     if (!isTold(x, box))
         return false;
-    if (const Name name{x->patcherid, box->id};
-        std::find(waiting.begin(), waiting.end(), name) == waiting.end())
-        waiting.push_back(name);
+    waiting.emplace_back(x->patcherid, box->id);
     return true;
 }
 

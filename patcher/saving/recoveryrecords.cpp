@@ -422,11 +422,10 @@ static bool needs_copy(_dictionary* d) {
 }
 
 // As its log holds it, which is more than its file does: for that file, or as a new document.
-static _jpatcher* open_whole(_dictionary* d, void* project) {
+static _jpatcher* open_whole(_dictionary* d, void* project, bool copies) {
     _dictionary* whole = editorlog_whole(text_at(d, "logfilename"_sym)->name);
     const bool logged = whole;
     File file(text_at(d, "filepath"_sym));
-    const bool copies = needs_copy(d);
     if (!whole && copies)
         dictionary_read(file.name, file.folder, &whole);
     if (!whole)
@@ -457,7 +456,7 @@ static _jpatcher* open_whole(_dictionary* d, void* project) {
     return x;
 }
 
-static _jpatcher* open_patcher(_dictionary* d) {
+static _jpatcher* open_patcher(_dictionary* d, bool copies) {
     symbol *const filepath = text_at(d, "filepath"_sym), *const projectpath =
                                                              text_at(d, "projectfilepath"_sym);
     if (symbol* const entry = text_at(d, "collectiveentry"_sym); given(entry))
@@ -468,7 +467,7 @@ static _jpatcher* open_patcher(_dictionary* d) {
         if (!project)
             post("crash recovery: unable to load project from path [%s]", projectpath->name);
     }
-    if (_jpatcher* const x = open_whole(d, project))
+    if (_jpatcher* const x = open_whole(d, project, copies))
         return x;
     const File file(filepath);
     if (given(filepath) && !file.there()) {
@@ -494,12 +493,8 @@ static _jpatcher* open_patcher(_dictionary* d) {
 bool jpatcher_restorelacksfile(_dictionary* d) {
     main_thread_only();
     symbol* const filepath = text_at(d, "filepath"_sym);
-    if (!given(filepath) || File(filepath).there())
-        return false;
-    _dictionary* const whole = editorlog_whole(text_at(d, "logfilename"_sym)->name);
-    if (whole)
-        object_free(whole);
-    return !whole;
+    return given(filepath) && !File(filepath).there() &&
+           !Owned<_dictionary>(editorlog_whole(text_at(d, "logfilename"_sym)->name));
 }
 
 static void resume_lesson(const _jpatcher* x, _dictionary* d) {
@@ -547,7 +542,7 @@ static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
         s_restored = restored;
     }
     LastStates states(d);
-    _jpatcher* const x = open_patcher(d);
+    _jpatcher* const x = open_patcher(d, copies);
     states.putBack();
     if (!x || !jpatcher_is_patcher(x)) // the file may be another document by now
         return states.play(nullptr);

@@ -92,7 +92,18 @@ long jpatcher_doappendlinestodictionary(_jpatcher* x, _dictionary* d, long marke
     return append_lines(x, d, markedonly, false);
 }
 
+// Without a look at all others.
+static long append_box(_jpatcher* x, _dictionary* d, _jbox* box) {
+    atom record;
+    appendcontext context{x, "box"_sym, 0, 1, &record};
+    if (box && (_jpatcher*)box->patcher == x)
+        jpatcher_appendobjtoatomarray(box, &context);
+    return add_records(d, "boxes"_sym, context.count, &record) ? KERR_NONE : KERR_GENERIC;
+}
+
 long jpatcher_appendboxestodictionary(_jpatcher* x, _dictionary* d, long count, atom* boxes) {
+    if (count == 1)
+        return append_box(x, d, jpatcher_boxfromatom(x, boxes));
     jpatcher_box_pushtemp(x);
     jpatcher_box_cleartemp(x);
     jpatcher_box_marktemp(x, count, boxes);
