@@ -1,6 +1,7 @@
 // Under which names objects are documented, and which of their messages.
 #include "browser/reference/refpages.h"
 #include "browser/search/sources.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -60,7 +61,9 @@ symbol* object_refpage_objname2objname(symbol* name) {
 }
 
 void object_getrefpagefilename(void* x, char* name) {
-    object_getrefpagefilename_ext(x, nullptr, name);
+    void* const patcher = patcher_around(x);
+    symbol* const space = patcher ? object_attr_getsym(patcher, "classnamespace"_sym) : nullptr;
+    object_getrefpagefilename_ext(x, space ? space : "box"_sym, name);
 }
 
 void object_getrefpagefilename_ext(void* x, symbol*, char* name) {

@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "ui/buttons/svgcolor.h"
 #include "ui/colour/draggedpicture.h"
+#include "view/boxes/BoxComponent.h"
 #include "zub/jdrag.h"
 #include "zub/obex.h"
 
@@ -160,6 +161,24 @@ void SvgButtonComponent::mouseDrag(const juce::MouseEvent& event) {
     if (event.source.hasMovedSignificantlySincePressed() && can_drag_from(*this))
         drag_picture(*this, event, getDragSourceDescription(),
                      picture_of(*this, getWidth(), getHeight()));
+}
+
+// --- The tooltip is that of the box
+
+juce::TooltipClient* SvgButtonComponent::getBox() const {
+    return dynamic_cast<juce::TooltipClient*>(findParentComponentOfClass<BoxComponent>());
+}
+
+juce::String SvgButtonComponent::getTooltip() {
+    juce::TooltipClient* const client = getBox();
+    return client ? client->getTooltip() : juce::String();
+}
+
+void SvgButtonComponent::updateTooltipBounds(const juce::String& text, juce::Point<int> mouse,
+                                             juce::Rectangle<int> area,
+                                             juce::Rectangle<int>& bounds) {
+    if (juce::TooltipClient* const client = getBox())
+        client->updateTooltipBounds(text, mouse, area, bounds);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

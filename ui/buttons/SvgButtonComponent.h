@@ -11,7 +11,7 @@
 struct svgcolor;
 struct svgremap;
 
-class SvgButtonComponent : public juce::Component, private juce::Timer {
+class SvgButtonComponent : public juce::Component, public juce::TooltipClient, private juce::Timer {
 public:
     explicit SvgButtonComponent(svgcolor* shownBox);
 
@@ -28,12 +28,16 @@ public:
     void mouseDown(const juce::MouseEvent& event) override;
     void mouseDrag(const juce::MouseEvent& event) override;
     void mouseUp(const juce::MouseEvent& event) override;
+    juce::String getTooltip() override;
+    void updateTooltipBounds(const juce::String& text, juce::Point<int> mouse,
+                             juce::Rectangle<int> area, juce::Rectangle<int>& bounds) override;
 
 private:
     void timerCallback() override;
     void getAndApplyRemaps();
     void applyRemap(const svgremap& remap);
     juce::String getDragSourceDescription();
+    juce::TooltipClient* getBox() const;
     void setMouse(bool isOver, bool isDown);
 
     svgcolor* const box;

@@ -48,7 +48,10 @@ public:
     void repaint(const juce::Rectangle<int>& area) override { shown.repaint(area); }
     void performAnyPendingRepaintsNow() override {}
     void setAlpha(float) override {}
-    juce::StringArray getAvailableRenderingEngines() override { return {}; }
+    juce::StringArray getAvailableRenderingEngines() override {
+        ComponentPeer* const peer = shown.getPeer();
+        return peer ? peer->getAvailableRenderingEngines() : juce::StringArray();
+    }
 
 private:
     ClippedToPathComponent& shown;
