@@ -191,10 +191,10 @@ TEST_F(Conflicts, SayHowTheTwoFilesDiffer) {
         uint64_t size, disksize;
         std::string told, disktold;
     } sizes[] = {
+        {0x694c6158, 1024, 5, "", ""}, // folders to the system
         {0x54455854, 0, 1023, "0 bytes", "1023 bytes"},
         {0x54455854, 1024, 1048575, "1 KB", "1023 KB"},
         {0x54455854, 1048576, 5 * 1048576 - 1, "1 MB", "4 MB"},
-        {0x694c6158, 1024, 5, "", ""}, // folders to the system
     };
     for (const auto& each : sizes) {
         entry->type = each.type;
