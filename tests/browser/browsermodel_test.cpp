@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/collections.h"
 #include "tests/browser/support/fileindex.h"
+#include "tests/support/kept.h"
 #include "tests/support/listener.h"
 #include "tests/support/receiver.h"
 #include "tests/support/scheduler.h"
@@ -45,7 +46,7 @@ void query(owner* x, symbol* text, _dictionary* extra, const char** sql) {
     static std::string statement;
     long from = 0;
     dictionary_getlong(extra, "from"_sym, &from);
-    statement = std::string("SELECT _filename, _name FROM _things WHERE _name LIKE '") +
+    statement = std::string("SELECT _filename, _kind, _name FROM _things WHERE _name LIKE '") +
                 text->name + "%' AND _id >= " + std::to_string(from);
     *sql = x->category == "test_rows"_sym ? statement.c_str() : nullptr;
 }
@@ -71,7 +72,8 @@ void filter(owner*, long, long fields, const char** row, _dictionary*, const cha
     dictionary_appendlong(*metadata, "length"_sym, 7);
 }
 
-// Hears the results: "file=name ", and behind it the kind and the length that aren't the usual ones.
+// Hears the results: "file=name ", and behind it the kind and the length that aren't the usual
+// ones.
 void hear(symbol* message, void*, void* data) {
     long count = 0;
     atom* rows = nullptr;
@@ -205,6 +207,18 @@ TEST_F(BrowserModel, ForgetsAQueryWhenItGoes) {
     EXPECT_EQ(answer(), "");
 }
 
+TEST_F(BrowserModel, GivesBackWhatItFound) {
+    EXPECT_FALSE(keeps_something([this] {
+        auto* const x = (browsermodel*)object_new("nobox"_sym, "browsermodel"_sym);
+        for (int i = 0; i < 2; ++i) {
+            ask(x, "test_own", "", 0);
+            answer();
+        }
+        ask(x, "test_own", "", 0); // which isn't answered any more
+        object_free(x);
+    }));
+}
+
 TEST_F(BrowserModel, HasQueriesForLists) {
     FileIndex index;
     index.add("object", "", {{"_name", "metro"}, {"_desc", "Bangs"}});
@@ -226,8 +240,8 @@ TEST_F(BrowserModel, HasQueriesForLists) {
     };
     long count = 7;
     symbol **names = nullptr, **descriptions = nullptr;
-    void* const asking = object_new("nobox"_sym, "querykind"_sym, "category"_sym, "the label",
-                                    reading, "some data");
+    void* const asking =
+        object_new("nobox"_sym, "querykind"_sym, "category"_sym, "the label", reading, "some data");
     object_method(asking, "execute"_sym, &count, &names, nullptr);
     EXPECT_EQ(s_heard, "category the label some data");
     object_free(asking);
@@ -272,7 +286,8 @@ TEST_F(BrowserModel, ShowsASearchTextInRows) {
     auto* const x = (Parts*)object_new("nobox"_sym, "objectsearch"_sym);
     receiver *const source = receiver_new("source"), *const other = receiver_new("other");
     zubclass* const c = class_new("refreshed", nullptr, nullptr, sizeof(object), nullptr, 0);
-    class_addmethod(c, (method) + [](void*) { s_heard += "refresh "; }, "refresh", ATYPE_CANT, 0);
+    class_addmethod(
+        c, (method) + [](void*) { s_heard += "refresh "; }, "refresh", ATYPE_CANT, 0);
     void* const list = object_alloc(c);
     object_attach_byptr_register(x, source, "nobox"_sym);
     object_attach_byptr_register(x, other, "nobox"_sym);

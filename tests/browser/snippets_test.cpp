@@ -270,8 +270,7 @@ TEST_F(Snippets, AnswerTheOverlayOfTheWindow) {
         first = first < 0 ? number : first;
         told += std::string(command->name) + " " + std::to_string(count) + " " +
                 proposed.substr(0, proposed.size() - 3) + "+" + std::to_string(number - first) +
-                " '" +
-                (const char*)object_method(saver, "savebynamedescriptionstring"_sym) + "'\n";
+                " '" + (const char*)object_method(saver, "savebynamedescriptionstring"_sym) + "'\n";
     };
     const auto close = [&](void* saver) {
         long state = 0;

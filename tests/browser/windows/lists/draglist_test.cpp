@@ -90,7 +90,10 @@ long managescontent(playlistbox*) {
     return s_paintsall;
 }
 void itemselected(playlistbox*, long index) {
-    note("selected " + std::to_string(index));
+    if (s_tellsall)
+        s_told += "selected " + std::to_string(index) + "\n";
+    else
+        note("selected " + std::to_string(index));
 }
 long wantsdrag(playlistbox*, long, const _pt*, const double*, long*) {
     return s_wantsdrag;
@@ -352,23 +355,23 @@ TEST_F(DragList, TellsItsOwnerOfTheMouse) {
     told();
     s_tellsall = s_wantsdrag = true;
     std::string all;
-    const auto tell = [&all](const char* step) {
-        all += std::string("# ") + step + "\n" + told();
-        all += all.ends_with('\n') ? "" : "\n";
+    const auto tell = [&all](const char* step) { all += std::string("# ") + step + "\n" + told(); };
+    const auto hold = [](int keys) {
+        juce::ModifierKeys::currentModifiers = juce::ModifierKeys(keys);
     };
-    constexpr int button = juce::ModifierKeys::leftButtonModifier,
-                  shift = juce::ModifierKeys::shiftModifier,
-                  command = juce::ModifierKeys::commandModifier;
     for (const char* const part : {"in the list", "in the grid"}) {
         tell(part);
         window->move({50, 35});
         tell("it comes");
         window->move({53, 42});
         tell("it moves on");
-        window->press({53, 42}, button | shift);
-        tell("a press");
-        window->press({61, 70}, button | command);
-        tell("drags away");
+        hold(juce::ModifierKeys::shiftModifier);
+        window->press({53, 42});
+        tell("a press with a key");
+        hold(juce::ModifierKeys::altModifier);
+        window->press({61, 70});
+        tell("drags away with another");
+        hold(0);
         window->release({61, 70});
         tell("lets go");
         window->move({130, 64});

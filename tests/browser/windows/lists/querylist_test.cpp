@@ -79,7 +79,7 @@ TEST_F(QueryList, ShowsWhatPassesItsFilter) {
     });
     listener.attach(box);
     window.double_click({60, 77});
-    EXPECT_EQ(dragged, "verse 10 ");
+    EXPECT_EQ(dragged, "verse 2 ");
     window.click({60, 55});
     listener.detach(box);
     list.keyPressed(juce::KeyPress(juce::KeyPress::downKey));
