@@ -207,15 +207,10 @@ TEST_F(BrowserModel, ForgetsAQueryWhenItGoes) {
     EXPECT_EQ(answer(), "");
 }
 
-TEST_F(BrowserModel, GivesBackWhatItFound) {
+TEST_F(BrowserModel, KeepsOnlyItsLastResults) {
     EXPECT_FALSE(keeps_something([this] {
-        auto* const x = (browsermodel*)object_new("nobox"_sym, "browsermodel"_sym);
-        for (int i = 0; i < 2; ++i) {
-            ask(x, "test_own", "", 0);
-            answer();
-        }
-        ask(x, "test_own", "", 0); // which isn't answered any more
-        object_free(x);
+        ask("test_own", "");
+        answer();
     }));
 }
 

@@ -351,6 +351,7 @@ TEST_F(DragList, LetsItemsGoWhereTheirOwnerDoesntDragThem) {
 // All that the mouse does in the list, and in the grid of pictures.
 TEST_F(DragList, TellsItsOwnerOfTheMouse) {
     s_items = {"a", "b", "c"};
+    s_paintsall = true;
     open();
     told();
     s_tellsall = s_wantsdrag = true;
