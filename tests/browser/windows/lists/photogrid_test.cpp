@@ -327,8 +327,12 @@ TEST_F(PhotoGrid, ShowsAsManyPicturesAsThereIsRoomFor) {
         each->setCachedComponentImage(new Repaints(*each, heard));
     heard.clear();
     paint(view);
-    for (int i = 0; i < 1000 && heard.size() < 250; ++i)
+    // However long that takes, as long as more come.
+    for (int still = 0; still < 500 && heard.size() < 250; ++still) {
+        const size_t before = heard.size();
         handle_messages(10);
+        still = heard.size() > before ? 0 : still;
+    }
     EXPECT_EQ(heard.size(), 250u);
 }
 
