@@ -1,6 +1,7 @@
 #include "patcher/views/patchertoolbars.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/records.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
@@ -32,11 +33,13 @@ static void move_toolbaritem(_linklist* from, _linklist*& to, symbol* item) {
 void jpatcher_excludetoolbaritem(_jpatcher* x, symbol* item) {
     auto& toolbars = record_of<patchertoolbars>(x);
     move_toolbaritem(toolbars.additions, toolbars.exclusions, item);
+    editorlog_documentchanged(x);
 }
 
 void jpatcher_includetoolbaritem(_jpatcher* x, symbol* item) {
     auto& toolbars = record_of<patchertoolbars>(x);
     move_toolbaritem(toolbars.exclusions, toolbars.additions, item);
+    editorlog_documentchanged(x);
 }
 
 // Files.
