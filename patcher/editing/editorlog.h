@@ -85,7 +85,7 @@ void editorlog_documentchanged(_jpatcher* x);
 void editorlog_survey(bool all);
 // Also at this one: its contents are large, so nobody does while it doesn't tell of a change.
 void editorlog_lookat(const _jbox* box);
-void editorlog_redrawn(const _jbox* box); // it may show another value
+void editorlog_redrawn(const _jbox* box);                  // it may show another value
 void editorlog_stepchangedmany(const _jpatcher* document); // which the step tells
 void editorlog_surveyanew(const _jpatcher* document);      // it was saved
 bool editorlog_valuesdiffer(const _jpatcher* document);    // ... since, as far as anybody looked
@@ -93,7 +93,8 @@ extern std::atomic<bool> g_boxes_redrawn; // any thread sets it; else there is n
 // Whether a step has begun: what it has done so far would be written, and then done again.
 bool editorlog_isamidstep(_jpatcher* document);
 
-// A box or cord has come, is about to go, or lies or looks in another way. What no step tells of is logged as it is then.
+// A box or cord has come, is about to go, or lies or looks in another way. What no step tells of is
+// logged as it is then.
 void editorlog_boxlinked(_jpatcher* x, const _jbox* box);
 void editorlog_cordlinked(_jpatcher* x, const struct _jpatchline* line);
 // A script works, although a gesture may have begun a step.
