@@ -187,6 +187,7 @@ TEST_F(Snippets, AreSavedByName) {
     ASSERT_TRUE(own);
     EXPECT_FALSE(snippet_pathisreadonly(own));
     EXPECT_TRUE(snippet_pathisreadonly(this->id()));
+    EXPECT_TRUE(snippet_pathisreadonly(0));
 
     _dictionary* file = nullptr;
     ASSERT_EQ(dictionary_read("-.-a-b-c 2.zubsnip", own, &file), 0);
