@@ -156,7 +156,8 @@ TEST_F(Translation, LabelsElementsOfTheInterface) {
     write("support/translations/de/texts.csv", "Open,Öffnen");
     write("support/interfaces/zubelements.json", R"({"zubelements": [
         {"class": "editor", "elements": [{"id": "open", "label": "Open"}, {"id": "plain"}, 5]},
-        {"class": "empty"}, {"elements": [{"id": "x", "label": "X"}]}, 7]})");
+        {"class": "empty"}, {"elements": [{"id": "x", "label": "X"}]}, 7,
+        {"class": "last", "elements": [{"id": "plain"}, {"id": "open", "label": "Open"}]}]})");
     write_settings("translation2.zubpref", R"({"current_translation": "de"})");
     start();
     localize_init();
@@ -164,11 +165,9 @@ TEST_F(Translation, LabelsElementsOfTheInterface) {
         const char *classname, *element;
         long result;
         const char* label;
-    } cases[] = {{"editor", "open", 0, "Öffnen"},
-                 {"editor", "plain", -1, "plain"},
-                 {"editor", "unknown", -1, "unknown"},
-                 {"unknown", "open", -1, "open"},
-                 {"empty", "open", -1, "open"}};
+    } cases[] = {{"editor", "open", 0, "Öffnen"},      {"editor", "plain", -1, "plain"},
+                 {"editor", "unknown", -1, "unknown"}, {"unknown", "open", -1, "open"},
+                 {"last", "open", 0, "Öffnen"},        {"empty", "open", -1, "open"}};
     for (const auto& each : cases) {
         const char* label = nullptr;
         EXPECT_EQ(localize_lookupstring(gensym(each.classname), gensym(each.element), &label),
