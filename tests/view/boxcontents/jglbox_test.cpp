@@ -5,6 +5,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/geometry.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/patcherview.h"
 #include "zub/typedmess.h"
