@@ -241,7 +241,7 @@ static void getcelltextcolor(tablebox* x, symbol* setting, param_object* p, _jrg
         *color = theme_color("inspector_disabled_text"_sym);
 }
 
-static void rowcomponent(tablebox*, symbol* name, param_object*, long* kind, long* options,
+static void rowcomponent(tablebox* x, symbol* name, param_object* p, long* kind, long* options,
                          symbol**) {
     const column* const c = column_of(name);
     if (!c)
@@ -252,6 +252,8 @@ static void rowcomponent(tablebox*, symbol* name, param_object*, long* kind, lon
     *options = c->kind == TOOL   ? JCELL_MENU_INDEX | JCELL_MENU_PLAIN
                : c->kind == TEXT ? JCELL_TEXT_ONESYMBOL
                                  : 0;
+    if (!getcelleditable(x, name, p) || (c->kind == TOOL && p->bogus))
+        *options |= JCELL_DISABLED;
 }
 
 static void cellclue(tablebox*, symbol* column, void*, const char** title, const char** text,

@@ -119,14 +119,17 @@ TEST_F(LineCodeEditor, ChangesWholeLinesAsStored) {
             note((fixed ? "read only: " : "") + readable(juce::String::fromUTF8(text)));
             for (const auto& [name, change] : changes) {
                 set(juce::String::fromUTF8(text));
+                document.insertText(document.getNumCharacters(), "!"); // a step of its own
+                const juce::String before = document.getAllContent();
                 const bool taken = change();
                 std::string line = std::string("  ") + name + (taken ? ": " : " is left: ") + get();
-                if (document.getUndoManager().canUndo()) {
-                    editor->undo();
+                if (document.getAllContent() != before) {
+                    document.undo();
                     line += ", and back " + readable(document.getAllContent());
-                    if (document.getUndoManager().canUndo())
-                        line += " in more than one step";
                 }
+                document.undo();
+                if (document.getUndoManager().canUndo())
+                    line += " in more than one step";
                 note(line);
             }
         }
@@ -177,6 +180,7 @@ TEST_F(LineCodeEditor, IsPaintedAsStored) {
     } steps[] = {
         {"right, behind the last one", "(a)|", right, 0},
         {"right, off a selection", "<(a|>)", right, 0},
+        {"left, off a selection", "<(a|>)", left, 0},
         {"right, over the closing one", "{a|}", right, 0},
         {"left, over the closing one", "[a]|", left, 0},
         {"up, from a bracket", "(a)\n|(b)", KeyPress::upKey, 0},
@@ -206,6 +210,12 @@ TEST_F(LineCodeEditor, IsPaintedAsStored) {
         }
 
     EXPECT_TRUE(wait_until([&] { return !flashes(); }));
+    handle_messages(20);
+    editor->startCharacterHighlight({document, 0});
+    window->peer().dirty.clear();
+    ((juce::Timer&)*editor).timerCallback();
+    EXPECT_TRUE(window->peer().dirty.containsRectangle(editor->getBounds()));
+    EXPECT_FALSE(flashes());
     set("one <two|> three");
     tell("selected");
     other.grabKeyboardFocus();

@@ -5,9 +5,13 @@
 //     post 1 a some words        to the console, from this box: 1 is an error, 2 a warning
 //     value one {"a": 1}         the dictionary of that name
 //     page freeze                a command of the sidebar's page; which it can do is compared
+//     device                     the patcher is that of a device in a host, which has banks
+//     banks addbank              a command of their window
 //     wander 7 40                only before the story is stored: 40 steps by chance, which then
 //                                stand in place of this line
 #include "kernel/object/symbol_literal.h"
+#include "parameters/hub.h"
+#include "parameters/parameters.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
@@ -22,6 +26,7 @@
 #include "ui/inspector/inspectorcontroller_record.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/dictobj.h"
 #include "zub/menu.h"
 #include "zub/object.h"
@@ -69,6 +74,17 @@ protected:
             std::getline(words, text);
             symbol* key = gensym(name.c_str());
             dictobj_register(parse(text.c_str()), &key);
+        } else if (verb == "device") {
+            static zubclass* const c =
+                class_new("rondoowner", nullptr, nullptr, sizeof(object), nullptr, 0);
+            static object* const device = (object*)object_alloc(c); // outlives all patchers
+            object_obex_storeflags(p, "##plugdevice##"_sym, device, KFLAG_REF);
+        } else if (verb == "banks") {
+            const auto* const hub = (param_hub*)parameter_get_hub_for_patcher(p, 0);
+            atom answer;
+            if (hub && hub->data->bankswindow)
+                object_method_typed(hub->data->bankswindow, gensym(rest.c_str()), 0, nullptr,
+                                    &answer);
         } else if (verb == "page") {
             atom answer;
             method command;

@@ -27,6 +27,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstddef>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -272,6 +273,11 @@ static std::vector<Offer> searchrow_createvaluemenu(const _searchrow* x, void* a
             if (patcher != activepatcher)
                 offers.push_back({name_of(patcher), patcher});
     }
+    // The console keeps them in no order.
+    const bool begins = x->criterion == CRITERION_PATCHER && activepatcher; // with this one
+    std::sort(offers.begin() + begins, offers.end(), [](const Offer& a, const Offer& b) {
+        return std::tie(a.text, a.serial) < std::tie(b.text, b.serial);
+    });
     return offers;
 }
 

@@ -9,6 +9,7 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/dependencies.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/windowcalls.h"
 #include "platform/desktop.h"
 #include "tests/packages/reportingpatchers.h"
 #include "tests/support/atoms.h"
@@ -29,6 +30,7 @@
 #include "zub/registry.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <functional>
 #include <unistd.h>
 #include <utility>
@@ -148,8 +150,9 @@ TEST_F(Building, OpensWithoutTheOriginals) {
 TEST_F(Building, TakesPackagesAlong) {
     package_path_vx9 = package_path_app = package_path_user = id("packages");
     package_paths = {package_path_user};
-    for (const char* each : {"Song/media/kick.txt", "Song/docs/song.txt", "Song/data/notes.txt",
-                             "Verse/media/snare.txt", "Verse/docs/verse.txt"})
+    for (const char* each :
+         {"Song/media/kick.txt", "Song/docs/song.txt", "Song/data/notes.txt", "Song/dat/part.txt",
+          "Song/media2/take.txt", "Verse/media/snare.txt", "Verse/docs/verse.txt"})
         write(std::string("packages/") + each, each);
     packages_path_build();
     let_report(song, [](void* collector) {
@@ -171,6 +174,8 @@ TEST_F(Building, TakesPackagesAlong) {
     for (const auto& [file, there] : {std::pair("kick.txt", true),
                                       {"notes.txt", true},
                                       {"song.txt", false},
+                                      {"part.txt", false}, // only the whole names of folders count
+                                      {"take.txt", false},
                                       {"snare.txt", true},
                                       {"verse.txt", true}})
         EXPECT_EQ(finds(file), there) << file;
@@ -183,7 +188,9 @@ static void close_at_once(void*, xpcoll* x, void* document) {
 }
 
 TEST_F(Building, TakesWholeProjects) {
-    s_report = nullptr;
+    s_report = [this](void* collector) { // each of its patchers needs it
+        fileusage_addfolder(collector, id("source/parts"), 0);
+    };
     write("piece/patchers/one.zubpat", patcher(object("voice")));
     write("piece/patchers/two.zubpat", patcher(object("one")));
     write("piece/patchers/voice.zubpat", patcher(""));
@@ -220,8 +227,8 @@ TEST_F(Building, TakesWholeProjects) {
     std::string names;
     for (const linklistelem* e = xpcoll_getentries(x)->head; e; e = e->next)
         names += std::string(((xpcentry*)e->thing)->name->name) + " ";
-    EXPECT_EQ(names, "one.zubpat voice.zubpat two.zubpat aside.zubpat sky.png words.txt page.html "
-                     "tune.mid extra.txt ");
+    EXPECT_EQ(names, "one.zubpat voice.zubpat parts/zipfolder two.zubpat aside.zubpat sky.png "
+                     "words.txt page.html tune.mid extra.txt ");
     s_loaded.clear();
     xpcoll_setclientcallback(x, this, (method)take);
     xpcoll_load(x, 0, nullptr);
@@ -327,6 +334,23 @@ TEST_F(Building, AsksAboutWhatAnyPatcherOfAProjectMisses) {
         object_free(project);
     }
     posted();
+}
+
+TEST_F(Building, TellsHowFarItIs) {
+    static std::vector<double> told;
+    told.clear();
+    const auto before =
+        std::exchange(g_windows.progress_update, [](void*, double done, const char*) {
+            told.push_back(done);
+            return 1L;
+        });
+    EXPECT_EQ(build("song.zbf"), 0) << posted();
+    g_windows.progress_update = before;
+    ASSERT_FALSE(told.empty());
+    EXPECT_EQ(told.front(), 0);
+    EXPECT_TRUE(std::is_sorted(told.begin(), told.end())) << testing::PrintToString(told);
+    EXPECT_GT(told.back(), 0.5);
+    EXPECT_LE(told.back(), 1);
 }
 
 TEST_F(Building, KeepsTheOldFileWhenItIsCancelled) {
@@ -519,7 +543,7 @@ TEST_F(Building, ReadsPluginsInParts) {
     xpcoll* x = nullptr;
     ASSERT_EQ(xpcoll_beginwrite("a.zbf", id(), &x), 0);
     for (const char* name : {"Old.zbo", "Old/executable", "Old/plist", "Old/resfile/a.txt",
-                             "Old/resfile/../../../b.txt"}) {
+                             "Old/resource", "Old/resfile/../../../b.txt"}) {
         const sysmem_handle data = sysmem_newhandle(0);
         sysmem_ptrandhand(name, data, strlen(name));
         xpcoll_addhandle(x, data, name, strcmp(name, "Old.zbo") ? 0 : 0x694c6158, 0, 0, 0, 0);
@@ -534,7 +558,11 @@ TEST_F(Building, ReadsPluginsInParts) {
     EXPECT_EQ(listing("place"),
               "Old.zbo Old.zbo/Contents Old.zbo/Contents/Info.plist Old.zbo/Contents/MacOS "
               "Old.zbo/Contents/MacOS/Old Old.zbo/Contents/PkgInfo Old.zbo/Contents/Resources "
-              "Old.zbo/Contents/Resources/a.txt");
+              "Old.zbo/Contents/Resources/Old.rsrc Old.zbo/Contents/Resources/a.txt");
+    EXPECT_EQ(read("place/Old.zbo/Contents/PkgInfo"), "iLaX????");
+    EXPECT_EQ(read("place/Old.zbo/Contents/Resources/Old.rsrc"), "Old/resource");
+    EXPECT_EQ(fs::status(folder / "place/Old.zbo/Contents/MacOS/Old").permissions(),
+              fs::perms(0755));
     object_free(x);
 }
 

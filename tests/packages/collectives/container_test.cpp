@@ -139,6 +139,16 @@ TEST_F(Container, StaysWhatItIsWhileItIsOpen) {
     EXPECT_EQ(text_of(inner, "Chorus"), "la la la");
     object_free(inner);
     object_free(album);
+
+    // Or in memory, behind other bytes.
+    const std::string bytes = "before" + read("a.zbf");
+    sysfile* file = nullptr;
+    ASSERT_EQ(sysfile_openptrsize((char*)bytes.data(), bytes.size(), 0, &file), 0);
+    sysfile_subfile(file, 6, bytes.size() - 6);
+    xpcoll* const kept = xpcoll_opensysfile("a.zbf", filetype("zb@c"), file, 0, 0, nullptr);
+    ASSERT_TRUE(kept) << posted();
+    EXPECT_EQ(text_of(kept, "Chorus"), "la la la");
+    object_free(kept);
 }
 
 TEST_F(Container, FindsEntriesByName) {

@@ -23,6 +23,7 @@
 #include <map>
 #include <optional>
 #include <regex>
+#include <set>
 
 namespace {
 
@@ -111,8 +112,22 @@ protected:
             }
         return all;
     }
+    // What lies in the program's own folder until it ends.
+    std::string temporary() const {
+        char place[PATH_NAME_SIZE] = "";
+        path_toabsolutesystempath(path_tempfolder(), "", place);
+        std::set<std::string> names;
+        for (const auto& each : std::filesystem::recursive_directory_iterator(place))
+            names.insert(std::regex_replace(masked(each.path().lexically_relative(place)),
+                                            std::regex("u[0-9]+_"), "u_")); // a name for once
+        std::string all;
+        for (const std::string& each : names)
+            all += (all.empty() ? "" : " ") + each;
+        return all;
+    }
     ToldStory::State state() {
         ToldStory::State all = files();
+        all["temporary"] = temporary();
         for (const auto& [name, x] : open) {
             all[name] = "hidden " + std::to_string(x->hidden) + " references " +
                         std::to_string(x->references) + " conflicts " +

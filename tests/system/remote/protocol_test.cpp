@@ -12,6 +12,7 @@
 #include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
+#include "zub/typedmess.h"
 
 #include <cstring>
 #include <thread>
@@ -93,6 +94,7 @@ TEST_F(RemoteLines, SayTheSameOnBothSides) {
                 result += readable(zubremote_writemessage(gensym("tell"), count, atoms, flags,
                                                           content ? 4 : 0, content)) +
                           "\n";
+    result += readable(zubremote_writemessage(gensym("tell"), 0, nullptr, 0, 0, "xy")) + "\n";
     const std::string selector(3000, 's');
     const std::string lines[] = {
         "remote message tell\r\n",
@@ -170,7 +172,8 @@ TEST_F(RemoteLines, AskForEverythingTheClientCalls) {
                 heard += c;
             for (long i = 0; i < content && read(s, &c, 1) == 1; ++i)
                 heard += c;
-            const std::string line = answer.empty() ? "" : "remote message " + answer + "\r\n";
+            const std::string begin = answer.starts_with("content") ? "remote " : "remote message ";
+            const std::string line = answer.empty() ? "" : begin + answer + "\r\n";
             EXPECT_EQ(write(s, line.data(), line.size()), (ssize_t)line.size());
             close(s);
         });
@@ -212,7 +215,11 @@ TEST_F(RemoteLines, AskForEverythingTheClientCalls) {
     ASSERT_TRUE(x);
     for (const char* answer :
          {"object_method_typed_response 0 2.5", "object_method_typed_response 0",
-          "object_method_typed_response -4 1", "object_free_response 0 1", ""})
+          "object_method_typed_response -4 1", "object_free_response 0 1",
+          // Objects that came by value: nobody knows their class, or what to make of the bytes.
+          "content-length 3 message object_method_typed_response 0 nosuchclass\r\nabc",
+          "content-length 3 message object_method_typed_response 0 remoteobject\r\nabc",
+          "content-length 3 message object_method_typed_response 5 \"\"\r\nabc", ""})
         with_answer(answer, 0, [&] {
             atom value = long_atom(77);
             const long code =
@@ -241,10 +248,18 @@ TEST_F(RemoteLines, AskForEverythingTheClientCalls) {
             sysmem_freeptr(values);
             return text;
         });
+    EXPECT_EQ(remote_object_attr_setvalueof(x, nullptr, 0, nullptr, 0, nullptr), -1);
     with_answer("object_free_response 0", 0, [&] {
         object_free(x);
         return "freed"s;
     });
+    with_answer("object_get_response 0 6", 0, [&] {
+        x = remote_object_get(where, gensym("name"), 0, nullptr);
+        return std::string(x ? "kept" : "none");
+    });
+    object_method(x, gensym("detach"));
+    EXPECT_EQ(x->id, 0); // it stays there
+    object_free(x);
     expect_stored("tests/system/remote/calls.txt", result);
 
     listening.close();

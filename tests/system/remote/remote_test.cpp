@@ -1,3 +1,4 @@
+#include "kernel/messaging/systemlog.h"
 #include "system/remote/server.h"
 #include "system/remote/trace.h"
 #include "tests/support/atoms.h"
@@ -40,6 +41,7 @@ using namespace std::string_literals;
 struct answerer {
     object ob;
     int64_t volume;
+    int64_t range[3];
 };
 
 static long answerer_add(answerer*, symbol*, long argc, const atom* argv, atom* result) {
@@ -104,6 +106,8 @@ static answerer* make_answerer() {
         class_addmethod(c, (method)answerer_askback, "askback", ATYPE_GIMMEBACK, 0);
         class_addattr(c, attr_offset_new("volume", gensym("long"), 0, nullptr, nullptr,
                                          offsetof(answerer, volume)));
+        class_addattr(c, attr_offset_array_new("range", gensym("long"), 3, 0, nullptr, nullptr, 0,
+                                               offsetof(answerer, range)));
         class_register(gensym("nobox"), c);
         class_register(gensym("nobox"), class_new("remembered", (method)remember, nullptr,
                                                   sizeof(object), nullptr, ATYPE_NOTHING));
@@ -252,6 +256,12 @@ TEST_F(Remote, AnswersBytesWithBytes) {
          "remote message object_attr_setvalueof_response 0\0\r\n"s},
         {"remote flags 1 message object_attr_getvalueof 1 \"volume\"\r\n"s,
          "remote message object_attr_getvalueof_response 0 9\0\r\n"s},
+        {"remote message object_attr_setvalueof 1 \"range\" 3 4 5\r\n"s,
+         "remote message object_attr_setvalueof_response 0\0\r\n"s},
+        {"remote message object_attr_getvalueof 1 \"range\"\r\n"s,
+         "remote message object_attr_getvalueof_response 0 3 4 5\0\r\n"s},
+        {"remote message object_attr_getvalueof 1 \"nothing\"\r\n"s,
+         "remote message object_attr_getvalueof_response -1\0\r\n"s},
         {"remote content-length 5 message object_method_typed 1 \"content\"\r\na\"b\\c\r\n"s,
          "remote message object_method_typed_response 0 \"a\\\"b\\\\c\"\0\r\n"s},
         {"remote message object_new_typed \"nobox\" \"answerer\"\0\r\n"s,
@@ -267,6 +277,23 @@ TEST_F(Remote, AnswersBytesWithBytes) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(ask(c.request), c.reply) << c.request;
+}
+
+TEST_F(Remote, TellsTheLogWhenItsPortIsTaken) {
+    const int other = new_socket();
+    ASSERT_TRUE(bind_port(other, port + 1));
+    ASSERT_EQ(listen(other, 1), 0);
+    static std::string log;
+    log.clear();
+    const auto before = std::exchange(g_system_log, [](const char* text) { log += text; });
+    const atom number = long_atom(port + 1);
+    zubserver_start(server, nullptr, 1, &number);
+    sched_dequeue();
+    g_system_log = before;
+    EXPECT_EQ(log, "zubserver: can't listen on " + std::to_string(port + 1) + "\n");
+    close(other);
+    EXPECT_EQ(zubserver_stop(server), 0);
+    EXPECT_EQ(zubserver_stop(server), -1); // once is enough
 }
 
 TEST_F(Remote, LetsNobodyElseIn) {

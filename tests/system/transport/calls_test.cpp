@@ -202,6 +202,7 @@ TEST_F(TransportCalls, SettableClocks) {
         CALL(send(x, "float", "0"), speed());
         CALL(send(x, "ft1", "20"), speed());
         CALL(send(x, "ft1", "0"));
+        CALL(send(x, "ft1", "0.5"), speed());
         const double before = setclock_fgettime(s);
         CALL(send(x, "set", "100000"), thousands(setclock_fgettime(s) - before));
         CALL(send(x, "clock", "nobody"));
@@ -456,6 +457,8 @@ TEST_F(TransportCalls, Transports) {
             CALL(pass_time(100000), thousands(itm_getticks(x)));
             CALL(object_attr_setsym(x, "clocksource"_sym, ps_),
                  object_attr_getsym(x, "clocksource"_sym));
+            CALL(object_attr_setsym(x, "clocksource"_sym, "default"_sym),
+                 object_attr_getsym(x, "clocksource"_sym));
 
             title("what a source tells");
             s_ticks = 30;
@@ -560,6 +563,7 @@ TEST_F(TransportCalls, TimeValues) {
                 CALL(time_getphase(t, &phase, &slope, &position), phase, slope, position);
                 CALL(time_getphase(t, &phase, nullptr, &position), phase, position);
                 s_running = 0;
+                CALL(time_getphase(t, nullptr, &slope, nullptr), slope);
                 s_ticks = 0;
                 CALL(time_enable_attributes(t), object_attr_getdisabled(o, "quantize"_sym),
                      object_attr_getdisabled(o, "transport"_sym));

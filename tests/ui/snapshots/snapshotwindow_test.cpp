@@ -669,6 +669,58 @@ TEST_F(SnapshotWindow, HasAMenuForToolbars) {
     paint(shown);
 }
 
+// The box lies over what opens it, and shows nothing itself.
+TEST_F(SnapshotWindow, DropsDownTheSnapshotsOfAnObject) {
+    if (!runs_on_display())
+        return;
+    _jbox* const kept = new_box(new_patcher(), "viewbox", "{}");
+    become_keeper(kept, true);
+    s_keeper = {};
+    s_keeper.names = {"one", "two words"};
+    s_keeper.current = 1;
+    p = new_patcher(R"({"rect": [100, 100, 400, 300]})");
+    _jbox* const menu = new_box(p, "toolbarsnapshotmenu", R"({"patching_rect": [20, 30, 90, 24]})");
+    object_method(p, "vis"_sym);
+    view = (_patcherview*)jpatcher_get_firstview(p);
+    patcherview_set_locked(view, 1);
+    object_attr_setobj(menu, "snapshotobject"_sym, kept);
+    settle();
+    juce::Component* face = nullptr;
+    object_method(view, "getcontainedcomponent"_sym, menu, &face);
+    ASSERT_NE(face, nullptr);
+
+    std::string all;
+    const auto drop = [&](const std::string& wanted) {
+        juce::Desktop::setMousePosition({5000, 5000}); // it would close the menu
+        do_in_turn({[&, wanted] {
+            juce::Component* const open = juce::Component::getCurrentlyModalComponent();
+            juce::AccessibilityHandler* const entry = open ? find_entry(*open, wanted) : nullptr;
+            if (!entry)
+                return false;
+            const juce::Point<int> place = open->getScreenPosition() - face->getScreenPosition();
+            all += "at " + place.toString().toStdString() + "\n";
+            for (juce::Component* const each :
+                 entry->getComponent().getParentComponent()->getChildren())
+                if (juce::AccessibilityHandler* const one = each->getAccessibilityHandler())
+                    all += "  " + one->getTitle().toStdString() +
+                           (one->getCurrentState().isChecked() ? ", ticked" : "") + "\n";
+            entry->getActions().invoke(juce::AccessibilityActionType::press);
+            return true;
+        }});
+        ::click(*face, {30, 12});
+        settle();
+        all += wanted + " is chosen\n" + std::exchange(s_keeper.heard, {});
+    };
+    drop("one");
+    s_keeper.current = 0;
+    drop("New...");
+    object_notify(kept, "snapshotlistchanged"_sym, nullptr);
+    drop("new2");
+    object_attr_setlong(menu, "visible"_sym, 0);
+    all += face->isVisible() ? "seen\n" : "hidden\n";
+    expect_stored("tests/ui/snapshots/menu.txt", all);
+}
+
 TEST_F(SnapshotWindow, TellsTheSelectedObjectWhatToDo) {
     if (!runs_on_display())
         return;

@@ -134,6 +134,8 @@ TEST_F(Captions, AppearWhileTheMouseRestsThere) {
     Holder holder;
     ToolbarCaptionComponent now(holder, "Now", {110, 270, 20, 20}, CAPTION_BELOW, {},
                                 juce::Colours::red, juce::Colours::blue, false);
+    now.show(false);
+    EXPECT_EQ(((juce::Timer&)now).getTimerInterval(), 500);
     now.show(true);
     EXPECT_TRUE(now.isVisible() && now.isOnDesktop());
     ASSERT_TRUE(point(outside));

@@ -4,7 +4,9 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/shown.h"
 #include "tests/ui/tables/support/table.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "ui/viewers/DictionaryViewComponent.h"
@@ -18,6 +20,7 @@
 #include "zub/jcolor.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
@@ -229,6 +232,39 @@ TEST_F(DictionaryView, HasTheColoursOfItsBox) {
     object_free(d);
 }
 
+TEST_F(DictionaryView, DrawsItsRowsAsStored) {
+    const OffscreenWindow window(view);
+    std::string all;
+    const auto look = [&](const std::string& what) {
+        settle();
+        all += what + "\n" + shown_again(*component(view, box));
+    };
+    patcherview_set_locked(view, 0);
+    look("empty");
+    patcherview_set_locked(view, 1);
+    look("empty and locked");
+    _dictionary* const d = named("drawn", R"({"name": "two words", "voice": {"wave": "saw",
+        "envelope": {"attack": 10}}, "steps": [1, 0], "mixed": [{"x": 1}, 4]})");
+    show_name("drawn");
+    look("filled");
+    tree().getItemOnRow(1)->setOpen(false);
+    look("closed");
+    for (const char* const name : {"textcolor", "bgcolor", "stripecolor"}) {
+        const _jrgba color{*name == 't' ? 1. : 0, *name == 'b' ? 1. : 0, 0.5, 1};
+        object_attr_setjrgba(box, gensym(name), &color);
+        look(name);
+    }
+    const _rect narrow{10, 10, 60, 70};
+    jbox_set_rect_for_sym(box, "patching_rect"_sym, &narrow);
+    look("narrow");
+    tree().getViewport()->setViewPosition(0, 20);
+    look("scrolled");
+    object_notify(d, "modified"_sym, nullptr);
+    look("filled again");
+    expect_stored("tests/ui/viewers/tree.txt", all);
+    object_free(d);
+}
+
 TEST_F(DictionaryView, FillsAWindowOfItsOwn) {
     if (!runs_on_display())
         return;
@@ -271,18 +307,31 @@ TEST_F(DictionaryView, FillsAWindowOfItsOwn) {
     // Another one shows a file.
     const TestFolder files;
     files.write("two.json", R"({"one": 1, "two": 2})");
+    files.write("list.json", "[1, 2]");
     static t_pathid folder;
+    static const char* chosen;
     folder = files.id();
     const KeptDesktop desktop;
     g_desktop.getfile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
                            const char*, const char*) -> long {
-        strcpy(name, "two.json");
+        strcpy(name, chosen ? chosen : "");
         *path = folder;
-        return 0;
+        return !chosen;
     };
     void* const y = object_new("box"_sym, "dvwindow"_sym);
-    object_method(y, "read"_sym, ps_);
-    settle();
+    const std::pair<const char*, const char*> files_read[] = {
+        {"two.json", ""},
+        {nullptr, ""}, // cancelled: it keeps what it has, as it does after the others
+        {"list.json", "cannot read dictionary: \"list.json\" holds something else"},
+        {"none.json", "cannot read dictionary: -1"},
+    };
+    posted();
+    for (const auto& [name, error] : files_read) {
+        chosen = name;
+        object_method(y, "read"_sym, ps_);
+        settle();
+        EXPECT_EQ(posted(), error);
+    }
     object_method(y, "dblclick"_sym);
     settle();
     ASSERT_NE(shown(), nullptr);

@@ -595,7 +595,7 @@ TEST_F(Toolbars, ShowInTheirControlsWhatTheWindowIsAbout) {
     _patcherview* const view = open();
     const auto look = [&](const std::string& state, _patcherview* in, const char* name) {
         settle();
-        all += state + "\n" + shown(*item(in, name));
+        all += state + "\n" + shown_again(*item(in, name));
     };
     const juce::String shownfirst = control<BasicMenu>(view, "zoommenu")->getShownText();
     EXPECT_EQ(shownfirst, "100%");

@@ -29,11 +29,16 @@ static void write_down(_jbox* x, const std::string& what) {
     s_heard += (s_heard.empty() ? "" : "\n") + std::string(x->id->name) + " " + what;
 }
 
+// Else it finds no files of its project.
+static std::string for_whom(const _jbox* x) {
+    const eventcontext* const work = eventcontext_get();
+    return work && work->object == x ? "" : " for nobody";
+}
+
 template <symbol_text name> static void hear_mouse(_jbox* x, void*, _pt point, long modifiers) {
-    const eventcontext* const work = eventcontext_get(); // else it finds no files of its project
     write_down(x, std::string(name.text) + " " + std::to_string((long)point.x) + " " +
                       std::to_string((long)point.y) + " " + std::to_string(modifiers) +
-                      (work && work->object == x ? "" : " for nobody"));
+                      for_whom(x));
     if (!strcmp(name.text, "mousedown") && !strcmp(jbox_get_hintstring(x), "die"))
         object_free(x);
 }
@@ -50,7 +55,7 @@ template <symbol_text name> static void hear_view(_jbox* x, void*) {
 
 static void* hear_key(_jbox* x, void*, long keycode, long modifiers, long character) {
     write_down(x, "key " + std::to_string(keycode) + " " + std::to_string(modifiers) + " " +
-                      std::to_string(character));
+                      std::to_string(character) + for_whom(x));
     return (void*)1;
 }
 
