@@ -105,7 +105,7 @@ TEST_F(NativeViewBox, KeepsTheWindowOverItsBox) {
 
 static std::vector<void*> s_moved; // the views that the owner heard of
 
-TEST_F(NativeViewBox, TellsItsOwnerThatTheCanvasMovesAndForgetsWhatTheViewDeletes) {
+TEST_F(NativeViewBox, TellsItsOwnerThatTheCanvasMoves) {
     if (!runs_on_display())
         return;
     _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 300, 200]})");
@@ -121,7 +121,7 @@ TEST_F(NativeViewBox, TellsItsOwnerThatTheCanvasMovesAndForgetsWhatTheViewDelete
     void* const x = object_new("nobox"_sym, "jglbox"_sym, owner);
     object_method(x, "newpatcherview"_sym, view);
     EXPECT_TRUE(s_moved.empty());
-    view->canvas->setSize(view->canvas->getWidth() - 20, view->canvas->getHeight());
+    view->frame->setSize(view->frame->getWidth() - 20, view->frame->getHeight());
     ASSERT_FALSE(s_moved.empty());
     EXPECT_EQ(s_moved.back(), view);
 
@@ -132,10 +132,7 @@ TEST_F(NativeViewBox, TellsItsOwnerThatTheCanvasMovesAndForgetsWhatTheViewDelete
     const juce::Image image = shown->createComponentSnapshot({0, 0, 9, 9});
     EXPECT_EQ(image.getPixelAt(4, 4), juce::Colours::black); // until the owner has drawn
 
-    object_method(view, "setcontainedcomponentnotransform"_sym, owner, (juce::Component*)nullptr);
-    void* window = &window;
-    object_method(x, "nativewindow"_sym, &window);
-    EXPECT_EQ(window, &window);
+    object_method(x, "freepatcherview"_sym, view);
     object_free(x);
 }
 

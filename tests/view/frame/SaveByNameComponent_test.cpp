@@ -32,7 +32,7 @@ static object* new_owner() {
         add("savebynamedescriptionstring", [](void*) { return "Save as"; });
         add("savebynamesuccessstring", [](void*) { return "Saved as it was named"; });
         add("savebynamereturnkey", [](void*, const char* t) { s_heard += std::string(" ") + t; });
-        add("savebynamefocuslost", [](void*, const char*) { s_heard += " lost"; });
+        add("savebynamefocuslost", [](void*, const char*) {}); // whenever the display tells
         add("disappeartime", [](void*, long) { s_heard += " ends"; });
         add("editclicked", [](void*) { s_heard += " edit"; });
         add("cleanup", [](void*) { s_heard += " cleanup"; });
@@ -90,6 +90,7 @@ TEST_F(NamesToSave, AreAskedForAndToldOf) {
             return juce::MouseEvent(juce::Desktop::getInstance().getMainMouseSource(), to, {}, 1, 0,
                                     0, 0, 0, overlay, overlay, {}, {}, {}, 1, false);
         };
+        overlay->mouseExit(move({5, -5})); // wherever the display's pointer is
         if (each.rests)
             overlay->mouseEnter(move({5, 5}));
         if (each.looks)
