@@ -3,6 +3,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/boxset.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/walkedpatcher.h"
@@ -70,6 +71,14 @@ static bool in_front(const _jbox* box) {
     return !box->background;
 }
 
+static void restack(_jpatcher* x, const std::vector<_jbox*>& order, const BoxSet& moved) {
+    if (order == stack_of(x))
+        return;
+    restack(x, order);
+    for (const _jbox* const box : moved)
+        editorlog_boxlinked(x, box);
+}
+
 // To the front or the back of their layers. The others keep their order, so that undo need only put
 // these back.
 static void move_to_end(_jpatcher* x, const BoxSet& moved, bool front) {
@@ -87,7 +96,7 @@ static void move_to_end(_jpatcher* x, const BoxSet& moved, bool front) {
         order.insert(lowest, before.begin(), before.end());
         order.insert(order.begin(), behind.begin(), behind.end());
     }
-    restack(x, order);
+    restack(x, order, moved);
 }
 
 // Past the next box, unless that is named, too: neighbours move together. `step` is 1 or -1.
@@ -100,7 +109,7 @@ static void move_by_one(_jpatcher* x, const BoxSet& named, long step) {
         if (named.has(box) && !named.has(beside) && in_front(box) == in_front(beside))
             std::swap(box, beside);
     }
-    restack(x, order);
+    restack(x, order, named);
 }
 
 // They come to lie at the bottom of their new layer.

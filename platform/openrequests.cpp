@@ -35,6 +35,12 @@ static std::string display() {
     return text;
 }
 
+// Of a program's address: what stands before its number. There may be nothing.
+static std::string display_of(const fs::path& file) {
+    const std::string name = file.filename();
+    return name.substr(0, name.rfind('.'));
+}
+
 static bool address_of(const fs::path& file, sockaddr_un& address) {
     address = {};
     address.sun_family = AF_UNIX;
@@ -55,7 +61,7 @@ bool openrequests_send(const std::vector<std::string>& files) {
     std::error_code failed;
     std::vector<std::pair<fs::file_time_type, fs::path>> programs;
     for (const fs::directory_entry& each : fs::directory_iterator(folder(), failed))
-        if (each.path().stem() == display())
+        if (display_of(each.path()) == display())
             programs.emplace_back(each.last_write_time(failed), each.path());
     std::sort(programs.rbegin(), programs.rend()); // the last one that was launched
     const int s = request.size() > most_bytes ? -1 : new_socket();

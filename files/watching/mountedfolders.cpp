@@ -21,7 +21,7 @@ static std::string unescaped(const std::string& text) {
     return result;
 }
 
-MountedFolders::MountedFolders() : file(open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC)) {
+MountedFolders::MountedFolders(const char* table) : file(open(table, O_RDONLY | O_CLOEXEC)) {
     known = read();
 }
 

@@ -9,7 +9,7 @@
 
 class MountedFolders {
 public:
-    MountedFolders();
+    explicit MountedFolders(const char* table = "/proc/self/mountinfo");
     ~MountedFolders();
     MountedFolders(const MountedFolders&) = delete;
     MountedFolders& operator=(const MountedFolders&) = delete;

@@ -1,6 +1,7 @@
 // What lies before what, and the background that lies behind everything.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/fields.h"
 #include "zub/linklist.h"
 #include "zub/qelem.h"
@@ -30,6 +31,7 @@ static long lowest_in_front(const _linklist* boxes) {
 }
 
 static long announce(_jbox* x) {
+    editorlog_boxlinked((_jpatcher*)x->patcher, x);
     jpatcher_boxnotify(x->patcher, x, "zorder"_sym);
     return 0;
 }

@@ -5,6 +5,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/cords/probes.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/fields.h"
 #include "ui/viewers/wiretap.h"
 #include "zub/jgraphics.h"
@@ -50,6 +51,15 @@ static std::vector<_pt> midpoints(const _jpatchline* line) {
 
 static long get_midpoints(_jpatchline* line, void*, long* count, atom** atoms) {
     return give_points(midpoints(line), count, atoms);
+}
+
+// Of what the file holds.
+template <long (*set)(_jpatchline*, void*, long, atom*)>
+static long logged(_jpatchline* line, void* attribute, long count, atom* atoms) {
+    const long result = set(line, attribute, count, atoms);
+    if (!result)
+        editorlog_cordlinked(line->patcher, line);
+    return result;
 }
 
 static long set_midpoints(_jpatchline* line, void*, long count, atom* atoms) {
@@ -180,18 +190,18 @@ static const attributerow s_attributes[] = {
      .get = get_point<jpatchline_getendpoint>,
      .set = refuse},
     {.name = "nummidpoints", .type = "long", READONLY, .get = get_nummidpoints, .set = refuse},
-    {.name = "midpoints", .type = "float64", .get = get_midpoints, .set = set_midpoints},
+    {.name = "midpoints", .type = "float64", .get = get_midpoints, .set = logged<set_midpoints>},
     {.name = "allpoints", .type = "float64", READONLY, .get = get_allpoints, .set = refuse},
     {.name = "box1", .type = "object", READONLY, .offset = FIELD(box1), .set = refuse},
     {.name = "outletnum", .type = "long", READONLY, .offset = FIELD(outletnum), .set = refuse},
     {.name = "box2", .type = "object", READONLY, .offset = FIELD(box2), .set = refuse},
     {.name = "inletnum", .type = "long", READONLY, .offset = FIELD(inletnum), .set = refuse},
     {.name = "pending", .type = "char", READONLY, .get = get_pending, .set = refuse},
-    {.name = "hidden", .type = "char", .offset = FIELD(hidden), .set = set_hidden},
+    {.name = "hidden", .type = "char", .offset = FIELD(hidden), .set = logged<set_hidden>},
     {.name = "patchlinecolor",
      .type = "float64",
      .get = get_patchlinecolor,
-     .set = set_patchlinecolor,
+     .set = logged<set_patchlinecolor>,
      .label = "Color",
      .style = "rgba",
      .marks = "defaultattr"},
@@ -204,7 +214,10 @@ static const attributerow s_attributes[] = {
     {.name = "inlet", .type = "object", READONLY, .offset = FIELD(inlet), .set = refuse},
     {.name = "outlet", .type = "object", READONLY, .offset = FIELD(outlet), .set = refuse},
     {.name = "colorattrname", .type = "symbol", READONLY, .get = get_colorattrname, .set = refuse},
-    {.name = "disabled", .type = "char", .offset = FIELD(disabled), .set = jpatchline_setdisabled},
+    {.name = "disabled",
+     .type = "char",
+     .offset = FIELD(disabled),
+     .set = logged<jpatchline_setdisabled>},
     {.name = "defpaintmethod",
      .type = "symbol",
      .offset = FIELD(defpaintmethod),

@@ -51,8 +51,10 @@
 #include <filesystem>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <unistd.h>
 #include <unordered_map>
 #include <unordered_set>
@@ -271,11 +273,14 @@ static std::string text_of_unrecorded(const EditorLog& log, const std::string& i
         return "";
     auto* const x = (jpatchercontroller*)patcher->controller;
     std::unordered_set<const symbol*> known;
+    std::set<std::tuple<symbol*, long, symbol*, long>> knowncords;
     std::vector<atom> boxes, cords;
     Arguments gone = Arguments().add(0L), lines;
     for (const Unrecorded& each : all)
         if (!each.box) {
-            lines.add_owned(moniker_for_cord(each.from, each.to));
+            const CordEnd &from = each.from, &to = each.to;
+            if (knowncords.emplace(from.box, from.port, to.box, to.port).second)
+                lines.add_owned(moniker_for_cord(from, to));
         } else if (known.insert(each.box).second) {
             gone.add(each.box);
             if (_jbox* const box = jpatcher_getboxfromid(patcher, each.box))
@@ -486,7 +491,7 @@ void editorlog_cordlinked(_jpatcher* x, const _jpatchline* line) {
                  {line->box2->id, line->inletnum, nullptr}});
 }
 
-void editorlog_snapshotschanged(_jpatcher* x) {
+void editorlog_documentchanged(_jpatcher* x) {
     main_thread_only();
     std::string in;
     const bool told = !g_editorlogs_folder || g_loader_inlowload || s_replayed || is_told(x);

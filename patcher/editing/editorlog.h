@@ -78,13 +78,14 @@ bool editorlog_tellscontents(); // of objects: newer than what their file brough
 void editorlog_contentschanged(jpatchercontroller* x, _jbox* box);
 // ... by itself, as a slider that moves: nobody is asked. Null: the patcher's settings.
 void editorlog_valuechanged(jpatchercontroller* x, const _jbox* box);
-void editorlog_snapshotschanged(_jpatcher* x);
+// ... which neither a box nor the settings hold, as snapshots.
+void editorlog_documentchanged(_jpatcher* x);
 
 // Looks for such boxes in the open documents: for some milliseconds, or at all of them.
 void editorlog_survey(bool all);
 // Also at this one: its contents are large, so nobody does while it doesn't tell of a change.
 void editorlog_lookat(const _jbox* box);
-void editorlog_redrawn(const _jbox* box); // it may show another value
+void editorlog_redrawn(const _jbox* box);                  // it may show another value
 void editorlog_stepchangedmany(const _jpatcher* document); // which the step tells
 void editorlog_surveyanew(const _jpatcher* document);      // it was saved
 bool editorlog_valuesdiffer(const _jpatcher* document);    // ... since, as far as anybody looked
@@ -92,7 +93,8 @@ extern std::atomic<bool> g_boxes_redrawn; // any thread sets it; else there is n
 // Whether a step has begun: what it has done so far would be written, and then done again.
 bool editorlog_isamidstep(_jpatcher* document);
 
-// A box or cord has come, or is about to go. What no step tells of is logged as it is then.
+// A box or cord has come, is about to go, or lies or looks in another way. What no step tells of is
+// logged as it is then.
 void editorlog_boxlinked(_jpatcher* x, const _jbox* box);
 void editorlog_cordlinked(_jpatcher* x, const struct _jpatchline* line);
 // A script works, although a gesture may have begun a step.

@@ -119,7 +119,7 @@ void snapshotlist_changed(_snapshotlist* x) {
         return;
     if (void* const patcher =
             jpatcher_is_patcher(x->client) ? x->client : patcher_around(x->client))
-        editorlog_snapshotschanged((_jpatcher*)patcher);
+        editorlog_documentchanged((_jpatcher*)patcher);
     object_notify(x->client, "snapshotlistchanged"_sym, nullptr);
 }
 

@@ -1,6 +1,7 @@
 #include "patcher/views/patchertoolbars.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/records.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
@@ -17,26 +18,27 @@ patchertoolbars::~patchertoolbars() {
 }
 
 // An item that the kind of patcher shows, or doesn't, is listed once it differs from that.
-static void move_toolbaritem(_linklist* from, _linklist*& to, symbol* item) {
+static void move_toolbaritem(_jpatcher* x, _linklist* from, _linklist*& to, symbol* item) {
     const long index = from ? linklist_objptr2index(from, item) : -1;
-    if (index >= 0) {
-        linklist_chuckindex(from, index);
-        return;
-    }
     if (!to && (to = linklist_new()))
         linklist_flags(to, KFLAG_DATA);
-    if (to && linklist_objptr2index(to, item) < 0) // a lesson asks again after each start
+    if (index >= 0)
+        linklist_chuckindex(from, index);
+    else if (to && linklist_objptr2index(to, item) < 0) // a lesson asks again after each start
         linklist_append(to, item);
+    else
+        return;
+    editorlog_documentchanged(x);
 }
 
 void jpatcher_excludetoolbaritem(_jpatcher* x, symbol* item) {
     auto& toolbars = record_of<patchertoolbars>(x);
-    move_toolbaritem(toolbars.additions, toolbars.exclusions, item);
+    move_toolbaritem(x, toolbars.additions, toolbars.exclusions, item);
 }
 
 void jpatcher_includetoolbaritem(_jpatcher* x, symbol* item) {
     auto& toolbars = record_of<patchertoolbars>(x);
-    move_toolbaritem(toolbars.exclusions, toolbars.additions, item);
+    move_toolbaritem(x, toolbars.exclusions, toolbars.additions, item);
 }
 
 // Files.

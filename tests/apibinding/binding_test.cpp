@@ -115,6 +115,7 @@ TEST_F(Binding, HandsOverEachFunctionInTheOrderOfTheList) {
                     ++at;
                 }
             }
+        EXPECT_EQ(slot, api_slots(&count) + count);
         EXPECT_EQ(at, heard.size());
         EXPECT_EQ(addresses["gensym"], (void (*)())gensym);
         EXPECT_EQ(addresses["error"], (void (*)())error);

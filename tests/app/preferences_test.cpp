@@ -15,6 +15,8 @@
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
 
+#include <nlohmann/json.hpp>
+
 #include <csignal>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -338,6 +340,10 @@ TEST_F(Preferences, SaveAnyObjectAllOrOnlyWhatDiffers) {
         EXPECT_EQ(names, each.keys);
         dictionary_freekeys(values, count, keys);
         object_free(file);
+        sysmem_handle text = nullptr; // the same, for those who keep it elsewhere
+        ASSERT_EQ(preferences_savetohandle(x, "defaults"_sym, &text, each.flags), 0);
+        EXPECT_EQ(nlohmann::json::parse(*text), nlohmann::json::parse(read("some.json")));
+        sysmem_freehandle(text);
     }
     object_free(x);
 }

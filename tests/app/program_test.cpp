@@ -726,6 +726,8 @@ TEST(Program, IsOpenedAgainOnlyWhenItHasEnded) {
         [ -e opened ] || echo waits
         kill $longer
         wait $!
+        cp /bin/sh "a b.app/Contents/Linux/zub" # which knows by what name it was called
+        echo 'echo "as ${0#"$PWD/"} with $#"' | "$RELAUNCH" "$PWD/a b.app" $first
         rm -r "$PWD"
     )sh",
                       "r");
@@ -739,7 +741,8 @@ TEST(Program, IsOpenedAgainOnlyWhenItHasEnded) {
                       "relaunch: can't open none.app\nends with 1\n"
                       "usage: relaunch BUNDLE PID\nends with 2\n"
                       "usage: relaunch BUNDLE PID\nends with 2\n"
-                      "waits\nopened\n");
+                      "waits\nopened\n"
+                      "as a b.app/Contents/Linux/zub with 0\n");
 }
 
 TEST_F(ProgramTest, AnswersOtherPrograms) {

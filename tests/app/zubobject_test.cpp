@@ -1,4 +1,5 @@
 #include "app/commands.h"
+#include "app/keycommands.h"
 #include "files/types/filetype.h"
 #include "files/userfolders/dialogfolders.h"
 #include "kernel/codecs/fontinfo.h"
@@ -594,6 +595,27 @@ TEST_F(Zub, LearnsKeysAndWhatTheyAreFor) {
     atom* atoms = nullptr;
     atomarray_getatoms((_atomarray*)atom_getobj(&record), &count, &atoms);
     EXPECT_EQ(describe(count, atoms), "l2 l0 sinsertobj szubtestlamp l3");
+    EXPECT_EQ(interface_lookupinsertobj("zubtestlamp"_sym), "q"_sym);
+    EXPECT_EQ(interface_lookupinsertobj("zubtestlight"_sym), nullptr);
+    // Keys work where the box is known that they make, others as they are needed.
+    const struct {
+        const char *command, *where;
+        long works;
+    } keys[] = {
+        {"insertobj zubtestlamp", "nobox", 0},
+        {"insertobj zubtestlamp", "box", 1},
+        {"insertobj hashtab", "nobox", 1},
+        {"insertobj", "nobox", 0},
+        {"zoomkey 1", "nobox", 1},
+        {"keycommandmenu", "nobox", 1},
+        {"anotherkey hashtab", "nobox", 0},
+    };
+    for (const auto& each : keys) {
+        send(std::string("definecommand k testcontext ") + each.command);
+        const atom made = ask("lookupcommand", "testcontext", "k");
+        EXPECT_EQ(interface_keycommand_enabled(atom_getobj(&made), gensym(each.where)), each.works)
+            << each.command << " in " << each.where;
+    }
     const atom told = ask("lookupcommandinstructions", "testcontext", "q");
     EXPECT_STREQ(atom_getsym(&told)->name, "Makes a lamp");
     for (const char* const question : {"lookupcommand", "lookupcommandinstructions"}) {

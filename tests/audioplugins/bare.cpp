@@ -4,9 +4,12 @@
 // notes on, and is restarted when its third parameter moves. To a note of key 0 it adds what it
 // knows of the transport: a note with the time signature, and one with the sixteenths since the bar
 // began and the tempo.
+//
+// With TWO_PLUGINS in the environment there is a second one in the same file, called "Barer".
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <cstdlib>
 #include <pluginterfaces/vst/ivstaudioprocessor.h>
 #include <pluginterfaces/vst/ivstcomponent.h>
 #include <pluginterfaces/vst/ivsteditcontroller.h>
@@ -226,9 +229,11 @@ public:
         *info = PFactoryInfo("Zub", "", "", 0);
         return kResultOk;
     }
-    int32 PLUGIN_API countClasses() override { return 1; }
-    tresult PLUGIN_API getClassInfo(int32, PClassInfo* info) override {
-        *info = PClassInfo(class_id, PClassInfo::kManyInstances, kVstAudioEffectClass, "Bare");
+    int32 PLUGIN_API countClasses() override { return getenv("TWO_PLUGINS") ? 2 : 1; }
+    tresult PLUGIN_API getClassInfo(int32 index, PClassInfo* info) override {
+        *info = PClassInfo(class_id, PClassInfo::kManyInstances, kVstAudioEffectClass,
+                           index ? "Barer" : "Bare");
+        info->cid[0] += (char)index;
         return kResultOk;
     }
     tresult PLUGIN_API createInstance(FIDString, FIDString id, void** found) override {

@@ -5,12 +5,16 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/collections.h"
 #include "tests/browser/support/fileindex.h"
+#include "tests/support/kept.h"
 #include "tests/support/listener.h"
+#include "tests/support/receiver.h"
 #include "tests/support/scheduler.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
+#include "zub/jcolor.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
+#include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -42,22 +46,25 @@ void query(owner* x, symbol* text, _dictionary* extra, const char** sql) {
     static std::string statement;
     long from = 0;
     dictionary_getlong(extra, "from"_sym, &from);
-    statement = std::string("SELECT _filename, _name FROM _things WHERE _name LIKE '") +
+    statement = std::string("SELECT _filename, _kind, _name FROM _things WHERE _name LIKE '") +
                 text->name + "%' AND _id >= " + std::to_string(from);
     *sql = x->category == "test_rows"_sym ? statement.c_str() : nullptr;
 }
 
 void results(owner*, long* count, long* fields) {
-    *count = 2;
+    *count = 3;
     *fields = 1;
 }
 
 void nthresult(owner*, long row, const char** fields) {
-    fields[0] = row ? "second" : "first";
+    if (row < 2) // the last one has no file
+        fields[0] = row ? "second" : "first";
 }
 
 void filter(owner*, long, long fields, const char** row, _dictionary*, const char** displayname,
             char* skip, _dictionary** metadata, symbol** kind) {
+    if (!row[0])
+        return;
     *skip = !strcmp(row[0], "skip");
     *displayname = row[fields - 1];
     *kind = "audiofile"_sym;
@@ -65,22 +72,27 @@ void filter(owner*, long, long fields, const char** row, _dictionary*, const cha
     dictionary_appendlong(*metadata, "length"_sym, 7);
 }
 
-// Hears the results: "file=name ".
+// Hears the results: "file=name ", and behind it the kind and the length that aren't the usual
+// ones.
 void hear(symbol* message, void*, void* data) {
-    long count = 0, length = 0;
+    long count = 0;
     atom* rows = nullptr;
-    void* metadata = nullptr;
     s_heard += std::string(message->name) + ": ";
     dictionary_getatoms((_dictionary*)data, "results"_sym, &count, &rows);
     for (long i = 0; i < count; ++i) {
         auto* const row = (_dictionary*)atom_getobj(rows + i);
-        symbol *file = nullptr, *name = nullptr;
+        symbol *file = nullptr, *name = nullptr, *kind = nullptr;
+        void* metadata = nullptr;
+        long length = 0;
         dictionary_getsym(row, "filename"_sym, &file);
         dictionary_getsym(row, "displayname"_sym, &name);
-        dictionary_getdictionary(row, "metadata"_sym, &metadata);
-        dictionary_getlong((_dictionary*)metadata, "length"_sym, &length);
-        EXPECT_EQ(length, 7);
-        s_heard += std::string(file->name) + "=" + name->name + " ";
+        dictionary_getsym(row, "kind"_sym, &kind);
+        if (!dictionary_getdictionary(row, "metadata"_sym, &metadata))
+            dictionary_getlong((_dictionary*)metadata, "length"_sym, &length);
+        s_heard += std::string(file->name) + "=" + name->name;
+        if (kind != "audiofile"_sym || length != 7)
+            s_heard += std::string("/") + kind->name + "/" + std::to_string(length);
+        s_heard += " ";
     }
 }
 
@@ -165,7 +177,7 @@ TEST_F(BrowserModel, FindsWhatTheOwnerLetsPass) {
     ask("test_rows", "b");
     EXPECT_EQ(answer(), "results: ");
     ask("test_own", "");
-    EXPECT_EQ(answer(), "results: first=first second=second ");
+    EXPECT_EQ(answer(), "results: first=first second=second =//0 ");
 
     // One answer for several letters that are typed in a row.
     ask("test_rows", "b");
@@ -195,6 +207,13 @@ TEST_F(BrowserModel, ForgetsAQueryWhenItGoes) {
     EXPECT_EQ(answer(), "");
 }
 
+TEST_F(BrowserModel, KeepsOnlyItsLastResults) {
+    EXPECT_FALSE(keeps_something([this] {
+        ask("test_own", "");
+        answer();
+    }));
+}
+
 TEST_F(BrowserModel, HasQueriesForLists) {
     FileIndex index;
     index.add("object", "", {{"_name", "metro"}, {"_desc", "Bangs"}});
@@ -203,8 +222,24 @@ TEST_F(BrowserModel, HasQueriesForLists) {
     const querykind_function all = [](querykind*, void** result) {
         return zubdb_query_direct(result, "SELECT _name, _desc FROM _things");
     };
+    // A query reads what its maker gave it.
+    struct Given {
+        object ob;
+        symbol* category;
+        const char *label, *data;
+    };
+    const querykind_function reading = [](querykind* x, void**) {
+        const auto* const given = (const Given*)x;
+        s_heard += std::string(given->category->name) + " " + given->label + " " + given->data;
+        return -1L;
+    };
     long count = 7;
     symbol **names = nullptr, **descriptions = nullptr;
+    void* const asking =
+        object_new("nobox"_sym, "querykind"_sym, "category"_sym, "the label", reading, "some data");
+    object_method(asking, "execute"_sym, &count, &names, nullptr);
+    EXPECT_EQ(s_heard, "category the label some data");
+    object_free(asking);
     for (const querykind_function none : {failing, querykind_function(nullptr)}) {
         void* const x = object_new("nobox"_sym, "querykind"_sym, "category"_sym, "label", none);
         object_method(x, "execute"_sym, &count, &names, &descriptions);
@@ -228,20 +263,102 @@ TEST_F(BrowserModel, HasQueriesForLists) {
     object_free(x);
 }
 
+// All that a list asks of such rows. Whoever makes the object fills in its source and its view.
 TEST_F(BrowserModel, ShowsASearchTextInRows) {
-    void* const x = object_new("nobox"_sym, "objectsearch"_sym);
-    const std::string text(300, 'x');
+    struct Parts {
+        object ob;
+        void *source, *view;
+        symbol* text;
+    };
+    const auto color = [](const char* name, double red) {
+        const _jrgba made{red, 0.5, 0.25, 1};
+        jcolor_new(gensym(name), &made, nullptr, JCOLOR_SINGLE, nullptr, nullptr);
+    };
+    color("objectsearch_results_lightrowbg", 0.1);
+    color("objectsearch_results_darkrowbg", 0.2);
+    color("objectsearch_results_textcolor", 0.3);
+    color("patcher_box_selection", 0.4);
+    auto* const x = (Parts*)object_new("nobox"_sym, "objectsearch"_sym);
+    receiver *const source = receiver_new("source"), *const other = receiver_new("other");
+    zubclass* const c = class_new("refreshed", nullptr, nullptr, sizeof(object), nullptr, 0);
+    class_addmethod(
+        c, (method) + [](void*) { s_heard += "refresh "; }, "refresh", ATYPE_CANT, 0);
+    void* const list = object_alloc(c);
+    object_attach_byptr_register(x, source, "nobox"_sym);
+    object_attach_byptr_register(x, other, "nobox"_sym);
+    x->source = source;
+    std::string told;
+    const auto tell = [&](const char* step) {
+        told += std::string(step) + "\n";
+        long count = 0, height = 0;
+        object_method(x, "results_count"_sym, &count);
+        object_method(x, "results_getrowheight"_sym, &height);
+        told += std::to_string(count) + " rows of " + std::to_string(height) + "\n";
+        for (long row = 0; row <= count; ++row) {
+            const char *text = nullptr, *second = "?", *third = "?", *file = "?";
+            void *drag = x, *preview = x;
+            object_method(x, "results_getitem"_sym, row, 0L, &text, &second, &third);
+            object_method(x, "results_rowfilename"_sym, row, &file);
+            object_method(x, "results_getdrag"_sym, row, &drag);
+            object_method(x, "results_previewcomponent"_sym, row, &preview);
+            told += "  " + std::string(text) + second + third + file + (drag ? " drag" : "") +
+                    (preview ? " preview" : "");
+            for (const long selected : {0L, 1L}) {
+                _jrgba ground{}, frame{9, 9, 9, 9}, letters{};
+                object_method(x, "results_itemcolors"_sym, row, selected, &ground, &frame,
+                              &letters);
+                char colors[64];
+                snprintf(colors, sizeof colors, " %g,%g,%g", ground.red, frame.red, letters.red);
+                told += colors;
+            }
+            told += "\n";
+        }
+    };
+    tell("without a text");
     object_method(x, "notify"_sym, ps_, "searchtext"_sym, nullptr, "osc"_sym);
-    const char* const rows[] = {"huey_osc", "dewey_osc", "louie_osc", "quack_osc"};
+    x->view = list;
+    object_method(x, "notify"_sym, ps_, "attr_modified"_sym, nullptr, "others"_sym);
+    EXPECT_EQ(std::exchange(s_heard, ""), "");
+    tell("osc");
+    object_method(x, "notify"_sym, ps_, "searchtext"_sym, nullptr, nullptr);
+    EXPECT_EQ(std::exchange(s_heard, ""), "refresh ");
+    const char* const rows = R"(without a text
+3 rows of 22
+  huey_ 0.2,0,0.3 0.2,0.4,0.3
+  dewey_ 0.1,0,0.3 0.1,0.4,0.3
+  louie_ 0.2,0,0.3 0.2,0.4,0.3
+  quack_ 0.1,0,0.3 0.1,0.4,0.3
+osc
+3 rows of 22
+  huey_osc 0.2,0,0.3 0.2,0.4,0.3
+  dewey_osc 0.1,0,0.3 0.1,0.4,0.3
+  louie_osc 0.2,0,0.3 0.2,0.4,0.3
+  quack_osc 0.1,0,0.3 0.1,0.4,0.3
+)";
+    EXPECT_EQ(told, rows);
+
+    const std::string text(300, 'x');
     const char* shown = nullptr;
-    for (long i = 0; i < 4; ++i) {
-        object_method(x, "results_getitem"_sym, i, 0L, &shown, nullptr, nullptr);
-        EXPECT_STREQ(shown, rows[i]);
-    }
     object_method(x, "notify"_sym, ps_, "searchtext"_sym, nullptr, gensym(text.c_str()));
     object_method(x, "results_getitem"_sym, 0L, 0L, &shown, nullptr, nullptr);
     EXPECT_EQ(strlen(shown), 255u);
+
+    // It goes with its source, unless that went before.
+    object_free(other);
+    EXPECT_EQ(x->source, source);
+    bool gone = false;
+    Listener hears([&](symbol* message, void*, void*) { gone |= message == "free"_sym; });
+    hears.attach(source);
     object_free(x);
+    EXPECT_TRUE(gone);
+    auto* const second = (Parts*)object_new("nobox"_sym, "objectsearch"_sym);
+    receiver* const short_lived = receiver_new("source");
+    object_attach_byptr_register(second, short_lived, "nobox"_sym);
+    second->source = short_lived;
+    object_free(short_lived);
+    EXPECT_EQ(second->source, nullptr);
+    object_free(second);
+    object_free(list);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

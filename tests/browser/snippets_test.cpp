@@ -5,10 +5,14 @@
 #include "patcher/defaults/templates.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/fields.h"
+#include "tests/browser/support/fakeview.h"
+#include "tests/browser/support/fileindex.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "tests/support/searched.h"
 #include "tests/view/support/view.h"
+#include "ui/menus/interfacefile.h"
+#include "ui/menus/jmenu.h"
 #include "view/canvas/PatcherComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -16,6 +20,7 @@
 #include "zub/jgraphics.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
+#include "zub/menu.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/typedmess.h"
@@ -131,6 +136,7 @@ TEST_F(Snippets, BringWhatTheirBoxesFindBesideThem) {
         {false, "two.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})", "two"},
         {true, "three.txt", "0 144 60 100;\n", "seq three.txt"},
         {false, "four.txt", "0 144 60 100;\n", "seq four.txt"},
+        {true, "in/five.txt", "0 144 60 100;\n", "seq in/five.txt"}, // a place that gets lost
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.file);
@@ -144,12 +150,17 @@ TEST_F(Snippets, BringWhatTheirBoxesFindBesideThem) {
         atom_setobj(&box, jpatcher_get_firstobject(song));
         view->canvas->setSelectedBoxes(1, &box);
         long made = 0;
-        if (c.snippet)
-            EXPECT_EQ(patcherview_savesnippetwithname(view, "mine", 0, &made), 0);
-        else
+        const bool found = !strchr(c.file, '/');
+        posted();
+        if (c.snippet) {
+            EXPECT_EQ(patcherview_savesnippetwithname(view, "my/own", 0, &made), 0);
+            const std::string notice = posted();
+            EXPECT_EQ(notice.find("my/own: Not found") != notice.npos, !found) << notice;
+        } else {
             templates_savepatcher(song, "mine"_sym, 0);
+        }
         const std::string file = (folder / "set" / c.file).string();
-        EXPECT_TRUE(singlefiles_exists(file.c_str()));
+        EXPECT_EQ((bool)singlefiles_exists(file.c_str()), found);
         singlefiles_remove(file.c_str());
         object_free(song);
     }
@@ -170,15 +181,16 @@ TEST_F(Snippets, AreSavedByName) {
     view->canvas->setSelectedBoxes(2, boxes);
     EXPECT_EQ(patcherview_savesnippetwithname(view, "", 0, &id), -1);
     for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(patcherview_savesnippetwithname(view, "../a/b", 0, &id), 0);
+        EXPECT_EQ(patcherview_savesnippetwithname(view, "../a\\b:c", 0, &id), 0);
     EXPECT_EQ(id, -1);
     const t_pathid own = snippet_getuserfolder();
     ASSERT_TRUE(own);
     EXPECT_FALSE(snippet_pathisreadonly(own));
     EXPECT_TRUE(snippet_pathisreadonly(this->id()));
+    EXPECT_TRUE(snippet_pathisreadonly(0));
 
     _dictionary* file = nullptr;
-    ASSERT_EQ(dictionary_read("-.-a-b 2.zubsnip", own, &file), 0);
+    ASSERT_EQ(dictionary_read("-.-a-b-c 2.zubsnip", own, &file), 0);
     void *contents = nullptr, *info = nullptr;
     long count = 0;
     atom* saved = nullptr;
@@ -186,14 +198,14 @@ TEST_F(Snippets, AreSavedByName) {
     dictionary_getatoms((_dictionary*)contents, "boxes"_sym, &count, &saved);
     EXPECT_EQ(count, 2);
     ASSERT_EQ(dictionary_getdictionary((_dictionary*)contents, "snippetinfo"_sym, &info), 0);
-    EXPECT_EQ(text((_dictionary*)info, "name"), "../a/b");
+    EXPECT_EQ(text((_dictionary*)info, "name"), "../a\\b:c");
     EXPECT_EQ(text((_dictionary*)info, "objects"), "gate");
     EXPECT_GT(picture((_dictionary*)info).second, 0);
     object_free(file);
 
     // It comes back by a drag.
     char pathname[PATH_NAME_SIZE];
-    path_topathname(own, "-.-a-b.zubsnip", pathname);
+    path_topathname(own, "-.-a-b-c.zubsnip", pathname);
     _jdrag* const drag = jdrag_new();
     jdrag_additem(drag, filedrag_new(ps_, gensym(pathname), "snippetfile"_sym));
     EXPECT_TRUE(object_method(patcher, "acceptsdrag"_sym, drag, view));
@@ -219,15 +231,89 @@ TEST_F(Snippets, TellWhetherTheyWereSaved) {
         return std::string((const char*)object_method(saver, "savebynamesuccessstring"_sym));
     };
     EXPECT_EQ(proposed(), "snippet-gate001");
+    receiver* const program = receiver_new("program"); // whose menus list them
+    void* const before = std::exchange("zub"_sym->thing, program);
+    ::heard();
     object_method(saver, "savebynamereturnkey"_sym, "mine"); // nothing is selected
     EXPECT_EQ(outcome(), "Snippet not saved");
     EXPECT_EQ(proposed(), "snippet-gate002");
+    EXPECT_EQ(::heard(), "");
     view->canvas->setSelectedBoxes(1, &box);
     object_method(saver, "savebynamereturnkey"_sym, "mine");
     EXPECT_EQ(outcome(), "Snippet Saved!");
+    EXPECT_EQ(::heard(), "program: updateclippings");
+    "zub"_sym->thing = before;
+    object_free(program);
     EXPECT_TRUE(path_exists(snippet_getuserfolder(), "mine.zubsnip"));
     path_deletefolder(path_userzubfolder(), "snippets");
     object_method(saver, "cleanup"_sym);
+}
+
+// What the overlay asks of who made it, with its view and after that went.
+TEST_F(Snippets, AnswerTheOverlayOfTheWindow) {
+    jmenu_init();
+    _dictionary* const interface =
+        parse(R"({"commands": [{"message": "savesnippet", "label": "Save Snippet"}]})");
+    jmenu_interface_fromdictionary(interface);
+    object_free(interface);
+    std::string told;
+    FakeView view("view", patcher, told);
+    long first = -1; // the names are numbered through
+    const auto tell = [&](void* saver) {
+        symbol* command = nullptr;
+        long count = 0;
+        const char* name = nullptr;
+        object_method(saver, "getcmd"_sym, &command);
+        object_method(saver, "getcount"_sym, &count);
+        object_method(saver, "gettext"_sym, &name);
+        const std::string proposed = name;
+        const long number = std::stol(proposed.substr(proposed.size() - 3));
+        first = first < 0 ? number : first;
+        told += std::string(command->name) + " " + std::to_string(count) + " " +
+                proposed.substr(0, proposed.size() - 3) + "+" + std::to_string(number - first) +
+                " '" + (const char*)object_method(saver, "savebynamedescriptionstring"_sym) + "'\n";
+    };
+    const auto close = [&](void* saver) {
+        long state = 0;
+        jmenu_command_setstate("savesnippet"_sym, 1);
+        object_method(saver, "cleanup"_sym);
+        jmenu_command_getstate("savesnippet"_sym, &state);
+        told += state ? "still ticked\n" : "not ticked\n";
+    };
+    atom boxes[3];
+    for (atom& each : boxes)
+        atom_setobj(&each, new_box(patcher, "newobj", R"({"text": "gate"})"));
+    const auto make = [&](long count) {
+        return object_new("nobox"_sym, "favoritesave"_sym, view.object(), nullptr,
+                          "savesnippet"_sym, count, boxes);
+    };
+    void* saver = make(3);
+    tell(saver);
+    {
+        const FileIndex index; // in which one could look at them all
+        tell(saver);
+    }
+    close(saver);
+    saver = make(0);
+    tell(saver);
+    close(saver);
+    saver = make(1);
+    view.close();
+    object_method(saver, "savebynamereturnkey"_sym, "mine");
+    told += (const char*)object_method(saver, "savebynamesuccessstring"_sym) + std::string("\n");
+    tell(saver);
+    close(saver);
+    EXPECT_EQ(told, R"(savesnippet 1 snippet-gate+0 'Save Snippet'
+savesnippet 3 snippet-gate+0 'Save Snippet'
+view commandupdate
+not ticked
+savesnippet 1 snippet-+0 'Save Snippet'
+view commandupdate
+not ticked
+Snippet not saved
+savesnippet 1 snippet-gate+1 'Save Snippet'
+not ticked
+)");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

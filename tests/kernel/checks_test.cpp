@@ -8,6 +8,7 @@
 #include <csignal>
 #include <mutex>
 #include <shared_mutex>
+#include <string>
 #include <thread>
 
 // Whether the check sees the lock, here and on another thread, while this one holds it.
@@ -68,7 +69,8 @@ TEST(ChecksDeathTest, NameTheFunctionThatWasCalledWrongly) {
     ASSERT_TRUE(start_kernel() && g_checks);
     std::mutex lock;
     const auto dies = testing::KilledBySignal(SIGABRT);
-    EXPECT_EXIT(needs_lock(lock), dies, "checks_test.cpp:[0-9]+: .*TestBody.*: .*without the lock");
+    const std::string here = "checks_test.cpp:" + std::to_string(__LINE__ + 1) + ": ";
+    EXPECT_EXIT(needs_lock(lock), dies, here + ".*TestBody.*: .*without the lock");
     EXPECT_EXIT(needs_region(nullptr), dies, "checks_test.*without the region");
     EXPECT_EXIT(std::thread([] { main_thread_only(); }).join(), dies,
                 "checks_test.*another thread than the main");

@@ -64,9 +64,10 @@ TEST_F(Upcalls, TellLinesToThoseWhoListen) {
                 std::string line = text;
                 g_upcalls.poststring(owner, kind, 0, line.data());
             }
+    g_upcalls.jpatcher_error_obtrusive_owner(nullptr, x, "100%", nullptr);
     error_unsubscribe(listener);
     EXPECT_EQ(s_told, "sone stwo\nsends\n\n"
-                      "spatcher: sone stwo\nspatcher: sends\nspatcher:\n");
+                      "spatcher: sone stwo\nspatcher: sends\nspatcher:\nsnamed: s100%\n");
     posted();
     g_upcalls.jpatcher_error_obtrusive_owner(nullptr, x, "100%", nullptr);
     EXPECT_EQ(posted(), "100%");

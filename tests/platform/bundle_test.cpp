@@ -32,8 +32,9 @@ TEST_F(Bundle, LoadsCodeWithItsInformation) {
         ASSERT_NE(b, nullptr);
         EXPECT_EQ(bundle_identifier(b), std::string("org.test.") + name);
         EXPECT_EQ(bundle_function(b, "zlibVersion"), nullptr);
-        std::string reason;
+        std::string reason = "old";
         EXPECT_EQ(bundle_load(b, &reason), 0) << reason;
+        EXPECT_EQ(reason, "");
         EXPECT_EQ(bundle_load(b), 0);
         void* function = bundle_function(b, "zlibVersion");
         ASSERT_NE(function, nullptr);
@@ -62,6 +63,36 @@ TEST_F(Bundle, SurvivesWhatIsNone) {
         deep += "</dict>";
     write("deep.zbo/Contents/Info.plist", deep + "</plist>");
     EXPECT_EQ(bundle_identifier(bundle_get(folder / "deep.zbo")), "");
+    for (const int depth : {100, 101}) { // as much as is read, and more
+        std::string text = "<key>CFBundleIdentifier</key><string>x</string>";
+        for (int i = 1; i < depth; ++i)
+            text = "<key>CFBundleIdentifier</key><string>x</string><key>a</key><dict>" + text +
+                   "</dict>";
+        const std::string name = std::to_string(depth) + ".zbo";
+        write(name + "/Contents/Info.plist", "<plist><dict>" + text + "</dict></plist>");
+        EXPECT_EQ(bundle_identifier(bundle_get(folder / name)), depth > 100 ? "" : "x");
+    }
+    b = bundle_get(folder);
+    EXPECT_EQ(bundle_load(b, &reason), -1);
+    EXPECT_EQ(reason, "there is no code in " + folder.string());
+}
+
+// Code in a plug-in that lies in our program belongs to the program, and to the plug-in elsewhere.
+TEST_F(Bundle, IsTheOneAroundTheCode) {
+    Dl_info library;
+    ASSERT_TRUE(dladdr((void*)dlsym(RTLD_DEFAULT, "zlibVersion"), &library));
+    for (const char* identifier : {"com.velloc.zub", "org.test.other"}) {
+        const std::string around = identifier;
+        write(around + "/Contents/Info.json", "{\"CFBundleIdentifier\": \"" + around + "\"}");
+        write(around + "/Contents/Info.plist",
+              "<plist><dict><key>CFBundleIdentifier</key><string>lost</string></dict></plist>");
+        write(around + "/Contents/in.zbo/Contents/Linux/x", "");
+        fs::copy_file(library.dli_fname, folder / around / "Contents/in.zbo/Contents/Linux/in.so");
+        bundle* const inner = bundle_get(folder / around / "Contents/in.zbo");
+        ASSERT_EQ(bundle_load(inner), 0);
+        EXPECT_EQ(GetCurrentlyExecutingBundleOfFunction(bundle_function(inner, "zlibVersion")),
+                  around == "com.velloc.zub" ? bundle_get(folder / around) : inner);
+    }
 }
 
 TEST_F(Bundle, ReadsAllKindsOfInformation) {

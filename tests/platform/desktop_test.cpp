@@ -1,5 +1,6 @@
 // What the lower layers ask of the display, and what they get where there is none.
 #include "kernel/messaging/systemlog.h"
+#include "kernel/upcalls.h"
 #include "platform/alerts.h"
 #include "platform/desktop.h"
 #include "tests/support/keptdesktop.h"
@@ -14,6 +15,9 @@
 #include "zub/sysinfo.h"
 #include "zub/sysprocess.h"
 #include "zub/systemclip.h"
+
+#include <cstring>
+#include <utility>
 
 namespace {
 
@@ -93,6 +97,12 @@ TEST_F(DesktopCalls, AskWithTheirTextsAndButtons) {
     ask_all();
     add("an alert that may delete", advise_explain("Delete?", "", "Delete", "Keep", ""));
     add("one whose first button cancels", advise_explain("Delete?", "", "Cancel", "Delete", "No"));
+    const auto translate = std::exchange(g_upcalls.str_tr, [](const char* text) -> const char* {
+        return strcmp(text, "Cancel") ? text : "Abbrechen";
+    });
+    add("the same in another language", advise_explain("Delete?", "", "Abbrechen", "Delete", "No"));
+    add("with Cancel in the middle", advise_explain("Delete?", "", "Delete", "Abbrechen", "No"));
+    g_upcalls.str_tr = translate;
     g_system_log = log;
 
     add("with a display");

@@ -48,6 +48,24 @@ TEST_F(InstalledFonts, AreThoseThatCanBeDrawn) {
     FcConfigDestroy(usual);
     FcConfigDestroy(own);
     EXPECT_EQ(result, "DejaVu Sans\nDejaVu Sans Mono (fixed)\n");
+
+    // By their suffix.
+    result.clear();
+    for (const char* suffix :
+         {".ttf", ".otf", ".pfb", ".pcf", ".TTF", ".OTF", ".ttc", ".woff", ""}) {
+        FcConfig* const one = FcConfigCreate();
+        fs::copy_file(other, folder / ("font" + std::string(suffix)));
+        FcConfigAppFontAddFile(one,
+                               (const FcChar8*)(folder / ("font" + std::string(suffix))).c_str());
+        FcConfig* const kept = FcConfigReference(nullptr);
+        FcConfigSetCurrent(one);
+        if (!installed_families().empty())
+            result += suffix;
+        FcConfigSetCurrent(kept);
+        FcConfigDestroy(kept);
+        FcConfigDestroy(one);
+    }
+    EXPECT_EQ(result, ".ttf.otf.pfb.pcf.TTF.OTF");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -9,6 +9,7 @@
 #include <csignal>
 #include <cstdio>
 #include <optional>
+#include <sys/wait.h>
 #include <unistd.h>
 
 namespace {
@@ -81,6 +82,20 @@ TEST_F(Launching, TellsOfEachProgramWhetherItFailed) {
     }
 }
 
+// Each launch asks for those that have ended since: nobody else may.
+TEST_F(Launching, LeavesNoEndedProgramsBehind) {
+    pid_t ended = 0;
+    ASSERT_EQ(launch_program({"true"}, &ended), 0);
+    EXPECT_EQ(ended, launch_latest());
+    siginfo_t information{};
+    waitid(P_PID, (id_t)ended, &information, WEXITED | WNOWAIT);
+    EXPECT_EQ(kill(ended, 0), 0);
+    ASSERT_EQ(launch_program({"true"}), 0);
+    EXPECT_EQ(kill(ended, 0), -1);
+    EXPECT_EQ(launch_result(ended), 0);
+    EXPECT_FALSE(launch_result(getpid()));
+}
+
 TEST_F(Launching, OpensFilesAndTheirFolders) {
     workspace_initclass();
     write("music/my song", "");
@@ -91,6 +106,12 @@ TEST_F(Launching, OpensFilesAndTheirFolders) {
     object_method(workspace, gensym("open"), id("music"), "my song", "editor");
     EXPECT_EQ(opened(), (folder / "music/my song").string() + "\n");
     object_method(workspace, gensym("open"), id("music"), "my song", "no such editor");
+    EXPECT_EQ(posted(), "can't open \"my song\": No such file or directory");
+    object_method(workspace, gensym("open"), id("music"), "my song", nullptr);
+    EXPECT_EQ(opened(), (folder / "music/my song").string() + "\n");
+    object_method(workspace, gensym("open"), id("music"), nullptr, nullptr);
+    EXPECT_EQ(opened(), (folder / "music").string() + "\n");
+    object_method(workspace, gensym("open"), -30000L, "my song", "editor");
     EXPECT_EQ(posted(), "can't open \"my song\": No such file or directory");
     object_free(workspace);
 }

@@ -1,7 +1,12 @@
 #include "platform/openrequests.h"
 #include "tests/support/folder.h"
+#include "tests/support/kept.h"
 
+#include <chrono>
 #include <cstdlib>
+#include <cstring>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -65,8 +70,54 @@ TEST_F(OpenRequests, GoToARunningProgramOfTheSameDisplay) {
     setenv("DISPLAY", ":71", 1);
     openrequests_close(program);
     EXPECT_FALSE(openrequests_send(files));
+    EXPECT_EQ(listing("zub"), "");
     write("zub/:71.1", ""); // what is left of one that was killed
     EXPECT_FALSE(openrequests_send(files));
+    EXPECT_EQ(listing("zub"), "");
+}
+
+// Names of displays may hold dots and slashes; an earlier process may have had our number.
+TEST_F(OpenRequests, ListenUnderTheNameOfTheDisplay) {
+    const std::string own = "." + std::to_string(getpid());
+    openrequests_close(openrequests_listen()); // makes the folder
+    for (const auto& [screen, name] :
+         {std::pair(":71.0", ":71.0"), {"unix/far:71", "unix_far:71"}, {"", ""}}) {
+        setenv("DISPLAY", screen, 1);
+        write("zub/" + (name + own), "");
+        const int program = openrequests_listen();
+        EXPECT_EQ(listing("zub"), name + own);
+        EXPECT_TRUE(openrequests_send({"/a"})) << screen;
+        EXPECT_EQ(openrequests_take(program), std::vector<std::string>{"/a"});
+        openrequests_close(program);
+        EXPECT_EQ(listing("zub"), "");
+    }
+    openrequests_close(-1);
+}
+
+TEST_F(OpenRequests, GoOnlyToTheProgramThatWasLaunchedLast) {
+    const int program = openrequests_listen();
+    const auto own = folder / "zub" / (":71." + std::to_string(getpid()));
+    const int other = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    sockaddr_un address{AF_UNIX, {}};
+    strcpy(address.sun_path, (folder / "zub/:71.other").c_str());
+    ASSERT_EQ(bind(other, (sockaddr*)&address, sizeof address), 0);
+    const auto now = std::filesystem::last_write_time(own);
+    for (const int later : {-5, 5}) { // seconds
+        std::filesystem::last_write_time(folder / "zub/:71.other",
+                                         now + std::chrono::seconds(later));
+        EXPECT_TRUE(openrequests_send({"/a b"}));
+        const std::vector<std::string> taken{"/a b"}, none;
+        EXPECT_EQ(openrequests_take(program), later < 0 ? taken : none);
+        EXPECT_EQ(openrequests_take(other), later < 0 ? none : taken);
+    }
+    close(other);
+    // As much as one request may hold, with the zero at its end.
+    const std::string longest(128 * 1024 - 1, 'x');
+    EXPECT_TRUE(openrequests_send({longest}));
+    EXPECT_EQ(openrequests_take(program), std::vector<std::string>{longest});
+    EXPECT_FALSE(openrequests_send({longest + "x"}));
+    EXPECT_FALSE(keeps_something([] { openrequests_send({"/a"}); }, 5));
+    openrequests_close(program);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,6 +1,9 @@
+#include "platform/systemqueries.h"
+#include "tests/support/atoms.h"
 #include "tests/support/scheduler.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
+#include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
@@ -39,8 +42,12 @@ TEST_F(SystemInfo, TellsOfMachineAndProcess) {
     EXPECT_EQ(sysinfo_getosversionstring(),
               std::string("Linux ") + machine.release + " " + machine.machine);
     EXPECT_EQ(sysinfo_gestalt_get_pid(), getpid());
-    EXPECT_GE(sysinfo_gestalt_get_processorcount(), 1);
-    EXPECT_GT(sysinfo_gestalt_get_physicalmemory(), 1 << 24);
+    EXPECT_EQ(sysinfo_gestalt_get_processorcount(), sysconf(_SC_NPROCESSORS_ONLN));
+    EXPECT_EQ(sysinfo_gestalt_get_physicalmemory(),
+              sysconf(_SC_PHYS_PAGES) * sysconf(_SC_PAGESIZE));
+    EXPECT_EQ(cocoa_utils_getscrollbarpreference(), 1);
+    avauthchecker_init();
+    EXPECT_NE(class_findbyname(gensym("nobox"), gensym("avauthchecker")), nullptr);
     _atomarray* const arguments = sysinfo_gestalt_get_arguments();
     std::string words;
     for (long i = 0; i < atomarray_getsize(arguments); ++i) {
@@ -56,6 +63,7 @@ TEST_F(SystemInfo, TellsOfMachineAndProcess) {
 TEST_F(SystemInfo, SplitsVariablesIntoWords) {
     setenv("ZUB_TEST_WORDS", "two words", 1);
     setenv("ZUB_TEST_EMPTY", "", 1);
+    setenv("ZUB_TEST_SIGNS", "a=b,c;d 3 1.5 $1 #2", 1);
     _dictionary* const all = sysinfo_gestalt_get_environment();
     long count = 0;
     atom* atoms = nullptr;
@@ -64,6 +72,9 @@ TEST_F(SystemInfo, SplitsVariablesIntoWords) {
     EXPECT_STREQ(atom_getsym(atoms)->name, "two");
     EXPECT_STREQ(atom_getsym(atoms + 1)->name, "words");
     EXPECT_TRUE(dictionary_hasentry(all, gensym("ZUB_TEST_EMPTY")));
+    ASSERT_EQ(dictionary_getatoms(all, gensym("ZUB_TEST_SIGNS"), &count, &atoms), 0);
+    EXPECT_EQ(describe(count, atoms), "sa=b,c;d l3 f1.5 $1 s#2");
+    unsetenv("ZUB_TEST_SIGNS");
     object_free(all);
     unsetenv("ZUB_TEST_WORDS");
     unsetenv("ZUB_TEST_EMPTY");

@@ -1,5 +1,8 @@
 #include "tests/support/folder.h"
+#include "zub/attr.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/sysprocess.h"
 
@@ -95,6 +98,8 @@ TEST_F(SysProcess, TellsOnceThatAProcessHasEnded) {
     };
     void* const early = watch(child);
     void* const watcher = watch(child);
+    EXPECT_EQ(object_attr_getlong(watcher, gensym("pid")), child);
+    EXPECT_TRUE(object_attr_usercanset(watcher, gensym("pid")));
     object_free(early); // never calls
     kill(pid_t(child), SIGKILL);
     s_ended.acquire();
@@ -117,6 +122,7 @@ TEST_F(SysProcess, FindsTheProgramOfABundle) {
     } cases[] = {
         {"", "", 0},
         {folder / "tool", "tool", 0},
+        {"Root:" + (folder / "tool").string(), "tool", 0},
         {folder / "missing", "missing", 0},
         {folder / "own.zbo", "own.zbo/Contents/Linux/own.so", 1},
         {folder / "older.zbo", "older.zbo/Contents/MacOS/older", 1},

@@ -1,7 +1,9 @@
+#include "tests/support/kept.h"
 #include "zub/sysshared.h"
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <linux/capability.h>
 #include <string>
 #include <sys/stat.h>
@@ -18,6 +20,17 @@ TEST(SysShared, IsTheSameInTwoProcesses) {
     ASSERT_EQ(syssem_create(&there, (name + "a").c_str(), 0, 0), 0);
     ASSERT_EQ(syssem_create(&back, (name + "b").c_str(), 0, 0), 0);
     EXPECT_EQ(syssem_trywait(there), -1);
+    // As other programs find them.
+    for (const char* file : {"/dev/shm/zub_test", "/dev/shm/sem.zub_test"})
+        EXPECT_EQ(
+            access((file + std::to_string(getpid()) + (strstr(file, "sem") ? "a" : "")).c_str(),
+                   F_OK),
+            0);
+    syssem* twice = nullptr;
+    ASSERT_EQ(syssem_create(&twice, (name + "c").c_str(), 0, 2), 0);
+    EXPECT_EQ(syssem_trywait(twice) + syssem_trywait(twice), 0);
+    EXPECT_EQ(syssem_trywait(twice), -1);
+    syssem_close(twice);
     const pid_t child = fork();
     if (child == 0) {
         sysshmem* same = nullptr;
@@ -52,7 +65,7 @@ TEST(SysShared, IsTheSameInTwoProcesses) {
     syssem_close(there);
     syssem_close(back);
     for (const char* each : {"/dev/shm/zub_test", "/dev/shm/sem.zub_test"})
-        for (const char* end : {"", "a", "b"})
+        for (const char* end : {"", "a", "b", "c"})
             unlink((each + std::to_string(getpid()) + end).c_str());
 }
 
@@ -73,8 +86,10 @@ TEST(SysShared, FailsWithoutOne) {
     EXPECT_EQ(sysshmem_getsize(nullptr), 0u);
     EXPECT_EQ(sysshmem_getptr(nullptr), nullptr);
     // More than there can be.
+    memory = (sysshmem*)&semaphore;
     EXPECT_EQ(sysshmem_alloc(&memory, "/zub/toomuch", 1ull << 62, 0), -1);
     EXPECT_EQ(memory, nullptr);
+    EXPECT_FALSE(keeps_something([&] { sysshmem_alloc(&memory, "/zub/toomuch", 1ull << 62, 0); }));
     unlink("/dev/shm/zub_toomuch");
 }
 

@@ -70,6 +70,7 @@ TEST_F(UserLanguage, ConvertsTextsOfTheSystem) {
 TEST_F(UserLanguage, ComesFromTheEnvironment) {
     EXPECT_EQ(language_in({}), "en English 1");
     EXPECT_EQ(language_in({{"LANG", "C.UTF-8"}, {"LANGUAGE", "de"}}), "en English 1");
+    EXPECT_EQ(language_in({{"LANG", "POSIX"}, {"LANGUAGE", "de"}}), "en English 1");
     EXPECT_EQ(language_in({{"LANG", "de_DE.UTF-8"}}), "de-DE Deutsch (Deutschland) 2");
     EXPECT_EQ(language_in({{"LANG", "de_DE"}, {"LC_MESSAGES", "fr"}}), "fr français 2");
     EXPECT_EQ(language_in({{"LANG", "de_DE"}, {"LC_ALL", "it_IT@euro"}, {"LC_MESSAGES", "fr"}}),

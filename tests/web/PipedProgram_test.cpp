@@ -52,6 +52,7 @@ bool has_ended(const std::string& process) {
 } // namespace
 
 TEST_F(PipedPrograms, GetTheirSurroundingsAndLeaveNothing) {
+    write("log", "what an earlier one has written, which is longer\n");
     setenv("ZUB_GIVEN", "old", 1);
     setenv("ZUB_GIVEN_TOO", "kept", 1);
     const auto program = start(R"sh(printf '%s\0' "$ZUB_GIVEN" "$ZUB_GIVEN_TOO" "$(cat)" >&4

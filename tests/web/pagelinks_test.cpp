@@ -5,6 +5,7 @@
 #include "tests/support/receiver.h"
 #include "web/addresses.h"
 #include "web/pagelinks.h"
+#include "web/schemes.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
 
@@ -20,6 +21,11 @@ TEST(Addresses, TellThisMachineFromOthers) {
         {"http://127.0.0.1/x", false, true},
         {"https://[::1]:80/", false, true},
         {"about:srcdoc", false, true},
+        {"FILE:///home/a.html", false, true},
+        {"http://me:word@localhost?x", false, true},
+        {"http:/localhost/x", false, false},
+        {"http://[::1].example.com/", false, false},
+        {"ftp://localhost/x", false, false},
         {"http://localhost@example.com/", false, false},
         {"http://127.0.0.1.example.com/", false, false},
         {"http://example.com/#@localhost/", false, false},
@@ -38,11 +44,44 @@ TEST(Addresses, TellThisMachineFromOthers) {
     }
 }
 
+// Which pages may lead to an address: those of the web, of servers on this machine, and files.
+TEST(Addresses, AreOpenToSomePagesOnly) {
+    const struct {
+        const char *url, *from;
+        Author author;
+    } cases[] = {
+        {"http://example.com/", "web machine file", Author::web},
+        {"https://localhost:8080/x", "web machine file", Author::machine},
+        {"HTTP://127.0.0.1/", "web machine file", Author::machine},
+        {"file:///home/a.html", "file", Author::file},
+        {"about:blank", "web machine file", Author::file},
+        {"zub:quit", "machine file", Author::web},
+        {"zubmessage:a", "web machine file", Author::web},
+        {"chrome://settings", "", Author::web},
+        {"DevTools://devtools", "", Author::web},
+        {"view-source:http://example.com/", "", Author::web},
+        {"resource:/a", "", Author::web},
+        {"webkit://gpu", "", Author::web},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.url);
+        EXPECT_EQ(author_of(c.url), c.author);
+        std::string from;
+        for (const auto& [author, name] :
+             {std::pair(Author::web, "web"), std::pair(Author::machine, "machine"),
+              std::pair(Author::file, "file")})
+            if (may_lead(author, c.url))
+                from += (from.empty() ? "" : " ") + std::string(name);
+        EXPECT_EQ(from, c.from);
+    }
+}
+
 TEST(Addresses, AreEscapedAndReadBack) {
     EXPECT_EQ(escape_for_url("a b+ä?%#", true), "a%20b+%C3%A4?%25%23");
     EXPECT_EQ(escape_for_url("a?b", false), "a%3Fb");
     EXPECT_EQ(cwebRemoveEscapeChars("a%20b+c%C3%a4%2"), "a b+cä%2");
     EXPECT_EQ(cwebRemoveEscapeChars("%zz%"), "%zz%");
+    EXPECT_EQ(cwebRemoveEscapeChars("%4G%Fg%fF"), "%4G%Fg\xff");
 }
 
 using PageLinks = FolderTest;
@@ -60,6 +99,15 @@ TEST_F(PageLinks, LoseAFolderOnlyIfTheNameFindsTheSameFile) {
             cweb_fileurl_removepath_insearchpath(nullptr, gensym((start + name).c_str()))->name);
     };
     EXPECT_EQ(shortened("b/other.html?x=1"), "file://other.html?x=1");
+    EXPECT_EQ(shortened("b/other.html#place"), "file://other.html#place");
+    // What would mean something else in an address stays escaped.
+    for (const auto& [written, held] :
+         {std::pair("two%20words.html", "two words.html"), std::pair("a%23b%20c.html", ""),
+          std::pair("50%25%20off.html", ""), std::pair("who%3F%20me.html", "")}) {
+        write("b/" + cwebRemoveEscapeChars(written), "");
+        EXPECT_EQ(shortened(std::string("b/") + written),
+                  std::string("file://") + (*held ? held : written));
+    }
     const auto address = [](const char* name) {
         return std::string(cweb_fileurl_removepath_insearchpath(nullptr, gensym(name))->name);
     };
@@ -121,6 +169,7 @@ TEST_F(PageLinks, BecomeMessages) {
         {"/x", "/x"},
         {"-3.5/-/7.", "-3.5 - 7"},
         {"1.2.3/1-2", "1.2.3 1-2"},
+        {"010/0x10/1e3", "10 0x10 1e3"},
         {"0/9/90/:/9:", "0 9 90 : 9:"},
         {"", ""},
     };
@@ -147,6 +196,8 @@ TEST_F(PageLinks, BecomeMessages) {
     "zub"_sym->thing = program;
     rudi_dozubmessage(out, "zub", "preferences/2");
     EXPECT_EQ(heard(), "program: preferences 2");
+    rudi_dozubmessage(out, "zub", "quit");
+    EXPECT_EQ(heard(), "program: quit");
     rudi_dozubmessage(out, "zub", "");
     EXPECT_EQ(heard(), "");
     "zub"_sym->thing = before;
@@ -159,10 +210,10 @@ TEST_F(PageLinks, AskForSearchesInTheReference) {
     receiver* const box = receiver_new("box");
     const std::string page = "file://" + folder.string() + "/ref/my%20page.html";
     follow_page_link(box, nullptr, (page + "?search_results=old&query=x").c_str(), "zub",
-                     "db.refwindowsearch/osc~ 1");
+                     "db.refwindowsearch/osc~ #1");
     const std::string read = heard();
     EXPECT_EQ(read.find("box: read " + page + "?search_results=../"), 0u) << read;
-    EXPECT_NE(read.find(".json&query=osc~%201"), std::string::npos) << read;
+    EXPECT_NE(read.find(".json&query=osc~%20%231"), std::string::npos) << read;
     follow_page_link(box, nullptr, "http://example.com/", "zub", "db.refwindowsearch/osc");
     EXPECT_EQ(heard(), "");
     object_free(box);

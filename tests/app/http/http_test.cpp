@@ -339,7 +339,10 @@ struct IpcServer : juce::InterprocessConnectionServer {
     std::vector<std::unique_ptr<Caller>> callers;
 };
 
-void* owner_handlemessage(object*, void*, const char* text, long size) {
+void* s_sender;
+
+void* owner_handlemessage(object*, void* sender, const char* text, long size) {
+    s_sender = sender;
     s_answer += " " + std::to_string(size) + text;
     return nullptr;
 }
@@ -376,6 +379,7 @@ TEST_F(Web, ExchangesMessagesWithAProgram) {
         for (int i = 0; i < 2000 && s_answer != expected; ++i)
             juce::MessageManager::getInstance()->runDispatchLoopUntil(5);
         EXPECT_EQ(s_answer, expected);
+        EXPECT_EQ(s_sender, x);
     };
     exchange("abc");
     exchange("once more");

@@ -165,6 +165,12 @@ TEST_F(PluginScanner, StepsAreAsStored) {
     fs::remove(folder / ".vst3/gain.vst3");
     fs::remove(folder / "prefs/VST3s/Bare.vst3info");
     step("list prefs");
+    // One file with two plug-ins, whose next version has one again.
+    setenv("TWO_PLUGINS", "1", 1);
+    step("scan prefs \"$HOME/.vst3/bare.vst3\"");
+    step("scan prefs \"$HOME/.vst3/bare.vst3\"");
+    unsetenv("TWO_PLUGINS");
+    step("scan prefs \"$HOME/.vst3/bare.vst3\"");
     expect_stored("tests/app/pluginscanner/steps.txt", result);
 }
 

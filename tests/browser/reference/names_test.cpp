@@ -16,6 +16,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/filekind.h"
+#include "zub/jgraphics.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -78,6 +79,13 @@ TEST_F(ReferenceNames, AreThoseStored) {
         each->thing = nullptr;
     }
     object_free(operators);
+
+    title("the class that is asked for texts");
+    for (const char* const when : {"before the start", "after it"}) {
+        say(std::string(when) + ": " +
+            (class_findbyname("nobox"_sym, "classinfo_provider"_sym) ? "there" : "none"));
+        object_refpage_init();
+    }
 
     title("names");
     nametab_add("quick"_sym, "quick"_sym, "slow"_sym, nullptr);
@@ -148,6 +156,7 @@ TEST_F(ReferenceNames, AreThoseStored) {
         {"kept", "snapshot", "long", "1"},
         {"group", "groupreference", "long", "1"},
         {"others", "undocumentedfor", "symbol", "\"her help\" \"its help\""},
+        {"other", "undocumentedfor", "symbol", "\"its help\""},
         {"strangers", "undocumentedfor", "symbol", "\"her help\" its"},
     };
     for (const auto& each : records) {
@@ -179,8 +188,14 @@ TEST_F(ReferenceNames, OfEntriesAreThoseStored) {
         "delay": {"category": ["Time"], "digest": "A bang that comes later"},
         "silent": {"category": ["Time"]}})");
     ASSERT_EQ(objdata_load(), 0);
-    for (symbol* const kind : {"object"_sym, "patcher"_sym, "audiofile"_sym}) // with pictures
+    double width = 3; // each kind has a picture of another size
+    for (symbol* const kind : {"object"_sym, "patcher"_sym, "audiofile"_sym}) {
         filekind_add(kind, "none"_sym, "none"_sym);
+        t_jsurface* const picture = jgraphics_image_surface_create(0, width++, 7);
+        jgraphics_image_surface_writepng(picture, (std::string(kind->name) + "_icon.png").c_str(),
+                                         id("support/interfaces/fileicons"));
+        jgraphics_surface_destroy(picture);
+    }
     {
         FileIndex index;
         index.describe("box", "metro", R"({"digest": "Sends bangs"})");

@@ -1,5 +1,6 @@
 #include "files/bytes/toolfile.h"
 #include "tests/support/atoms.h"
+#include "tests/support/failing.h"
 #include "tests/support/folder.h"
 #include "tests/support/kept.h"
 #include "tests/support/stored.h"
@@ -106,6 +107,32 @@ TEST_F(ToolFile, TellsWhatWorkedAtEachStep) {
     toolfile_freedata(file);
     object_free(file);
 
+    result += "a file that grows\n";
+    write("grown", "a");
+    file = toolfile_new("grown", id(), 0);
+    step("the only one", toolfile_getc(file));
+    step("behind it", toolfile_getc(file));
+    write("grown", "ab");
+    step("the next", toolfile_getc(file));
+    object_free(file);
+    EXPECT_FALSE(keeps_something([this] {
+        toolfile* const read = toolfile_new("grown", id(), 0);
+        toolfile_burp(read);
+        toolfile_freedata(read);
+        object_free(read);
+    }));
+
+    result += "a full disk\n";
+    {
+        const FullDisk full(2); // the first block still fits
+        file = toolfile_new("data", id(), 0x54455854);
+        step("512 and more", toolfile_fwrite(file, std::string(1500, 'a').data(), 1500));
+        step("flush", toolfile_flush(file));
+        toolfile_seek(file, 0);
+        step("flush of nothing", toolfile_flush(file));
+        object_free(file);
+    }
+
     result += "memory\n";
     EXPECT_EQ(toolfile_fromhandle(nullptr, 3), nullptr);
     for (const bool locked : {false, true}) {
@@ -113,6 +140,7 @@ TEST_F(ToolFile, TellsWhatWorkedAtEachStep) {
         memcpy(*bytes, "wxyz", 4);
         sysmem_lockhandle(bytes, locked);
         file = toolfile_fromhandle(bytes, locked ? 100 : 3);
+        result += "is locked: " + std::to_string(sysmem_lockhandle(bytes, 1)) + "\n";
         step("to 2", toolfile_seek(file, 2));
         step("a byte", toolfile_getc(file));
         step("the next", toolfile_getc(file));
@@ -224,6 +252,38 @@ TEST_F(ObFile, ReadsLinesOfAnyKind) {
     object_free(x);
 }
 
+// What has no folder goes beside the document, and so does what names a folder that isn't there.
+TEST_F(ObFile, FindsAndMakesFilesBesideTheDocument) {
+    write("here/song.txt", std::string(600, 'x') + "\none");
+    write("other/file.txt", "");
+    const t_pathid before = path_getdefault();
+    path_setdefault(id("here"), 0);
+    const auto make = [](std::vector<atom> arguments) {
+        return object_new_typed(common_sym(nobox), gensym("obfile"), (long)arguments.size(),
+                                arguments.data());
+    };
+    for (const std::string& name :
+         {std::string("new.txt"), (folder / "none/lost.txt").string(),
+          (folder / "other/file.txt/inner.txt").string(), (folder / "other/there.txt").string()})
+        object_free(make({symbol_atom(name.c_str()), symbol_atom("write"), symbol_atom("TEXT")}));
+    EXPECT_EQ(listing(), "here here/inner.txt here/lost.txt here/new.txt here/song.txt other "
+                         "other/file.txt other/there.txt");
+    const auto song = [&] {
+        return make({symbol_atom("song"), symbol_atom("read"), symbol_atom("JSON"),
+                     symbol_atom("TEXT")}); // the last one has the file
+    };
+    void* const x = song();
+    EXPECT_EQ(object_attr_getsym(x, gensym("filename")), gensym("song.txt"));
+    EXPECT_EQ(ask(x, "readline", {}), "s" + std::string(512, 'x')); // as much as a line holds
+    EXPECT_EQ(ask(x, "readline", {long_atom(88)}), "s" + std::string(88, 'x'));
+    EXPECT_EQ(object_attr_getlong(x, gensym("position")), 600);
+    EXPECT_EQ(ask(x, "readline", {long_atom(1)}), "s");
+    EXPECT_EQ(object_attr_getlong(x, gensym("position")), 601);
+    object_free(x);
+    EXPECT_FALSE(keeps_something([&] { object_free(song()); }));
+    path_setdefault(before, 0);
+}
+
 // What each message answers, and how it changes the object's attributes and its file.
 TEST_F(ObFile, AnswersEveryMessage) {
     const char* const names[] = {"filename",  "isopen",    "position", "eof",     "access",
@@ -236,11 +296,12 @@ TEST_F(ObFile, AnswersEveryMessage) {
         {"missing read", {"readbytes 4", "close"}},
         {"missing", {}},
         {"text.txt",
-         {"readstring 3",    "readstring 0", "readstring -1", "writestring no", "=position 0",
-          "readline 2",      "readline",     "readline 0",    "readline 100",   "=position 0",
-          "readtext 0",      "=position 0",  "readtext",      "=position 100",  "readbytes 1",
-          "=eof -1",         "close",        "=access write", "open",           "readbytes 1",
-          "writestring new", "close"}},
+         {"readstring 3", "readstring 0",    "readstring -1", "writestring no",    "=position 0",
+          "readline 2",   "readline",        "readline 0",    "readline 100",      "=position 0",
+          "readchars",    "readstring",      "readbytes",     "readline 3",        "readline 3",
+          "=position 0",  "readtext 0",      "=position 0",   "readtext",          "=position 100",
+          "readbytes 1",  "=eof -1",         "close",         "=access write",     "open",
+          "readbytes 1",  "writestring new", "close",         "=access readwrite", "=access"}},
         {"text.txt read TEXT", {}},
         {"text.txt read JSON maxb", {}},
         {"below/new.txt write TEXT",
@@ -299,6 +360,13 @@ TEST_F(ObFile, AnswersEveryMessage) {
             atom_setsym(arguments, gensym((folder / name).c_str()));
         void* const x = object_new_typed(common_sym(nobox), gensym("obfile"), count, arguments);
         sysmem_freeptr(arguments);
+        if (text.empty()) {
+            result += "    may be set:";
+            for (const char* each : names)
+                if (object_method(object_attr_get(x, gensym(each)), gensym("canset")))
+                    result += std::string(" ") + each;
+            result += "\n";
+        }
         std::string old[std::size(names)], bytes;
         const auto changes = [&] {
             for (size_t i = 0; i < std::size(names); ++i) {

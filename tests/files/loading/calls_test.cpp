@@ -8,15 +8,21 @@
 #include "tests/files/support/calls.h"
 #include "tests/support/atoms.h"
 #include "tests/support/keptdesktop.h"
+#include "tests/support/receiver.h"
+#include "tests/support/stored.h"
 #include "zub/binbuf.h"
 #include "zub/fileformat.h"
 #include "zub/format.h"
+#include "zub/linklist.h"
 #include "zub/loader.h"
 #include "zub/nametab.h"
+#include "zub/object.h"
+#include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -74,8 +80,48 @@ protected:
             *type = 0;
             return (long)present->chosen.empty();
         };
+        g_desktop.savefile = [](char* name, short* path, uint32_t* type, const uint32_t*, long,
+                                short, const char* proposed, const char*, const char*, long) {
+            log("asks where to save " + std::string(proposed));
+            strcpy(name, present->chosen.c_str());
+            *path = present->folder_of(".");
+            *type = 0;
+            return (long)present->chosen.empty();
+        };
+        // The Extras menu: its third item is "tool.zubpat", in the folder that was listed last.
+        g_upcalls.jmenu_enumerate_path = [](void*, void*, short path, long options,
+                                            long (*skip)(uint32_t, const char*), void*, _hashtab*,
+                                            const char*) {
+            s_listed = path;
+            log("lists " + present->named(path) + " " + std::to_string(options) + ", but " +
+                (skip(0, "a.zubpat") ? "no patchers" : "") +
+                (skip(0, "a.zubhelp") ? "no help" : ""));
+        };
+        g_upcalls.jmenu_enumerate_getfile = [](_hashtab*, long item, uint32_t*, char* name,
+                                               short* path, long*) {
+            *path = s_listed;
+            strcpy(name, item == 3 ? "tool.zubpat" : "");
+            return 0L;
+        };
+        g_upcalls.jmenu_enumerate_getfilebyname = [](_hashtab*, const char* item, uint32_t*,
+                                                     char* name, short* path, long*) {
+            *path = s_listed;
+            strcpy(name, item);
+            return (long)strcmp(item, "tool.zubpat");
+        };
+        g_upcalls.packages_createsubpathlist = [](const char* name, long) {
+            _linklist* const folders = linklist_new();
+            linklist_flags(folders, KFLAG_DATA);
+            for (const char* const package : {"one/", "two/"})
+                if (const t_pathid id =
+                        pathid_fromdiskpath(present->folder / (package + std::string(name))))
+                    linklist_append(folders, (void*)(intptr_t)id);
+            return folders;
+        };
         present = this;
     }
+
+    static inline t_pathid s_listed;
 
     static void* opened(const char* what, const char* name) {
         log("opens the " + std::string(what) + " " + name);
@@ -123,6 +169,16 @@ TEST_F(LoadingCalls, AreAsStored) {
     ADD(startup_load);
     ADD(onecopy_fileload);
     ADD(extras_openfile);
+    ADD(extras_setpath);
+    ADD(extras_enumerate);
+    ADD(extras_packages_enumerate);
+    ADD(extras_fromcmd);
+    ADD(extras_packages_fromcmd);
+    ADD(extras_fromname);
+    ADD(extras_update);
+    ADD(jpatcher_bulk_load_begin);
+    ADD(jpatcher_bulk_load_end);
+    ADD(force_install);
     ADD(external_load);
     ADD(external_fragload);
     ADD(external_loadfailset);
@@ -156,6 +212,17 @@ TEST_F(LoadingCalls, AreAsStored) {
         made(intload(w[0].c_str(), folder_of(w[1]), 0, (long)atoms.size(), atoms.data(),
                      w[3] == "1"));
     };
+    verbs["to_zub"] =
+        [this](const ToldStory::Words& w) { // a line, and what that object hears of it
+            receiver* const zub = receiver_new("zub");
+            heard();
+            void* const before = std::exchange(gensym("zub")->thing, (void*)zub);
+            story.verbs[w[0]]({w.begin() + 1, w.end()});
+            gensym("zub")->thing = before;
+            for (const std::string& each : lines_of(masked(heard())))
+                story.say(each);
+            object_free(zub);
+        };
     verbs["chooses"] = [this](const ToldStory::Words& w) { chosen = w[0]; };
     // Reads messages, tells them, and writes them again.
     verbs["messages"] = [this](const ToldStory::Words& w) { // NAME FOLDER BINARY NEWNAME BINARY
@@ -177,8 +244,9 @@ TEST_F(LoadingCalls, AreAsStored) {
         for (const auto& [message, name] : {std::pair{"read", w[0]}, {"write", w[1]}}) {
             atom file = symbol_atom(name.c_str());
             if (!name.empty())
-                story.say(message + (" answers " + std::to_string((long)typedmess(
-                                                       x, gensym(message), 1, &file))));
+                story.say(message +
+                          (" answers " + std::to_string((long)typedmess(x, gensym(message),
+                                                                        name != "asks", &file))));
         }
         object_free(x);
     };

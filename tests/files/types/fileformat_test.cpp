@@ -1,5 +1,6 @@
 #include "files/paths/fileref.h"
 #include "files/searchpath/searchpath.h"
+#include "files/types/filetags.h"
 #include "tests/files/support/search.h"
 #include "tests/support/atoms.h"
 #include "tests/support/stored.h"
@@ -11,6 +12,9 @@
 #include "zub/sysmem.h"
 
 #include <cstring>
+#include <fcntl.h>
+#include <sys/xattr.h>
+#include <unistd.h>
 
 namespace {
 
@@ -366,6 +370,33 @@ TEST_F(FileFormat, TellsAllOfNamesAndFiles) {
     }
     expect_stored("tests/files/types/fileformat.txt", result);
     begin_anew();
+}
+
+// On disks that go from one machine to another.
+TEST_F(FileFormat, IsKeptBesideTheContentTheHighestByteFirst) {
+    write("a.txt", "text");
+    const std::string path = folder / "a.txt";
+    const auto stored = [&] {
+        char bytes[32];
+        const ssize_t size = getxattr(path.c_str(), "user.zub.tags", bytes, sizeof bytes);
+        return size < 0 ? "none" : std::string(bytes, (size_t)size);
+    };
+    EXPECT_TRUE(filetags_write(path, {})); // nothing to remove
+    ASSERT_TRUE(filetags_write(path, {type_code("TEXT"), type_code("zub2"), 0x0102030405060708}));
+    if (stored() == "none")
+        GTEST_SKIP() << "the disk keeps no attributes";
+    EXPECT_EQ(stored(), "TEXTzub2\1\2\3\4\5\6\7\10");
+    const filetags back = filetags_read(path);
+    EXPECT_EQ(back.type, type_code("TEXT"));
+    EXPECT_EQ(back.creator, type_code("zub2"));
+    EXPECT_EQ(back.created, 0x0102030405060708u);
+    const int file = open(path.c_str(), O_RDWR | O_CLOEXEC);
+    filetags_write(file, {});
+    EXPECT_EQ(stored(), "none");
+    filetags_write(file, {0, 0, 5}); // one of the three is worth it
+    EXPECT_EQ(stored(), std::string(15, 0) + "\5");
+    close(file);
+    EXPECT_FALSE(filetags_write(folder / "missing", {}));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

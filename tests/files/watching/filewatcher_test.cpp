@@ -199,6 +199,7 @@ TEST_F(FileWatcher, TellsWhatItWatches) {
         EXPECT_EQ(state(), c.dated ? "1 dated" : "1");
         EXPECT_EQ(describe(w, "path"), describe({long_atom(id(c.watched))}));
         EXPECT_FALSE(object_attr_usercanset(w, gensym("started")));
+        EXPECT_TRUE(object_attr_usercanset(w, gensym("moddate")));
         filewatcher_stop(w);
         EXPECT_EQ(state(), c.dated ? "0 dated" : "0");
         object_free(w);

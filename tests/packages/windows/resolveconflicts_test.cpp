@@ -22,6 +22,8 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <cstring>
+
 namespace {
 
 class Conflicts : public ViewTest, public TestFolder {
@@ -166,6 +168,72 @@ TEST_F(Conflicts, AreShownAndToldOf) {
     run("revealinfinder");
     EXPECT_TRUE(wait_until([this] { return read("bin/opened") != "(none)"; }));
     EXPECT_EQ(read("bin/opened"), (folder / "files").string() + "\n");
+    close();
+}
+
+TEST_F(Conflicts, SayHowTheTwoFilesDiffer) {
+    if (!runs_on_display())
+        return;
+    open();
+    xpcentry* entry = nullptr;
+    for (const linklistelem* e = xpcoll_getentries((xpcoll*)patcher_collective(device))->head; e;
+         e = e->next)
+        if (xpcentry_isconflict((xpcentry*)e->thing))
+            entry = (xpcentry*)e->thing;
+    ASSERT_TRUE(entry);
+    const auto size_in = [this](const char* column) {
+        const std::string text = cell(column);
+        const size_t size = text.rfind(" - ");
+        return size == text.npos ? "" : text.substr(size + 3);
+    };
+    const struct {
+        uint32_t type;
+        uint64_t size, disksize;
+        std::string told, disktold;
+    } sizes[] = {
+        {0x694c6158, 1024, 5, "", ""}, // folders to the system
+        {0x54455854, 0, 1023, "0 bytes", "1023 bytes"},
+        {0x54455854, 1024, 1048575, "1 KB", "1023 KB"},
+        {0x54455854, 1048576, 5 * 1048576 - 1, "1 MB", "4 MB"},
+    };
+    for (const auto& each : sizes) {
+        entry->type = each.type;
+        entry->size = each.size;
+        entry->disksize = each.disksize;
+        EXPECT_EQ(size_in("device"), each.told);
+        EXPECT_EQ(size_in("disk"), each.disktold);
+    }
+    const struct {
+        uint64_t date, diskdate;
+        const char *device, *disk;
+    } dates[] = {{5000, 4000, "← Use (Newer) Device Version", "Use (Older) Disk Version →"},
+                 {4000, 5000, "← Use (Older) Device Version", "Use (Newer) Disk Version →"},
+                 {5000, 5000, "← Use (Older) Device Version", "Use (Older) Disk Version →"}};
+    for (const auto& each : dates) {
+        entry->date = each.date;
+        entry->diskdate = each.diskdate;
+        long count = 0, ticked = -1;
+        atom items[8];
+        char* enabled = nullptr;
+        object_method(table, "getcellmenu"_sym, "action"_sym, 1L, &count, items, &enabled, &ticked);
+        ASSERT_EQ(count, 3);
+        EXPECT_STREQ(atom_getsym(items + 1)->name, each.device);
+        EXPECT_STREQ(atom_getsym(items + 2)->name, each.disk);
+    }
+    // Only what waits for the user stands out.
+    for (const long item : {0L, 1L, 2L}) {
+        choose(item);
+        for (const char* const column : {"name", "device", "disk", "action"}) {
+            long style = 0, alignment = 0;
+            const _jrgba usual{0.25, 0.5, 0.75, 1};
+            _jrgba color = usual;
+            object_method(table, "getcelltextstyle"_sym, gensym(column), 1L, &style, &alignment);
+            object_method(table, "getcelltextcolor"_sym, gensym(column), 1L, &color);
+            const bool waits = !item && !strcmp(column, "action");
+            EXPECT_EQ(style, waits) << column << item;
+            EXPECT_EQ(color.green != usual.green, waits) << column << item;
+        }
+    }
     close();
 }
 

@@ -318,19 +318,29 @@ TEST_F(EditorLog, HoldsWhatHappensWithoutAStep) {
     put("made", 70);
     put("a", 45);
     object_attr_setsym(p, "description"_sym, "by a message"_sym);
+    log();
+    const auto hide_cord = [this] {
+        object_attr_setchar(jpatcher_getpatchline(p, box("a"), 0, box("made"), 0), "hidden"_sym, 1);
+    };
+    hide_cord();
+    object_method(box("made"), "sendtoback"_sym);
     for (int crashes = 0; crashes < 2; ++crashes) {
         _jpatcher* const crashed = p;
         const std::string name = log(), text = read("logs/" + name);
         restore(name);
         ASSERT_EQ(boxes_of(p), boxes_of(crashed)) << text;
         EXPECT_EQ(places("a made"), "45,0 70,0");
-        EXPECT_TRUE(jpatcher_getpatchline(p, box("a"), 0, box("made"), 0));
+        const auto* const line = jpatcher_getpatchline(p, box("a"), 0, box("made"), 0);
+        ASSERT_TRUE(line);
+        EXPECT_TRUE(line->hidden);
+        EXPECT_EQ(((_jbox*)p->boxes->head->thing)->id, "made"_sym);
         EXPECT_EQ(object_attr_getsym(p, "description"_sym), "by a message"_sym);
         EXPECT_TRUE(jpatcher_getdirty(p));
         EXPECT_EQ(jpatchercontroller_undo(x), 0);
         EXPECT_FALSE(jpatcher_getpatchline(p, box("a"), 0, box("made"), 0));
         jpatchercontroller_redo(x);
         show(p);
+        hide_cord();                                               // which the step didn't
         ((jpatchercontroller*)crashed->controller)->logfolder = 0; // it is another one's now
         object_free(crashed);
     }

@@ -18,6 +18,7 @@
 #include "patcher/saving/recovery.h"
 #include "patcher/saving/recoveryrecords.h"
 #include "patcher/saving/workspace.h"
+#include "patcher/views/patchertoolbars.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/patcher/support/textbox.h"
@@ -1041,8 +1042,8 @@ TEST_F(PatcherRestart, LeavesAloneWhatAProgramHoldsThatStillRuns) {
 
 // Somebody who only played isn't told of edits, nor asked to save them.
 TEST_F(PatcherRestart, HasAStarWhereTheLostPatcherHadOne) {
-    enum How { by_itself, with_snapshots, told };
-    for (const How how : {by_itself, with_snapshots, told}) {
+    enum How { by_itself, with_toolbar, told };
+    for (const How how : {by_itself, with_toolbar, told}) {
         SCOPED_TRACE(how);
         auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
         show(crashed);
@@ -1051,8 +1052,8 @@ TEST_F(PatcherRestart, HasAStarWhereTheLostPatcherHadOne) {
         _jbox* const box = jpatcher_getboxfromid(crashed, "a"_sym);
         jbox_set_patching_rect(box, &rect);
         editorlog_writeall();
-        if (how == with_snapshots)
-            editorlog_snapshotschanged(crashed);
+        if (how == with_toolbar)
+            jpatcher_excludetoolbaritem(crashed, "grid"_sym);
         if (how == told)
             jbox_contentschanged(box);
         ASSERT_EQ(jpatcher_getdirty(crashed) != 0, how == told);
@@ -1063,6 +1064,10 @@ TEST_F(PatcherRestart, HasAStarWhereTheLostPatcherHadOne) {
         ASSERT_TRUE(x);
         EXPECT_EQ(left(x, "a"), 90);
         EXPECT_EQ(jpatcher_getdirty(x) != 0, how == told);
+        const Owned<_dictionary> file(dictionary_new());
+        jpatcher_toolbarmods_appendtodictionary(x, file.get());
+        EXPECT_EQ(dictionary_hasentry(file.get(), "toolbarexclusions"_sym) != 0,
+                  how == with_toolbar);
         EXPECT_TRUE(((jpatchercontroller*)x->controller)->logfolder); // for the next crash
         close_all();
     }

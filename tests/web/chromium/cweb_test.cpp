@@ -609,14 +609,21 @@ TEST_F(WebBox, GivesThePageWheelAndFiles) {
 static std::string s_asked;
 
 static void owner_getviewrect(void*, void*, double* x, double* y, double* width, double* height) {
-    *width = 64;
-    *height = 48;
+    *x = 2.4;
+    *y = -3.6;
+    *width = 63.6;
+    *height = 47.5;
 }
 
 static void owner_onpaint(void*, void* browser, long, long count, const _rect* rects,
                           const uint8_t* pixels, long width, long height) {
-    s_asked += std::to_string(count) + " " + std::to_string(width) + " " + std::to_string(height) +
-               " " + std::to_string(pixels[0]) + " " + std::to_string(pixels[2]);
+    for (long i = 0; i < count; ++i)
+        s_asked += juce::Rectangle(rects[i].x, rects[i].y, rects[i].width, rects[i].height)
+                       .toString()
+                       .toStdString() +
+                   ", ";
+    s_asked += std::to_string(width) + " " + std::to_string(height) + " " +
+               std::to_string(pixels[0]) + " " + std::to_string(pixels[2]);
 }
 
 TEST_F(WebBox, IsNotNeededByObjectsThatDrawThemselves) {
@@ -628,12 +635,14 @@ TEST_F(WebBox, IsNotNeededByObjectsThatDrawThemselves) {
     object_method(browser, "loadurl"_sym, "http://localhost/c"_sym);
     handle_messages(1);
     EXPECT_EQ(engine->heard(), "open http://localhost/c");
-    EXPECT_EQ(events()->GetViewRect(), juce::Rectangle(64, 48));
+    EXPECT_EQ(events()->GetViewRect(), juce::Rectangle(2, -4, 64, 48));
     const auto picture = std::make_shared<PagePicture>();
     picture->image = juce::Image(juce::Image::ARGB, 64, 48, true);
     picture->image.clear(picture->image.getBounds(), juce::Colours::blue);
-    events()->OnPaint(picture, {{1, 2, 3, 4}});
-    EXPECT_EQ(s_asked, "1 64 48 255 0");
+    events()->OnPaint(picture, {{1, 2, 3, 4}, {5, 6, 7, 8}});
+    const std::string painted = "1 2 3 4, 5 6 7 8, 64 48 255 0";
+    EXPECT_EQ(s_asked, painted);
+    EXPECT_EQ(engine->page().framesShown, 1);
 
     typedef void (*mouse)(void*, void*, _pt, long);
     typedef void (*wheel)(void*, void*, _pt, long, double, double);
@@ -652,7 +661,7 @@ TEST_F(WebBox, IsNotNeededByObjectsThatDrawThemselves) {
     const auto late = events();
     object_free(browser);
     late->OnPaint(picture, {{0, 0, 1, 1}});
-    EXPECT_EQ(s_asked, "1 64 48 255 0");
+    EXPECT_EQ(s_asked, painted);
     object_free(owner);
 }
 

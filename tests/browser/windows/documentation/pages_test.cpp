@@ -100,7 +100,7 @@ protected:
         m_obj_init(); // whose attributes are the preferences: before they are defined
         ViewTest::SetUp();
         before = path_getsupportpath();
-        path_setsupportpath(id("support"));
+        path_setsupportpath(id("my files/support")); // with a blank, which addresses don't have
         t_pathid settings = 0, place = 0;
         char path[PATH_NAME_SIZE] = "";
         ASSERT_EQ(preferences_path(nullptr, 1, &settings), 0);
@@ -117,7 +117,7 @@ protected:
     void begin() {
         if (x)
             close();
-        for (const fs::path& each : {folder / "support/docs", updates}) {
+        for (const fs::path& each : {folder / "my files/support/docs", updates}) {
             fs::create_directories(each);
             for (const auto& file : fs::directory_iterator(each))
                 fs::remove_all(file);
@@ -128,9 +128,10 @@ protected:
     }
     fs::path place_of(const std::string& place, const std::string& kind,
                       const std::string& file) const {
-        const fs::path start = place == "updates"            ? updates
-                               : place == "support/docs/own" ? folder / "support/docs" / version()
-                                                             : folder / place;
+        const fs::path start = place == "updates" ? updates
+                               : place == "support/docs/own"
+                                   ? folder / "my files/support/docs" / version()
+                                   : folder / "my files" / place;
         return start / "unibrowser" / kind / file;
     }
     static std::string version() {
@@ -257,8 +258,9 @@ TEST_F(Pages, AreFoundAndLedAsStored) {
             sched_dequeue();
         const std::string lines = posted();
         std::string told = std::exchange(s_told, {});
-        if (const size_t at = told.find(folder.string()); at != told.npos)
-            told.replace(at, folder.string().size(), "...");
+        for (const auto& [place, name] : {std::pair(folder.string(), "..."), {updates, "updates"}})
+            if (const size_t at = told.find(place); at != told.npos)
+                told.replace(at, place.size(), name);
         return told + (lines.empty() ? "" : "posted " + lines + "\n");
     };
     story.verbs = {
@@ -271,6 +273,11 @@ TEST_F(Pages, AreFoundAndLedAsStored) {
         {"erase", [this](const Words& w) { fs::remove(place_of(w[0], w[1], w[2])); }},
         {"answer", [](const Words& w) { s_answers[w[0]] = std::stol(w[1]); }},
         {"find", [](const Words&) { unibrowser_getbasepaths(); }},
+        {"everything", // also what no step changes
+         [&](const Words&) {
+             for (const auto& [what, value] : state())
+                 story.say(what + ": " + value);
+         }},
         {"window", [this](const Words& w) { open(w[0]); }},
         {"close", [this](const Words&) { close(); }},
         {"do",

@@ -37,7 +37,8 @@ zubclass* s_class;
 std::vector<std::string> s_items; // pictures, or none
 std::string s_told;
 std::function<void()> s_react; // to the next press
-bool s_paintsall, s_wantsdrag;
+bool s_paintsall, s_wantsdrag, s_wantsclick;
+bool s_tellsall; // also what the mouse does besides, where exactly, and with which keys
 
 void note(const std::string& text) {
     s_told += (s_told.empty() ? "" : ", ") + text;
@@ -47,14 +48,26 @@ std::string told() {
 }
 
 template <const char* const& word>
-void hear(playlistbox*, long index, const _pt* point, const double* width, long*) {
+void hear_all(playlistbox*, long index, const _pt* point, const double* width, long* modifiers) {
+    if (s_tellsall)
+        s_told += std::string(word) + " " + std::to_string(index) + " at " +
+                  std::to_string((int)point->x) + " " + std::to_string((int)point->y) + " of " +
+                  std::to_string((int)*width) + " with " + std::to_string(*modifiers) + "\n";
+}
+template <const char* const& word>
+void hear(playlistbox* x, long index, const _pt* point, const double* width, long* modifiers) {
+    if (s_tellsall)
+        return hear_all<word>(x, index, point, width, modifiers);
     note(word + (" " + std::to_string(index)) + " " + std::to_string((int)point->y) + " " +
          std::to_string((int)*width));
     if (const auto react = std::exchange(s_react, nullptr))
         react();
 }
 constexpr const char *down = "down", *up = "up", *clicked = "clicked", *twice = "twice",
-                     *dragged = "dragged", *photo = "photo";
+                     *dragged = "dragged", *photo = "photo", *entered = "entered", *moved = "moved",
+                     *left = "left", *photoup = "photo up", *photodragged = "photo dragged",
+                     *photoentered = "photo entered", *photomoved = "photo moved",
+                     *photoleft = "photo left";
 
 long numitems(playlistbox*) {
     return (long)s_items.size();
@@ -77,10 +90,20 @@ long managescontent(playlistbox*) {
     return s_paintsall;
 }
 void itemselected(playlistbox*, long index) {
-    note("selected " + std::to_string(index));
+    if (s_tellsall)
+        s_told += "selected " + std::to_string(index) + "\n";
+    else
+        note("selected " + std::to_string(index));
 }
 long wantsdrag(playlistbox*, long, const _pt*, const double*, long*) {
     return s_wantsdrag;
+}
+long wantsclick(playlistbox*, long, const _pt*, const double*, long*) {
+    return s_wantsclick;
+}
+void photoclicked(playlistbox*, long index, long isdown) {
+    if (s_tellsall)
+        s_told += "photo " + std::to_string(index) + (isdown ? " pressed\n" : " released\n");
 }
 // Only the second item goes away, and only files and items of this list come in.
 long dragdescription(playlistbox*, long index, symbol** name, symbol** role) {
@@ -110,6 +133,9 @@ long itemdragdrop(playlistbox*, long onitem, long where, _jdrag* drag) {
     note((onitem ? "drag on " : "drag before ") + std::to_string(where) + " " +
          std::to_string(jdrag_matchdragrole(drag, "soundfile"_sym, 0)));
     return 0;
+}
+void getphotodrag(playlistbox*, long index, object** drag) {
+    *drag = index ? dragged_file(s_items[(size_t)index]) : nullptr;
 }
 void contextualmenu(playlistbox*, long index, long* count, symbol*** items) {
     *count = 2;
@@ -173,6 +199,17 @@ protected:
                                            {"itemdoubleclicked", (method)hear<twice>},
                                            {"itemdragged", (method)hear<dragged>},
                                            {"itemselected", (method)itemselected},
+                                           {"itemmouseenter", (method)hear_all<entered>},
+                                           {"itemmousemove", (method)hear_all<moved>},
+                                           {"itemmouseexit", (method)hear_all<left>},
+                                           {"photomouseup", (method)hear_all<photoup>},
+                                           {"photomousedrag", (method)hear_all<photodragged>},
+                                           {"photomouseenter", (method)hear_all<photoentered>},
+                                           {"photomousemove", (method)hear_all<photomoved>},
+                                           {"photomouseexit", (method)hear_all<photoleft>},
+                                           {"wantsmouseclick", (method)wantsclick},
+                                           {"mouse", (method)photoclicked},
+                                           {"getdrag", (method)getphotodrag},
                                            {"wantsmousedrag", (method)wantsdrag},
                                            {"getdragdescription", (method)dragdescription},
                                            {"getname", (method)getname},
@@ -187,7 +224,7 @@ protected:
                                        });
             class_register("box"_sym, s_class);
         }
-        s_paintsall = s_wantsdrag = false;
+        s_paintsall = s_wantsdrag = s_wantsclick = s_tellsall = false;
         s_react = nullptr;
     }
     void TearDown() override {
@@ -309,6 +346,82 @@ TEST_F(DragList, LetsItemsGoWhereTheirOwnerDoesntDragThem) {
     EXPECT_EQ(dragged_from(view, 50, 75), "");
     s_wantsdrag = true;
     EXPECT_EQ(dragged_from(view, 50, 45), "");
+}
+
+// All that the mouse does in the list, and in the grid of pictures.
+TEST_F(DragList, TellsItsOwnerOfTheMouse) {
+    s_items = {"a", "b", "c"};
+    s_paintsall = true;
+    open();
+    told();
+    s_tellsall = s_wantsdrag = true;
+    std::string all;
+    const auto tell = [&all](const char* step) { all += std::string("# ") + step + "\n" + told(); };
+    const auto hold = [](int keys) {
+        juce::ModifierKeys::currentModifiers = juce::ModifierKeys(keys);
+    };
+    for (const char* const part : {"in the list", "in the grid"}) {
+        tell(part);
+        window->move({50, 35});
+        tell("it comes");
+        window->move({53, 42});
+        tell("it moves on");
+        hold(juce::ModifierKeys::shiftModifier);
+        window->press({53, 42});
+        tell("a press with a key");
+        hold(juce::ModifierKeys::altModifier);
+        window->press({61, 70});
+        tell("drags away with another");
+        hold(0);
+        window->release({61, 70});
+        tell("lets go");
+        window->move({130, 64});
+        tell("another");
+        s_wantsclick = true;
+        window->click({130, 64});
+        tell("a click that selects nothing");
+        s_wantsclick = false;
+        window->move({230, 180});
+        tell("away from all");
+        object_method(box->list, "showview"_sym, 1L);
+        settle();
+    }
+    expect_stored("tests/browser/windows/lists/draglistmouse.txt", all);
+}
+
+// Without an owner who paints them, its host gives the pictures away.
+TEST_F(DragList, HasPicturesThatTheirHostGivesAway) {
+    if (!runs_on_display())
+        return;
+    s_items = {"first", "second", "third"};
+    open();
+    window.reset();
+    PhotoGridComponent grid(box, nullptr, view);
+    for (const std::string& each : s_items)
+        grid.content.addItem(each + ".png", id());
+    view->canvas->addAndMakeVisible(grid);
+    grid.setBounds(0, 0, 200, 190);
+    s_tellsall = true;
+    told();
+    EXPECT_EQ(dragged_from(view, 150, 50), "second soundfile");
+    EXPECT_EQ(told(), "photo 1 pressed\nphoto 1 released\n");
+    EXPECT_EQ(grid.content.getSelected(), 1);
+    EXPECT_EQ(dragged_from(view, 150, 50), "second soundfile"); // again
+    EXPECT_EQ(dragged_from(view, 50, 50), "");
+    EXPECT_EQ(grid.content.getSelected(), 0);
+
+    // The name stands below the middle of its tile, where there is room.
+    PhotoComponent& tile = *grid.content.tiles[1];
+    EXPECT_EQ(tile.getTooltip(), "second.png");
+    const juce::Rectangle<int> around = tile.getScreenBounds();
+    juce::Rectangle<int> place(0, 0, 60, 20);
+    tile.updateTooltipBounds("", {}, around.expanded(300), place);
+    EXPECT_EQ((place - around.getPosition()).toString(),
+              juce::Rectangle<int>(around.getWidth() / 2 - 30, around.getHeight() + 10, 60, 20)
+                  .toString());
+    tile.updateTooltipBounds("", {}, around, place);
+    EXPECT_EQ(place.getBottom(), around.getBottom());
+    view->canvas->removeChildComponent(&grid);
 }
 
 TEST_F(DragList, OffersAMenuForAnItem) {

@@ -42,6 +42,7 @@ struct entry {
 std::vector<entry> s_entries;
 std::string s_told;
 int s_supplied;
+std::string s_dimensions; // that the supplier heard last
 
 void note(const std::string& text) {
     s_told += (s_told.empty() ? "" : ", ") + text;
@@ -71,8 +72,9 @@ _dictionary* result(shelf*, long row) {
     dictionary_appenddictionary(last, "metadata"_sym, (object*)metadata);
     return last;
 }
-void item(shelf*, long row, long, const char** title, const char**, const char**, char*) {
+void item(shelf*, long row, long, const char** title, const char**, const char** subtitle, char*) {
     *title = s_entries[(size_t)row].filename.c_str();
+    *subtitle = s_entries[(size_t)row].filename == "wide.png" ? "below it" : "";
 }
 void refreshed(shelf*, symbol*, symbol* message, void*, void*) {
     if (message == "results_refreshed"_sym)
@@ -98,6 +100,9 @@ void getcontextmenu(shelf*, long row, long* count, symbol*** items) {
 }
 void contextmenu(shelf*, long row, long chosen) {
     note("menu " + std::to_string(row) + " " + std::to_string(chosen));
+}
+void dimensions(shelf*, long width, long height) {
+    s_dimensions = std::to_string(width) + " by " + std::to_string(height);
 }
 void playpreview(shelf*, _photogrid2*, long row, const char*, short, long on) {
     note((on ? "play " : "pause ") + std::to_string(row));
@@ -125,6 +130,7 @@ protected:
                                         {"notify", (method)refreshed},
                                         {"supplyimage", (method)supply},
                                         {"playpreview", (method)playpreview},
+                                        {"imagedimensions", (method)dimensions},
                                     });
             class_register("nobox"_sym, made);
             return made;
@@ -321,8 +327,12 @@ TEST_F(PhotoGrid, ShowsAsManyPicturesAsThereIsRoomFor) {
         each->setCachedComponentImage(new Repaints(*each, heard));
     heard.clear();
     paint(view);
-    for (int i = 0; i < 1000 && heard.size() < 250; ++i)
+    // However long that takes, as long as more come.
+    for (int still = 0; still < 500 && heard.size() < 250; ++still) {
+        const size_t before = heard.size();
         handle_messages(10);
+        still = heard.size() > before ? 0 : still;
+    }
     EXPECT_EQ(heard.size(), 250u);
 }
 
@@ -375,6 +385,9 @@ TEST_F(PhotoGrid, PlaysWhatItsSupplierShows) {
     const int before = s_supplied;
     paint(view); // a picture of now
     EXPECT_EQ(s_supplied, before + 1);
+    window->take_repaints();
+    object_method(box, "refreshpreview"_sym); // the next picture of the film is there
+    EXPECT_TRUE(window->take_repaints());
 }
 
 TEST_F(PhotoGrid, TakesPicturesThatAreDropped) {
@@ -463,6 +476,10 @@ TEST_F(PhotoGrid, LooksAsStored) {
     story.tell("play the second one", view);
     window->click({63, 30});
     story.tell("pause it", view);
+    story.text += "the supplier heard of " + s_dimensions + "\n";
+    window->click({63, 30});
+    window->click({21, 30});
+    story.tell("play it, then the first one", view);
     s_entries.clear();
     refill();
     story.tell("empty again", view);

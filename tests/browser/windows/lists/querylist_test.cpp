@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
 #include "tests/browser/support/liststory.h"
+#include "tests/support/listener.h"
 #include "tests/support/stored.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
@@ -71,6 +72,16 @@ TEST_F(QueryList, ShowsWhatPassesItsFilter) {
     OffscreenWindow window(view);
     window.click({60, 55});
     EXPECT_EQ(object_attr_getsym(box, "selectedname"_sym), "verse 1"_sym);
+    std::string dragged; // at two clicks, as if it had been dragged into the patcher
+    Listener listener([&](symbol* message, void*, void* data) {
+        if (message == "fakedrag"_sym)
+            dragged += std::string(jdrag_getitemstring((_jdrag*)data, 0, 0, 0)) + " ";
+    });
+    listener.attach(box);
+    window.double_click({60, 77});
+    EXPECT_EQ(dragged, "verse 2 ");
+    window.click({60, 55});
+    listener.detach(box);
     list.keyPressed(juce::KeyPress(juce::KeyPress::downKey));
     EXPECT_EQ(object_attr_getsym(box, "selectedname"_sym), "verse 2"_sym);
     juce::SparseSet<int> rows;

@@ -60,9 +60,11 @@ void getitem(supplier*, long row, long, const char** text, const char** second, 
     *text = copy;
     *tofree = 1;
 }
-void colors(supplier*, long row, long isselected, _jrgba* background, _jrgba*, _jrgba* text) {
+void colors(supplier*, long row, long isselected, _jrgba* background, _jrgba* frame, _jrgba* text) {
     *background = {isselected ? 1. : 0, row % 2 ? 1. : 0, 0, 1};
     *text = {1, 1, 1, 1};
+    if (s_rows[row] == "four")
+        *frame = {0, 0, 1, 1};
 }
 void submenus(supplier*, long row, long* result) {
     *result = s_rows[row] == "more";

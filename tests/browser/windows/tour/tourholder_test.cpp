@@ -3,6 +3,7 @@
 #include "browser/windows/tour/TourHolderComponent.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
+#include "tests/painted/repaints.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "tests/support/toldstory.h"
@@ -70,6 +71,22 @@ protected:
         char text[64];
         snprintf(text, sizeof text, " %.2f,%.2f,%.2f,%.2f", c.red, c.green, c.blue, c.alpha);
         return text;
+    }
+
+    // What has to look different in the window, but that nobody had painted.
+    static std::string left_as_it_was() {
+        const TourHolderComponent* const shown = shade();
+        if (!shown)
+            return "";
+        juce::Component& frame = *shown->getParentComponent();
+        std::vector<ShownComponent> seen = shown_in(frame);
+        mark_stale(frame, seen);
+        std::string all;
+        for (const ShownComponent& each : seen)
+            if (each.isStale)
+                all += "not painted anew: " + each.line.trimStart().toStdString() + "\n";
+        have_seen(frame, seen);
+        return all;
     }
 
     static ToldStory::State state() {
@@ -160,7 +177,7 @@ TEST_F(TourHolder, DoesAsStored) {
     story.told = [this] {
         settle();
         const std::string lines = posted();
-        return lines.empty() ? "" : "posted " + lines + "\n";
+        return (lines.empty() ? "" : "posted " + lines + "\n") + left_as_it_was();
     };
     // From where the next stop comes.
     const auto say_start = [&] {
@@ -188,12 +205,23 @@ TEST_F(TourHolder, DoesAsStored) {
              click(*stop_in(*shade())->canvas, {std::stoi(w[0]), std::stoi(w[1])});
              say_start();
          }},
-        {"key",
+        {"key", // in the window, whose other stops have to be deaf
          [&](const Words& w) {
-             const bool taken =
-                 shade()->keyPressed(juce::KeyPress::createFromDescription(w[0]), nullptr);
+             juce::ComponentPeer* const peer = shade()->getPeer();
+             shade()->getParentComponent()->grabKeyboardFocus();
+             const bool taken = peer->handleKeyPress(juce::KeyPress::createFromDescription(w[0]));
              story.say(taken ? "taken" : "left to others");
              say_start();
+         }},
+        {"point", // at a place of the window
+         [&](const Words& w) {
+             TourHolderComponent& shown = *shade();
+             const juce::Component* const at =
+                 shown.getParentComponent()->getComponentAt(std::stoi(w[0]), std::stoi(w[1]));
+             story.say(at == &shown                                   ? "the shade"
+                       : at && shown.isParentOf(at)                   ? "the stop"
+                       : dynamic_cast<const TourHolderComponent*>(at) ? "another shade"
+                                                                      : "what is below");
          }},
         {"sidebar",
          [](const Words&) {
