@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include <algorithm>
 #include <csignal>
 #include <dlfcn.h>
 #include <filesystem>
@@ -78,10 +79,16 @@ protected:
         g_frameworkfolders[0] = own.c_str();
         g_frameworkfolders[1] = machine.c_str();
     }
-    void TearDown() override { fs::remove_all(home); }
+    void TearDown() override {
+        std::copy_n(before, 2, g_frameworkfolders);
+        fs::remove_all(home);
+    }
 
     fs::path home, own, machine;
     std::vector<std::string> standard; // where the program looks
+
+private:
+    const char* const before[2] = {g_frameworkfolders[0], g_frameworkfolders[1]};
 };
 
 [[noreturn]] void finish() {

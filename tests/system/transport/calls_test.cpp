@@ -350,6 +350,7 @@ TEST_F(TransportCalls, Transports) {
             CALL(itm_tickstosamps(x, 480));
             CALL(itm_getresolution());
             CALL(itm_setresolution(0));
+            CALL(itm_setresolution(1), itm_getresolution(), itm_tickstoms(x, 480));
             CALL(itm_setresolution(960), itm_getresolution(), itm_tickstoms(x, 480));
             CALL(itm_setresolution(480));
             s_tempo = 120;
@@ -440,9 +441,14 @@ TEST_F(TransportCalls, Transports) {
                         double back = 0;
                         CALL(itm_barbeatunitstoticks(x, bars, beats, units, &back, position), back);
                     }
+                double bar = 0; // where one begins, said without a beat
+                CALL(itm_barbeatunitstoticks(x, 3, 0, 5, &bar, 1), bar);
                 CALL(itm_nextbeat(x));
                 CALL(itm_nextunit(x, 70));
             }
+            double shortest = 0;
+            CALL(itm_barbeatunitstoticks_timesig(3, 1920, 2, 1, 0, &shortest, 0), shortest);
+            CALL(itm_barbeatunitstoticks_timesig(3, 3840, 2, 1, 0, &shortest, 0), shortest);
             CALL(itm_settimesignature(x, 4, 4));
 
             title("its own time");
@@ -554,8 +560,8 @@ TEST_F(TransportCalls, TimeValues) {
 
             title("values");
             for (const char* const text :
-                 {"500", "4n", "1 1 0 bars.beats.units", "441 samples", "0.5 hz", "480 ticks", "-5",
-                  "0 0 1 500 hh:mm:ss", "odd"}) {
+                 {"500", "4n", "1 1 0 bars.beats.units", "2. 1. 30. bars.beats.units",
+                  "441 samples", "0.5 hz", "480 ticks", "-5", "0 0 1 500 hh:mm:ss", "odd"}) {
                 CALL(set(t, text), text, time_getms(t), time_getticks(t), time_isfixedunit(t) != 0);
                 double phase = 0, slope = 0, position = 0;
                 s_ticks = 120;
