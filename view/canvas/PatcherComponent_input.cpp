@@ -26,6 +26,7 @@
 #include "view/gestures/PullCord.h"
 #include "view/gestures/ScaleBoxes.h"
 #include "view/gestures/SizeBoxes.h"
+#include "view/mapping/ParameterMappingOverlay.h"
 #include "view/patcherview.h"
 #include "view/workof.h"
 #include "zub/attr.h"
@@ -507,6 +508,8 @@ void PatcherComponent::offerPorts(const OfferedPorts* ports) {
 void PatcherComponent::visibleAreaChanged() {
     if (hasSpareRoom)
         triggerAsyncUpdate();
+    if (mapping) // scroll bars may have come or gone
+        mapping->placeOverVisibleArea();
     content->repaint();
     triggerHandles();
     if (const auto current = gesture)

@@ -1,4 +1,5 @@
 // Lists, editors and other components that lie in boxes.
+#include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
@@ -10,13 +11,18 @@
 
 #include <cmath>
 #include <functional>
+#include <string>
 
 namespace {
 
 // A list or an editor, as far as a box is concerned.
 class Part : public juce::Component {
 public:
-    void paint(juce::Graphics& g) override { g.fillAll(juce::Colours::red); }
+    void paint(juce::Graphics& g) override {
+        g.fillAll(juce::Colours::red);
+        g.setColour(right);
+        g.fillRect(getLocalBounds().removeFromRight(getWidth() / 2));
+    }
     void mouseDown(const juce::MouseEvent&) override {
         ++presses;
         if (const auto doNow = then)
@@ -25,6 +31,7 @@ public:
 
     std::function<void()> then;
     int presses = 0;
+    juce::Colour right = juce::Colours::red; // of its right half
 };
 
 using Shown = juce::Component::SafePointer<Part>;
@@ -90,6 +97,32 @@ TEST_F(ContainedComponents, FillTheirBoxesAtEveryZoom) {
     const juce::Image image = paint(view);
     EXPECT_NE(image.getPixelAt(50 + (int)(port.x + port.width / 2), 41), juce::Colours::red);
     EXPECT_EQ(image.getPixelAt(100, 70), juce::Colours::red);
+}
+
+TEST_F(ContainedComponents, AreInPicturesOfTheirPatcherAsLargeAsTheirBox) {
+    for (const char* const how : {"setcontainedcomponent", "setcontainedcomponentnotransform"}) {
+        const Shown part = contain(box, gensym(how));
+        part->right = juce::Colours::blue;
+        for (const double zoom : {1.0, 2.0})
+            for (const bool seen : {true, false}) {
+                SCOPED_TRACE(std::string(how) + " " + std::to_string(zoom));
+                patcherview_set_zoomfactor(view, zoom);
+                part->setVisible(seen);
+                void* chosen[] = {box};
+                t_jsurface* const surface =
+                    patcherview_getexportimagesurface_ex(view, 144, 1, chosen, 0, 0, nullptr);
+                ASSERT_TRUE(surface);
+                const juce::Image image = jgraphics_image_from_surface(surface);
+                jgraphics_surface_destroy(surface);
+                const auto at = [&](int x, int y) { // in the box
+                    constexpr int margin = 7;
+                    return image.getPixelAt(2 * (margin + x), 2 * (margin + y));
+                };
+                EXPECT_EQ(at(47, 57) == juce::Colours::red, seen);
+                EXPECT_EQ(at(54, 5) == juce::Colours::blue, seen);
+                EXPECT_EQ(at(97, 57) == juce::Colours::blue, seen);
+            }
+    }
 }
 
 TEST_F(ContainedComponents, TakeTheMouseWhereTheBoxIsPlayed) {

@@ -121,6 +121,14 @@ TEST_F(PatchersInBoxes, ShowScrollAndPlay) {
     patcherview_set_zoomfactor(view, 1);
     view->canvas->scrollTo(0, 0, false);
 
+    // What the box shows has come to lie elsewhere.
+    auto* const inner = (_patcherview*)jboxview_find_containedview(box, view);
+    inner->canvas->updateOffset(0, 0);
+    EXPECT_FALSE(is_red(50 + 25, 40 + 45));
+    object_method(box, "clearsizecache"_sym);
+    EXPECT_TRUE(is_red(50 + 25, 40 + 45));
+    EXPECT_FALSE(is_red(50 + 50, 40 + 45));
+
     // While the patcher around is edited, the box is one of many.
     patcherview_set_locked(view, 0);
     heard();

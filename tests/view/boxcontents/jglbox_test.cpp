@@ -3,12 +3,16 @@
 #include "tests/view/support/view.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/geometry.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/patcherview.h"
 #include "zub/typedmess.h"
 
 #include <X11/Xlib.h>
+
+#include <vector>
 
 using NativeViewBox = ViewTest;
 
@@ -95,6 +99,39 @@ TEST_F(NativeViewBox, KeepsTheWindowOverItsBox) {
     object_method(x, "setvisible"_sym, 0L);
     handle_messages(30);
     EXPECT_FALSE(is_on_screen(window));
+    object_method(x, "freepatcherview"_sym, view);
+    object_free(x);
+}
+
+static std::vector<void*> s_moved; // the views that the owner heard of
+
+TEST_F(NativeViewBox, TellsItsOwnerThatTheCanvasMoves) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 300, 200]})");
+    _jbox* const owner =
+        new_box(p, "viewbox", R"({"id": "obj-1", "patching_rect": [10, 10, 100, 80]})");
+    object_method(p, "vis"_sym);
+    handle_messages(30);
+    auto* const view = (_patcherview*)jpatcher_get_firstview(p);
+    s_moved.clear();
+    object_addmethod(
+        owner, (method) + [](void*, void* shown) { s_moved.push_back(shown); },
+        "boxscreenrectchanged", ATYPE_CANT, 0);
+    void* const x = object_new("nobox"_sym, "jglbox"_sym, owner);
+    object_method(x, "newpatcherview"_sym, view);
+    EXPECT_TRUE(s_moved.empty());
+    view->frame->setSize(view->frame->getWidth() - 20, view->frame->getHeight());
+    ASSERT_FALSE(s_moved.empty());
+    EXPECT_EQ(s_moved.back(), view);
+
+    juce::Component* shown = nullptr;
+    object_method(view, "getcontainedcomponent"_sym, owner, &shown);
+    ASSERT_NE(shown, nullptr);
+    EXPECT_TRUE(shown->isOpaque());
+    const juce::Image image = shown->createComponentSnapshot({0, 0, 9, 9});
+    EXPECT_EQ(image.getPixelAt(4, 4), juce::Colours::black); // until the owner has drawn
+
     object_method(x, "freepatcherview"_sym, view);
     object_free(x);
 }

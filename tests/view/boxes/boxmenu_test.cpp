@@ -276,6 +276,27 @@ TEST_F(BoxMenus, OpenFromTheirButton) {
     EXPECT_EQ(jpatcher_get_firstobject(p), nullptr);
 }
 
+// A tenth of the height stays free above and below.
+TEST_F(BoxMenus, HaveAButtonAtTheLeftEdge) {
+    _jpatcher* const p = new_patcher();
+    _jbox* const box = new_box(p, "viewbox", R"({"patching_rect": [50, 40, 60, 30]})");
+    _patcherview* const view = show(p);
+    juce::Component& content = view->canvas->getContentComponent();
+    BoxComponent& component = *view->canvas->boxComponentFromBox(box);
+    const auto is_over = [&](float x, float y) {
+        const juce::MouseEvent event(juce::Desktop::getInstance().getMainMouseSource(), {x, y}, {},
+                                     1, 0, 0, 0, 0, &content, &content, {}, {}, {}, 1, false);
+        return PostCircularMenu::isPointOverButton(component, event);
+    };
+    const struct {
+        float x, y;
+        bool over;
+    } places[] = {{49, 55, false}, {50, 55, true}, {55, 55, true}, {56, 55, false},
+                  {52, 42, false}, {52, 43, true}, {52, 66, true}, {52, 67, false}};
+    for (const auto& each : places)
+        EXPECT_EQ(is_over(each.x, each.y), each.over) << each.x << " " << each.y;
+}
+
 TEST_F(BoxMenus, OfferTheirButtonOnlyWhileTheMouseIsInTheCanvas) {
     _jpatcher* const p = new_patcher();
     new_box(p, "viewbox", R"({"patching_rect": [50, 50, 60, 22]})");

@@ -16,6 +16,7 @@
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
@@ -64,6 +65,15 @@ protected:
                 std::to_string((long)place.y - top) + "\n  holds";
         for (_jbox* each = jpatcher_get_firstobject(inner); each; each = jbox_get_nextobject(each))
             text += std::string(" ") + object_classname(each)->name;
+        text += "\n  writes its letter in " +
+                std::string(object_attr_getsym(part("comment"), "fontname"_sym)->name) +
+                ", fades in " + std::to_string(object_attr_getlong(inner, "boxfadetime"_sym)) +
+                " ms";
+        for (const char* const ground : {"locked_bgcolor", "editing_bgcolor"}) {
+            _jrgba color{};
+            object_attr_getjrgba(inner, gensym(ground), &color);
+            text += color.alpha == 0 ? ", clear" : ", opaque";
+        }
         text += "\n";
         ListStory looks;
         looks.tell("  looks", (_patcherview*)jpatcher_get_firstview(inner));
