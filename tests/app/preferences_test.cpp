@@ -296,6 +296,11 @@ TEST_F(Preferences, BindOptionsToBytes) {
     EXPECT_EQ(notified, std::vector<long>{-2});
     EXPECT_EQ(described("test_option", "style"), "sonoff");
     EXPECT_EQ(preferences_getlong("no_such_preference"), 0);
+    for (const long small : {0, 5, -2}) {
+        preferences_setchar("test_option", small);
+        EXPECT_EQ(option, small);
+        EXPECT_EQ(preferences_getchar("test_option"), small);
+    }
 }
 
 TEST_F(Preferences, SaveAnyObjectAllOrOnlyWhatDiffers) {
