@@ -216,6 +216,12 @@ TEST_F(PageLinks, AskForSearchesInTheReference) {
     EXPECT_NE(read.find(".json&query=osc~%20%231"), std::string::npos) << read;
     follow_page_link(box, nullptr, "http://example.com/", "zub", "db.refwindowsearch/osc");
     EXPECT_EQ(heard(), "");
+    outlet* const out = outlet_new((object*)box, nullptr); // for messages of that name
+    receiver* const listener = receiver_new("out");
+    outlet_add(out, listener);
+    follow_page_link(box, out, page.c_str(), "zubmessage", "db.refwindowsearch/osc");
+    EXPECT_EQ(heard(), "out: zubmessage db.refwindowsearch osc");
+    object_free(listener);
     object_free(box);
 }
 
