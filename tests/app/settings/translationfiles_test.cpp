@@ -50,6 +50,7 @@ TEST_F(TranslationFiles, HoldPairsOfQuotedTexts) {
         {"\"a\"\n\"b\" \"c\" x \"d\"", "a>b|c>d"},
         {R"("say \"hi\" \now" = "x")", "say \"hi\" now>x"},
         {R"("50% off" = "x")", "50 %off>x"},
+        {R"("say \"hi\"" = "x")", "say \"hi\">x"},
         {R"("error %d writing %s" = "x")", "error %d writing %s>x"},
         {R"("%s gone" = "100%")", " %s gone>100%"},
         {R"("a" = "b"; "c" = "d)", "a>b"}, // cut short
@@ -89,6 +90,7 @@ TEST_F(TranslationFiles, MayNotChangeWhatAFormatTakes) {
     } cases[] = {
         {"%s: %d", "%s = %d", true},   {"%s: %d", "%d: %s", false},
         {"%ld", "%d", false},          {"%5.2f", "%f", true},
+        {"%ld", "%lu", false},         {"%d", "%ld", false},
         {"%*d", "%d", false},          {"100%% of %s", "%s: 100%%", true},
         {"done", "100 % sure", false}, {"%s", "nothing", false},
         {"%s", "%2$s", false},         {"done", "100 %", false},
