@@ -6,8 +6,10 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <fcntl.h>
 #include <fstream>
 #include <mutex>
+#include <unistd.h>
 
 namespace {
 
@@ -55,12 +57,14 @@ TEST_F(PipedPrograms, GetTheirSurroundingsAndLeaveNothing) {
     write("log", "what an earlier one has written, which is longer\n");
     setenv("ZUB_GIVEN", "old", 1);
     setenv("ZUB_GIVEN_TOO", "kept", 1);
+    const int ours = fcntl(0, F_DUPFD, 20); // which others would inherit
     const auto program = start(R"sh(printf '%s\0' "$ZUB_GIVEN" "$ZUB_GIVEN_TOO" "$(cat)" >&4
 echo out; echo error >&2
 ls /proc/self/fd | tr '\n' ' ' >&4; printf '\0' >&4
 kill -PIPE $$
 printf 'still there\0' >&4)sh",
-                               {"ZUB_GIVEN=new"});
+                               {"ZUB_GIVEN=new", "ZUB_GIVEN_TOO_LATE=other"});
+    close(ours);
     ASSERT_TRUE(program);
     EXPECT_TRUE(hears("new|kept||0 1 2 3 4 5 |ended")) << heard();
     EXPECT_EQ(read("log"), "out\nerror\n");
