@@ -22,6 +22,7 @@
 #include <cstring>
 #include <functional>
 #include <string>
+#include <unordered_set>
 #include <utility>
 
 std::string full_pathname(t_pathid folder) {
@@ -233,21 +234,27 @@ static void resolve_again(_project* x, searchpathentry* entry) {
     entry->path = path;
 }
 
-static void project_pathcache_do_rebuild(_project* x, searchpathentry* entry) {
+// `walked` are the folders whose inner ones are there, too.
+static void project_pathcache_do_rebuild(_project* x, searchpathentry* entry,
+                                         std::unordered_set<t_pathid>& walked) {
     project_each_folder(entry->path, [&](const listedfolder& folder) {
         if (!folder.holdsfiles()) {
             watch_emptyfolder(x, folder.path);
             return entry->recursive;
         }
-        // One that is there already was walked already.
         const t_pathid id = folder.id();
-        if (!id || pathcache_fast_containsfolder(x->pathcache, id) ||
-            pathcache_fast_addfolder(x->pathcache, id))
+        if (!id || walked.contains(id))
             return false;
-        if (!x->nodatabase) {
-            g_upcalls.zubdb_addfolder(id);
-            x->parts->listedfolders.push_back(id);
+        if (!pathcache_fast_containsfolder(x->pathcache, id)) {
+            if (pathcache_fast_addfolder(x->pathcache, id))
+                return false;
+            if (!x->nodatabase) {
+                g_upcalls.zubdb_addfolder(id);
+                x->parts->listedfolders.push_back(id);
+            }
         }
+        if (entry->recursive)
+            walked.insert(id);
         return entry->recursive;
     });
 }
@@ -294,11 +301,12 @@ void project_pathcache_rebuild(_project* x) {
     pathcache_fast_setfolderchangedcallback(x->pathcache, (method)searchedfolder_changed, x);
     const InProject context(x);
     const t_pathid own = x->path < 0 ? x->path : (t_pathid)0;
+    std::unordered_set<t_pathid> walked;
     for (searchpathentry* entry : project_searchpath_entries(x)) {
         resolve_again(x, entry);
         if (entry->enabled && entry->path &&
             (entry->self || !own || !path_inpath(entry->path, own)))
-            project_pathcache_do_rebuild(x, entry);
+            project_pathcache_do_rebuild(x, entry, walked);
     }
 }
 

@@ -474,6 +474,22 @@ TEST_F(Projects, UseASearchFolderAgainThatComesBack) {
     EXPECT_EQ(located(x, "loop.wav"), "disk/loop.wav");
 }
 
+TEST_F(Projects, SearchTheInnerFoldersOfOneThatIsAlsoSearchedAlone) {
+    write("sounds/loops/beat.wav", "beat");
+    write("sounds/loops/old/deep.wav", "deep");
+    _project* const x = open();
+    ASSERT_TRUE(x);
+    const auto add = [&](long slot, const char* name, long flags) {
+        project_pathslot_addslot(x, slot, gensym(full_pathname(id(name)).c_str()), flags, ps_);
+        project_pathcache_rebuild(x);
+    };
+    add(2, "sounds/loops", 0);
+    EXPECT_EQ(located(x, "beat.wav"), "sounds/loops/beat.wav");
+    EXPECT_EQ(located(x, "deep.wav"), "-");
+    add(3, "sounds", 1);
+    EXPECT_EQ(located(x, "deep.wav"), "sounds/loops/old/deep.wav");
+}
+
 TEST_F(Projects, TakeAllTheirFoldersOutOfTheFileDatabase) {
     static std::vector<t_pathid> listed;
     const kernel_upcalls before = g_upcalls;
