@@ -41,13 +41,6 @@ static bool is_shown(void* slots, long slot) {
            pathslot_getpath(slots, slot) != "<none>"_sym;
 }
 
-static void enable_row(fpviewer* x, long slot) {
-    jdataview_enablerow(x->table, row_of(slot), !pathslot_isreadonly(x->slots, slot));
-    if (x->slots && !pathslot_isreadonly(x->slots, slot))
-        jdataview_enablecell(x->table, "recursive"_sym, row_of(slot),
-                             !(pathslot_getflags(x->slots, slot) & PATHSLOT_EMBEDDED));
-}
-
 void fpviewer_update(fpviewer* x) {
     std::vector<long> shown, before;
     for (long slot = 1, size = pathslot_getprefsize(x->slots); slot <= size; ++slot)
@@ -67,8 +60,6 @@ void fpviewer_update(fpviewer* x) {
         if (shown.size() > old)
             jdataview_showrow(x->table, row_of(shown.back()));
     }
-    for (const long slot : shown)
-        enable_row(x, slot);
     jdataview_redrawrow(x->table, nullptr);
 }
 
@@ -109,12 +100,22 @@ static void getcellfiletypes(fpviewer*, symbol*, void*, long* count, uint32_t** 
     *allocated = 0;
 }
 
-template <long component, long componentoptions>
-static void edited_as(fpviewer* x, symbol*, void* row, long* kind, long* options, symbol**) {
-    if (component == JCOLUMN_COMPONENT_TEXT && pathslot_isreadonly(x->slots, (long)row))
+template <long componentoptions>
+static void edited_astext(fpviewer* x, symbol*, void* row, long* kind, long* options, symbol**) {
+    if (pathslot_isreadonly(x->slots, (long)row))
         return; // plain text
-    *kind = component;
+    *kind = JCOLUMN_COMPONENT_TEXT;
     *options = componentoptions;
+}
+
+// What is embedded comes with its subfolders.
+static void ticked(fpviewer* x, symbol* column, void* row, long* kind, long* options, symbol**) {
+    const long slot = (long)row;
+    *kind = JCOLUMN_COMPONENT_CHECKBOX;
+    if (pathslot_isreadonly(x->slots, slot) ||
+        (x->slots && column == "recursive"_sym &&
+         pathslot_getflags(x->slots, slot) & PATHSLOT_EMBEDDED))
+        *options = JCELL_DISABLED;
 }
 
 static void cellclue(fpviewer*, symbol* column, void*, const char** title, const char** text,
@@ -286,16 +287,15 @@ void fpviewer_initclass() {
          .marks = "paint"},
     };
     class_addrows(c, rows);
-    constexpr long text = JCOLUMN_COMPONENT_TEXT, checkbox = JCOLUMN_COMPONENT_CHECKBOX;
     constexpr long choosing = JCELL_TEXT_ONESYMBOL | JCELL_TEXT_BUTTON | JCELL_TEXT_BUTTON_CHOOSE;
     const messagerow messages[] = {
         {"getcelltext", (method)getcelltext},
         {"getcellvalue", (method)getcellvalue},
         {"getcellfiletypes", (method)getcellfiletypes},
-        {"name_rowcomponent", (method)edited_as<text, JCELL_TEXT_ONESYMBOL>},
-        {"path_rowcomponent", (method)edited_as<text, choosing>},
-        {"recursive_rowcomponent", (method)edited_as<checkbox, 0>},
-        {"includeincollective_rowcomponent", (method)edited_as<checkbox, 0>},
+        {"name_rowcomponent", (method)edited_astext<JCELL_TEXT_ONESYMBOL>},
+        {"path_rowcomponent", (method)edited_astext<choosing>},
+        {"recursive_rowcomponent", (method)ticked},
+        {"includeincollective_rowcomponent", (method)ticked},
         {"name_setvalue", (method)set_text<pathslot_setname>},
         {"path_setvalue", (method)set_text<pathslot_setpath>},
         {"recursive_setvalue", (method)set_flag<PATHSLOT_SUBFOLDERS>},

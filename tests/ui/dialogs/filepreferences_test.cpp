@@ -17,6 +17,7 @@
 #include "zub/class.h"
 #include "zub/object.h"
 #include "zub/path.h"
+#include "zub/qelem.h"
 #include "zub/typedmess.h"
 
 #include <cstring>
@@ -220,6 +221,43 @@ TEST_F(FilePreferences, ShowWhatAnOwnerSaysOfItsFolders) {
         handle_messages();
     }
     expect_stored("tests/ui/dialogs/filepreferences.txt", all);
+    object_free(owner);
+}
+
+TEST_F(FilePreferences, OfferTheSameTicksWhereverTheirRowsStand) {
+    if (!runs_on_display())
+        return;
+    std::vector<std::string> names{"own", "a", "b"};
+    std::map<long, long> flags{{1, 1}, {2, 0x101}, {3, 1}};
+    folderowner* const owner = new_owner(&names);
+    owner->flags = &flags;
+    void* const x = object_new("nobox"_sym, "filepreferences"_sym, owner);
+    object_attr_setchar(x, "showincludeincollective"_sym, 1);
+    filepreferences_doshow(x);
+    handle_messages();
+    fpviewer* const viewer = viewer_of(x);
+    ASSERT_NE(viewer, nullptr);
+    const auto offered = [viewer] {
+        std::string all;
+        for (const long row : {1, 2, 3})
+            for (const char* const column : {"recursive", "includeincollective"})
+                if (cell_of(*jdataview_firstview(viewer->table), column, row)->isEnabled())
+                    all += column + (" " + std::to_string(row)) + "\n";
+        return all;
+    };
+    const std::string expected = "includeincollective 2\nrecursive 3\nincludeincollective 3\n";
+    EXPECT_EQ(offered(), expected);
+    jdataview_sortcolumn(viewer->table, "slot"_sym, 0);
+    handle_messages();
+    EXPECT_EQ(offered(), expected);
+
+    atom on;
+    atom_setlong(&on, 1);
+    jdataview_setcellvalue(viewer->table, "includeincollective"_sym, (void*)3, 1, &on);
+    sched_dequeue();
+    handle_messages();
+    EXPECT_EQ(offered(), "includeincollective 2\nincludeincollective 3\n");
+    object_free(x);
     object_free(owner);
 }
 
