@@ -12,9 +12,8 @@ extern "C" {
 long compression_compressjson(const char* text, long length, sysmem_handle result);
 long compression_compressjson_headless(const char* text, long length, sysmem_handle result);
 
-// 0, with the text in the handle, or -1 without a marker, or when the text is too large. Blanks,
-// line breaks and other characters that were put in between do no harm; a damaged text gives what
-// could be read.
+// 0, with the text in the handle, or -1 without a marker, or when the text is damaged or too large.
+// Blanks, line breaks and other characters that were put in between do no harm.
 long compression_decompressjson(const char* text, long length, sysmem_handle result);
 long compression_decompressjson_headless(const char* text, long length, sysmem_handle result);
 long compression_istextcompressedjson(const char* text, long length); // 1 with a marker

@@ -172,8 +172,10 @@ static long read_dictionary(Text& text, WaitingRecords* waiting, _dictionary** d
     if (compression_istextcompressedjson(*text.handle, text.length)) {
         const std::string packed(text.view());
         if (const long failed =
-                compression_decompressjson(packed.c_str(), (long)packed.size(), text.handle))
+                compression_decompressjson(packed.c_str(), (long)packed.size(), text.handle)) {
+            error("can't read the copied objects: a part of their text is missing or damaged");
             return failed;
+        }
     }
     const std::string rest = waiting ? waiting->take(*text.handle, "") : "";
     const char* const json = rest.empty() ? *text.handle : rest.c_str();

@@ -357,6 +357,10 @@ TEST_F(Copying, OpensNoPatcherFromHalfAText) {
     clipboard_newfrom(nullptr);
     EXPECT_EQ(count(), before);
     EXPECT_EQ(s_said, 1);
+    posted();
+    jpatchercontroller_paste(x); // nor pastes it without a word
+    EXPECT_EQ(posted(),
+              "can't read the copied objects: a part of their text is missing or damaged");
     systemclip_puttext(*text, length);
     clipboard_newfrom(nullptr);
     EXPECT_EQ(count(), before + 1);
