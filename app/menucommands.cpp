@@ -146,10 +146,14 @@ template <auto fill> static void zub_list(void*, t_jmenu* menu, _jcommand* comma
 
 // The list follows its folders, also those that appeared since.
 static void zub_listtemplates(void*, t_jmenu* menu, _jcommand* command) {
+    const auto follow = [command] {
+        for (const t_pathid folder : template_folders())
+            if (!jcommand_iswatchingpath(command, folder))
+                jcommand_watchpath(command, folder, 0);
+    };
+    follow(); // before the list, which then follows the folders inside them, too
     templates_enumerate(menu, command);
-    for (const t_pathid folder : template_folders())
-        if (!jcommand_iswatchingpath(command, folder))
-            jcommand_watchpath(command, folder, 0);
+    follow();
 }
 
 // Sets of object defaults that the user saved.

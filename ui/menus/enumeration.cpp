@@ -232,6 +232,10 @@ struct FolderList {
         if (!state)
             return;
         way.push_back(folder);
+        // A list that follows a folder follows those inside it.
+        if (jcommand_iswatchingpath(command, way.front()) &&
+            !jcommand_iswatchingpath(command, folder))
+            jcommand_watchpath(command, folder, 0);
         uint32_t type = 0;
         char name[FILE_NAME_SIZE];
         while (path_foldernextfile(state, &type, name, 0)) {

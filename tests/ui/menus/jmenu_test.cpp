@@ -243,6 +243,31 @@ TEST_F(Menus, ListFoldersWithoutGoingRoundInThem) {
     }
 }
 
+// What is added in one of them is listed, too.
+TEST_F(Menus, FollowTheFoldersInsideOneThatTheyFollow) {
+    TestFolder files;
+    files.write("sub/deep/a.txt", "");
+    read(R"({"commands": [{"message": "followed", "label": "Files", "target": "menutest"}],
+             "menus": [{"id": "following", "label": "M", "commands": []}]})");
+    _jcommand* const command = jcommand_lookup("followed"_sym);
+    const auto list = [&](long options) {
+        jmenu_enumerate_path(jmenu_lookup("following"_sym), command, files.id(), options, nullptr,
+                             0, nullptr, nullptr);
+    };
+    list(ENUMERATE_SUBFOLDERS);
+    EXPECT_FALSE(command->watchers);
+    jcommand_watchpath(command, files.id(), 0);
+    list(0);
+    EXPECT_EQ(command->watchers->size(), 1u);
+    for (int i = 0; i < 2; ++i)
+        list(ENUMERATE_SUBFOLDERS);
+    EXPECT_EQ(command->watchers->size(), 3u);
+    EXPECT_TRUE(jcommand_iswatchingpath(command, files.id("sub/deep")));
+    for (object* const watcher : *command->watchers)
+        object_free(watcher);
+    command->watchers->clear();
+}
+
 TEST_F(Menus, ListTheFilesOfColours) {
     TestFolder files;
     for (const char* name : {"a/interfaces/old.zubtheme", "a/interfaces/picture.svg",
