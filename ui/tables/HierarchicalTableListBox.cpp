@@ -4,6 +4,7 @@
 #include "zub/translation.h"
 
 #include <cstdio>
+#include <cstdlib>
 #include <utility>
 
 using Rows = SectionedRows<HierarchicalTableListBoxModel>;
@@ -128,6 +129,14 @@ public:
         } else {
             TableHeaderComponent::reactToMenuItem(item, columnIdClicked);
         }
+    }
+
+    // On the edge where a column is resized.
+    void mouseDoubleClick(const juce::MouseEvent& e) override {
+        constexpr int near = 3; // as for the base class
+        for (int i = 0; i < getNumColumns(true); ++i)
+            if (std::abs(e.x - getColumnPosition(i).getRight()) <= near)
+                return list.autoSizeColumn(getColumnIdOfIndex(i, true));
     }
 
 private:

@@ -423,6 +423,27 @@ TEST_F(DataView, ColumnsThatFillItLeaveRoomForTheScrollBar) {
     EXPECT_LT(filled(), whole);
 }
 
+TEST_F(DataView, FitsAColumnToItsTextsAtADoubleClickOnItsEdge) {
+    Table table({"a", "b"}, 3);
+    _jcolumn* const a = table.column("a");
+    jcolumn_setminwidth(a, 10);
+    jcolumn_setautosize(a, 1);
+    DataViewComponent& shown = table.show(view);
+    const auto width = [&] {
+        return shown.getListBox()->getHeader().getColumnWidth((int)jcolumn_getid(a));
+    };
+    juce::Component& header = shown.getListBox()->getHeader();
+    const auto double_click_at = [&](float x) {
+        const juce::Point<float> place(x, 10);
+        const juce::MouseEvent event(juce::Desktop::getInstance().getMainMouseSource(), place, {}, 0, 0, 0, 0, 0, &header, &header, {}, place, {}, 2, false);
+        header.mouseDoubleClick(event);
+    };
+    double_click_at(50);
+    EXPECT_EQ(width(), 100);
+    double_click_at(101);
+    EXPECT_EQ(width(), 40); // enough for short texts
+}
+
 TEST_F(DataView, FindsRowsByTyping) {
     Table table({"a"}, 5);
     table.texts["a"] = {{1, "cherry"}, {2, "banana"}, {3, "Carrot"}, {4, "grape"}, {5, "melon"}};
