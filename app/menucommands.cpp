@@ -61,10 +61,18 @@ static void zub_newpatcher(void*, symbol*, long, atom*) {
     jpatcher_newdefault();
 }
 
+// What is chosen in a list comes as the entry's text, its id and its data.
+static long id_of(long count, const atom* atoms) {
+    return count > 1 && atoms[1].type == ATYPE_LONG ? atom_getlong(atoms + 1) : 0;
+}
+
 // The chosen entry comes first, and it is the template's name.
 static void zub_template(void*, symbol*, long count, atom* atoms) {
     symbol* const name = count > 0 ? atom_getsym(atoms) : nullptr;
-    void* const patcher = name ? templates_load(name) : nullptr;
+    const long item = id_of(count, atoms);
+    void* patcher = item ? templates_loaditem(item) : nullptr;
+    if (!patcher && name) // the list may have changed meanwhile
+        patcher = templates_load(name);
     if (!patcher)
         return;
     object_attr_setsym(patcher, "name"_sym, jwind_nextuntitled());
@@ -108,11 +116,7 @@ static void zub_newtable(void*, symbol*, long, atom*) {
     bug("zub_newtable: no longer supported");
 }
 
-// --- Lists of files. What is chosen comes as the entry's text, its id and its data.
-
-static long id_of(long count, const atom* atoms) {
-    return count > 1 && atoms[1].type == ATYPE_LONG ? atom_getlong(atoms + 1) : 0;
-}
+// --- Lists of files
 
 template <void (*open)(long)> static void zub_openrecent(void*, symbol*, long count, atom* atoms) {
     if (const long id = id_of(count, atoms))

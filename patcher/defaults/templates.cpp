@@ -71,6 +71,12 @@ const std::vector<t_pathid>& template_folders() {
     return s_folders;
 }
 
+// Such as a picture that lies beside a template.
+static long is_otherfile(uint32_t type, const char*) {
+    const std::vector<uint32_t> types = patcher_types();
+    return std::find(types.begin(), types.end(), type) == types.end();
+}
+
 void templates_enumerate(void* menu, void* command) {
     main_thread_only();
     s_folders = find_folders();
@@ -81,7 +87,7 @@ void templates_enumerate(void* menu, void* command) {
     enum { REPLACE = 3, APPEND = 11 };
     for (const t_pathid folder : s_folders)
         g_upcalls.jmenu_enumerate_path(menu, command, folder,
-                                       folder == s_folders.front() ? REPLACE : APPEND, nullptr,
+                                       folder == s_folders.front() ? REPLACE : APPEND, is_otherfile,
                                        nullptr, s_items, nullptr);
 }
 
@@ -145,11 +151,15 @@ long templates_find(symbol** name, char* file, t_pathid* folder) {
     return KERR_GENERIC;
 }
 
+// By its name, or by its path name where only that tells which one is meant.
 static _dictionary* read_template(symbol* name) {
-    char file[FILE_NAME_SIZE];
+    char file[PATH_NAME_SIZE];
     t_pathid folder = 0;
     _dictionary* d = nullptr;
-    if (name && name != ps_ && !templates_find(&name, file, &folder))
+    if (!name || name == ps_)
+        return nullptr;
+    const bool whole = strstr(name->name, ":/") && !path_frompathname(name->name, &folder, file);
+    if ((whole && *file) || !templates_find(&name, file, &folder))
         dictionary_read(file, folder, &d);
     return d;
 }
@@ -206,6 +216,19 @@ void* templates_load(symbol* name) {
     }
     object_free(d);
     return patcher;
+}
+
+// Others may have the same name, or lie in a folder where names aren't looked for.
+void* templates_loaditem(long item) {
+    main_thread_only();
+    uint32_t type = 0;
+    char file[PATH_NAME_SIZE] = "", pathname[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    long data = 0;
+    if (!s_items || g_upcalls.jmenu_enumerate_getfile(s_items, item, &type, file, &folder, &data) ||
+        !*file || path_topathname(folder, file, pathname))
+        return nullptr;
+    return templates_load(gensym(pathname));
 }
 
 void* templates_loaddefault(symbol* key) {

@@ -35,7 +35,8 @@ long templates_mayreplace(symbol* name);     // asks the user first, if there is
 
 // A new patcher with all that the template holds, without a file; null when there is none.
 void* templates_loaddefault(symbol* key);
-void* templates_load(symbol* name);
+void* templates_load(symbol* name);  // or its whole path name
+void* templates_loaditem(long item); // of the menu
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -5,11 +5,14 @@
 #include "kernel/upcalls.h"
 #include "patcher/defaults/templates.h"
 #include "tests/view/support/view.h"
+#include "ui/menus/enumeration.h"
 #include "ui/menus/interfacefile.h"
 #include "ui/menus/jmenu.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/jpatcher.h"
 #include "zub/json.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
@@ -98,6 +101,62 @@ TEST_F(Templates, AreListedAgainWhenAFileIsAddedByHand) {
     for (object* const watcher : *watchers)
         object_free(watcher);
     watchers->clear();
+    fs::remove_all(documents);
+}
+
+// The menu shows folders inside that of the templates, where names aren't looked for.
+TEST_F(Templates, OpenWhereTheyWereChosen) {
+    const fs::path documents = fs::path(getenv("HOME")) / "Documents";
+    fs::remove_all(documents);
+    fs::create_directories(documents);
+    jmenu_init();
+    const kernel_upcalls before = g_upcalls;
+    g_upcalls.jmenu_enumerate_path = [](void* menu, void* command, short folder, long options,
+                                        long (*skip)(uint32_t, const char*), void*, _hashtab* files,
+                                        const char* suffix) {
+        jmenu_enumerate_path((t_jmenu*)menu, (_jcommand*)command, folder, options,
+                             (jmenu_filter)skip, 0, files, suffix);
+    };
+    g_upcalls.jmenu_enumerate_getfile = jmenu_enumerate_getfile;
+    _dictionary* const menus = parse(R"({
+        "commands": [{"message": "chosentemplate", "label": "New from Template"}],
+        "menus": [{"id": "chosentemplates", "label": "File", "commands": []}]})");
+    jmenu_interface_fromdictionary(menus);
+    object_free(menus);
+
+    char folder[PATH_NAME_SIZE];
+    ASSERT_EQ(path_toabsolutesystempath(templates_getlibrarypath(), nullptr, folder), 0);
+    fs::create_directories(fs::path(folder) / "synths");
+    for (const char* const name : {"bass", "synths/bass", "synths/lead"})
+        std::ofstream(fs::path(folder) / (std::string(name) + ".zubpat"))
+            << R"({"patcher": {"description": ")" << name << R"(", "boxes": []}})";
+    std::ofstream(fs::path(folder) / "picture.png") << "no patcher";
+
+    t_jmenu* const menu = jmenu_lookup("chosentemplates"_sym);
+    templates_enumerate(menu, jcommand_lookup("chosentemplate"_sym));
+    std::string listed, opened;
+    const auto open = [&](const t_jmenu* each) {
+        for (const t_jmenuitem* const item : *each->items) {
+            listed += std::string(jmenuitem_text(item)) + " ";
+            void* const made = item->submenu ? nullptr : templates_loaditem(item->id);
+            if (!made)
+                continue;
+            symbol* kept = nullptr; // by which it is made again after a crash
+            object_obex_lookupsym(made, "##template_file_pathname##"_sym, &kept);
+            void* const again = templates_load(kept);
+            for (void* const patcher : {made, again}) {
+                opened += object_attr_getsym(patcher, "description"_sym)->name + std::string(" ");
+                object_free(patcher);
+            }
+        }
+    };
+    open(menu);
+    for (const t_jmenuitem* const item : *menu->items)
+        if (item->submenu)
+            open(item->submenu);
+    EXPECT_EQ(listed, "bass synths bass lead ");
+    EXPECT_EQ(opened, "bass bass synths/bass synths/bass synths/lead synths/lead ");
+    g_upcalls = before;
     fs::remove_all(documents);
 }
 
