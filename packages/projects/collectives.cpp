@@ -100,7 +100,7 @@ static bool add_items(_project* x, xpcoll* collective, const Items& items) {
                 for (const folderentry& each : folder.entries)
                     if (!each.folder && each.name[0] != '.' && path_exists(id, each.name.c_str()))
                         files.emplace_back(gensym(each.name.c_str()), id);
-                return entry->recursive;
+                return entry->hassubfolders();
             });
     return xpcoll_addfiles(collective, x, files);
 }

@@ -74,6 +74,9 @@ struct searchpathentry {
     bool includeincollective;
     symbol* label;
     _dictionary* properties; // as saved, while the folder is missing; or null
+
+    // What goes into collectives does so with its subfolders, as the window shows.
+    bool hassubfolders() const { return recursive || includeincollective; }
 };
 
 struct implicititem {

@@ -240,7 +240,7 @@ static void project_pathcache_do_rebuild(_project* x, searchpathentry* entry,
     project_each_folder(entry->path, [&](const listedfolder& folder) {
         if (!folder.holdsfiles()) {
             watch_emptyfolder(x, folder.path);
-            return entry->recursive;
+            return entry->hassubfolders();
         }
         const t_pathid id = folder.id();
         if (!id || walked.contains(id))
@@ -253,16 +253,16 @@ static void project_pathcache_do_rebuild(_project* x, searchpathentry* entry,
                 x->parts->listedfolders.push_back(id);
             }
         }
-        if (entry->recursive)
+        if (entry->hassubfolders())
             walked.insert(id);
-        return entry->recursive;
+        return entry->hassubfolders();
     });
 }
 
 static bool has_newfolder(_project* x, t_pathid folder) {
     bool found = false, inside = false;
     for (const searchpathentry* entry : project_searchpath_entries(x))
-        inside |= entry->enabled && entry->recursive && entry->path &&
+        inside |= entry->enabled && entry->hassubfolders() && entry->path &&
                   (entry->path == folder || path_inpath(folder, entry->path));
     if (inside)
         project_each_folder(folder, [&](const listedfolder& each) {
@@ -605,10 +605,9 @@ enum { SLOT_RECURSIVE = 1, SLOT_INCLUDE = 256 };
 
 void project_pathslot_getflags(_project* x, long slot, long* flags) {
     const searchpathentry* const entry = entry_of_slot(x, slot);
-    const bool include = entry && entry->includeincollective && slot != 1;
-    *flags =
-        !entry ? 0
-               : (entry->recursive || include ? SLOT_RECURSIVE : 0) | (include ? SLOT_INCLUDE : 0);
+    *flags = !entry ? 0
+                    : (entry->hassubfolders() ? SLOT_RECURSIVE : 0) |
+                          (entry->includeincollective && slot != 1 ? SLOT_INCLUDE : 0);
 }
 
 void project_pathslot_setflags(_project* x, long slot, long flags) {
@@ -658,7 +657,7 @@ static void project_searchpath_gather(_project* x, std::vector<t_pathid>& folder
                     known[(uint16_t)id] = true;
                     folders.push_back(id);
                 }
-                return entry->recursive;
+                return entry->hassubfolders();
             });
 }
 

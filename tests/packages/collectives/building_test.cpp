@@ -246,13 +246,18 @@ TEST_F(Building, FreezesDevices) {
     object_obex_storelong(song, "##kdev##"_sym, 1);
     _project* const project = project_newfromdevicepatcher("swell.kdev", song);
     ASSERT_TRUE(project);
+    write("loops/inner/beat.txt", "beat"); // what a folder holds goes in with it
+    char loops[PATH_NAME_SIZE];
+    ASSERT_EQ(path_topathname(id("loops"), "", loops), 0);
+    object_method(project, "pathslot_addslot"_sym, 2L, gensym(loops), 256L, ps_);
     const sysmem_handle bytes = sysmem_newhandle(0);
     ASSERT_EQ(object_method(project, "buildtohandle"_sym, bytes), nullptr) << posted();
     write("swell.zbf", std::string(*bytes, (size_t)sysmem_handlesize(bytes)));
     sysmem_freehandle(bytes);
     xpcoll* const x = xpcoll_open("swell.zbf", id(), 0x7a624063, 0, 0, nullptr);
     ASSERT_TRUE(x);
-    for (symbol* name : {"song.zubpat"_sym, "adder.zubpat"_sym, "deep.zubpat"_sym, "hit.txt"_sym})
+    for (symbol* name :
+         {"song.zubpat"_sym, "adder.zubpat"_sym, "deep.zubpat"_sym, "hit.txt"_sym, "beat.txt"_sym})
         EXPECT_TRUE(xpcoll_getnamedentry(x, name)) << name->name;
     object_free(x);
 }

@@ -488,6 +488,10 @@ TEST_F(Projects, SearchTheInnerFoldersOfOneThatIsAlsoSearchedAlone) {
     EXPECT_EQ(located(x, "deep.wav"), "-");
     add(3, "sounds", 1);
     EXPECT_EQ(located(x, "deep.wav"), "sounds/loops/old/deep.wav");
+    project_pathslot_removeslot(x, 3);
+    project_pathslot_setflags(x, 2, 256); // embedded, and so with what is inside
+    project_pathcache_rebuild(x);
+    EXPECT_EQ(located(x, "deep.wav"), "sounds/loops/old/deep.wav");
 }
 
 TEST_F(Projects, TakeAllTheirFoldersOutOfTheFileDatabase) {
