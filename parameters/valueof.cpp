@@ -477,8 +477,9 @@ long class_parameter_dummy_attr_init(zubclass* c) {
         if (each.hidden && !class_attr_get(c, each.name))
             hashtab_storeflags(c->attributes, each.name, each.hidden, KFLAG_REF);
     if (class_attr_get(c, common_sym(annotation))) {
-        class_attr_addattr_parse(c, "annotation", "label", common_sym(symbol), 0,
-                                 "\"Info View Text\"");
+        atom label;
+        atom_setsym(&label, g_upcalls.gensym_tr("Info View Text"));
+        class_attr_addattr_atoms(c, "annotation", "label", common_sym(symbol), 0, 1, &label);
         class_attr_addattr_parse(c, "annotation", "basic", common_sym(long), 0, "1");
     }
     return KERR_NONE;
