@@ -34,6 +34,13 @@ static param_object* parameter_of(attr_param* x) {
     return x && x->owner ? object_parameter_getparameter(x->owner) : nullptr;
 }
 
+long param_object_itemnamed(param_object* p, long count, const atom* atoms) {
+    double item = -1;
+    if (p->type == PARAMETER_TYPE_ENUM && count > 0 && atoms && atoms->type == ATYPE_SYM)
+        param_object_parameter_stringtovalue(p, &item, param_object_textof(count, atoms)->name);
+    return (long)item;
+}
+
 static long nothing(long* count) {
     *count = 0;
     return KERR_NONE;
