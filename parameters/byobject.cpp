@@ -428,6 +428,12 @@ long object_valueof_set(void* x, void* attribute, long count, atom* atoms) {
     const long state = p ? param_get_setting_state(p) : (long)SETTING_CONVERTING;
     if (state == SETTING_CONVERTING)
         return KERR_NONE;
+    atom place;
+    if (const long item = param_object_itemnamed(p, count, atoms); item >= 0) {
+        atom_setlong(&place, item);
+        atoms = &place;
+        count = 1;
+    }
     ObjectWatch alive(p), owner(x);
     const bool notify = param_get_notify_state(p);
     if (is_numeric(p) && state != SETTING_AUTOMATION) {

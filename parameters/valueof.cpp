@@ -34,6 +34,13 @@ static param_object* parameter_of(attr_param* x) {
     return x && x->owner ? object_parameter_getparameter(x->owner) : nullptr;
 }
 
+long param_object_itemnamed(param_object* p, long count, const atom* atoms) {
+    double item = -1;
+    if (p->type == PARAMETER_TYPE_ENUM && count > 0 && atoms && atoms->type == ATYPE_SYM)
+        param_object_parameter_stringtovalue(p, &item, param_object_textof(count, atoms)->name);
+    return (long)item;
+}
+
 static long nothing(long* count) {
     *count = 0;
     return KERR_NONE;
@@ -477,8 +484,9 @@ long class_parameter_dummy_attr_init(zubclass* c) {
         if (each.hidden && !class_attr_get(c, each.name))
             hashtab_storeflags(c->attributes, each.name, each.hidden, KFLAG_REF);
     if (class_attr_get(c, common_sym(annotation))) {
-        class_attr_addattr_parse(c, "annotation", "label", common_sym(symbol), 0,
-                                 "\"Info View Text\"");
+        atom label;
+        atom_setsym(&label, g_upcalls.gensym_tr("Info View Text"));
+        class_attr_addattr_atoms(c, "annotation", "label", common_sym(symbol), 0, 1, &label);
         class_attr_addattr_parse(c, "annotation", "basic", common_sym(long), 0, "1");
     }
     return KERR_NONE;

@@ -5,6 +5,12 @@
 
 #include "zub/attr.h"
 
+struct param_object;
+
+// The place of the item of an enumeration that the atoms name, or -1. Where people type a value,
+// they may type its name.
+long param_object_itemnamed(param_object* p, long count, const atom* atoms);
+
 extern "C" {
 void attr_param_init();
 void* attr_param_new(void* owner, const char* name, symbol* type, long flags, method get,

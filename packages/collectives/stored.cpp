@@ -379,7 +379,8 @@ long xpcoll_extload(const char* name, symbol* classname, t_pathid volume) {
         return KERR_GENERIC;
     std::string lower = name;
     lower_string(lower.data());
-    return xpcoll_machoload(x, entry, lower.c_str(), name, classname);
+    // By the name it is stored with: patchers may write that in another case.
+    return xpcoll_machoload(x, entry, lower.c_str(), entry->name->name, classname);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -344,18 +344,22 @@ static long number_of(symbol* setting, const atom* name) {
                                                        : 0;
 }
 
-// Where a word would become 0.
-static bool takes_numbers(const column& c, const param_object* p) {
-    if (c.kind == INTEGER || c.kind == NUMBER)
-        return true;
-    const bool plain = p->type == PARAMETER_TYPE_FLOAT || p->type == PARAMETER_TYPE_INT;
-    const std::string_view name = c.name;
-    return plain && (name == "parameter_range" || name == "parameter_modrange" ||
-                     name == "parameter_initial" || name == "parameter_maxval");
-}
-
 static bool is_word(long count, const atom* atoms) { // not "50 Hz", nor an emptied cell
     return count > 0 && atoms->type == ATYPE_SYM && atoms->value.as_sym != ps_;
+}
+
+// Words that would become 0.
+static bool is_refused(const column& c, param_object* p, long count, const atom* atoms) {
+    if (!is_word(count, atoms))
+        return false;
+    if (c.kind == INTEGER || c.kind == NUMBER)
+        return true;
+    const std::string_view name = c.name;
+    const bool value = name == "parameter_initial" || name == "parameter_maxval";
+    if (p->type == PARAMETER_TYPE_ENUM)
+        return value && param_object_itemnamed(p, count, atoms) < 0;
+    const bool plain = p->type == PARAMETER_TYPE_FLOAT || p->type == PARAMETER_TYPE_INT;
+    return plain && (value || name == "parameter_range" || name == "parameter_modrange");
 }
 
 // The box has this text, too, and a parameter follows its box.
@@ -377,7 +381,7 @@ static void setvalue(tablebox* x, symbol* setting, param_object* p, long count, 
     const column* const c = column_of(setting);
     if (!c || x->disabled)
         return;
-    if (takes_numbers(*c, p) && is_word(count, atoms)) {
+    if (is_refused(*c, p, count, atoms)) {
         jdataview_redrawcell(x->table, setting, p); // with what it had
         return;
     }

@@ -1,6 +1,7 @@
 // What classes say of their values: ranges of their own, what messages set, what the type may be;
 // and what their objects ask of their parameters.
 #include "kernel/object/class.h"
+#include "kernel/upcalls.h"
 #include "parameters/classes.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/parameters/support/steps.h"
@@ -14,6 +15,7 @@
 #include "zub/sysmem.h"
 
 #include <map>
+#include <utility>
 
 // A dial with a range of its own.
 namespace {
@@ -326,6 +328,16 @@ TEST_F(ParameterClasses, SayWhichTypesTheirObjectsHave) {
                 say({"ran", s_ran});
             });
     compare("types");
+}
+
+TEST_F(ParameterClasses, CallTheTextOfTheirObjectsInTheUsersLanguage) {
+    const auto before = std::exchange(g_upcalls.gensym_tr, [](const char* text) {
+        return gensym((std::string(text) + ", translated").c_str());
+    });
+    add_class("foreignknob", nullptr);
+    g_upcalls.gensym_tr = before;
+    void* const text = class_attr_get(s_knobs["foreignknob"_sym], "annotation"_sym);
+    EXPECT_STREQ(object_attr_getsym(text, "label"_sym)->name, "Info View Text, translated");
 }
 
 TEST_F(ParameterClasses, LetObjectsAskForTheirSettings) {

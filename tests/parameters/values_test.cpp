@@ -166,6 +166,38 @@ TEST_F(Values, OfAWholeRangeAreRounded) {
     EXPECT_EQ(x->value, 5);
 }
 
+TEST_F(Values, OfAnEnumerationAreSetByTheNamesOfItsItems) {
+    _jpatcher* const patcher = new_patcher();
+    dial* const x = new_dial(patcher, {.type = PARAMETER_TYPE_ENUM,
+                                       .more = R"(, "parameter_enum": ["off", "Low pass", "7"])"});
+    const struct {
+        std::vector<atom> typed;
+        double value;
+    } cases[] = {
+        {{symbol_atom("Low"), symbol_atom("pass")}, 1}, // as it comes from a text field
+        {{symbol_atom("OFF")}, 0},
+        {{symbol_atom("7")}, 2},
+        {{long_atom(1)}, 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(describe(c.typed));
+        std::vector<atom> typed = c.typed;
+        object_attr_setvalueof(x, "_parameter_initial"_sym, (long)typed.size(), typed.data());
+        for (const char* const restore : {"backtodefault", "quicksetup"}) {
+            set(x, c.value == 2 ? 0 : 2);
+            pass_time(5);
+            object_method(hub(patcher), gensym(restore));
+            pass_time(5);
+            EXPECT_EQ(x->value, c.value) << restore;
+        }
+        set(x, c.value == 2 ? 0 : 2);
+        pass_time(5);
+        object_attr_setvalueof(x, "valueof"_sym, (long)typed.size(), typed.data());
+        pass_time(5);
+        EXPECT_EQ(x->value, c.value);
+    }
+}
+
 // Two dials that set each other, one from each thread. PARAMETERS_SECONDS lets it run longer.
 TEST_F(Values, SetEachOtherFromTwoThreads) {
     _jpatcher* const patcher = new_patcher();

@@ -339,6 +339,12 @@ void add_attributes(zubclass* c) {
          .style = "onoff",
          .marks = "save basic",
          .standard = "0"},
+        {.name = "autosize_margins", // as one has left them: opening the file doesn't fill the view
+         .type = "float64",
+         .offset = FIELD(margins),
+         .size = 2,
+         .marks = "save invisible",
+         .standard = "0. 0."},
         {.name = "scrollbars",
          .type = "char",
          .offset = FIELD(scrollbars),

@@ -543,6 +543,21 @@ TEST_F(Building, StoresPluginsForAllCollectives) {
     }
 }
 
+// As everywhere on disk.
+TEST_F(Building, FindsPluginsByNamesInAnotherCase) {
+    write("source/Extra.zbo/Contents/Linux/Extra.so", "no code");
+    s_report = nullptr;
+    jpatcher_adddependency(song, "extra.zbo"_sym, "iLaX"_sym);
+    ASSERT_EQ(build("song.zbf"), 0) << posted();
+    xpcoll* const x = xpcoll_open("song.zbf", id(), 0x7a624063, 0, 0, nullptr);
+    ASSERT_TRUE(x);
+    posted();
+    xpcoll_extload("extra.zbo", "extra"_sym, x->volume);
+    const std::string problem = posted(); // with what was unpacked
+    EXPECT_NE(problem.find("Extra.so"), problem.npos) << problem;
+    object_free(x);
+}
+
 // In parts, as older collectives have them.
 TEST_F(Building, ReadsPluginsInParts) {
     xpcoll* x = nullptr;

@@ -500,6 +500,14 @@ TEST_F(ParameterWindows, ListParametersAndChangeTheirSettings) {
     for (const char* const setting : {"parameter_maxval", "parameter_range", "parameter_exponent"})
         edit(window, "param_setvalue", setting, 0, symbol_atom("zebra")); // which is no 0
     EXPECT_EQ(column(window, "parameter_maxval") + column(window, "parameter_range"), before);
+    std::vector<atom> items = {symbol_atom("sine"), symbol_atom("saw"), symbol_atom("noise")};
+    edit(window, "param_setvalue", "parameter_type", 0, symbol_atom("Enum"));
+    object_attr_setvalueof(jpatcher_getboxfromid(p, "attack"_sym), "_parameter_range"_sym,
+                           (long)items.size(), items.data());
+    for (const char* const name : {"saw", "zebra"}) { // which is no item
+        edit(window, "param_setvalue", "parameter_initial", 0, symbol_atom(name));
+        EXPECT_EQ(column(window, "parameter_initial"), "1, , ") << name;
+    }
     _jbox* const attack = jpatcher_getboxfromid(p, "attack"_sym);
     for (const char* const text : {"how it begins", ""}) { // on the box and in the table
         edit(window, "param_setvalue", "parameter_info", 0, symbol_atom(text));

@@ -2,6 +2,7 @@
 // that program is a script: it says back all that it is told, and answers each "load" with the
 // events of a file.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/functions.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
@@ -18,6 +19,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/dictionary.h"
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -243,6 +245,17 @@ TEST_F(ViewerOfPages, ShowsTheBoxAsStored) {
         write("events", "");
         box = new_box(new_patcher(), "rudi",
                       (R"({"patching_rect": [10, 10, 300, 200])" + w[0] + "}").c_str());
+        outlet_add(outlet_nth(box, 0), receiver_new("out"));
+    };
+    story.verbs["reopen"] = [&](const Words&) { // from what its file would hold
+        _dictionary* const saved = dictionary_new();
+        void* contents = nullptr;
+        jpatcher_appendtodictionary((_jpatcher*)jbox_get_patcher(box), saved);
+        dictionary_getdictionary(saved, "patcher"_sym, &contents);
+        const std::string file = json((_dictionary*)contents);
+        object_free(saved);
+        story.begin();
+        box = (_jbox*)jpatcher_get_firstobject(new_patcher(file.c_str()));
         outlet_add(outlet_nth(box, 0), receiver_new("out"));
     };
     story.verbs["show"] = [&](const Words&) {
