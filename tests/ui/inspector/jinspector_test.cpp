@@ -516,6 +516,28 @@ TEST_F(Inspector, PastesWhatFits) {
     }
 }
 
+TEST_F(Inspector, PastesGradients) {
+    Inspected shown(view, {document}, false);
+    const std::string before = describe(document, "bgfillcolor");
+    _dictionary* const d = parse(R"({"bgfillcolor": [0, 0, 1, 1], "bgfillcolor_type": "gradient",
+        "bgfillcolor_color1": [0, 0, 1, 1], "bgfillcolor_color2": [1, 0, 0, 1],
+        "bgfillcolor_angle": 90, "bgfillcolor_proportion": 0.5})");
+    objectlist_apply(shown.row("bgfillcolor")->list, "bgfillcolor"_sym, d);
+    object_free(d);
+    long count = 0;
+    atom* value = nullptr;
+    object_attr_getvalueof(document, "bgfillcolor"_sym, &count, &value);
+    ASSERT_TRUE(count == 1 && atomisdictionary(value)) << describe(count, value);
+    _fillspec fill{};
+    fillspec_fromdictionary(&fill, (_dictionary*)atom_getobj(value));
+    sysmem_freeptr(value);
+    EXPECT_EQ(fill.gradient, 1);
+    EXPECT_EQ(fill.color2.red, 1);
+    EXPECT_EQ(fill.angle, 90);
+    jpatchercontroller_undo(controller());
+    EXPECT_EQ(describe(document, "bgfillcolor"), before);
+}
+
 TEST_F(Inspector, AddsRenamesAndRemovesSettingsOfOneObject) {
     _jbox* const slider = box("slider");
     Inspected shown(view, {slider});
