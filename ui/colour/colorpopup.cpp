@@ -330,9 +330,7 @@ static void owner_changed(colorpopup* x) {
     if (x->updating || x->fillupdating)
         return;
     read_owner(x);
-    update_toolbar(x);
-    update_settings(x);
-    show_edited(x);
+    update_all(x);
 }
 
 static void hear_box(colorpopup* x, symbol* message, const void* sender, void* data) {

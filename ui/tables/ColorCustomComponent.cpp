@@ -12,6 +12,7 @@
 #include "zub/dictionary.h"
 #include "zub/fill.h"
 #include "zub/jpatcher.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/registry.h"
@@ -19,6 +20,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace {
@@ -62,6 +64,7 @@ private:
     void popUpColourSelector();
     void popupHasGone();
     void showInWell(long alsoNew);
+    bool differsFromWell() const;
     void releaseWell();
     void setDragHover(bool on) {
         dragHover = on;
@@ -145,12 +148,12 @@ void ColorCustomComponent::setState() {
     if (isFill) {
         fillspec_fromdictionary(&fill, (_dictionary*)atom_getobj(value));
     } else if (count >= 3) {
-        _jrgba color;
-        atoms_to_jrgba(std::min(count, 4L), value, &color);
-        colour = juce_color_from_jrgba(color);
+        atoms_to_jrgba(std::min(count, 4L), value, &fill.color);
+        fill.gradient = 0;
+        colour = juce_color_from_jrgba(fill.color);
     }
     if (!changing)
-        showInWell(0);
+        showInWell(popupOpen && differsFromWell());
     repaint();
 }
 
@@ -265,15 +268,35 @@ void ColorCustomComponent::popUpColourSelector() {
         repaint();
 }
 
+// The popup hears of what is new.
 void ColorCustomComponent::showInWell(long alsoNew) {
     if (!well)
         return;
     if (isFill) {
         object_method(well, "set"_sym, &fill, 1, alsoNew);
-    } else {
-        const _jrgba color = jrgba_from_juce_color(colour);
-        object_attr_setjrgba(well, "color"_sym, &color);
+        return;
     }
+    const _jrgba color = jrgba_from_juce_color(colour);
+    object_attr_setjrgba(well, "color"_sym, &color);
+    if (alsoNew)
+        object_notify(well, "colorchanged"_sym, nullptr);
+}
+
+// As after an undo. What the popup itself has chosen may come back a little rounded.
+bool ColorCustomComponent::differsFromWell() const {
+    if (!well)
+        return false;
+    _fillspec known{};
+    object_method(well, "get"_sym, &known);
+    const auto differ = [](const _jrgba& a, const _jrgba& b) {
+        return juce_color_from_jrgba(a) != juce_color_from_jrgba(b);
+    };
+    if (known.gradient != fill.gradient)
+        return true;
+    return fill.gradient ? differ(known.color1, fill.color1) || differ(known.color2, fill.color2) ||
+                               std::abs(known.angle - fill.angle) > 0.1 ||
+                               std::abs(known.proportion - fill.proportion) > 0.001
+                         : differ(known.color, fill.color);
 }
 
 void ColorCustomComponent::hidePopup() {
