@@ -231,6 +231,7 @@ void colorpopup_setfilltype(colorpopup* x, long filltype) {
     if (!there_after(x, [&] { object_attr_setlong(x->owner, "filltype"_sym, x->filltype); }))
         return;
     x->updating = before;
+    read_owner(x); // which may have other colours for it than before
     update_all(x);
     _jrgba color = x->color;
     colorpopup_getedited(x, &color);

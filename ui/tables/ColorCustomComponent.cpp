@@ -65,6 +65,7 @@ private:
     void popupHasGone();
     void showInWell(long alsoNew);
     bool differsFromWell() const;
+    bool isGradient() const { return isFill && fill.gradient; }
     void releaseWell();
     void setDragHover(bool on) {
         dragHover = on;
@@ -80,7 +81,8 @@ private:
 
     juce::Colour colour;
     _fillspec fill{};
-    bool isFill = false;
+    bool isFill = false;        // it may be a gradient
+    bool wasGradient = false;   // and keeps the colours of that
     bool changing = false;      // between the begin and the end of a change
     bool inTransaction = false; // of the well
     bool popupOpen = false;
@@ -125,6 +127,8 @@ ColorCustomComponent::ColorCustomComponent(DataViewComponent* view, long cellOpt
                                            symbol* cellArgument)
     : DataTableComponent(view, cellOptions, cellArgument), proxy(proxy_new(this)) {
     fill.color = {1, 1, 1, 1};
+    fill.proportion = 1;
+    fill.angle = 270; // downwards
 }
 
 ColorCustomComponent::~ColorCustomComponent() {
@@ -144,13 +148,21 @@ void ColorCustomComponent::setState() {
     owner->getSectionCellValues(cell, &count, value);
     if (!there)
         return;
-    isFill = count == 1 && atomisdictionary(value);
-    if (isFill) {
+    const bool described = count == 1 && atomisdictionary(value);
+    isFill = described || options & JCELL_COLOR_FILL;
+    if (described) {
         fillspec_fromdictionary(&fill, (_dictionary*)atom_getobj(value));
     } else if (count >= 3) {
         atoms_to_jrgba(std::min(count, 4L), value, &fill.color);
         fill.gradient = 0;
+    }
+    if (described || count >= 3)
         colour = juce_color_from_jrgba(fill.color);
+    wasGradient |= isGradient();
+    if (!wasGradient) { // what it would begin as
+        const double other = colour.getPerceivedBrightness() < 0.5f ? 1 : 0;
+        fill.color1 = fill.color;
+        fill.color2 = {other, other, other, 1};
     }
     if (!changing)
         showInWell(popupOpen && differsFromWell());
@@ -163,7 +175,7 @@ void ColorCustomComponent::paintCell(juce::Graphics& g) {
     if (area.isEmpty())
         return;
     const float corner = 0.5f * area.getHeight();
-    if (isFill) {
+    if (isGradient()) {
         juce::FillType type;
         jgraphics_filltype_from_fillspec(&fill, area.getX(), area.getY(), area.getWidth(),
                                          area.getHeight(), &type);
@@ -213,7 +225,7 @@ juce::Image ColorCustomComponent::createColorBox() const {
 }
 
 void ColorCustomComponent::mouseDrag(const juce::MouseEvent& e) {
-    if (!e.mouseWasDraggedSinceMouseDown() || isFill || dragging)
+    if (!e.mouseWasDraggedSinceMouseDown() || isGradient() || dragging)
         return;
     auto* const container = juce::DragAndDropContainer::findParentDragContainerFor(this);
     if (!container)

@@ -174,6 +174,12 @@ TEST_F(Inspector, HasACellForEachKindOfSetting) {
     long options = 0;
     EXPECT_EQ(cell_kind("fontsize", &options), JCOLUMN_COMPONENT_TEXT);
     EXPECT_EQ(options, JCELL_TEXT_MENU);
+    Inspected patcher(view, {document}, false);
+    symbol* identity = nullptr;
+    EXPECT_EQ(jdataview_getcellcomponent(patcher.x->table, "value"_sym, patcher.row("bgfillcolor"),
+                                         &options, &identity),
+              JCOLUMN_COMPONENT_COLOR);
+    EXPECT_EQ(options, JCELL_COLOR_FILL);
 
     atom items[512];
     char* enabled = nullptr;
