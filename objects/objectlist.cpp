@@ -13,6 +13,7 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/eventcontext.h"
+#include "zub/fill.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
@@ -266,7 +267,9 @@ void objectlist_setattr(objectlist* x, symbol* name, void* controller, long coun
     if (!objectlist_count(x))
         return;
     const std::vector<atom> all = atoms_of_objects(x);
-    if (count != 1 || !atomisdictionary(atoms)) {
+    const bool parts = count == 1 && atomisdictionary(atoms) &&
+                       !object_attr_getfill(objectlist_getfirst(x), name); // a gradient is a value
+    if (!parts) {
         jpatchercontroller_setattr(controller, (long)all.size(), all.data(), name, 0, count, atoms);
         return;
     }

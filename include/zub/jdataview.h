@@ -119,6 +119,8 @@ enum {
     JCELL_MENU_FONTS_CLEAR = 0x20,
     JCELL_MENU_STYLES = 0x40,
     JCELL_MENU_FONTS_FIXEDWIDTH = 0x80,
+
+    JCELL_COLOR_FILL = 0x1, // a gradient can be made of it
 };
 
 // What is being sorted, for a custom sort message. Valid between the two "sortdata".

@@ -1,8 +1,11 @@
 #include "kernel/attributes/attributes.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/patcher/support/steps.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/dictionary.h"
 #include "zub/obex.h"
 #include "zub/object_attr.h"
 #include "zub/objectlist.h"
@@ -10,10 +13,24 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
 #include <memory>
 #include <set>
+#include <utility>
 
 namespace {
+
+std::map<void*, _dictionary*> s_fills; // of boxes that have one
+
+long get_fill(void* x, void*, long* count, atom** atoms) {
+    return give_atoms(1, count, atoms, [x](atom* a) { atom_setobj(a, s_fills[x]); });
+}
+
+long set_fill(void* x, void*, long, atom* atoms) {
+    _dictionary* const fill = dictionary_clone((_dictionary*)atom_getobj(atoms));
+    object_free(std::exchange(s_fills[x], fill));
+    return 0;
+}
 
 class ObjectList : public Edits {
 protected:
@@ -134,6 +151,39 @@ TEST_F(ObjectList, ChangesAllInOneStep) {
     EXPECT_EQ(box("c")->patching_rect.x, 5);
     EXPECT_EQ(box("c")->patching_rect.width, 30);
     EXPECT_EQ(box("b")->patching_rect.x, 10);
+}
+
+// Not part by part, as above.
+TEST_F(ObjectList, SetsGradientsAsAWhole) {
+    const List two = list({"a", "b"});
+    for (void* const one : {two->objects[0], two->objects[1]}) {
+        s_fills[one] = parse(R"({"type": "color", "color": [0, 1, 0, 1]})");
+        object_addattr(one,
+                       attribute_new("paper", "atom"_sym, 0, (method)get_fill, (method)set_fill));
+        object_attr_addattr_parse(one, "paper", "fill", "long"_sym, 0, "1");
+    }
+    const auto types = [] {
+        std::string all;
+        for (const auto& [one, fill] : s_fills) {
+            symbol* type = ps_;
+            dictionary_getsym(fill, "type"_sym, &type);
+            all += type->name + std::string(" ");
+        }
+        return all;
+    };
+    _dictionary* const d =
+        parse(R"({"type": "gradient", "color1": [1, 0, 0, 1], "color2": [0, 0, 1, 1]})");
+    atom holder;
+    atom_setobj(&holder, d);
+    const long before = steps();
+    objectlist_setattr(two.get(), "paper"_sym, x, 1, &holder);
+    object_free(d);
+    EXPECT_EQ(steps(), before + 1);
+    EXPECT_EQ(types(), "gradient gradient ");
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(types(), "color color ");
+    for (const auto& [one, fill] : std::exchange(s_fills, {}))
+        object_free(fill);
 }
 
 TEST_F(ObjectList, SetsBoxesAtOnceAndPatchersAsAnEdit) {

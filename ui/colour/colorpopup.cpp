@@ -231,6 +231,7 @@ void colorpopup_setfilltype(colorpopup* x, long filltype) {
     if (!there_after(x, [&] { object_attr_setlong(x->owner, "filltype"_sym, x->filltype); }))
         return;
     x->updating = before;
+    read_owner(x); // which may have other colours for it than before
     update_all(x);
     _jrgba color = x->color;
     colorpopup_getedited(x, &color);
@@ -330,9 +331,7 @@ static void owner_changed(colorpopup* x) {
     if (x->updating || x->fillupdating)
         return;
     read_owner(x);
-    update_toolbar(x);
-    update_settings(x);
-    show_edited(x);
+    update_all(x);
 }
 
 static void hear_box(colorpopup* x, symbol* message, const void* sender, void* data) {

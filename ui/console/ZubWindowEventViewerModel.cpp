@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 constexpr char behind_name[] = " \u2022 ";
 constexpr int around_time = 12;
@@ -134,8 +135,9 @@ static float width_of(const juce::Font& font, const char* text) {
     return broken.widest(true);
 }
 
-static size_t length_of(const char* text) {
-    return juce::CharPointer_UTF8(text).length();
+// Other letters may come from another font, whose widths differ.
+static bool is_counted(const std::string& text) {
+    return std::all_of(text.begin(), text.end(), [](char c) { return (c & 0x80) == 0; });
 }
 
 // Calls visit(line) for each, as they are broken when there is room.
@@ -154,9 +156,10 @@ ZubWindowEventViewerModel::PRCache ZubWindowEventViewerModel::measure(const Post
     if (*name) {
         const auto [place, isnew] = namewidths.try_emplace(row.refname);
         if (isnew)
-            place->second = charwidth > 0 ? (float)(length_of(name) + 3) * charwidth
-                                          : width_of(font.boldened(),
-                                                     (std::string(name) + behind_name).c_str());
+            place->second =
+                charwidth > 0 && is_counted(name)
+                    ? (float)(strlen(name) + 3) * charwidth
+                    : width_of(font.boldened(), (std::string(name) + behind_name).c_str());
         cache.titlewidth = place->second;
     }
     if (row.badge) {
@@ -168,11 +171,11 @@ ZubWindowEventViewerModel::PRCache ZubWindowEventViewerModel::measure(const Post
     size_t longest = 0;
     each_line(row.text, [&](const std::string& line) {
         ++cache.lines;
-        if (charwidth > 0)
-            longest = std::max(longest, length_of(line.c_str()));
+        longest = std::max(longest, line.size());
     });
-    cache.textwidth = (int)std::ceil(charwidth > 0 ? (float)longest * charwidth
-                                                   : width_of(font, row.text.c_str()));
+    cache.textwidth =
+        (int)std::ceil(charwidth > 0 && is_counted(row.text) ? (float)longest * charwidth
+                                                             : width_of(font, row.text.c_str()));
     return cache;
 }
 

@@ -85,7 +85,7 @@ static void getcelldescription(jinspector*, symbol*, attreditor* row, char* text
 
 // --- Values
 
-static bool is_gradient(const attreditor* row) {
+static bool may_be_gradient(const attreditor* row) {
     return object_attr_getfill(attreditor_first(row), row->name) != 0;
 }
 
@@ -98,7 +98,7 @@ static void getcellvalue(jinspector*, symbol* column, attreditor* row, long* cou
     void* const first = attreditor_first(row);
     const AttributeValue value(first, row->name);
     const bool color = object_attr_geteditortype(first, row->name) == "rgba"_sym;
-    *count = std::min({value.count, *count, color && !is_gradient(row) ? 4 : most_atoms});
+    *count = std::min({value.count, *count, color && !may_be_gradient(row) ? 4 : most_atoms});
     std::copy_n(value.atoms, *count, atoms);
 }
 
@@ -308,6 +308,8 @@ static void value_rowcomponent(jinspector*, symbol*, attreditor* row, long* kind
         *options = known->options;
         if (known->options & JCELL_MENU_FONTS && known->kind == JCOLUMN_COMPONENT_MENU)
             *options |= font_options(first, row->name);
+        if (known->kind == JCOLUMN_COMPONENT_COLOR && may_be_gradient(row))
+            *options |= JCELL_COLOR_FILL;
     } else if (has("fileclear") || has("file") || has("patcher") || has("application")) {
         row->filetype = (symbol*)type;
         *options = JCELL_TEXT_BUTTON | JCELL_TEXT_ONESYMBOL |

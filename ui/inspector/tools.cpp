@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionary.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/defaults.h"
@@ -279,26 +280,56 @@ static bool fits(const symbol* style, const AttributeValue& now, long count, con
     });
 }
 
+static long set(void* object, symbol* name, long count, atom* value) {
+    return jpatcher_is_patcher(object) ? jpatchercontroller_setpatcherattr(
+                                             jpatcher_get_controller(object), name, count, value)
+                                       : object_attr_setvalueof(object, name, count, value);
+}
+
 static long set_from(_dictionary* d, symbol* key, void* object, symbol* name) {
     long count = 0;
     atom* atoms = nullptr;
     if (dictionary_getatoms(d, key, &count, &atoms))
         return KERR_GENERIC;
     std::vector<atom> value(atoms, atoms + count);
-    if (jpatcher_is_patcher(object))
-        return jpatchercontroller_setpatcherattr(jpatcher_get_controller(object), name, count,
-                                                 value.data());
-    return object_attr_setvalueof(object, name, count, value.data());
+    return set(object, name, count, value.data());
+}
+
+// It was copied part by part.
+static long set_gradient(_dictionary* d, void* object, symbol* name) {
+    _dictionary* const fill = dictionary_new();
+    const std::string prefix = name->name + std::string("_");
+    for (symbol* const key : keys_of(d)) {
+        long count = 0;
+        atom* atoms = nullptr;
+        const bool part = std::string_view(key->name).starts_with(prefix);
+        if ((!part && key != name) || dictionary_getatoms(d, key, &count, &atoms))
+            continue;
+        symbol* const as = part ? gensym(key->name + prefix.size()) : "color"_sym;
+        if (count == 1)
+            dictionary_appendatom_flags(fill, as, atoms, KFLAG_CLONE);
+        else
+            dictionary_appendatoms_flags(fill, as, count, atoms, KFLAG_CLONE);
+    }
+    atom value;
+    atom_setobj(&value, fill);
+    const long result = set(object, name, 1, &value);
+    object_free(fill);
+    return result;
 }
 
 long dictionary_applyattributes(_dictionary* d, void* object, symbol* name) {
     main_thread_only();
     const std::vector<symbol*> keys = keys_of(d);
     const bool same = std::find(keys.begin(), keys.end(), name) != keys.end();
-    if (object_attr_getfill(object, name)) // a gradient has attributes of its own
+    if (object_attr_getfill(object, name)) { // a gradient may have attributes of its own
         for (symbol* const key : keys)
-            if (key != name && std::string_view(key->name).starts_with(name->name))
+            if (key != name && std::string_view(key->name).starts_with(name->name) &&
+                object_attr_get(object, key))
                 set_from(d, key, object, key);
+        if (same && dictionary_hasentry(d, gensym((std::string(name->name) + "_type").c_str())))
+            return set_gradient(d, object, name);
+    }
     if (same)
         return set_from(d, name, object, name);
     symbol* const style = object_attr_attr_getsym(object, name, "style"_sym);

@@ -12,6 +12,7 @@
 #include "zub/dictionary.h"
 #include "zub/fill.h"
 #include "zub/jpatcher.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/registry.h"
@@ -19,6 +20,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace {
@@ -62,6 +64,8 @@ private:
     void popUpColourSelector();
     void popupHasGone();
     void showInWell(long alsoNew);
+    bool differsFromWell() const;
+    bool isGradient() const { return isFill && fill.gradient; }
     void releaseWell();
     void setDragHover(bool on) {
         dragHover = on;
@@ -77,7 +81,8 @@ private:
 
     juce::Colour colour;
     _fillspec fill{};
-    bool isFill = false;
+    bool isFill = false;        // it may be a gradient
+    bool wasGradient = false;   // and keeps the colours of that
     bool changing = false;      // between the begin and the end of a change
     bool inTransaction = false; // of the well
     bool popupOpen = false;
@@ -122,6 +127,8 @@ ColorCustomComponent::ColorCustomComponent(DataViewComponent* view, long cellOpt
                                            symbol* cellArgument)
     : DataTableComponent(view, cellOptions, cellArgument), proxy(proxy_new(this)) {
     fill.color = {1, 1, 1, 1};
+    fill.proportion = 1;
+    fill.angle = 270; // downwards
 }
 
 ColorCustomComponent::~ColorCustomComponent() {
@@ -141,16 +148,24 @@ void ColorCustomComponent::setState() {
     owner->getSectionCellValues(cell, &count, value);
     if (!there)
         return;
-    isFill = count == 1 && atomisdictionary(value);
-    if (isFill) {
+    const bool described = count == 1 && atomisdictionary(value);
+    isFill = described || options & JCELL_COLOR_FILL;
+    if (described) {
         fillspec_fromdictionary(&fill, (_dictionary*)atom_getobj(value));
     } else if (count >= 3) {
-        _jrgba color;
-        atoms_to_jrgba(std::min(count, 4L), value, &color);
-        colour = juce_color_from_jrgba(color);
+        atoms_to_jrgba(std::min(count, 4L), value, &fill.color);
+        fill.gradient = 0;
+    }
+    if (described || count >= 3)
+        colour = juce_color_from_jrgba(fill.color);
+    wasGradient |= isGradient();
+    if (!wasGradient) { // what it would begin as
+        const double other = colour.getPerceivedBrightness() < 0.5f ? 1 : 0;
+        fill.color1 = fill.color;
+        fill.color2 = {other, other, other, 1};
     }
     if (!changing)
-        showInWell(0);
+        showInWell(popupOpen && differsFromWell());
     repaint();
 }
 
@@ -160,7 +175,7 @@ void ColorCustomComponent::paintCell(juce::Graphics& g) {
     if (area.isEmpty())
         return;
     const float corner = 0.5f * area.getHeight();
-    if (isFill) {
+    if (isGradient()) {
         juce::FillType type;
         jgraphics_filltype_from_fillspec(&fill, area.getX(), area.getY(), area.getWidth(),
                                          area.getHeight(), &type);
@@ -210,7 +225,7 @@ juce::Image ColorCustomComponent::createColorBox() const {
 }
 
 void ColorCustomComponent::mouseDrag(const juce::MouseEvent& e) {
-    if (!e.mouseWasDraggedSinceMouseDown() || isFill || dragging)
+    if (!e.mouseWasDraggedSinceMouseDown() || isGradient() || dragging)
         return;
     auto* const container = juce::DragAndDropContainer::findParentDragContainerFor(this);
     if (!container)
@@ -265,15 +280,35 @@ void ColorCustomComponent::popUpColourSelector() {
         repaint();
 }
 
+// The popup hears of what is new.
 void ColorCustomComponent::showInWell(long alsoNew) {
     if (!well)
         return;
     if (isFill) {
         object_method(well, "set"_sym, &fill, 1, alsoNew);
-    } else {
-        const _jrgba color = jrgba_from_juce_color(colour);
-        object_attr_setjrgba(well, "color"_sym, &color);
+        return;
     }
+    const _jrgba color = jrgba_from_juce_color(colour);
+    object_attr_setjrgba(well, "color"_sym, &color);
+    if (alsoNew)
+        object_notify(well, "colorchanged"_sym, nullptr);
+}
+
+// As after an undo. What the popup itself has chosen may come back a little rounded.
+bool ColorCustomComponent::differsFromWell() const {
+    if (!well)
+        return false;
+    _fillspec known{};
+    object_method(well, "get"_sym, &known);
+    const auto differ = [](const _jrgba& a, const _jrgba& b) {
+        return juce_color_from_jrgba(a) != juce_color_from_jrgba(b);
+    };
+    if (known.gradient != fill.gradient)
+        return true;
+    return fill.gradient ? differ(known.color1, fill.color1) || differ(known.color2, fill.color2) ||
+                               std::abs(known.angle - fill.angle) > 0.1 ||
+                               std::abs(known.proportion - fill.proportion) > 0.001
+                         : differ(known.color, fill.color);
 }
 
 void ColorCustomComponent::hidePopup() {

@@ -226,14 +226,19 @@ void PlaylistComponent::showTreeView() {
         tree->setDefaultOpenness(true);
         tree->setMultiSelectEnabled(false);
         tree->setMutuallyExclusiveDragHighlighting(true);
-        tree->setColour(juce::TreeView::selectedItemBackgroundColourId,
-                        interface_color("inspector_selectedrow"_sym));
         tree->setOpenCloseButtonsVisible(false);
         tree->setRootItem(root.get());
         tree->setRootItemVisible(false);
         addChildComponent(*tree);
+        lookAndFeelChanged();
     }
     tree->setVisible(true);
+}
+
+void PlaylistComponent::lookAndFeelChanged() {
+    if (tree)
+        tree->setColour(juce::TreeView::selectedItemBackgroundColourId,
+                        interface_color("inspector_selectedrow"_sym));
 }
 
 void PlaylistComponent::regenerateTree() {

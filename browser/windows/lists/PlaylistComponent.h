@@ -51,6 +51,7 @@ public:
 
     void paint(juce::Graphics& g) override;
     void resized() override;
+    void lookAndFeelChanged() override; // the theme
     bool keyPressed(const juce::KeyPress&) override { return false; }
 
     void* const view;

@@ -11,6 +11,7 @@
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
+#include "tests/ui/tables/support/table.h"
 #include "tests/view/support/view.h"
 #include "ui/colour/colorpopup.h"
 #include "ui/colour/colortext.h"
@@ -623,6 +624,86 @@ TEST_F(ColorPopup, SetsTheColorsOfOtherBoxes) {
     EXPECT_TRUE(popover());
     object_free(control);
     EXPECT_FALSE(popover());
+}
+
+// As in the inspector, which undo changes while the popup is open.
+class ColorCell : public ColorPopup {
+protected:
+    void SetUp() override {
+        ColorPopup::SetUp();
+        juce::LookAndFeel::setDefaultLookAndFeel(&look);
+    }
+    void TearDown() override {
+        juce::LookAndFeel::setDefaultLookAndFeel(nullptr);
+        ColorPopup::TearDown();
+    }
+
+    // The popup of the only cell; or null.
+    colorpopup* open_from(Table& table) {
+        ::click(table.show(around), 50, 31);
+        table.heard();
+        auto* const canvas =
+            popover() ? dynamic_cast<PatcherComponent*>(popover()->getChildComponent(0)) : nullptr;
+        return canvas ? (colorpopup*)object_attr_getobj(canvas->getView(), "owner"_sym) : nullptr;
+    }
+
+    ZubLookAndFeel look;
+};
+
+TEST_F(ColorCell, GivesItsPopupWhatOthersHaveChanged) {
+    if (!runs_on_display())
+        return;
+    Table table({"a"}, 1);
+    table.components["a"] = JCOLUMN_COMPONENT_COLOR;
+    std::vector<atom>& value = table.values["a"][1];
+    value = {float_atom(0), float_atom(0), float_atom(1), float_atom(1)};
+    colorpopup* const shown = open_from(table);
+    ASSERT_TRUE(shown);
+    value[1] = float_atom(1);
+    value[2] = float_atom(0);
+    jdataview_redrawrow(table.data, table.row(1));
+    atom half = long_atom(50);
+    object_method_typed(shown->boxes[BOX_OPACITY], "int"_sym, 1, &half, nullptr);
+    EXPECT_EQ(table.heard(), "begin a 1\nvalue a 1: f0 f1 f0 f0.5\nend a 1"); // no blue
+}
+
+TEST_F(ColorCell, MakesAGradientOfAColour) {
+    if (!runs_on_display())
+        return;
+    Table table({"a"}, 1);
+    table.components["a"] = JCOLUMN_COMPONENT_COLOR;
+    table.options["a"] = JCELL_COLOR_FILL;
+    std::vector<atom>& value = table.values["a"][1];
+    value = {float_atom(0), float_atom(0), float_atom(0.4), float_atom(1)};
+    _dictionary* kept = nullptr;
+    table.during = [&](const std::string& message) {
+        if (message != "value" || !atomisdictionary(value.data()))
+            return;
+        _dictionary* const copy = dictionary_clone((_dictionary*)atom_getobj(value.data()));
+        object_free(std::exchange(kept, copy)); // the cell's own goes
+        atom_setobj(value.data(), kept);
+    };
+    colorpopup* const shown = open_from(table);
+    ASSERT_TRUE(shown);
+    ASSERT_TRUE(shown->boxes[BOX_FILLMODE]);
+    colorpopup_setfilltype(shown, 1);
+    ASSERT_TRUE(kept);
+    _fillspec fill{};
+    fillspec_fromdictionary(&fill, kept);
+    EXPECT_EQ(fill.gradient, 1);
+    EXPECT_EQ(text(fill.color1) + text(fill.color2), "000066FFFFFF"); // both can be seen
+    EXPECT_EQ(fill.color1.alpha + fill.color2.alpha, 2);
+    EXPECT_EQ(text(shown->color2), "FFFFFF");
+
+    // The direction is edited when somebody takes the gradient back.
+    shown->target = 2;
+    object_notify(shown->owner, "colorchanged"_sym, nullptr);
+    EXPECT_TRUE(shown->boxes[BOX_HUE]->hidden);
+    value = {float_atom(0), float_atom(0), float_atom(0.4), float_atom(1)};
+    jdataview_redrawrow(table.data, table.row(1));
+    EXPECT_FALSE(shown->boxes[BOX_HUE]->hidden);
+    EXPECT_TRUE(shown->boxes[BOX_GRADIENT]->hidden);
+    object_free(kept);
 }
 
 TEST(ColorText, ReadsWhatPeoplePaste) {

@@ -171,6 +171,23 @@ TEST_F(ZubViewerBox, BreaksLinesWhereTheyEnd) {
     EXPECT_EQ(model.getLinesForRow(1), 1);
 }
 
+// In Armenian. Letters that a font lacks come from another one, where they are wider.
+TEST_F(ZubViewerBox, BreaksLinesThatTheFontHasNoLettersFor) {
+    std::string text = "\u057d\u0561\u0580";
+    for (int i = 0; i < 20; ++i)
+        text += " \u057d\u0561\u0580";
+    post(nullptr, text.c_str());
+    list();
+    ZubWindowEventViewerModel& model = *box->model;
+    model.setFont(find_font("JetBrains Mono"_sym, 0, 0, 12, false));
+    broken_text broken;
+    break_text(model.getFont(), text.c_str(), no_wrap, broken);
+    model.setDestinationWidth((int)broken.widest(true)); // less the margins
+    break_text(model.getFont(), text.c_str(), model.getTextWidth(0), broken);
+    EXPECT_EQ(broken.lines.size(), 2u); // as it is painted
+    EXPECT_EQ(model.getLinesForRow(0), 2);
+}
+
 // The next row may get the address of one that was deleted, but not its measurements.
 TEST_F(ZubViewerBox, MeasuresRowsAnewAfterOthersHaveGone) {
     const std::string wide(400, 'w');

@@ -174,6 +174,12 @@ TEST_F(Inspector, HasACellForEachKindOfSetting) {
     long options = 0;
     EXPECT_EQ(cell_kind("fontsize", &options), JCOLUMN_COMPONENT_TEXT);
     EXPECT_EQ(options, JCELL_TEXT_MENU);
+    Inspected patcher(view, {document}, false);
+    symbol* identity = nullptr;
+    EXPECT_EQ(jdataview_getcellcomponent(patcher.x->table, "value"_sym, patcher.row("bgfillcolor"),
+                                         &options, &identity),
+              JCOLUMN_COMPONENT_COLOR);
+    EXPECT_EQ(options, JCELL_COLOR_FILL);
 
     atom items[512];
     char* enabled = nullptr;
@@ -514,6 +520,28 @@ TEST_F(Inspector, PastesWhatFits) {
         object_free(list);
         object_free(d);
     }
+}
+
+TEST_F(Inspector, PastesGradients) {
+    Inspected shown(view, {document}, false);
+    const std::string before = describe(document, "bgfillcolor");
+    _dictionary* const d = parse(R"({"bgfillcolor": [0, 0, 1, 1], "bgfillcolor_type": "gradient",
+        "bgfillcolor_color1": [0, 0, 1, 1], "bgfillcolor_color2": [1, 0, 0, 1],
+        "bgfillcolor_angle": 90, "bgfillcolor_proportion": 0.5})");
+    objectlist_apply(shown.row("bgfillcolor")->list, "bgfillcolor"_sym, d);
+    object_free(d);
+    long count = 0;
+    atom* value = nullptr;
+    object_attr_getvalueof(document, "bgfillcolor"_sym, &count, &value);
+    ASSERT_TRUE(count == 1 && atomisdictionary(value)) << describe(count, value);
+    _fillspec fill{};
+    fillspec_fromdictionary(&fill, (_dictionary*)atom_getobj(value));
+    sysmem_freeptr(value);
+    EXPECT_EQ(fill.gradient, 1);
+    EXPECT_EQ(fill.color2.red, 1);
+    EXPECT_EQ(fill.angle, 90);
+    jpatchercontroller_undo(controller());
+    EXPECT_EQ(describe(document, "bgfillcolor"), before);
 }
 
 TEST_F(Inspector, AddsRenamesAndRemovesSettingsOfOneObject) {

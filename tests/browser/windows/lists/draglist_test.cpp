@@ -1,6 +1,7 @@
 // The list and the grid of pictures that a box shows with the help of a "draglist".
 #include "browser/windows/lists/PhotoGridComponent.h"
 #include "browser/windows/lists/PlaylistComponent.h"
+#include "files/paths/pathobject.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/browser/support/draggedrows.h"
@@ -12,8 +13,10 @@
 #include "tests/ui/support/menukeys.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/jcolor.h"
 #include "zub/jdrag.h"
 #include "zub/jgraphics.h"
 #include "zub/object.h"
@@ -21,8 +24,10 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <filesystem>
 #include <functional>
 #include <optional>
+#include <set>
 
 namespace {
 
@@ -295,6 +300,24 @@ TEST_F(DragList, ListsWhatItsOwnerPaints) {
     object_method(box->list, "refresh"_sym);
     window->click({50, 5});
     EXPECT_EQ(told(), "");
+}
+
+TEST_F(DragList, MarksWhatIsSelectedInTheColorOfTheTheme) {
+    s_items = {"a"};
+    open();
+    auto* const tree = window->under({50, 15})->findParentComponentOfClass<juce::TreeView>();
+    ASSERT_NE(tree, nullptr);
+    const t_pathid themes =
+        pathid_fromdiskpath(std::filesystem::absolute("resources/interfaces/themes").string());
+    std::set<juce::uint32> colors;
+    for (const char* const theme : {"light.zubtheme", "default.zubtheme"}) {
+        ASSERT_EQ(jcolor_loadtheme(theme, themes, 0), 0);
+        tree->getParentComponent()->sendLookAndFeelChange();
+        const auto color = tree->findColour(juce::TreeView::selectedItemBackgroundColourId);
+        EXPECT_EQ(color, interface_color("inspector_selectedrow"_sym)) << theme;
+        colors.insert(color.getARGB());
+    }
+    EXPECT_EQ(colors.size(), 2u);
 }
 
 TEST_F(DragList, GivesAndTakesItems) {
