@@ -425,9 +425,10 @@ static void loadmappings(parameter_map_window* x) {
     parameter_map_doloadmappings(x->maps, nullptr);
 }
 
+// The one in which it lies: a subpatcher's window has its own.
 static void closesidebar(parameter_map_window* x) {
-    if (void* const view = x->maps ? jpatcher_get_firstview(x->maps->patcher) : nullptr)
-        object_method(view, "closesidebar"_sym);
+    if (x->view)
+        object_method(x->view, "closesidebar"_sym);
 }
 
 static void nothing(parameter_map_window*) {

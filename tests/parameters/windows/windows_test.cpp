@@ -17,6 +17,7 @@
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "ui/tables/jdataview.h"
+#include "view/frame/PatcherFrameComponent.h"
 #include "view/mapping/ParameterMappingOverlay.h"
 #include "zub/class.h"
 #include "zub/format.h"
@@ -413,6 +414,23 @@ TEST_F(ParameterWindows, ListMappingsAndChangeThem) {
     EXPECT_TRUE(jpatchercontroller_canundo(controller));
     object_free(p);
     settle(); // the window goes with it
+}
+
+TEST_F(ParameterWindows, CloseTheSidebarInWhichTheyLie) {
+    if (!runs_on_display())
+        return;
+    _jbox* const holder = new_box(p, "newobj", R"({"text": "p inner", "patcher": {"boxes": []}})");
+    std::vector<_patcherview*> views;
+    for (void* const each : {(void*)p, (void*)jbox_get_object(holder)}) {
+        object_method(each, "vis"_sym);
+        settle();
+        views.push_back((_patcherview*)jpatcher_get_firstview(each));
+        run(views.back(), "sidebarmappings");
+        ASSERT_GT(views.back()->frame->getDrawerWidth(), 0);
+    }
+    run(views[1]->frame->getSidebarPage()->owner, "closesidebar");
+    EXPECT_EQ(views[1]->frame->getDrawerWidth(), 0);
+    EXPECT_GT(views[0]->frame->getDrawerWidth(), 0);
 }
 
 TEST_F(ParameterWindows, UndoWhereSomethingWasEditedLast) {
