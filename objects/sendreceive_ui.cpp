@@ -11,6 +11,7 @@
 #include "zub/jpatcher.h"
 #include "zub/legacy.h"
 #include "zub/obex.h"
+#include "zub/patcherview.h"
 #include "zub/popupmenu.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
@@ -40,12 +41,20 @@ static void enumerate(through* bus, const char* text, long* count, symbol*** ite
     *count = 1;
 }
 
+// Where one can edit: the first may be that of a "bpatcher", or one that is played.
+static void* unlocked_view(void* patcher) {
+    void* view = patcher ? jpatcher_get_firstview(patcher) : nullptr;
+    while (view && patcherview_get_locked(view))
+        view = patcherview_get_nextview(view);
+    return view;
+}
+
 // Puts an object box with that text beside the object's own.
 static void make_counterpart(void* x, const char* classname, through* bus) {
     void* const patcher = patcher_around(x);
     void* box = nullptr;
     object_obex_lookup(x, common_sym(hash_B), &box);
-    void* view = patcher ? jpatcher_get_firstview(patcher) : nullptr;
+    void* const view = unlocked_view(patcher);
     if (!view || !box || !bus)
         return;
     _rect rect = {};

@@ -459,6 +459,27 @@ static void forget_old_folder(_dictionary* d, t_pathid old) {
     }
 }
 
+// What lies inside the copied folder is meant there, and all else where it is, though the way to it
+// may lead somewhere else now.
+static void place_anew(_dictionary* place) {
+    const std::string relative = conformed_at(place, "projectrelativepath"_sym);
+    if (!relative.empty() && dictionary_hasentry(place, "bootpath"_sym))
+        dictionary_deleteentry(place, relative.starts_with("..") ? "projectrelativepath"_sym
+                                                                 : "bootpath"_sym);
+}
+
+static void place_anew_all(_dictionary* d) {
+    _dictionary* const searchpath = dictionary_in(d, "searchpath"_sym);
+    _dictionary* const contents = dictionary_in(d, "contents"_sym);
+    for (symbol* key : keys_of(searchpath))
+        place_anew(dictionary_in(searchpath, key));
+    for (symbol* category : keys_of(contents)) {
+        _dictionary* const items = dictionary_in(contents, category);
+        for (symbol* name : keys_of(items))
+            place_anew(dictionary_in(dictionary_in(items, name), "singleton"_sym));
+    }
+}
+
 // Files that were removed, versions of before, and older archives.
 static bool stays_athome(const std::string& path) {
     const std::string name = disk_lastname(path);
@@ -499,6 +520,7 @@ static _project* clone(_project* x, const char* name, t_pathid destination, bool
         return nullptr;
     dictionary_appendstring(d, "name"_sym, name);
     forget_old_folder(d, x->path);
+    place_anew_all(d);
     const long failed = dictionary_write(d, now.c_str(), folder);
     object_free(d);
     return failed ? nullptr

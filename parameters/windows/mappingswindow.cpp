@@ -284,7 +284,7 @@ static void setvalue(tablebox* box, symbol* name, row* shown, long count, atom* 
         row made;
         result = parameter_map_updatesrcdst(x->maps, &before, typed_text(count, atoms),
                                             column == PARAMETER, &made);
-        if (!result)
+        if (!result && column == PARAMETER)
             x->next = made.dstname;
     } else if (atoms->type != ATYPE_SYM) {
         result = change_option(x, before, column, atoms);
@@ -341,14 +341,19 @@ static void addsomerows(parameter_map_window* x, const std::vector<row>* maps) {
             gone.push_back(std::move(each));
         }
     std::erase(rows, nullptr);
+    long place = 0; // new rows come where their mappings stand: undo brings them back there
     for (const row& each : *maps) {
-        const auto shows = [&](const auto& r) { return r->dstname == each.dstname; };
-        if (each.srctype != x->filter || std::any_of(rows.begin(), rows.end(), shows))
+        if (each.srctype != x->filter)
             continue;
-        row* const added = rows.emplace_back(std::make_unique<row>(each)).get();
-        jdataview_addrow(table, added);
+        const auto shows = [&](const auto& r) { return r->dstname == each.dstname; };
+        auto shown = std::find_if(rows.begin(), rows.end(), shows);
+        if (shown == rows.end()) {
+            shown = rows.insert(rows.end(), std::make_unique<row>(each));
+            jdataview_insertrow(table, place, shown->get());
+        }
         if (each.dstname == x->next)
-            jdataview_selectcell(table, "parameter"_sym, added);
+            jdataview_selectcell(table, "parameter"_sym, shown->get());
+        ++place;
     }
     x->next = nullptr;
     if (jdataview_getsortcolumn(table))
@@ -425,9 +430,10 @@ static void loadmappings(parameter_map_window* x) {
     parameter_map_doloadmappings(x->maps, nullptr);
 }
 
+// The one in which it lies: a subpatcher's window has its own.
 static void closesidebar(parameter_map_window* x) {
-    if (void* const view = x->maps ? jpatcher_get_firstview(x->maps->patcher) : nullptr)
-        object_method(view, "closesidebar"_sym);
+    if (x->view)
+        object_method(x->view, "closesidebar"_sym);
 }
 
 static void nothing(parameter_map_window*) {

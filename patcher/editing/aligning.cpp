@@ -7,6 +7,7 @@
 #include "zub/atom.h"
 
 #include <algorithm>
+#include <cmath>
 #include <unordered_map>
 #include <vector>
 
@@ -64,7 +65,15 @@ static extent span_of(const std::vector<placedbox>& places, double _rect::*side,
     return span;
 }
 
+// Of rounding alone nothing moves.
+static bool stays(const placedbox& place) {
+    return std::abs(place.rect.x - place.before.x) < 0.001 &&
+           std::abs(place.rect.y - place.before.y) < 0.001;
+}
+
 static void put(jpatchercontroller* x, symbol* name, const std::vector<placedbox>& places) {
+    if (std::all_of(places.begin(), places.end(), stays))
+        return; // there would be nothing to undo
     for (const placedbox& each : places)
         for (const memberbox& one : each.boxes) {
             // In this order a box alone gets exactly the place that the others have.

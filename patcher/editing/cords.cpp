@@ -20,6 +20,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
@@ -325,6 +326,8 @@ long jpatchercontroller_alignconnections_imp(void* controller, long boxcount, co
         connected[line->box2].push_back(line->box1);
     }
     const auto line_up = [&](_jbox* box, const _jbox* at, double dx) {
+        if (std::abs(dx) < 0.001)
+            return; // its cord is straight: there would be nothing to undo
         const _rect r = box->patching_rect;
         const std::vector<const _jbox*>& others = connected[at];
         if (std::none_of(others.begin(), others.end(), [&](const _jbox* other) {

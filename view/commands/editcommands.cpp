@@ -351,6 +351,11 @@ template <bool (*has)(const atom& cord)> static long any_cord(_patcherview* x, c
     return std::any_of(cords.begin(), cords.end(), has);
 }
 
+// It moves boxes in the patching alone.
+static long can_straighten(_patcherview* x, const ViewCommand& c) {
+    return !x->presentation && enough_boxes(x, c);
+}
+
 static void straighten_cords(_patcherview* x, const ViewCommand&, long) {
     const std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
     edit_in(x, [&](void* controller) {
@@ -760,7 +765,7 @@ std::span<const ViewCommand> edit_commands() {
         {"addwiretap_break", watch_cords<WIRETAP_BREAK>, has_watchable_cord, "setattr", 1},
         {"disablewiretap", disable_watchpoints, any_cord<has_enabled_watchpoint>},
         {"removewiretap", watch_cords<0>, any_cord<is_watched>},
-        {"lineupconnections", straighten_cords, enough_boxes, "alignboxes", 2},
+        {"lineupconnections", straighten_cords, can_straighten, "alignboxes", 2},
     };
     return rows;
 }

@@ -699,6 +699,21 @@ TEST_F(Projects, AreCopiedUnderFreeNamesOnly) {
     object_free(copy);
 }
 
+TEST_F(Projects, SearchTheSameFoldersWhereTheyAreCopiedTo) {
+    write("samples/kick.wav", "kick");
+    write("shelf/samples/kick.wav", "another one");
+    _project* const x = open();
+    ASSERT_TRUE(x);
+    const std::string samples = full_pathname(id("samples"));
+    ASSERT_EQ(project_searchpath_doadd(x, samples.c_str(), 1, -1, 1, 0, nullptr, nullptr), 0);
+    _project* const copy = project_clone(x, "second", id("shelf"));
+    ASSERT_TRUE(copy);
+    t_pathid found = 0;
+    EXPECT_EQ(project_doresolvefile(copy, "kick.wav", &found, 1), 0);
+    EXPECT_EQ(full_pathname(found), samples);
+    object_free(copy);
+}
+
 TEST_F(Projects, ShowWhatTheirPatchersNeed) {
     write("song/patchers/main.zubpat", R"({"patcher": {"boxes": [
         {"box": {"text": "sfplay~ \"my kick.wav\" 1.5"}}, {"box": {"text": "voice 3"}}],

@@ -17,6 +17,7 @@
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "ui/tables/jdataview.h"
+#include "view/frame/PatcherFrameComponent.h"
 #include "view/mapping/ParameterMappingOverlay.h"
 #include "zub/class.h"
 #include "zub/format.h"
@@ -170,6 +171,20 @@ protected:
                    (enabled && !enabled[i] ? " (off)" : "");
         sysmem_freeptr(enabled);
         return all;
+    }
+    void map(const char* type, const char* source, const char* name, uint32_t flags) const {
+        const _parameter_mapinfo m = {.srctype = gensym(type),
+                                      .srcname = gensym(source),
+                                      .dstname = gensym(name),
+                                      .max = 127,
+                                      .flags = flags};
+        parameter_map_docreate_direct_imp(parameter_map_frompatcher(p, 1), &m);
+    }
+    static void select(void* window, const char* column, long index) {
+        _jdataview* const table = ((tablebox*)object_method(window, "getviewer"_sym))->table;
+        void** const rows = jdataview_getallrows(table);
+        jdataview_selectcell(table, gensym(column), rows[index]);
+        sysmem_freeptr(rows);
     }
     static long can(void* window, const char* command) {
         return object_commandenabled(window, gensym(command));
@@ -353,15 +368,6 @@ TEST_F(ParameterWindows, KeepMappedKeysFromEditing) {
 TEST_F(ParameterWindows, ListMappingsAndChangeThem) {
     for (const char* id : {"a", "b", "c"})
         new_parameter(id, 20);
-    _parameter_map* const table = parameter_map_frompatcher(p, 1);
-    const auto map = [&](const char* type, const char* source, const char* name, uint32_t flags) {
-        const _parameter_mapinfo m = {.srctype = gensym(type),
-                                      .srcname = gensym(source),
-                                      .dstname = gensym(name),
-                                      .max = 127,
-                                      .flags = flags};
-        parameter_map_docreate_direct_imp(table, &m);
-    };
     map("key", "0.modifiers.-2.code.key", "a", MAP_PRESS);
     void* window = parameter_map_showmappings(p);
     ASSERT_NE(window, nullptr);
@@ -395,9 +401,7 @@ TEST_F(ParameterWindows, ListMappingsAndChangeThem) {
     run(window, "redo");
 
     // Two rows at once, by what they are and not by where they were.
-    void** const rows = jdataview_getallrows(view);
-    jdataview_selectcell(view, "source"_sym, rows[1]);
-    sysmem_freeptr(rows);
+    select(window, "source", 1);
     run(window, "removemap");
     EXPECT_EQ(column(window, "parameter"), "a, c");
     run(window, "removeallmaps");
@@ -413,6 +417,46 @@ TEST_F(ParameterWindows, ListMappingsAndChangeThem) {
     EXPECT_TRUE(jpatchercontroller_canundo(controller));
     object_free(p);
     settle(); // the window goes with it
+}
+
+TEST_F(ParameterWindows, KeepMappingsInOrderAndTheEditedOneSelected) {
+    for (const char* id : {"a", "b", "c"})
+        new_parameter(id, 20);
+    map("midi", "7.ctrl.0.chan.midi", "a", MAP_VALUE);
+    map("midi", "8.ctrl.0.chan.midi", "b", MAP_VALUE);
+    map("midi", "9.ctrl.0.chan.midi", "c", MAP_VALUE);
+    void* const window = parameter_map_showmappings(p);
+    object_method(window, "makepatcherview"_sym, 1L);
+    select(window, "parameter", 1);
+    run(window, "removemap");
+    EXPECT_EQ(column(window, "parameter"), "a, c");
+    run(window, "undo");
+    EXPECT_EQ(column(window, "parameter"), "a, b, c");
+
+    // The last one had a controller already.
+    select(window, "parameter", 0);
+    edit(window, "map_setvalue", "parameter", 0, symbol_atom("c"));
+    EXPECT_EQ(column(window, "source"), "CC#8/1, CC#7/1");
+    run(window, "removemap");
+    EXPECT_EQ(column(window, "parameter"), "b");
+    object_free(window);
+}
+
+TEST_F(ParameterWindows, CloseTheSidebarInWhichTheyLie) {
+    if (!runs_on_display())
+        return;
+    _jbox* const holder = new_box(p, "newobj", R"({"text": "p inner", "patcher": {"boxes": []}})");
+    std::vector<_patcherview*> views;
+    for (void* const each : {(void*)p, (void*)jbox_get_object(holder)}) {
+        object_method(each, "vis"_sym);
+        settle();
+        views.push_back((_patcherview*)jpatcher_get_firstview(each));
+        run(views.back(), "sidebarmappings");
+        ASSERT_GT(views.back()->frame->getDrawerWidth(), 0);
+    }
+    run(views[1]->frame->getSidebarPage()->owner, "closesidebar");
+    EXPECT_EQ(views[1]->frame->getDrawerWidth(), 0);
+    EXPECT_GT(views[0]->frame->getDrawerWidth(), 0);
 }
 
 TEST_F(ParameterWindows, UndoWhereSomethingWasEditedLast) {

@@ -55,6 +55,9 @@ TEST_F(BoxRects, AreLinedUpAndSpreadInOneStep) {
         EXPECT_EQ(x->undo->undostack->count, 1);
         EXPECT_EQ(undone([this] { return places("a b c"); }), c.before);
         EXPECT_EQ(places("a b c"), c.after);
+        x->endtime = -1000; // what follows is no part of it
+        send(c.message, with(c.how, "a b c"));
+        EXPECT_EQ(x->undo->undostack->count, 1) << "they stand there already";
     }
 }
 

@@ -137,6 +137,9 @@ TEST_F(Lines, RunStraightDownAfterwards) {
     EXPECT_EQ(jpatchercontroller_alignconnections_imp(x, 3, all), 0);
     EXPECT_EQ(places("a b c"), "10,0 10,100 10,200");
     EXPECT_EQ(undone([this] { return places("a b c"); }), "10,0 100,100 200,200");
+    x->endtime = -1000; // what follows is no part of it
+    jpatchercontroller_alignconnections_imp(x, 3, all);
+    EXPECT_EQ(x->undo->undostack->count, 1) << "they run so already";
 }
 
 TEST_F(Lines, CoverNoBoxByAnother) {

@@ -222,6 +222,7 @@ TEST_F(BoxMenus, MakeTheOtherEndOfAName) {
     _jbox* const ends[] = {
         new_box(p, "newobj", R"({"text": "s \"my gain\"", "patching_rect": [50, 60, 60, 22]})"),
         new_box(p, "newobj", R"({"text": "r other", "patching_rect": [150, 60, 60, 22]})")};
+    patcherview_set_locked(show(p), 1); // there it is played
     _patcherview* const view = show(p);
     patcherview_set_locked(view, 0);
     const std::pair<const char*, const char*> entries[] = {

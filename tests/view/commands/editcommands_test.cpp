@@ -281,6 +281,15 @@ TEST_F(EditCommands, AreOfferedWhereTheyCanDoSomething) {
                             "lockbackground");
     patcherview_set_locked(view, 1);
     EXPECT_EQ(offered("ab"), "");
+
+    patcherview_set_locked(view, 0);
+    select("ab");
+    EXPECT_TRUE(object_commandenabled(view, "lineupconnections"_sym));
+    run("addtopresentation");
+    patcherview_set_presentation(view, 1);
+    select("ab");
+    EXPECT_TRUE(object_commandenabled(view, "lineup"_sym));
+    EXPECT_FALSE(object_commandenabled(view, "lineupconnections"_sym)) << "no cord is seen";
 }
 
 // From the window of a patcher in it, too.
