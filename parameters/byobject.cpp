@@ -429,11 +429,7 @@ long object_valueof_set(void* x, void* attribute, long count, atom* atoms) {
     if (state == SETTING_CONVERTING)
         return KERR_NONE;
     atom place;
-    if (const long item = param_object_itemnamed(p, count, atoms); item >= 0) {
-        atom_setlong(&place, item);
-        atoms = &place;
-        count = 1;
-    }
+    param_object_takeitem(p, &count, &atoms, &place);
     ObjectWatch alive(p), owner(x);
     const bool notify = param_get_notify_state(p);
     if (is_numeric(p) && state != SETTING_AUTOMATION) {

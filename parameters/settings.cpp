@@ -606,11 +606,7 @@ static long param_object_parameter_initial_set(param_object* p, void*, long coun
     if (atomisatomarray(atoms))
         atomarray_getatoms((_atomarray*)atoms->value.as_obj, &count, &atoms);
     atom place;
-    if (const long item = param_object_itemnamed(p, count, atoms); item >= 0) {
-        atom_setlong(&place, item);
-        atoms = &place;
-        count = 1;
-    }
+    param_object_takeitem(p, &count, &atoms, &place);
     _atomarray* const kept = keep_atoms(is_numeric(p) ? std::min(count, 1L) : count, atoms);
     if (!kept)
         return KERR_GENERIC;

@@ -41,6 +41,15 @@ long param_object_itemnamed(param_object* p, long count, const atom* atoms) {
     return (long)item;
 }
 
+void param_object_takeitem(param_object* p, long* count, atom** atoms, atom* place) {
+    const long item = param_object_itemnamed(p, *count, *atoms);
+    if (item < 0)
+        return;
+    atom_setlong(place, item);
+    *atoms = place;
+    *count = 1;
+}
+
 static long nothing(long* count) {
     *count = 0;
     return KERR_NONE;

@@ -10,6 +10,8 @@ struct param_object;
 // The place of the item of an enumeration that the atoms name, or -1. Where people type a value,
 // they may type its name.
 long param_object_itemnamed(param_object* p, long count, const atom* atoms);
+// ... which then stands for them, in `place`.
+void param_object_takeitem(param_object* p, long* count, atom** atoms, atom* place);
 
 extern "C" {
 void attr_param_init();
