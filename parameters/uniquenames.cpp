@@ -1,5 +1,6 @@
 #include "parameters/uniquenames.h"
 
+#include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
 #include "parameters/parameters.h"
 #include "parameters/valueof.h"
@@ -21,7 +22,10 @@ param_object* param_named(_hashtab* names, symbol* name) {
 // Halves its way towards a free number, and doesn't always find the lowest.
 uniquename param_uniquename(param_object* p, _hashtab* names, symbol* candidate) {
     std::string base = candidate->name;
-    base.resize(std::min({base.find('['), base.size(), (size_t)256}));
+    base.resize(std::min(base.find('['), base.size()));
+    constexpr size_t longest = 256;
+    if (base.size() > longest)
+        base.resize((size_t)whole_characters(base.data(), longest));
     const auto half = [](long a, long b) { return (a + b + 1) / 2; };
     long lo = 1, hi = std::max(hashtab_getsize(names) + 1, 2L), mid = half(lo, hi);
     for (;;) {

@@ -162,7 +162,8 @@ static void sysmidi_autosetup(sysmidi* x) {
             port->abbrev = ++i;
         });
     }
-    x->settings->writeSoon();
+    for (const long isinput : {1L, 0L}) // once all have their letters
+        for_each_port(isinput, [=](_midiportinfo* port) { sysmidi_updateobjects(port, isinput); });
     object_method(x, gensym("midisetup_invalidate"));
 }
 

@@ -117,11 +117,12 @@ static void* outline_in(const _jboxgroup* x, void* view) {
     return nullptr;
 }
 
-static void jboxgroup_updaterect(_jboxgroup* x, void* view) {
+// False when the view shows none of the boxes.
+static bool jboxgroup_updaterect(_jboxgroup* x, void* view) {
     long count = 0;
     atom* boxes = nullptr;
     if (jboxgroup_boxes_forgroup(x, &count, &boxes))
-        return;
+        return false;
     const bool shown = std::any_of(boxes, boxes + count, [view](const atom& each) {
         return !jbox_hiddenforview((_jbox*)atom_getobj(&each), view);
     });
@@ -132,15 +133,16 @@ static void jboxgroup_updaterect(_jboxgroup* x, void* view) {
             linklist_append(x->components, made);
     }
     sysmem_freeptr(boxes);
+    return shown;
 }
 
 static void jboxgroup_show(_jboxgroup* x, void* view) {
     if (!view)
         return;
-    jboxgroup_updaterect(x, view);
+    const bool shown = jboxgroup_updaterect(x, view);
     void* const outline = patcherview_get_locked(view) ? nullptr : outline_in(x, view);
     if (outline)
-        g_windows.boxgroupcomponent_show(outline);
+        (shown ? g_windows.boxgroupcomponent_show : g_windows.boxgroupcomponent_fade)(outline);
 }
 
 static void refresh(_jboxgroup* x) {
@@ -153,8 +155,9 @@ void jboxgroup_init_patcherview(_jboxgroup* x, void* view) {
     main_thread_only();
     object_attach_byptr_register(x, view, "nobox"_sym);
     jboxgroup_show(x, view);
+    // Undo has deselected the boxes, and only one of several views has selected them.
     if (void* const outline = outline_in(x, view))
-        g_windows.boxgroupcomponent_setselected(outline, 1);
+        g_windows.boxgroupcomponent_setselected(outline, jboxgroup_intersects_selection(x, view));
 }
 
 void jboxgroup_attach_patcherview(void* view) {
@@ -249,11 +252,11 @@ static void insert(_linklist* groups, _jboxgroup* x, long place) {
             each->age = ++s_newest;
 }
 
-long jboxgroup_newforpatcherview(void* view, _jpatcher* patcher, long count, atom* atoms) {
-    return jboxgroup_newat(view, patcher, LONG_MAX, count, atoms);
+long jboxgroup_newforpatcherview(void*, _jpatcher* patcher, long count, atom* atoms) {
+    return jboxgroup_newat(patcher, LONG_MAX, count, atoms);
 }
 
-long jboxgroup_newat(void* view, _jpatcher* patcher, long place, long count, atom* atoms) {
+long jboxgroup_newat(_jpatcher* patcher, long place, long count, atom* atoms) {
     main_thread_only();
     if (!patcher || count < 1 || !atoms)
         return KERR_GENERIC;
@@ -270,8 +273,7 @@ long jboxgroup_newat(void* view, _jpatcher* patcher, long place, long count, ato
         return KERR_GENERIC;
     insert(groups, x, place);
     x->attached = 1;
-    if (view)
-        jboxgroup_init_patcherview(x, view);
+    each_view(patcher, [x](void* view) { jboxgroup_init_patcherview(x, view); });
     return KERR_NONE;
 }
 
@@ -418,12 +420,12 @@ long patcherview_creategroup_withboxes(void* view, long count, atom* atoms) {
 
 long patcherview_appendtogroup_withboxes(void* view, long count, atom* atoms, long* addedcount,
                                          atom** added) {
-    return jpatcher_appendtogroup((_jpatcher*)patcherview_get_patcher(view), view, count, atoms,
+    return jpatcher_appendtogroup((_jpatcher*)patcherview_get_patcher(view), count, atoms,
                                   addedcount, added);
 }
 
-long jpatcher_appendtogroup(_jpatcher* patcher, void* view, long count, atom* atoms,
-                            long* addedcount, atom** added) {
+long jpatcher_appendtogroup(_jpatcher* patcher, long count, atom* atoms, long* addedcount,
+                            atom** added) {
     main_thread_only();
     if (addedcount)
         *addedcount = 0;
@@ -440,18 +442,18 @@ long jpatcher_appendtogroup(_jpatcher* patcher, void* view, long count, atom* at
         jboxgroup_appendbox(groups.front(), box, 0);
     if (addedcount && added && (*added = new_atoms(boxes)))
         *addedcount = (long)boxes.size();
-    jboxgroup_show(groups.front(), view);
+    refresh(groups.front());
     return KERR_NONE;
 }
 
 long patcherview_removefromgroup_withboxes(void* view, long count, atom* atoms, long* groupcount,
                                            atom** groupboxes) {
-    return jpatcher_removefromgroup((_jpatcher*)patcherview_get_patcher(view), view, count, atoms,
+    return jpatcher_removefromgroup((_jpatcher*)patcherview_get_patcher(view), count, atoms,
                                     groupcount, groupboxes);
 }
 
-long jpatcher_removefromgroup(_jpatcher* patcher, void* view, long count, atom* atoms,
-                              long* groupcount, atom** groupboxes) {
+long jpatcher_removefromgroup(_jpatcher* patcher, long count, atom* atoms, long* groupcount,
+                              atom** groupboxes) {
     main_thread_only();
     const auto groups = groups_for(patcher, count, atoms);
     if (groupcount && groupboxes) {
@@ -468,7 +470,7 @@ long jpatcher_removefromgroup(_jpatcher* patcher, void* view, long count, atom* 
             if (!ended && std::binary_search(boxes.begin(), boxes.end(), box))
                 ended = jboxgroup_removebox(x, box, nullptr);
         if (!ended)
-            jboxgroup_show(x, view);
+            refresh(x);
     }
     return KERR_NONE;
 }
@@ -487,8 +489,7 @@ long jpatcher_freegroup_withboxes(_jpatcher* patcher, long count, atom* atoms) {
             jpatcher_get_controller(patcher), count, atoms);
     renumber(groups_of(patcher));
     for (const _jboxgroup* x : items<_jboxgroup>(groups_of(patcher)))
-        for (void* outline : items<void>(x->components))
-            g_windows.boxgroupcomponent_show(outline);
+        qelem_set(x->refresh);
     return result;
 }
 

@@ -48,10 +48,11 @@ void jboxgroup_appendbox(_jboxgroup* x, _jbox* box, long flags);
 // 1 when that ended the group, which needs two boxes.
 long jboxgroup_removebox(_jboxgroup* x, _jbox* box, void* view);
 void jpatcher_freegroup(_jpatcher* patcher, _jboxgroup* x);
+// All views of the patcher show it.
 long jboxgroup_newforpatcherview(void* view, _jpatcher* patcher, long count, atom* atoms);
 // The same where a group was in the list: those behind it stay the newer ones. Beyond the end:
 // last.
-long jboxgroup_newat(void* view, _jpatcher* patcher, long place, long count, atom* atoms);
+long jboxgroup_newat(_jpatcher* patcher, long place, long count, atom* atoms);
 long jpatcher_newboxgroup(_jpatcher* patcher, symbol* selector, long count, atom* atoms);
 
 // New lists, which own nothing; null when there is no such group. The newest comes first.
@@ -67,11 +68,11 @@ long patcherview_appendtogroup_withboxes(void* view, long count, atom* atoms, lo
                                          atom** added);
 long patcherview_removefromgroup_withboxes(void* view, long count, atom* atoms, long* groupcount,
                                            atom** groupboxes);
-// The same where the view may be null.
-long jpatcher_appendtogroup(_jpatcher* patcher, void* view, long count, atom* atoms,
-                            long* addedcount, atom** added);
-long jpatcher_removefromgroup(_jpatcher* patcher, void* view, long count, atom* atoms,
-                              long* groupcount, atom** groupboxes);
+// The same where there may be no view.
+long jpatcher_appendtogroup(_jpatcher* patcher, long count, atom* atoms, long* addedcount,
+                            atom** added);
+long jpatcher_removefromgroup(_jpatcher* patcher, long count, atom* atoms, long* groupcount,
+                              atom** groupboxes);
 
 // Edits that can be undone: before boxes go, of the selection, and of what was just pasted.
 long patcherview_freegroup_withboxes(void* view, long count, atom* atoms);

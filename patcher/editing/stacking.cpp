@@ -7,7 +7,6 @@
 #include "patcher/editing/newobjects.h"
 #include "patcher/patcher.h"
 #include "patcher/stack.h"
-#include "patcher/views/eachview.h"
 #include "zub/atom.h"
 #include "zub/linklist.h"
 
@@ -174,10 +173,9 @@ static long place_in(long count, const atom* atoms) {
 template <class Change>
 static long change_groups(jpatchercontroller* x, symbol* message, long count, atom* boxes,
                           Change change) {
-    void* const view = first_view(x->patcher); // none after a crash when its window was closed
     Transaction step(x, jpatchercontroller_begintransaction_localized, message);
     const boxgroups before = step ? boxgroups_around(x->patcher, count, boxes) : boxgroups();
-    const long result = change(view);
+    const long result = change();
     if (!step)
         return result;
     if (result) {
@@ -217,8 +215,8 @@ static long boxgroup_create(jpatchercontroller* x, symbol* message, long count, 
     // A file may have groups of one. Others need two boxes that are still there.
     if (members.size() < 2 && (named > 1 || !is_replaying(x)))
         return KERR_GENERIC;
-    return change_groups(x, message, count, boxes, [&](void* view) {
-        return jboxgroup_newat(view, x->patcher, place_in(count, boxes), (long)members.size(),
+    return change_groups(x, message, count, boxes, [&] {
+        return jboxgroup_newat(x->patcher, place_in(count, boxes), (long)members.size(),
                                members.data());
     });
 }
@@ -227,16 +225,16 @@ static long boxgroup_create(jpatchercontroller* x, symbol* message, long count, 
 static long boxgroup_remove(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
     if (count < 1)
         return KERR_GENERIC;
-    return change_groups(x, message, count, boxes, [=](void* view) {
-        return jpatcher_removefromgroup(x->patcher, view, count, boxes, nullptr, nullptr);
+    return change_groups(x, message, count, boxes, [=] {
+        return jpatcher_removefromgroup(x->patcher, count, boxes, nullptr, nullptr);
     });
 }
 
 static long boxgroup_append(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
     if (count < 2)
         return KERR_GENERIC;
-    return change_groups(x, message, count, boxes, [=](void* view) {
-        return jpatcher_appendtogroup(x->patcher, view, count, boxes, nullptr, nullptr);
+    return change_groups(x, message, count, boxes, [=] {
+        return jpatcher_appendtogroup(x->patcher, count, boxes, nullptr, nullptr);
     });
 }
 

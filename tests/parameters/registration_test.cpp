@@ -30,6 +30,11 @@ TEST_F(Registration, MakesNamesUnique) {
     for (const char* taken : {"level[4]", "level[6]", "level[7]", "pan"})
         new_dial(other, {.name = taken});
     EXPECT_EQ(name(new_dial(other)), "level[8]");
+
+    // A file with half a character would be read as one in an older encoding.
+    const std::string start(255, 'x'), longname = start + "\u00e4";
+    new_dial(other, {.name = longname.c_str()});
+    EXPECT_EQ(name(new_dial(other, {.name = longname.c_str()})), start + "[1]");
 }
 
 TEST_F(Registration, TurnsABoxIntoAParameterAndBack) {

@@ -5,12 +5,14 @@
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "view/boxes/BoxComponent.h"
+#include "view/boxes/BoxScalingComponent.h"
 #include "view/cords/PatchlineComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/format.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/json.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
@@ -21,6 +23,7 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstddef>
 #include <cstring>
@@ -182,6 +185,49 @@ TEST_F(PatcherView, ShowsEveryChangeInAllViewsAtOnce) {
         EXPECT_EQ(view->canvas->boxComponentFromBox(low), nullptr);
         EXPECT_EQ(view->canvas->lineComponentFromLine(line), nullptr);
     }
+}
+
+// A window on what a box shows is the second view of that patcher.
+TEST_F(PatcherView, OutlinesGroupsInAllViewsAsTheirBoxesAreSelected) {
+    _jpatcher* const p = new_patcher();
+    atom boxes[2];
+    atom_setobj(boxes, add(p, "a", 10, 10));
+    atom_setobj(boxes + 1, add(p, "b", 10, 90));
+    _patcherview* const views[] = {show(p), show(p)};
+    for (_patcherview* const view : views)
+        patcherview_set_locked(view, 0);
+    const auto outlines = [&] {
+        std::string all;
+        for (const _patcherview* const view : views) {
+            const auto count = [](const juce::Component& layer) {
+                return std::count_if(layer.getChildren().begin(), layer.getChildren().end(),
+                                     [](const juce::Component* each) {
+                                         return dynamic_cast<const BoxScalingComponent*>(each);
+                                     });
+            };
+            all += count(view->canvas->getHideWhenDraggingLayer()) ? "selected "
+                   : count(view->canvas->getPatchingToolsLayer())  ? "there "
+                                                                   : "none ";
+        }
+        return all;
+    };
+    void* const controller = jpatcher_get_controller(p);
+    jpatchercontroller_setpatcherview(controller, views[1]);
+    views[1]->canvas->setSelectedBoxes(2, boxes);
+    ASSERT_EQ(jpatchercontroller_jboxgroup_create(controller, 2, boxes), 0);
+    EXPECT_EQ(outlines(), "there selected ");
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(outlines(), "none none ");
+    jpatchercontroller_redo(controller);
+    EXPECT_EQ(outlines(), "there there ") << "undo and redo select nothing";
+    patcherview_set_locked(views[1], 1);
+    EXPECT_EQ(outlines(), "there none ");
+    views[0]->canvas->setSelectedBoxes(2, boxes);
+    EXPECT_EQ(outlines(), "selected none ");
+    patcherview_set_presentation(views[0], 1); // which shows neither box
+    EXPECT_EQ(outlines(), "none none ");
+    patcherview_set_presentation(views[0], 0);
+    EXPECT_EQ(outlines(), "there none ");
 }
 
 // Hears which attributes of a view have changed.

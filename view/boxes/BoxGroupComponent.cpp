@@ -30,18 +30,20 @@ public:
     _patcherview* getPatcherView() const { return canvas.getView(); }
 
     void show() {
-        if (selected)
+        if (selected && getParentComponent())
             return;
-        canvas.getPatchingToolsLayer().addAndMakeVisible(this);
+        getLayer().addAndMakeVisible(this);
         juce::Desktop::getInstance().getAnimator().cancelAnimation(this, false);
         setAlpha(1);
         updateComponentBounds();
     }
 
     void fade() {
+        juce::Component* const parent = getParentComponent();
+        if (!parent)
+            return;
         juce::Desktop::getInstance().getAnimator().fadeOut(this, PatcherComponent::s_boxfadetime);
-        if (juce::Component* const parent = getParentComponent())
-            parent->removeChildComponent(this);
+        parent->removeChildComponent(this);
     }
 
     void select(bool isSelected) {
@@ -49,14 +51,15 @@ public:
         setWantsRectangles(selected && !canvas.getGroupIndividualSelection());
         if (!getParentComponent())
             return;
-        (selected ? canvas.getHideWhenDraggingLayer() : canvas.getPatchingToolsLayer())
-            .addAndMakeVisible(this);
+        getLayer().addAndMakeVisible(this);
         updateComponentBounds();
         repaint();
     }
 
     using BoxScalingComponent::paint;
     void paint(juce::Graphics& g, const juce::AffineTransform& transform) override {
+        if (getFrame().width <= 0) // the last of the boxes has left the presentation
+            return;
         setColour(juce_color_from_jrgba(canvas.getPatcher()->editingbgcolor)
                       .contrasting(0.75f)
                       .withAlpha(selected ? 0.75f : 0.25f));
@@ -64,6 +67,10 @@ public:
     }
 
 private:
+    juce::Component& getLayer() const {
+        return selected ? canvas.getHideWhenDraggingLayer() : canvas.getPatchingToolsLayer();
+    }
+
     _jboxgroup* const group;
     bool selected = false;
 };

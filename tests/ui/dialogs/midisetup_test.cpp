@@ -9,9 +9,11 @@
 #include "ui/userinterface.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -115,6 +117,20 @@ TEST_F(MidiSetup, ChangesPortsAndFollowsThem) {
     }
     ASSERT_NE(row(1, 1), nullptr);
     EXPECT_EQ(text(row(1, 1), "name"), "Knobs");
+}
+
+TEST_F(MidiSetup, TellsBoxesOfTheNewLetters) {
+    if (!runs_on_display())
+        return;
+    midisetup_show();
+    sysmidi_nametoport("Piano"_sym, 1)->abbrev = 2;
+    sysmidi_nametoport("Pads"_sym, 1)->abbrev = 1;
+    _jbox* const box = newobject_sprintf(
+        patcher(), "@zubclass newobj @text \"notein b\" @patching_rect 0. 0. 60. 22.");
+    const auto port = [=] { return object_attr_getsym(jbox_get_object(box), "name"_sym)->name; };
+    EXPECT_STREQ(port(), "Piano");
+    object_method(sysmidi_getinstance(), "autosetup"_sym);
+    EXPECT_STREQ(port(), "Pads"); // as when the patcher is opened the next time
 }
 
 TEST_F(MidiSetup, OpensWhereItWasLast) {
