@@ -44,21 +44,32 @@ static symbol* name_of(uint32_t code) {
     return gensym(text);
 }
 
+// The folder of an item that lies in one below, which takes no identifier for it. Its name there,
+// or null without such a folder.
+static const char* find_inner(const _chooser* x, const std::string& item, pathobject* place) {
+    const size_t slash = item.rfind('/');
+    const std::string folder =
+        disk_join(diskfolder(x->folder).path, disk_name(item.substr(0, slash)));
+    return pathobject_fromdiskpath(place, folder) ? item.c_str() + slash + 1 : nullptr;
+}
+
 std::string chooser_pathname(const _chooser* x, const std::string& item) {
     char pathname[PATH_NAME_SIZE] = "";
     if (item.find('/') == std::string::npos)
         return item.size() >= PATH_NAME_SIZE || path_topathname(x->folder, item.c_str(), pathname)
                    ? item
                    : pathname;
-    // In a folder below, which takes no identifier for it.
     pathobject place;
-    const size_t slash = item.rfind('/');
-    const std::string folder =
-        disk_join(diskfolder(x->folder).path, disk_name(item.substr(0, slash)));
-    return !pathobject_fromdiskpath(&place, folder) ||
-                   pathobject_topotentialname(&place, item.c_str() + slash + 1, pathname, 1)
-               ? item
-               : pathname;
+    const char* const name = find_inner(x, item, &place);
+    return !name || pathobject_topotentialname(&place, name, pathname, 1) ? item : pathname;
+}
+
+bool chooser_isinfolder(const _chooser* x, const std::string& item) {
+    if (item.find('/') == std::string::npos)
+        return x->folder && path_exists(x->folder, item.c_str());
+    pathobject place;
+    const char* const name = x->folder ? find_inner(x, item, &place) : nullptr;
+    return name && !pathobject_finditem(&place, name).empty();
 }
 
 // --- Which files

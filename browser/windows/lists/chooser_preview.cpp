@@ -120,7 +120,7 @@ static void play(_chooser* x, long item, bool start) {
         x->playing = 0;
         return;
     }
-    if (x->folder && path_exists(x->folder, text.c_str())) // maybe outside the search path
+    if (chooser_isinfolder(x, text)) // maybe outside the search path
         text = chooser_pathname(x, text);
     if (start) {
         atom file, loop;

@@ -551,9 +551,13 @@ TEST_F(Chooser, PlaysThroughWhatIsConnected) {
     EXPECT_EQ(tell().find("bang"), std::string::npos);
 
     write("songs/one", ""); // no folder of the search path
+    write("songs/live/three", "");
     object_attr_setsym(box, "prefix"_sym, gensym((folder / "songs").c_str()));
+    chooser_settexts(box, {"one", "two", "live/three"});
     const std::pair<const char*, std::string> wanted[] = {
-        {"play 0", "s" + chooser_pathname(box, "one")}, {"play 1", "stwo,"}}; // isn't there
+        {"play 0", "s" + chooser_pathname(box, "one")},
+        {"play 1", "stwo,"}, // isn't there
+        {"play 2", "sRoot:" + (folder / "songs/live/three").string()}};
     for (const auto& [message, file] : wanted) {
         send_text(box, 0, message);
         settle();
