@@ -564,6 +564,10 @@ TEST_F(Chooser, PlaysThroughWhatIsConnected) {
         const std::string told = tell();
         EXPECT_NE(told.find(file), std::string::npos) << told;
     }
+    chooser_settexts(box, {"one"}); // what plays can be stopped without its row
+    send_text(box, 0, "stop");
+    settle();
+    EXPECT_EQ(tell(), "toggleplay ,");
 
     connect(&box->box, 4, player, 0);
     window.reset(); // boxes fade from a window
