@@ -10,6 +10,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/searched.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/offscreenwindow.h"
@@ -19,6 +20,7 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/dictobj.h"
+#include "zub/fileformat.h"
 #include "zub/filekind.h"
 #include "zub/jdrag.h"
 #include "zub/jpatchercontroller.h"
@@ -436,6 +438,37 @@ TEST_F(Chooser, ListsWhatTheFileIndexKnows) {
     filekind_add("tune"_sym, ".tune"_sym, "TUNE"_sym);
     EXPECT_TRUE(offers("filekind"_sym, "tune"_sym));
     EXPECT_TRUE(offers("filekind"_sym, ps_));
+    path_deletefolder(product_folder(), "collections");
+}
+
+// What can be opened by its name alone.
+TEST_F(Chooser, ListsTheSearchPathWithoutAnIndex) {
+    fileformat_add(".humming"_sym, "HUMM"_sym, 0, ps_, "hum"_sym);
+    fileformat_add(".whistle"_sym, "WHIS"_sym, 0, ps_, "hum"_sym);
+    for (const char* name : {"b.humming", "A.whistle", ".c.humming", "d.txt", "deep/e.humming"})
+        write("searched/" + std::string(name), "");
+    write("elsewhere/f.humming", "");
+    const Searched searched(id("searched"));
+    open(R"(, "items": ["mine"], "autopopulate": 1)");
+    object_attr_setsym(box, "filekind"_sym, "hum"_sym);
+    EXPECT_EQ(told(), "dump: populate 3");
+    EXPECT_EQ(listed(), "A.whistle|b.humming|e.humming");
+    object_attr_setsym(box, "types"_sym, "HUMM"_sym);
+    EXPECT_EQ(listed(), "b.humming|e.humming");
+    object_attr_setsym(box, "filtertext"_sym, "e"_sym);
+    EXPECT_EQ(listed(), "e.humming");
+    object_attr_setsym(box, "filtertext"_sym, ps_);
+
+    collection_initclass();
+    ASSERT_TRUE(product_subfolder("collections"));
+    _dictionary* const d = parse(R"({"collections": [{"name": "tunes", "type": "filelist",
+        "contents": ["e.humming", "f.humming", "d.txt", "b.humming"]}]})");
+    EXPECT_EQ(collection_updatefromdictionary(d), 0);
+    object_free(d);
+    object_attr_setsym(box, "collection"_sym, "tunes"_sym);
+    EXPECT_EQ(listed(), "e.humming|b.humming");
+    object_attr_setsym(box, "types"_sym, ps_);
+    EXPECT_EQ(listed(), "e.humming|d.txt|b.humming");
     path_deletefolder(product_folder(), "collections");
 }
 
