@@ -312,11 +312,12 @@ static void clear_prefix(_chooser* x) {
 }
 
 // The choices of an attribute of the class, with the empty one first.
-static void offer(const _chooser* x, symbol* attribute, std::vector<symbol*> names, long& offered) {
-    if ((long)names.size() == offered)
-        return;
-    offered = (long)names.size();
+static void offer(const _chooser* x, symbol* attribute, std::vector<symbol*> names,
+                  std::vector<symbol*>& offered) {
     names.insert(names.begin(), ps_);
+    if (names == offered)
+        return;
+    offered = names;
     std::vector<atom> atoms(names.size());
     for (size_t i = 0; i < names.size(); ++i)
         atom_setsym(&atoms[i], names[i]);
@@ -325,14 +326,14 @@ static void offer(const _chooser* x, symbol* attribute, std::vector<symbol*> nam
 }
 
 static void offer_collections(const _chooser* x) {
-    static long offered = -1;
+    static std::vector<symbol*> offered;
     std::vector<symbol*> names = collection_names(COLLECTIONS_USER | COLLECTIONS_PACKAGES);
     symbolarray_sort((long)names.size(), names.data());
     offer(x, "collection"_sym, std::move(names), offered);
 }
 
 static void offer_filekinds(const _chooser* x) {
-    static long offered = -1;
+    static std::vector<symbol*> offered;
     long count = 0;
     symbol** names = nullptr;
     filekind_getnames(&count, &names);

@@ -435,6 +435,8 @@ TEST_F(Chooser, ListsWhatTheFileIndexKnows) {
         return found;
     };
     EXPECT_TRUE(offers("collection"_sym, "my drums"_sym));
+    EXPECT_EQ(collection_renamenamed("my drums"_sym, "their drums"_sym), 0);
+    EXPECT_TRUE(offers("collection"_sym, "their drums"_sym));
     filekind_add("tune"_sym, ".tune"_sym, "TUNE"_sym);
     EXPECT_TRUE(offers("filekind"_sym, "tune"_sym));
     EXPECT_TRUE(offers("filekind"_sym, ps_));
