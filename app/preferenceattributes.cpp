@@ -20,6 +20,7 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
+#include "zub/path.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/timerthread.h"
@@ -29,6 +30,7 @@
 #include <cstdio>
 #include <cstring>
 #include <string>
+#include <unistd.h>
 
 namespace {
 
@@ -215,13 +217,24 @@ long externaleditor_get(void*, void*, long* count, atom** atoms) {
     return answer(count, atoms, g_zubapp_externaleditor);
 }
 
+// How to start the program at a path: by its name alone where that leads to it.
+std::string program_at(const char* pathname) {
+    std::string name = strrchr(pathname, '/') + 1;
+    t_pathid folder = 0;
+    char file[FILE_NAME_SIZE] = "", place[PATH_NAME_SIZE];
+    if (launch_finds(name))
+        return name;
+    if (!path_frompathname(pathname, &folder, file) && *file &&
+        !path_toabsolutesystempath(folder, file, place) && !access(place, X_OK))
+        return place;
+    if (const size_t dot = name.rfind('.'); dot != std::string::npos && dot > 0)
+        name.resize(dot); // none is there
+    return name;
+}
+
 long externaleditor_set(void*, void*, long count, atom* atoms) {
-    std::string name = first_symbol(count, atoms)->name;
-    if (const size_t slash = name.rfind('/'); slash != std::string::npos) {
-        name.erase(0, slash + 1);
-        if (const size_t dot = name.rfind('.'); dot != std::string::npos && dot > 0)
-            name.resize(dot);
-    }
+    const char* const chosen = first_symbol(count, atoms)->name;
+    std::string name = strchr(chosen, '/') ? program_at(chosen) : chosen;
     if (name.size() >= sizeof g_zubapp_externaleditor)
         name.resize(whole_characters(name.c_str(), sizeof g_zubapp_externaleditor - 1));
     strcpy(g_zubapp_externaleditor, name.c_str());

@@ -10,8 +10,10 @@
 
 #include <cerrno>
 #include <csignal>
+#include <cstdlib>
 #include <cstring>
 #include <spawn.h>
+#include <sstream>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -72,6 +74,15 @@ int launch_program(const std::vector<std::string>& arguments, pid_t* started) {
             *started = child;
     }
     return failed;
+}
+
+bool launch_finds(const std::string& program) {
+    const char* const path = getenv("PATH");
+    std::istringstream folders(path ? path : "/bin:/usr/bin");
+    for (std::string folder; !program.empty() && std::getline(folders, folder, ':');)
+        if (!access((folder + "/" + program).c_str(), X_OK))
+            return true;
+    return false;
 }
 
 int launch_default(const std::string& what) {

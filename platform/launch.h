@@ -13,6 +13,7 @@
 int launch_program(const std::vector<std::string>& arguments, pid_t* started = nullptr);
 // The same from any thread. The caller asks for the child once it has ended.
 int spawn_program(const std::vector<std::string>& arguments, pid_t* child);
+bool launch_finds(const std::string& program); // along that search path
 
 // With the program that the user chose for it. `what` is a web address or an absolute path.
 int launch_default(const std::string& what);

@@ -126,6 +126,9 @@ long zubdb_search_or(_dictionary*, _dictionary**, long) {
 void* zubdb_getlistener() {
     return nullptr;
 }
+long zubdb_getstate() {
+    return -1;
+}
 long zubdb_removefile(const char*) {
     return -1;
 }

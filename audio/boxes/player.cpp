@@ -412,10 +412,10 @@ void Player::resume(double when) {
 }
 
 void Player::toggle(double when) {
-    if (playback && playback->hasEnded())
-        start(when);
-    else if (playback && playback->plays())
+    if (playback && playback->plays())
         pause();
+    else if (refused || (playback && playback->hasEnded()))
+        start(when); // or says why not: the file before isn't meant any more
     else
         resume(when);
 }
@@ -674,7 +674,9 @@ void Player::getState(long* plays, double* place, long* looping) const {
     if (plays)
         *plays = playback && playback->plays();
     if (place)
-        *place = !playback ? 0 : playback->hasEnded() ? 1 : playback->getPosition();
+        *place = !playback || (refused && !playback->plays()) ? 0
+                 : playback->hasEnded()                       ? 1
+                                                              : playback->getPosition();
     if (looping)
         *looping = loops;
 }

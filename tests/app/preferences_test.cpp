@@ -355,6 +355,9 @@ TEST_F(Preferences, SaveAnyObjectAllOrOnlyWhatDiffers) {
 
 TEST_F(Preferences, ReadAndWriteTheSettingsTheyBelongTo) {
     write("folder/inside", "");
+    write("tools/scribe.sh", "#!/bin/sh\n"); // its name alone wouldn't start it
+    const std::string tool = folder / "tools/scribe.sh", kept = "s" + tool;
+    std::filesystem::permissions(tool, std::filesystem::perms::owner_all);
     const std::string file = folder / "folder/inside", logs = folder / "folder", shown = "s" + logs,
                       projects = "sRoot:" + logs + "/Projects",
                       devices = "sRoot:" + logs + "/Zub for Rondo Devices";
@@ -373,6 +376,8 @@ TEST_F(Preferences, ReadAndWriteTheSettingsTheyBelongTo) {
         {"externaleditor", symbol_atom("/opt/some.d/gedit"), "sgedit"},
         {"externaleditor", symbol_atom("/Applications/Text.app"), "sText"},
         {"externaleditor", symbol_atom("vim.gtk"), "svim.gtk"},
+        {"externaleditor", symbol_atom("/bin/sh"), "ssh"},
+        {"externaleditor", symbol_atom(tool.c_str()), kept.c_str()},
         {"externaleditor", symbol_atom(""), "s"},
         {"crashrecovery", symbol_atom("Never"), "sNever"},
         {"crashrecovery", symbol_atom("Always"), "sAlways"},

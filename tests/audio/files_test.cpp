@@ -171,6 +171,33 @@ TEST_F(PlayedFiles, PlayFromDiskAndTellTheirEndOnce) {
     EXPECT_EQ(told(), "play 3: bang");
 }
 
+// As lists of files do, which open the chosen one and toggle.
+TEST_F(PlayedFiles, StayPausedWhenAnotherFileWasMeant) {
+    make("play: sfplay~ 1 @audiofile " + save("a.wav", 44100) +
+         "\n"
+         "out: dac~ 1\n"
+         "play 0 -> out 0");
+    send("out", "1");
+    send("play", "1");
+    render(22050);
+    send("play", "toggleplay");
+    render(2000);
+    write("notes.txt", "no sound");
+    send("play", "open " + (folder / "notes.txt").string());
+    posted();
+    send("play", "toggleplay");
+    EXPECT_EQ(posted(), "the last file to open can't be played");
+    EXPECT_EQ(peak(render(2000)), 0);
+    long playing = 1, loops = 0;
+    double position = 1;
+    object_method((*this)["play"], "getplaystate"_sym, &playing, &position, &loops);
+    EXPECT_FALSE(playing);
+    EXPECT_EQ(position, 0);
+    send("play", "open " + save("b.wav", 44100));
+    send("play", "toggleplay");
+    EXPECT_GT(peak(render(2000)), 0);
+}
+
 // A millisecond long.
 TEST_F(PlayedFiles, BeginAsLoudAsTheyAre) {
     keep_rate();

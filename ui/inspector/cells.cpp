@@ -189,7 +189,7 @@ static void getcellfiletypes(jinspector*, symbol*, attreditor* row, long* count,
         const method ask = message && *message->name ? zgetfn(first, message) : nullptr;
         if (ask)
             ask(first, count, types, allocated);
-    } else {
+    } else if (row->filetype != "application"_sym) { // whose names end as they like
         char suffixes = 0;
         filekind_getfiletypes(row->filetype, count, types, &suffixes);
         *allocated = *types != nullptr;

@@ -97,6 +97,7 @@ long chooser_measuredmargin(_chooser* x);
 void chooser_addfileattributes(zubclass* c);
 void chooser_populate(_chooser* x);                                       // and tells the number
 std::string chooser_pathname(const _chooser* x, const std::string& item); // in the prefix's folder
+bool chooser_isinfolder(const _chooser* x, const std::string& item);      // or one below it
 
 // --- Preview
 

@@ -1,10 +1,13 @@
-// Where the items of a chooser come from when they are files: a folder, or the file database.
+// Where the items of a chooser come from when they are files: a folder, or the file database, for
+// which the search path stands in.
 #include "browser/search.h"
+#include "browser/search/filedatabase.h"
 #include "browser/windows/lists/ask.h"
 #include "browser/windows/lists/chooser.h"
 #include "files/paths/diskname.h"
 #include "files/paths/listedfolder.h"
 #include "files/paths/pathobject.h"
+#include "files/searchpath/pathcache.h"
 #include "files/types/filetype.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/containers/dictionaryparts.h"
@@ -26,6 +29,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <strings.h>
+#include <unordered_map>
 #include <utility>
 
 constexpr uint32_t type_folder = filetype("fold");
@@ -44,21 +49,32 @@ static symbol* name_of(uint32_t code) {
     return gensym(text);
 }
 
+// The folder of an item that lies in one below, which takes no identifier for it. Its name there,
+// or null without such a folder.
+static const char* find_inner(const _chooser* x, const std::string& item, pathobject* place) {
+    const size_t slash = item.rfind('/');
+    const std::string folder =
+        disk_join(diskfolder(x->folder).path, disk_name(item.substr(0, slash)));
+    return pathobject_fromdiskpath(place, folder) ? item.c_str() + slash + 1 : nullptr;
+}
+
 std::string chooser_pathname(const _chooser* x, const std::string& item) {
     char pathname[PATH_NAME_SIZE] = "";
     if (item.find('/') == std::string::npos)
         return item.size() >= PATH_NAME_SIZE || path_topathname(x->folder, item.c_str(), pathname)
                    ? item
                    : pathname;
-    // In a folder below, which takes no identifier for it.
     pathobject place;
-    const size_t slash = item.rfind('/');
-    const std::string folder =
-        disk_join(diskfolder(x->folder).path, disk_name(item.substr(0, slash)));
-    return !pathobject_fromdiskpath(&place, folder) ||
-                   pathobject_topotentialname(&place, item.c_str() + slash + 1, pathname, 1)
-               ? item
-               : pathname;
+    const char* const name = find_inner(x, item, &place);
+    return !name || pathobject_topotentialname(&place, name, pathname, 1) ? item : pathname;
+}
+
+bool chooser_isinfolder(const _chooser* x, const std::string& item) {
+    if (item.find('/') == std::string::npos)
+        return x->folder && path_exists(x->folder, item.c_str());
+    pathobject place;
+    const char* const name = x->folder ? find_inner(x, item, &place) : nullptr;
+    return name && !pathobject_finditem(&place, name).empty();
 }
 
 // --- Which files
@@ -134,7 +150,91 @@ static std::string search_text(const _chooser* x) {
            (x->factorycontent ? " factory:true" : "");
 }
 
+namespace {
+// What is found along the search path by its name alone. It stands in for an index of files.
+class PathListing {
+public:
+    explicit PathListing(const _chooser* chooser) : x(chooser) {}
+
+    void addKind() {
+        pathcache_eachfile(
+            path_getcache(),
+            [](void* data, const char* name, t_pathid folder) {
+                auto* const self = (PathListing*)data;
+                symbol* kind = nullptr;
+                if (!filekind_getname_fromfilename(name, 0, &kind) && kind == self->x->filekind)
+                    self->consider(name, folder);
+            },
+            this);
+        std::sort(found.begin(), found.end(), [](const std::string& a, const std::string& b) {
+            return strcasecmp(a.c_str(), b.c_str()) < 0;
+        });
+    }
+
+    void addCollection() {
+        collection* const chosen =
+            collection_findnamed(x->collection, COLLECTIONS_USER | COLLECTIONS_PACKAGES);
+        if (!chosen)
+            return;
+        _dictionary* files = nullptr;
+        collection_maketestdictionary(chosen, &files);
+        object_free(chosen);
+        long count = 0;
+        symbol** names = nullptr;
+        dictionary_getkeys_ordered(files, &count, &names);
+        for (long i = 0; i < count; ++i) {
+            char name[PATH_NAME_SIZE];
+            t_pathid folder = 0;
+            uint32_t type = 0;
+            strncpy_zero(name, names[i]->name, sizeof name);
+            if (!locatefile_extended(name, &folder, &type, nullptr, 0))
+                consider(names[i]->name, folder);
+        }
+        dictionary_freekeys(files, count, names);
+        object_free(files);
+    }
+
+    std::vector<std::string> found;
+
+private:
+    void consider(const char* name, t_pathid folder) {
+        const std::vector<uint32_t>& types = x->items->types;
+        uint32_t type = 0;
+        if (!types.empty())
+            fileformat_filetype_foldertest(name, 0, &type, nullptr, 0, 0, 0);
+        if (passes(x, name) && (x->factorycontent || !isFactory(folder)) &&
+            (types.empty() || std::find(types.begin(), types.end(), type) != types.end()))
+            found.emplace_back(name);
+    }
+
+    // As searches in an index tell it.
+    bool isFactory(t_pathid folder) {
+        const auto [known, added] = factory.try_emplace(folder);
+        if (added) {
+            char pathname[PATH_NAME_SIZE] = "", place[PATH_NAME_SIZE] = "";
+            path_topathname(folder, "", pathname);
+            path_nameconform(pathname, place, PATH_STYLE_SLASH, PATH_TYPE_DATABASE);
+            const t_pathid examples = path_examplesfolder();
+            known->second = !strncmp(place, "Vx9:/", 5) || !strncmp(place, "./", 2) ||
+                            (examples && path_inpath(folder, examples));
+        }
+        return known->second;
+    }
+
+    const _chooser* const x;
+    std::unordered_map<t_pathid, bool> factory; // by folder
+};
+} // namespace
+
 static std::vector<std::string> search_database(const _chooser* x) {
+    if (zubdb_getstate() < 0) {
+        PathListing listing(x);
+        if (*x->collection->name)
+            listing.addCollection();
+        else
+            listing.addKind();
+        return std::move(listing.found);
+    }
     std::vector<std::string> found;
     _dictionary* const result = dictionary_new();
     const bool failed = unibrowser_search_dosearch(search_text(x).c_str(), result);
@@ -212,11 +312,12 @@ static void clear_prefix(_chooser* x) {
 }
 
 // The choices of an attribute of the class, with the empty one first.
-static void offer(const _chooser* x, symbol* attribute, std::vector<symbol*> names, long& offered) {
-    if ((long)names.size() == offered)
-        return;
-    offered = (long)names.size();
+static void offer(const _chooser* x, symbol* attribute, std::vector<symbol*> names,
+                  std::vector<symbol*>& offered) {
     names.insert(names.begin(), ps_);
+    if (names == offered)
+        return;
+    offered = names;
     std::vector<atom> atoms(names.size());
     for (size_t i = 0; i < names.size(); ++i)
         atom_setsym(&atoms[i], names[i]);
@@ -225,14 +326,14 @@ static void offer(const _chooser* x, symbol* attribute, std::vector<symbol*> nam
 }
 
 static void offer_collections(const _chooser* x) {
-    static long offered = -1;
+    static std::vector<symbol*> offered;
     std::vector<symbol*> names = collection_names(COLLECTIONS_USER | COLLECTIONS_PACKAGES);
     symbolarray_sort((long)names.size(), names.data());
     offer(x, "collection"_sym, std::move(names), offered);
 }
 
 static void offer_filekinds(const _chooser* x) {
-    static long offered = -1;
+    static std::vector<symbol*> offered;
     long count = 0;
     symbol** names = nullptr;
     filekind_getnames(&count, &names);

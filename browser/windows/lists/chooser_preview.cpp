@@ -118,11 +118,12 @@ static void play(_chooser* x, long item, bool start) {
     if (!chooser_gettext(x, item, text)) {
         x->previewitem = -1;
         x->playing = 0;
-        return;
+        if (start)
+            return;
     }
-    if (x->folder && path_exists(x->folder, text.c_str())) // maybe outside the search path
-        text = chooser_pathname(x, text);
     if (start) {
+        if (chooser_isinfolder(x, text)) // maybe outside the search path
+            text = chooser_pathname(x, text);
         atom file, loop;
         x->progress = 0;
         atom_setsym(&file, gensym(text.c_str()));

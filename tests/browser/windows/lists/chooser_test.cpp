@@ -10,6 +10,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/searched.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/offscreenwindow.h"
@@ -19,6 +20,7 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/dictobj.h"
+#include "zub/fileformat.h"
 #include "zub/filekind.h"
 #include "zub/jdrag.h"
 #include "zub/jpatchercontroller.h"
@@ -433,9 +435,42 @@ TEST_F(Chooser, ListsWhatTheFileIndexKnows) {
         return found;
     };
     EXPECT_TRUE(offers("collection"_sym, "my drums"_sym));
+    EXPECT_EQ(collection_renamenamed("my drums"_sym, "their drums"_sym), 0);
+    EXPECT_TRUE(offers("collection"_sym, "their drums"_sym));
     filekind_add("tune"_sym, ".tune"_sym, "TUNE"_sym);
     EXPECT_TRUE(offers("filekind"_sym, "tune"_sym));
     EXPECT_TRUE(offers("filekind"_sym, ps_));
+    path_deletefolder(product_folder(), "collections");
+}
+
+// What can be opened by its name alone.
+TEST_F(Chooser, ListsTheSearchPathWithoutAnIndex) {
+    fileformat_add(".humming"_sym, "HUMM"_sym, 0, ps_, "hum"_sym);
+    fileformat_add(".whistle"_sym, "WHIS"_sym, 0, ps_, "hum"_sym);
+    for (const char* name : {"b.humming", "A.whistle", ".c.humming", "d.txt", "deep/e.humming"})
+        write("searched/" + std::string(name), "");
+    write("elsewhere/f.humming", "");
+    const Searched searched(id("searched"));
+    open(R"(, "items": ["mine"], "autopopulate": 1)");
+    object_attr_setsym(box, "filekind"_sym, "hum"_sym);
+    EXPECT_EQ(told(), "dump: populate 3");
+    EXPECT_EQ(listed(), "A.whistle|b.humming|e.humming");
+    object_attr_setsym(box, "types"_sym, "HUMM"_sym);
+    EXPECT_EQ(listed(), "b.humming|e.humming");
+    object_attr_setsym(box, "filtertext"_sym, "e"_sym);
+    EXPECT_EQ(listed(), "e.humming");
+    object_attr_setsym(box, "filtertext"_sym, ps_);
+
+    collection_initclass();
+    ASSERT_TRUE(product_subfolder("collections"));
+    _dictionary* const d = parse(R"({"collections": [{"name": "tunes", "type": "filelist",
+        "contents": ["e.humming", "f.humming", "d.txt", "b.humming"]}]})");
+    EXPECT_EQ(collection_updatefromdictionary(d), 0);
+    object_free(d);
+    object_attr_setsym(box, "collection"_sym, "tunes"_sym);
+    EXPECT_EQ(listed(), "e.humming|b.humming");
+    object_attr_setsym(box, "types"_sym, ps_);
+    EXPECT_EQ(listed(), "e.humming|d.txt|b.humming");
     path_deletefolder(product_folder(), "collections");
 }
 
@@ -551,15 +586,23 @@ TEST_F(Chooser, PlaysThroughWhatIsConnected) {
     EXPECT_EQ(tell().find("bang"), std::string::npos);
 
     write("songs/one", ""); // no folder of the search path
+    write("songs/live/three", "");
     object_attr_setsym(box, "prefix"_sym, gensym((folder / "songs").c_str()));
+    chooser_settexts(box, {"one", "two", "live/three"});
     const std::pair<const char*, std::string> wanted[] = {
-        {"play 0", "s" + chooser_pathname(box, "one")}, {"play 1", "stwo,"}}; // isn't there
+        {"play 0", "s" + chooser_pathname(box, "one")},
+        {"play 1", "stwo,"}, // isn't there
+        {"play 2", "sRoot:" + (folder / "songs/live/three").string()}};
     for (const auto& [message, file] : wanted) {
         send_text(box, 0, message);
         settle();
         const std::string told = tell();
         EXPECT_NE(told.find(file), std::string::npos) << told;
     }
+    chooser_settexts(box, {"one"}); // what plays can be stopped without its row
+    send_text(box, 0, "stop");
+    settle();
+    EXPECT_EQ(tell(), "toggleplay ,");
 
     connect(&box->box, 4, player, 0);
     window.reset(); // boxes fade from a window
