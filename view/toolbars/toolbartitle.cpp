@@ -15,10 +15,18 @@
 
 namespace {
 
-// The last word is lighter than the others: "Mappings in *verse*".
-class ToolbarTitleComponent : public ToolbarControlComponent {
+// The last word is lighter than the others: "Mappings in *verse*". All are brighter while the
+// patcher has the keyboard.
+class ToolbarTitleComponent : public ToolbarControlComponent, private juce::FocusChangeListener {
 public:
-    using ToolbarControlComponent::ToolbarControlComponent;
+    ToolbarTitleComponent(PatcherToolbarItemComponent* hostingItem, void* ownerObject,
+                          _jcontrol* definition)
+        : ToolbarControlComponent(hostingItem, ownerObject, definition) {
+        juce::Desktop::getInstance().addFocusChangeListener(this);
+    }
+    ~ToolbarTitleComponent() override {
+        juce::Desktop::getInstance().removeFocusChangeListener(this);
+    }
 
     void mouseDown(const juce::MouseEvent&) override {}
 
@@ -28,7 +36,8 @@ public:
             return;
         juce::Colour on, off;
         getEnabledColors(on, off);
-        g.setColour(object_method(view, "hasfocus"_sym) ? on : off);
+        bright = hasFocus(view);
+        g.setColour(bright ? on : off);
         const symbol* const name = object_attr_getsym(view, "title"_sym);
         const juce::String title = juce::String::fromUTF8(name ? name->name : "");
         const int blank = title.lastIndexOfChar(' ');
@@ -44,6 +53,17 @@ public:
         g.drawText(title.substring(blank + 1), end, 0, getWidth() - end, getHeight(),
                    juce::Justification::centredLeft, true);
     }
+
+private:
+    static bool hasFocus(void* view) { return object_method(view, "hasfocus"_sym) != nullptr; }
+
+    void globalFocusChanged(juce::Component*) override {
+        void* const view = item->getActivePatcherview();
+        if (view && hasFocus(view) != bright)
+            repaint();
+    }
+
+    bool bright = false; // when it was painted
 };
 
 struct _toolbartitle {

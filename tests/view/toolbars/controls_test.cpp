@@ -10,6 +10,8 @@
 //     click 20 10                there on it, "alt" or "double"; also "move", and "away"
 //     choose `200%`              from the menu that the next click opens
 //     type `some words`          into its field; also "key return", "key escape"
+//     focus canvas               or "nothing"
+//     refresh                    the toolbars are made anew
 //     title `Two voices`         of the patcher
 //     zoom 1.5                   of the view
 //     export stage               the owner's target
@@ -209,6 +211,13 @@ TEST_F(ToolbarControls, DoWhatIsStored) {
         field().keyPressed(juce::KeyPress(w[0] == "return" ? juce::KeyPress::returnKey
                                                            : juce::KeyPress::escapeKey));
     };
+    story.verbs["focus"] = [&](const Words& w) {
+        if (w[0] == "canvas")
+            view->canvas->grabKeyboardFocus();
+        else
+            juce::Component::unfocusAllComponents();
+    };
+    story.verbs["refresh"] = [&](const Words&) { object_method(view, "refreshtoolbars"_sym); };
     story.verbs["title"] = [&](const Words& w) {
         object_attr_setsym(view->patcher, "title"_sym, gensym(w[0].c_str()));
     };
