@@ -96,8 +96,7 @@ static void reopen(_project* x, dataspec* item) {
         defer_low(x, (method)open_again, item->name, 0, nullptr);
 }
 
-// A document and the patchers that it shows belong to the same files at their new places.
-static void follow_items(_project* x) {
+void project_follow_items(_project* x) {
     std::vector<std::pair<_jpatcher*, dataspec*>> all;
     const auto add = +[](_jpatcher* each, std::vector<std::pair<_jpatcher*, dataspec*>>* all) {
         if (each->path < 0 && each->filename != ps_)
@@ -408,7 +407,7 @@ static long consolidate(_project* x, collecting what) {
     }
     x->busy = 0;
     project_pathcache_rebuild(x);
-    follow_items(x);
+    project_follow_items(x);
     project_follow_files(x);
     project_iterate_specs(x, project_itfn_updateplaces, nullptr);
     if (!shown)

@@ -4,6 +4,7 @@
 #include "kernel/object/watch.h"
 #include "packages/files.h"
 #include "packages/projects/messages.h"
+#include "patcher/patcher.h"
 #include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -237,6 +238,9 @@ static void settle(_project* x, dataspec* item, t_pathid folder) {
     symbol* const name = item->name;
     project_unwatch_dataspec(x, item);
     project_watch_dataspec_forfile(x, item, folder);
+    project_follow_items(x); // a patcher that is open is saved there from now on
+    if (folder && project_playsitem(item) && ((_jpatcher*)item->document)->path != folder)
+        project_release_document(x, item);
     object_notify(x, "modified"_sym, &record);
     project_changed(x);
     project_view_update(x);

@@ -248,6 +248,8 @@ extern const char* const CONSOLIDATING_FOLDER;
 bool project_may_move(const char* name);
 // Patchers that were opened without the project are saved where it has moved their files.
 void project_follow_files(_project* x);
+// Documents and the patchers that they show belong to the same files at their new places.
+void project_follow_items(_project* x);
 // For others: with all that it needs, and without what was removed from it.
 long project_pack(_project* x, const char* clonename, t_pathid folder, const char* archive);
 _project* project_clone_forothers(_project* x, const char* name, t_pathid destination);
@@ -303,6 +305,7 @@ bool project_save_played(_project* x, const dataspec* only = nullptr);
 // Closes its document, if one is open. False when it stays, as the user wants, or when the item
 // went while the user was asked.
 bool project_close_dataspec(_project* x, dataspec* item);
+void project_release_document(_project* x, dataspec* item); // it stays open, with another file
 void project_close_document(_project* x, dataspec* item); // as the item goes
 void project_document_closed(_project* x);                // the last may end the project
 void project_document_gone(_project* x, void* document);

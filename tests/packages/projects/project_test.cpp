@@ -902,6 +902,41 @@ TEST_F(Projects, LeaveTheirPatchersOpenWhileFilesMove) {
     object_free(idea);
 }
 
+// Else edits would go to a file that the project no longer uses.
+TEST_F(Projects, SaveOpenPatchersWhereTheirItemsAreNow) {
+    jpatcher_api_init();
+    start_objects();
+    const auto patcher = [](const char* box) {
+        return R"({"patcher": {"fileversion": 1, "boxes": [{"box": {"zubclass": "newobj",
+            "text": ")" + std::string(box) + R"("}}]}})";
+    };
+    write("aside/main.zubpat", patcher("int 1"));
+    write("search/voice.zubpat", patcher("int 2"));
+    write("song/patchers/voice.zubpat", patcher("int 3"));
+    search("search");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {
+        "patchers": {"voice.zubpat": {"kind": "patcher", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    ASSERT_EQ(project_add_file(x, "main.zubpat", id("aside"), nullptr, nullptr), 1);
+    auto* const main = (_jpatcher*)project_open_patcher(x, "main.zubpat", 0);
+    auto* const voice = (_jpatcher*)project_open_patcher(x, "voice.zubpat", 0);
+    ASSERT_TRUE(main && voice);
+    constexpr long otherversion = 5, copytofolder = 6;
+    catref* const patchers = project_find_cat("patcher"_sym);
+    project_contextualmenuresult(x, patchers, "main.zubpat"_sym, copytofolder);
+    EXPECT_EQ(item(x, "main.zubpat")->document, &main->header);
+    EXPECT_EQ(main->path, id("song/patchers"));
+
+    // The other version is another piece: this one stays what it is.
+    project_contextualmenuresult(x, patchers, "voice.zubpat"_sym, otherversion);
+    EXPECT_EQ(voice->path, id("song/patchers"));
+    auto* const other = (_jpatcher*)project_open_patcher(x, "voice.zubpat", 0);
+    ASSERT_TRUE(other && other != voice);
+    EXPECT_EQ(other->path, id("search"));
+    for (_jpatcher* const each : {main, voice, other})
+        object_free(each);
+}
+
 TEST_F(Projects, LeaveOneFileUnderTwoNamesAlone) {
     write("song/kick.wav", "kick");
     write("song/snare.wav", "snare");
