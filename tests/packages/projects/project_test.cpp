@@ -990,8 +990,12 @@ TEST_F(Projects, LeaveFilesInTheFoldersThatTellThemApart) {
     for (int i = 0; i < 2; ++i) {
         turn();
         project_consolidate(x, 1, 0);
-        for (const char* each : takes)
+        for (const char* each : takes) {
             EXPECT_EQ(read(each), each);
+            // Each patcher gets its own, also when the project was on another machine.
+            for (const std::string place : {"", "/another/machine/"})
+                EXPECT_EQ(located(x, (place + (each + 5)).c_str()), each);
+        }
     }
     EXPECT_FALSE(fs::exists(folder / "song/takes/3"));
     posted();
