@@ -4,6 +4,7 @@
 #include "kernel/upcalls.h"
 #include "packages/collectives/record.h"
 #include "packages/projects/messages.h"
+#include "patcher/dragging/jdrag.h"
 #include "platform/launch.h"
 #include "tests/packages/projects/projecttest.h"
 #include "tests/support/fakeopener.h"
@@ -189,6 +190,39 @@ TEST_F(ProjectMenus, OpenItemsAndShowTheirFiles) {
     ASSERT_TRUE(item(x, "fill.js"));
     EXPECT_TRUE(item(x, "fill.js")->isexplicit);
     g_upcalls = before;
+}
+
+// These say where each file is, and several can be dragged at once.
+TEST_F(ProjectMenus, TakeWhatIsDraggedFromLists) {
+    const auto drop = [this](const char* folder, const char* before,
+                             std::initializer_list<std::pair<const char*, const char*>> files) {
+        _jdrag* const drag = jdrag_new();
+        for (const auto& [name, kind] : files) {
+            const std::string pathname = full_pathname(id(folder)) + "/" + name;
+            jdrag_additem(drag, filedrag_new(ps_, gensym(pathname.c_str()), gensym(kind)));
+        }
+        catref* const to = category(x, before);
+        EXPECT_TRUE(project_item_acceptsdrag(x, to, nullptr, drag));
+        EXPECT_EQ(project_item_dragdrop(x, to, gensym(before), drag), 1);
+        std::string names;
+        for (symbol* const each : keys_of(project_category_to_dict(x, to)))
+            names += std::string(each->name) + " ";
+        return names;
+    };
+    for (const char* const each : {"loops/beat.wav", "loops/hat.wav", "loops/fill.js"})
+        write(each, each);
+    EXPECT_EQ(drop("loops", "clonk.wav",
+                   {{"beat.wav", "audiofile"}, {"fill.js", "javascript"}, {"hat.wav", "audiofile"}}),
+              "thud.wav beat.wav hat.wav clonk.wav clank.wav gone.wav ");
+    EXPECT_EQ(located(x, "beat.wav"), "loops/beat.wav");
+    EXPECT_EQ(located(x, "fill.js"), "loops/fill.js");
+
+    // One that the project has plays on.
+    void* const open = project_open_patcher(x, "main.zubpat", 0);
+    ASSERT_TRUE(open);
+    drop("song/patchers", "voice.zubpat", {{"main.zubpat", "patcher"}});
+    EXPECT_EQ(item(x, "main.zubpat")->document, open);
+    object_free(open);
 }
 
 TEST_F(ProjectMenus, SavePatchersAnewWithTodaysSuffix) {
