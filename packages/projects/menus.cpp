@@ -237,13 +237,11 @@ long project_getcontextualmenu(_project* x, catref* category, symbol* name, long
         return KERR_GENERIC;
     if (item->path == PROJECT_INPATCHER)
         return give_labels({"Open"}, count, labels);
+    const char* const membership = item->isexplicit ? "Remove From Project" : "Include in Project";
     if (!project_has_path(x) || item->missing)
-        return give_labels({"(Open", "(Show in File Manager", "-", "Remove From Project"}, count,
-                           labels);
+        return give_labels({"(Open", "(Show in File Manager", "-", membership}, count, labels);
     const bool patcher = project_spec_ispatcher(item);
-    std::vector<std::string> texts = {"Open", "Show in File Manager", "-",
-                                      item->isexplicit ? "Remove From Project"
-                                                       : "Include in Project",
+    std::vector<std::string> texts = {"Open", "Show in File Manager", "-", membership,
                                       !patcher || !item->isexplicit ? "(Open on Project Load"
                                       : item->toplevel              ? "Don't Open on Project Load"
                                                                     : "Open on Project Load"};
