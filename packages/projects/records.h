@@ -274,6 +274,8 @@ t_pathid project_saved_place(_project* x, _dictionary* place); // 0: no such fol
 bool project_endquiet(_project* x); // as if it were read now; false when it isn't quiet
 void project_remove_items(_project* x);
 void project_rename_dataspec(_project* x, dataspec* item, const char* name);
+// What its file is, which nobody knows of one that is missing.
+void project_take_kind(_project* x, dataspec* item, t_pathid folder);
 void project_unwatch_dataspec(_project* x, dataspec* item);
 void project_moveitem_last(_dictionary* items, symbol* name);
 void project_itfn_updatepathids(_project* x); // all items, and patchers that are open

@@ -581,6 +581,29 @@ TEST_F(Projects, TellWhichFilesAreMissing) {
     EXPECT_FALSE(item(x, "used.wav")->missing);
 }
 
+// Only then is it known what they are.
+TEST_F(Projects, SortMissingFilesOnceTheyCome) {
+    write("song/patchers/main.zubpat", R"({"patcher": {
+        "dependency_cache": [{"name": "late.png"}, {"name": "late.zubpat"}]}})");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    project_read_needs(x, 0);
+    for (const char* const name : {"late.png", "late.zubpat"}) {
+        ASSERT_TRUE(item(x, name)) << name;
+        EXPECT_TRUE(item(x, name)->missing) << name;
+    }
+    write("song/media/late.png", "picture");
+    write("song/patchers/late.zubpat",
+          R"({"patcher": {"dependency_cache": [{"name": "later.zubpat"}]}})");
+    write("song/patchers/later.zubpat", R"({"patcher": {}})");
+    project_pathcache_rebuild(x);
+    project_check_missing(x);
+    project_read_needs(x, 0);
+    EXPECT_EQ(names_in(x, 0), "main.zubpat late.zubpat later.zubpat ");
+    EXPECT_EQ(names_in(x, 1), "late.png ");
+}
+
 TEST_F(Projects, FindMissingFilesThatComeIntoTheirFolders) {
     write("song/media/loops/other.wav", "other");
     write("samples/other.wav", "other");
