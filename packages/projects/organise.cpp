@@ -2,6 +2,7 @@
 #include "files/paths/diskname.h"
 #include "files/paths/disktree.h"
 #include "files/types/filetype.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/archive.h"
 #include "packages/bundleproperties.h"
@@ -318,7 +319,6 @@ long project_add_file(_project* x, const char* name, short folder, symbol* befor
             }
             return 0;
         }
-        project_delete_dataspec(x, item, 1);
     }
     std::string itemname = name;
     t_pathid fixed = 0, there = 0;
@@ -350,10 +350,20 @@ long project_add_file(_project* x, const char* name, short folder, symbol* befor
             fixed = 0;
         }
     }
-    const bool first = category->name == "patchers"_sym && !dictionary_getentrycount(items);
-    item = project_create_dataspec_forfile(x, itemname.c_str(), there, 1, local, first, fixed != 0);
+    // In the place of a missing one, which patchers may need, and which may open with the project.
+    Owned<_hashtab> dependents;
+    bool toplevel = false;
+    if (!project_itemname_is_unique(x, name, &item)) {
+        dependents.reset(std::exchange(item->dependents, nullptr));
+        toplevel = item->toplevel;
+        project_delete_dataspec(x, item, 1);
+    }
+    toplevel |= category->name == "patchers"_sym && !dictionary_getentrycount(items);
+    item = project_create_dataspec_forfile(x, itemname.c_str(), there, 1, local, toplevel,
+                                           fixed != 0);
     if (!item)
         return 0;
+    item->dependents = dependents.release();
     if (project_add_dataspec(x, item)) {
         project_free_dataspec(x, item);
         return 0;

@@ -567,6 +567,23 @@ TEST_F(Projects, FindFilesAgainThatWereFoundByNameForATime) {
     }
 }
 
+TEST_F(Projects, TakeAFileInThePlaceOfAMissingOne) {
+    write("song/patchers/other.zubpat",
+          R"({"patcher": {"dependency_cache": [{"name": "main.zubpat"}]}})");
+    write("found/main.zubpat", R"({"patcher": {}})");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {"patchers": {
+        "main.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1},
+        "other.zubpat": {"kind": "patcher", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    project_read_needs(x, 0);
+    ASSERT_TRUE(item(x, "main.zubpat")->missing);
+    ASSERT_EQ(project_add_file(x, "main.zubpat", id("found"), nullptr, nullptr), 1);
+    EXPECT_FALSE(item(x, "main.zubpat")->missing);
+    EXPECT_TRUE(item(x, "main.zubpat")->toplevel); // it opens with the project, as before
+
+    EXPECT_TRUE(item(x, "main.zubpat")->dependents); // the other one needs it
+}
+
 TEST_F(Projects, TellWhichFilesAreMissing) {
     write("far/used.wav", "used");
     _project* const x = open();
