@@ -273,7 +273,7 @@ static void take_out(_project* x, dataspec* item) {
 
 long project_delete_dataspec(_project* x, dataspec* item, long force) {
     if (!force && item->dependents && hashtab_getsize(item->dependents)) {
-        item->isexplicit = false;
+        item->isexplicit = item->toplevel = false;
         return KERR_NONE;
     }
     const bool wasopen = !force && item->document && item->path != PROJECT_INPATCHER;

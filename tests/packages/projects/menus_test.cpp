@@ -137,9 +137,11 @@ TEST_F(ProjectMenus, ChooseWhatTheProjectHoldsAndOpens) {
     EXPECT_TRUE(item(x, "main.zubpat")->toplevel);
     choose("voice.zubpat", "Include in Project");
     EXPECT_TRUE(item(x, "voice.zubpat")->isexplicit);
+    choose("voice.zubpat", "Open on Project Load");
     choose("voice.zubpat", "Remove From Project");
     ASSERT_TRUE(item(x, "voice.zubpat")); // the other one needs it
     EXPECT_FALSE(item(x, "voice.zubpat")->isexplicit);
+    EXPECT_FALSE(item(x, "voice.zubpat")->toplevel); // and opens it
     for (const char* each : {"gone.wav", "clank.wav"}) {
         choose(each, "Remove From Project");
         EXPECT_FALSE(item(x, each)) << each;
