@@ -427,6 +427,8 @@ static long close_document(_project* x, dataspec* item, catref*, void*) {
 void project_do_reload(_project* x) {
     const std::string filename = project_filename(x);
     const t_pathid folder = project_getprojectfolder(x);
+    if (!path_exists(folder, filename.c_str())) // somebody has moved or deleted it
+        x->unsaved = 1;
     if (!folder || x->devicepatcher || project_save_now(x) ||
         project_iterate_specs(x, close_document, nullptr))
         return;

@@ -333,6 +333,14 @@ TEST_F(ProjectMenus, ShowTheProjectsFolderAndReadItAnew) {
     ASSERT_TRUE(x);
     EXPECT_TRUE(item(x, "drum.js") && !item(x, "beat.js"));
     EXPECT_EQ(object_attr_getlong(x, "kdevtype"_sym), 2);
+
+    // Without a file there is nothing else to read.
+    fs::remove(folder / "song/song.zubproj");
+    project_do_reload(x);
+    x = nullptr;
+    project_each_open([this](_project* each) { x = each; });
+    ASSERT_TRUE(x);
+    EXPECT_TRUE(item(x, "drum.js"));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
