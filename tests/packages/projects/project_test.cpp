@@ -131,6 +131,15 @@ TEST_F(Projects, BeginWithAPatcher) {
     EXPECT_FALSE(project_create_named("", id("made")));
 }
 
+TEST_F(Projects, MakeTheFolderForThemAgain) {
+    jpatcher_api_init();
+    start_objects();
+    ASSERT_TRUE(project_setdefaultpath(id("home"), 0));
+    fs::remove(folder / "home/Projects"); // by hand, while the program runs
+    EXPECT_TRUE(project_create_named("fresh", 0));
+    EXPECT_TRUE(fs::exists(folder / "home/Projects/fresh/fresh.zubproj"));
+}
+
 TEST_F(Projects, TellWhatComesAndGoes) {
     write("song/media/kick.wav", "kick");
     _project* const x = open();
