@@ -362,6 +362,10 @@ public:
         setDefaultOpenness(true);
         setRootItemVisible(false);
         setMultiSelectEnabled(false);
+        lookAndFeelChanged();
+    }
+
+    void lookAndFeelChanged() override { // the theme
         setColour(dragAndDropIndicatorColourId, interface_color("inspector_selectedrow"_sym));
     }
 
