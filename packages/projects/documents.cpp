@@ -89,6 +89,7 @@ void project_document_gone(_project* x, void* document) {
 static void hold(_project* x, dataspec* item, void* document) {
     if (item->document == document)
         return;
+    project_view_update(x); // which says what is open
     for (const auto& [lower, other] : x->parts->byname)
         if (other->document == document) {
             item->document = std::exchange(other->document, nullptr);

@@ -209,6 +209,7 @@ TEST_F(ProjectWindow, ChangesWhatTheProjectHolds) {
     ASSERT_FALSE(project_itemname_is_unique(x, "main.zubpat", &main));
     ASSERT_TRUE(main->document);
     EXPECT_TRUE(jpatcher_get_firstview(main->document));
+    EXPECT_NE(details().find("(currently open)"), std::string::npos) << details();
     object_free(main->document);
     project_free_open();
 }
