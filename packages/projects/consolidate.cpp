@@ -463,12 +463,16 @@ static void pack_snapshot(_project* x) {
     std::string archive = name;
     if (archive.find(suffix) == std::string::npos)
         archive += suffix;
-    if (device) {
-        if (project_freezedevice_and_ziptofile(x, (stem + inner).c_str(), folder, archive.c_str()))
-            object_error(x, "%s: could not create device project snapshot", x->name->name);
-        return;
-    }
-    project_pack(x, archive.substr(0, archive.find(suffix)).c_str(), folder, archive.c_str());
+    long failed;
+    if (!device)
+        failed = project_pack(x, archive.substr(0, archive.find(suffix)).c_str(), folder,
+                              archive.c_str());
+    else if ((failed = project_freezedevice_and_ziptofile(x, (stem + inner).c_str(), folder,
+                                                          archive.c_str())))
+        object_error(x, "%s: could not create device project snapshot", x->name->name);
+    if (failed) // the console may be closed
+        g_desktop.advise(nullptr, str_tr("The project wasn't archived. This file can't be written:"),
+                         archive.c_str(), str_tr("OK"), nullptr, nullptr, 1, 0, 0);
 }
 
 // Files outside that links in a folder lead to stand in the place of the links.

@@ -294,6 +294,27 @@ TEST_F(ProjectMenus, PackTheWholeProject) {
     project_clean_defaultpath(0);
 }
 
+TEST_F(ProjectMenus, SayWhenAnArchiveCantBeWritten) {
+    static t_pathid chosen;
+    static std::string told;
+    chosen = id("unplugged");
+    fs::remove(folder / "unplugged");
+    const KeptDesktop desktop;
+    g_desktop.savefile = [](char*, short* path, uint32_t*, const uint32_t*, long, short,
+                            const char*, const char*, const char*, long) -> long {
+        *path = chosen;
+        return 0;
+    };
+    g_desktop.advise = [](void*, const char*, const char* explanation, const char*, const char*,
+                          const char*, long, long, long) {
+        told = explanation;
+        return 1L;
+    };
+    run("snapshot");
+    EXPECT_TRUE(told.ends_with(".zubzip")) << told;
+    posted();
+}
+
 TEST_F(ProjectMenus, ShowTheProjectsFolderAndReadItAnew) {
     workspace_initclass();
     const FakeOpener opener(*this, "#!/bin/sh\necho \"$1\" > \"${0%/*}/part\"\n"
