@@ -17,7 +17,6 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/activewindow.h"
-#include "platform/desktop.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
@@ -330,7 +329,7 @@ static void tell_unchanged(const Consolidation& run, const char* message) {
     std::string names;
     for (const std::string& each : run.unchanged)
         names += (names.empty() ? "" : "\n") + each;
-    g_desktop.advise(nullptr, message, names.c_str(), str_tr("OK"), nullptr, nullptr, 1, 0, 0);
+    project_tell(message, names);
 }
 
 enum class collecting { originals, files, copies }; // copies: what is there stays in its place
@@ -470,9 +469,8 @@ static void pack_snapshot(_project* x) {
     else if ((failed = project_freezedevice_and_ziptofile(x, (stem + inner).c_str(), folder,
                                                           archive.c_str())))
         object_error(x, "%s: could not create device project snapshot", x->name->name);
-    if (failed) // the console may be closed
-        g_desktop.advise(nullptr, str_tr("The project wasn't archived. This file can't be written:"),
-                         archive.c_str(), str_tr("OK"), nullptr, nullptr, 1, 0, 0);
+    if (failed)
+        project_tell(str_tr("The project wasn't archived. This file can't be written:"), archive);
 }
 
 // Files outside that links in a folder lead to stand in the place of the links.

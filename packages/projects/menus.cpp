@@ -289,6 +289,7 @@ static t_pathid copy_into_project(_project* x, dataspec* item, const char* name,
     project_filewatchers_start(x);
     if (!copied) {
         object_error(x, "could not copy %s into the project", name);
+        project_tell(str_tr("This file can't be copied into the project:"), name);
         return 0;
     }
     project_pathcache_rebuild(x);

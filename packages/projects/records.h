@@ -255,6 +255,8 @@ long project_pack(_project* x, const char* clonename, t_pathid folder, const cha
 _project* project_clone_forothers(_project* x, const char* name, t_pathid destination);
 // Asks about edits that aren't on disk yet. False when the user cancels.
 bool project_save_edits(_project* x);
+// In a dialog, below the message: the console may be closed.
+void project_tell(const char* message, const std::string& names);
 // The program's own files in the folders of open projects join them soon, or now.
 void project_take_savedfiles();
 void project_watch_savedfiles(long open); // as long as there are open projects

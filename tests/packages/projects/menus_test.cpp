@@ -191,6 +191,31 @@ TEST_F(ProjectMenus, OpenItemsAndShowTheirFiles) {
     EXPECT_EQ(edited, full_pathname(id("song/code")) + "/fill.js");
     ASSERT_TRUE(item(x, "fill.js"));
     EXPECT_TRUE(item(x, "fill.js")->isexplicit);
+
+    // Several new patchers in a row, and one whose name is taken.
+    static std::string named, told;
+    g_desktop.savefile = [](char* name, short* path, uint32_t* type, const uint32_t*, long,
+                            short start, const char*, const char*, const char*, long) -> long {
+        if (named.empty())
+            told += std::string(name) + " ";
+        else
+            snprintf(name, FILE_NAME_SIZE, "%s", named.c_str());
+        *type = filetype("JSON");
+        *path = start;
+        return 0;
+    };
+    g_desktop.advise = [](void*, const char*, const char* explanation, const char*, const char*,
+                          const char*, long, long, long) {
+        told += "refused " + std::string(explanation);
+        return 1L;
+    };
+    for (const char* const each : {"", "", "main.zubpat"}) {
+        named = each;
+        project_do_add_newfile(x, nullptr);
+    }
+    EXPECT_EQ(told, "New File.zubpat New File 2.zubpat refused main.zubpat");
+    EXPECT_TRUE(item(x, "New File 2.zubpat"));
+    posted();
     g_upcalls = before;
 }
 
