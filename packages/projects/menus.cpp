@@ -323,6 +323,7 @@ static void toggle_locality(_project* x, dataspec* item) {
     }
     item->local = !item->local;
     item->localchanged = false;
+    item->isexplicit |= !item->local; // nothing is kept of those that others need
     settle(x, item, found ? folder : (t_pathid)0);
 }
 

@@ -1,4 +1,5 @@
 // What the rows of a project's tree offer, and what each entry does to the project and its files.
+#include "files/searchpath/pathcache.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
@@ -128,6 +129,14 @@ TEST_F(ProjectMenus, ChooseBetweenTheFileInsideAndTheOneOutside) {
     EXPECT_EQ(read("search/clonk.wav"), "outside");
     EXPECT_EQ(listing("song/media"), "clonk.wav thud.wav");
     EXPECT_TRUE(x->parts->unread.empty()); // nobody takes a sound for a patcher
+
+    // Also for one that only a patcher needs, until the project opens again.
+    write("search/voice.zubpat", R"({"patcher": {}})");
+    pathcache_rereadfolder(path_getcache(), id("search"));
+    choose("voice.zubpat", "Use Global Version");
+    object_free(x);
+    x = open("");
+    EXPECT_EQ(located(x, "voice.zubpat"), "search/voice.zubpat");
 }
 
 TEST_F(ProjectMenus, ChooseWhatTheProjectHoldsAndOpens) {
