@@ -509,6 +509,10 @@ static void append_typedsettings(_jbox* x, _dictionary* d) {
             dictionary_appendatom(record, key, before);
         else if (record)
             dictionary_appendatoms(record, key, count, before);
+        symbol* const shortname = "parameter_shortname"_sym; // that nobody chose is the same
+        if (record && key == "parameter_longname"_sym && !dictionary_hasentry(typed, shortname) &&
+            AttributeValue(settings, shortname).equals(now.count, now.atoms))
+            forget_entries(record, {shortname});
     }
 }
 

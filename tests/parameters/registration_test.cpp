@@ -59,6 +59,7 @@ TEST_F(Registration, TakesItsNameFromArgumentsAndKeepsThePlaceholderInFiles) {
         for (const auto& c : cases) {
             EXPECT_EQ(name(find(c.id)), c.name);
             EXPECT_TRUE(has(c.id, c.typed)) << saved_box(find(c.id));
+            EXPECT_EQ(saved_box(find(c.id)).find("pitch"), std::string::npos);
         }
         const atom gone[] = {symbol_atom("obj-2"), symbol_atom("obj-3")};
         jpatchercontroller_removeobjects(jpatcher_get_controller(patcher), 2, gone);
