@@ -132,8 +132,8 @@ static bool take_dragged(_project* x, catref* category, symbol* before, void* so
         return false;
     if (!item) {
         const bool first = category->name == "patchers"_sym && !dictionary_getentrycount(items);
-        item = project_create_dataspec(x, text.c_str(), kind ? kind->name : nullptr, 1, 0, first,
-                                       0);
+        item =
+            project_create_dataspec(x, text.c_str(), kind ? kind->name : nullptr, 1, 0, first, 0);
         if (!item)
             return true;
         if (project_add_dataspec(x, item)) {

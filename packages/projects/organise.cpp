@@ -362,8 +362,8 @@ long project_add_file(_project* x, const char* name, short folder, symbol* befor
         project_delete_dataspec(x, item, 1);
     }
     toplevel |= category->name == "patchers"_sym && !dictionary_getentrycount(items);
-    item = project_create_dataspec_forfile(x, itemname.c_str(), there, 1, local, toplevel,
-                                           fixed != 0);
+    item =
+        project_create_dataspec_forfile(x, itemname.c_str(), there, 1, local, toplevel, fixed != 0);
     if (!item)
         return 0;
     item->dependents = dependents.release();

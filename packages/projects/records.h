@@ -310,8 +310,8 @@ bool project_save_played(_project* x, const dataspec* only = nullptr);
 // went while the user was asked.
 bool project_close_dataspec(_project* x, dataspec* item);
 void project_release_document(_project* x, dataspec* item); // it stays open, with another file
-void project_close_document(_project* x, dataspec* item); // as the item goes
-void project_document_closed(_project* x);                // the last may end the project
+void project_close_document(_project* x, dataspec* item);   // as the item goes
+void project_document_closed(_project* x);                  // the last may end the project
 void project_document_gone(_project* x, void* document);
 
 // What patchers need: looked up soon, for one or for all (null).

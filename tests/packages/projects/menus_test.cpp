@@ -247,9 +247,10 @@ TEST_F(ProjectMenus, TakeWhatIsDraggedFromLists) {
     };
     for (const char* const each : {"loops/beat.wav", "loops/hat.wav", "loops/fill.js"})
         write(each, each);
-    EXPECT_EQ(drop("loops", "clonk.wav",
-                   {{"beat.wav", "audiofile"}, {"fill.js", "javascript"}, {"hat.wav", "audiofile"}}),
-              "thud.wav beat.wav hat.wav clonk.wav clank.wav gone.wav ");
+    EXPECT_EQ(
+        drop("loops", "clonk.wav",
+             {{"beat.wav", "audiofile"}, {"fill.js", "javascript"}, {"hat.wav", "audiofile"}}),
+        "thud.wav beat.wav hat.wav clonk.wav clank.wav gone.wav ");
     EXPECT_EQ(located(x, "beat.wav"), "loops/beat.wav");
     EXPECT_EQ(located(x, "fill.js"), "loops/fill.js");
 

@@ -957,7 +957,8 @@ TEST_F(Projects, SaveOpenPatchersWhereTheirItemsAreNow) {
     start_objects();
     const auto patcher = [](const char* box) {
         return R"({"patcher": {"fileversion": 1, "boxes": [{"box": {"zubclass": "newobj",
-            "text": ")" + std::string(box) + R"("}}]}})";
+            "text": ")" +
+               std::string(box) + R"("}}]}})";
     };
     write("aside/main.zubpat", patcher("int 1"));
     write("search/voice.zubpat", patcher("int 2"));
