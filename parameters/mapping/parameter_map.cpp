@@ -313,6 +313,9 @@ static bool set_parameter(_parameter_map* x, _parameter_map_sourceevent* event,
     event->result |= 1;
     atom a;
     atom_setfloat(&a, result);
+    if (event->flags & MAP_PRESS) // each one counts
+        if (void* const p = object_parameter_get_param_object(m.patcher, m.dstname))
+            param_object_repeat((param_object*)p);
     const ObjectWatch there(x);
     if (!parameter_api_setvalue(m.patcher, m.dstname, 1, &a) && there.x)
         parameter_map_event_handle_outgoing_event(x, event, &m);

@@ -86,6 +86,8 @@ TEST_F(Maps, LetPressesSwitchStepAndRepeat) {
         map("0.modifiers.-2.code.key", "pad", c.m);
         map("60.note.3.chan.midi", "pad", c.m);
         for (const bool keys : {true, false}) {
+            if (!keys) // parameters have numbers from the first saving on
+                param_hub_gatherandswap(hub(p));
             turn(a, c.from);
             for (const step& each : c.steps) {
                 const long arrived = a->arrived;
@@ -95,6 +97,30 @@ TEST_F(Maps, LetPressesSwitchStepAndRepeat) {
                     EXPECT_EQ(a->arrived, arrived + 1); // once more
                 }
             }
+        }
+    }
+}
+
+// They are up again at once, and so are switches that a patch turns back.
+TEST_F(Maps, PressButtonsEachTime) {
+    dial* const button = new_dial(p, {.name = "start", .type = PARAMETER_TYPE_ENUM});
+    button->react = new std::function<void(double)>([=](double) { button->value = 0; });
+    map("0.modifiers.-2.code.key", "start");
+    map("64.ctrl.0.chan.midi", "start");
+    for (const bool saved : {false, true}) {
+        SCOPED_TRACE(saved);
+        if (saved)
+            param_hub_gatherandswap(hub(p));
+        for (const bool keys : {true, true, false, false}) { // a pedal that tells no release
+            const long before = button->arrived;
+            if (keys) {
+                send_key(-2, true);
+                send_key(-2, false);
+            } else {
+                send_controller(64, 127);
+            }
+            EXPECT_EQ(button->arrived, before + 1);
+            EXPECT_EQ(parameter(button)->automation.value, 0); // as snapshots keep it
         }
     }
 }
