@@ -85,7 +85,8 @@ long parameter_map_global_midievent(const _midi_eventnotification* event) {
     if (!parameter_map_hasaudience())
         return 0;
     return parameter_map_global_sourceevent_flags(
-        "midi"_sym, source_name(kind, number, e.channel, e.abbrev), event, raw, value, flags);
+        "midi"_sym, source_name(kind, number, e.channel, e.abbrev), event, raw, value, flags,
+        e.abbrev ? source_name(kind, number, e.channel, 0) : nullptr);
 }
 
 // --- Mapping

@@ -282,18 +282,20 @@ static size_t copy_active(const maptable& maps, const _parameter_map_sourceevent
     const typemaps* const t = maps_of(maps, event.srctype);
     if (!t)
         return 0;
-    const auto found = t->bysource.find(event.srcname);
-    if (found == t->bysource.end())
-        return 0;
     size_t count = 0;
-    for (_parameter_mapinfo* each : found->second) {
-        if (!each->active)
+    for (symbol* const name : {event.srcname, event.anyport}) {
+        const auto found = name ? t->bysource.find(name) : t->bysource.end();
+        if (found == t->bysource.end())
             continue;
-        if (count++ == 0)
-            first = *each;
-        else
-            others.push_back(*each);
-        each->last = event.value;
+        for (_parameter_mapinfo* each : found->second) {
+            if (!each->active)
+                continue;
+            if (count++ == 0)
+                first = *each;
+            else
+                others.push_back(*each);
+            each->last = event.value;
+        }
     }
     return count;
 }

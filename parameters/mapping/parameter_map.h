@@ -59,7 +59,8 @@ struct _parameter_map_sourceevent {
     double value;                        // from 0 to 1
     const _parameter_map_source* source;
     uint32_t flags;
-    uint32_t result; // 1: a mapping used it
+    uint32_t result;           // 1: a mapping used it
+    symbol* anyport = nullptr; // the name without the port; null when it has none
 };
 
 struct _parameter_map_midievent_outgoing;

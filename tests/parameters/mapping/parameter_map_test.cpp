@@ -46,7 +46,7 @@ TEST_F(Maps, TurnValuesOfControllersIntoThoseOfTheirParameter) {
     }
     const double before = a->value;
     EXPECT_EQ(send_controller(7, 20, 1), 0); // another channel
-    EXPECT_EQ(send_controller(7, 20, 0, 1), 0);
+    EXPECT_EQ(send_controller(7, 20, 16, 2), 0);
     EXPECT_EQ(a->value, before);
 }
 

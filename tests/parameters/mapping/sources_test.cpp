@@ -68,6 +68,26 @@ TEST_F(MapSources, TakeShortNamesAndRefuseOthers) {
                                                    : old);
 }
 
+// Ports have letters by themselves, and few people type them.
+TEST_F(MapSources, NeedNoPort) {
+    dial *const any = new_dial(p, {.name = "any"}), *const second = new_dial(p, {.name = "second"});
+    map("8.ctrl.0.chan.midi", "any", {.max = 127});
+    map("7.ctrl.0.chan.2.port.midi", "second", {.max = 127});
+    const _parameter_mapinfo m = *parameter_map_lookup_dst(table(), "midi"_sym, "any"_sym);
+    _parameter_mapinfo made;
+    ASSERT_EQ(parameter_map_updatesrcdst(table(), &m, "CC#7"_sym, 0, &made), 0);
+    const struct {
+        int port;
+        double any, second;
+    } cases[] = {{1, 10, 0}, {2, 20, 20}, {0, 30, 20}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.port);
+        EXPECT_EQ(send_controller(7, (int)c.any, 0, c.port), 1);
+        EXPECT_EQ(any->value, c.any);
+        EXPECT_EQ(second->value, c.second);
+    }
+}
+
 TEST_F(MapSources, MakeOneOfTwoControllers) {
     dial *const pair = new_dial(p, {.name = "pair", .max = 16383}), *const low = new_dial(
                                                                         p, {.name = "low"});
