@@ -92,7 +92,12 @@ bool parameter_map_hassource(_parameter_map* x, symbol* type, symbol* name) {
         return false;
     const std::lock_guard hold(x->maps->lock);
     const typemaps* const t = maps_of(*x->maps, type);
-    return t && t->bysource.count(name) != 0;
+    if (!t)
+        return false;
+    const auto found = t->bysource.find(name);
+    return found != t->bysource.end() &&
+           std::any_of(found->second.begin(), found->second.end(),
+                       [](const _parameter_mapinfo* m) { return m->active != 0; });
 }
 
 std::vector<_parameter_mapinfo> parameter_map_getmaps(_parameter_map* x, symbol* type) {

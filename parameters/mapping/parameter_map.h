@@ -189,7 +189,7 @@ void parameter_map_window_initclass();
 // Of one source type, or of all ("all"), in the order in which they came. Any thread.
 std::vector<_parameter_mapinfo> parameter_map_getmaps(_parameter_map* x, symbol* type);
 
-// Whether something is mapped to that key or controller. Any thread.
+// Whether that key or controller moves something: mappings that are off don't. Any thread.
 bool parameter_map_hassource(_parameter_map* x, symbol* type, symbol* name);
 
 // In one step of undo. Null: all of them.

@@ -16,6 +16,12 @@ TEST_F(Maps, KnowWhichKeysAreTheirs) {
         const keyrecord key{0, 0, c.modifiers, c.code};
         EXPECT_EQ(parameter_map_iskeymapped(p, &key), c.mapped) << c.code << " " << c.modifiers;
     }
+    const _parameter_mapinfo m = parameter_map_getmaps(table(), "key"_sym)[0];
+    const keyrecord key{0, 0, MODIFIER_SHIFT, -2};
+    for (const long on : {0, 1}) { // one that is off leaves the key to the editor
+        EXPECT_EQ(parameter_map_doactive(table(), &m, on), 0);
+        EXPECT_EQ(parameter_map_iskeymapped(p, &key), on);
+    }
 }
 
 TEST_F(Maps, TurnValuesOfControllersIntoThoseOfTheirParameter) {
