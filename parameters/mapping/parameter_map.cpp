@@ -123,6 +123,12 @@ bool parameter_map_hasaudience() {
     return s_listeners.load(std::memory_order_relaxed) != 0;
 }
 
+bool parameter_map_awaits(symbol* type, symbol* name) {
+    return std::any_of(s_listening.begin(), s_listening.end(), [=](_parameter_map* x) {
+        return x->learntype == type || parameter_map_hassource(x, type, name);
+    });
+}
+
 void parameter_map_offer(_parameter_map_sourceevent* event) {
     if (!parameter_map_hasaudience())
         return;

@@ -189,6 +189,9 @@ void parameter_map_window_initclass();
 // Of one source type, or of all ("all"), in the order in which they came. Any thread.
 std::vector<_parameter_mapinfo> parameter_map_getmaps(_parameter_map* x, symbol* type);
 
+// Whether a patcher has that source mapped, or learns the next one of its type. Where events come.
+bool parameter_map_awaits(symbol* type, symbol* name);
+
 // Whether that key or controller moves something: mappings that are off don't. Any thread.
 bool parameter_map_hassource(_parameter_map* x, symbol* type, symbol* name);
 

@@ -91,11 +91,17 @@ TEST_F(MapSources, NeedNoPort) {
 TEST_F(MapSources, MakeOneOfTwoControllers) {
     dial *const pair = new_dial(p, {.name = "pair", .max = 16383}), *const low = new_dial(
                                                                         p, {.name = "low"});
-    map("7.ctrl14.0.chan.1.port.midi", "pair", {.max = 16383});
     map("39.ctrl.0.chan.1.port.midi", "low", {.max = 127});
     const auto send = [](int number, int value, int port = 1) {
         send_controller(number, value, 0, port);
     };
+    for (const int value : {1, 2}) { // two knobs of which nobody has made a pair
+        send(7, 100);
+        send(39, value);
+        EXPECT_EQ(low->value, value);
+    }
+    send_midi(1, 60, 1, 0, 1);
+    map("7.ctrl14.0.chan.1.port.midi", "pair", {.max = 16383});
     send(39, 5); // alone
     EXPECT_EQ(low->value, 5);
     send(7, 100);
