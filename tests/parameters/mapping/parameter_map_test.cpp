@@ -148,6 +148,29 @@ TEST_F(Maps, SwitchOnceWhileAKeyIsHeld) {
     }
 }
 
+// On some keyboards "#" needs no Shift and "7" does.
+TEST_F(Maps, TellKeysApartOnEveryKeyboard) {
+    const std::pair<const char*, long> keys[] = {
+        {"#", 0}, {"3", 0}, {"/", MODIFIER_SHIFT}, {"&", 0}, {"7", MODIFIER_SHIFT}};
+    const _parameter_map_source* const source = parameter_map_global_getsource("key"_sym);
+    std::vector<dial*> dials;
+    for (const auto& [name, modifiers] : keys) {
+        dials.push_back(new_dial(p, {.name = name, .min = 0, .max = 1}));
+        map(source->setreadablename(source->source, gensym(name))->name, name,
+            {.max = 1, .trigger = TRIGGER_MOMENTARY});
+    }
+    for (const auto& [name, modifiers] : keys) {
+        SCOPED_TRACE(name);
+        keyrecord key{*name, -1, modifiers, *name};
+        EXPECT_TRUE(parameter_map_iskeymapped(p, &key));
+        for (symbol* const message : {"key"_sym, "keyup"_sym}) {
+            object_method(source->source, "notify"_sym, nullptr, message, nullptr, &key);
+            for (size_t i = 0; i < dials.size(); ++i)
+                EXPECT_EQ(dials[i]->value, message == "key"_sym && name == keys[i].first ? 1. : 0.);
+        }
+    }
+}
+
 TEST_F(Maps, FollowKnobsThatSayHowFarTheyWereTurned) {
     const struct {
         int mode;

@@ -19,6 +19,8 @@ TEST_F(MapSources, HaveNamesToReadAndToType) {
         {"key", "0.modifiers.-54.code.key", "<numpad_prevtrack>"},
         {"key", "0.modifiers.50.code.key", "`"},
         {"key", "0.modifiers.246.code.key", "ö"},
+        {"key", "2.modifiers.3.code.key", "Shift+f"},
+        {"key", "3.modifiers.20.code.key", "Cmd+#"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.stored);
