@@ -411,6 +411,10 @@ TEST_F(MapEdits, GoIntoFilesAndBack) {
     map("9.ctrl.0.chan.midi", "missing");
     expect_one_step([&] { parameter_map_doloadmappings(table(), file.c_str()); });
     EXPECT_EQ(maps(), "7.ctrl.0.chan.midi -> a 0..9");
+    // A box reads them whenever its patcher opens: that alone is no change.
+    const long steps = jpatchercontroller_topserialnumber(controller);
+    parameter_map_doloadmappings(table(), file.c_str());
+    EXPECT_EQ(jpatchercontroller_topserialnumber(controller), steps);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
