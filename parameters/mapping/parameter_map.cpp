@@ -410,20 +410,25 @@ void parameter_map_parameterrenamed(void* patcher, symbol* from, symbol* to) {
     }
 }
 
-// A mapping that no longer fits its parameter's range takes all of it, upside down if it was.
+static void keep_within(_parameter_mapinfo* m, double min, double max) {
+    if (std::min(m->min, m->max) >= min && std::max(m->min, m->max) <= max)
+        return;
+    const bool inverted = m->min > m->max;
+    m->min = inverted ? max : min;
+    m->max = inverted ? min : max;
+}
+
 static void keep_within(maptable& maps, symbol* name, double min, double max) {
     const Edit edit(maps);
-    for (const auto& type : maps.types) {
-        const auto found = type->bydestination.find(name);
-        if (found == type->bydestination.end())
-            continue;
-        double &a = found->second->min, &b = found->second->max;
-        if (std::min(a, b) >= min && std::max(a, b) <= max)
-            continue;
-        const bool inverted = a > b;
-        a = inverted ? max : min;
-        b = inverted ? min : max;
-    }
+    for (const auto& type : maps.types)
+        if (const auto found = type->bydestination.find(name); found != type->bydestination.end())
+            keep_within(found->second, min, max);
+}
+
+void parameter_map_fit(void* patcher, _parameter_mapinfo* m) {
+    param_apiinfo info = {};
+    if (!parameter_api_getinfo(patcher, m->dstname, &info))
+        keep_within(m, info.min, info.max);
 }
 
 // In an edit of `inside`, undo and redo set the mappings as well.

@@ -113,6 +113,8 @@ long parameter_map_dodelete_direct_imp(_parameter_map* x, symbol* type, symbol* 
 long parameter_map_setoptions(_parameter_map* x, const _parameter_mapinfo* m); // of the same source
 void parameter_map_clear(_parameter_map* x);
 void parameter_map_followranges(_parameter_map* x); // of parameters; windows bring it about
+// One that goes beyond its parameter's range takes all of that, upside down if it was.
+void parameter_map_fit(void* patcher, _parameter_mapinfo* m);
 
 // --- Events
 
