@@ -55,6 +55,9 @@ static void tell_enabled(void* view, symbol* type) { // null: no more
 long parameter_map_enablemapping(_parameter_map* x, symbol* type, long on) {
     if (!x || (on && !parameter_map_global_verify_srctype(type)))
         return KERR_GENERIC;
+    // Or what one does here would also be mapped to the last box chosen in another patcher.
+    while (_parameter_map* const other = on ? parameter_map_otherlearner(x) : nullptr)
+        parameter_map_enablemapping(other, nullptr, 0);
     symbol* const learned = on ? type : nullptr;
     x->learntype = learned;
     x->learning = on != 0;

@@ -129,6 +129,13 @@ bool parameter_map_awaits(symbol* type, symbol* name) {
     });
 }
 
+_parameter_map* parameter_map_otherlearner(const _parameter_map* x) {
+    const auto found =
+        std::find_if(s_listening.begin(), s_listening.end(),
+                     [x](const _parameter_map* each) { return each != x && each->learning; });
+    return found == s_listening.end() ? nullptr : *found;
+}
+
 void parameter_map_offer(_parameter_map_sourceevent* event) {
     if (!parameter_map_hasaudience())
         return;

@@ -132,6 +132,7 @@ long parameter_map_apply_relative(const _parameter_mapinfo* m, long raw, double*
 // --- Learning: see learning.cpp
 
 long parameter_map_enablemapping(_parameter_map* x, symbol* type, long on);
+_parameter_map* parameter_map_otherlearner(const _parameter_map* x); // or null
 // Whether that was all that the event is for.
 bool parameter_map_learn(_parameter_map* x, _parameter_map_sourceevent* event);
 void parameter_map_repaintfocus(_parameter_map* x);

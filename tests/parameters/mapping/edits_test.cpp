@@ -85,6 +85,14 @@ TEST_F(MapEdits, AreLearnedFromWhatMovesWhileABoxHasTheFocus) {
     EXPECT_EQ(maps(), "");
 }
 
+TEST_F(MapEdits, AreLearnedInOnePatcherAtATime) {
+    _jpatcher* const other = new_patcher();
+    parameter_map_mappingenabled(other, "midi"_sym, 1);
+    parameter_map_mappingenabled(p, "midi"_sym, 1);
+    EXPECT_FALSE(parameter_map_ismapping(other, nullptr));
+    EXPECT_TRUE(parameter_map_ismapping(p, nullptr));
+}
+
 TEST_F(MapEdits, AreLearnedWhileTheSchedulerRunsOnAnotherThread) {
     dial* const a = new_dial(p, {.name = "a"});
     s_focus = a;
