@@ -561,11 +561,12 @@ static void patcherview_close(_patcherview* x) {
         object_method(patcher, "dispose"_sym);
 }
 
-// The window asks whether to save, and sends "close" when that is settled.
+// The window asks whether to save, and sends "close" when that is settled. What lies in a box has
+// no window, and stays.
 static void patcherview_wclose(_patcherview* x) {
     if (x->holder)
         object_method_typed(x->holder, "close"_sym, 0, nullptr, nullptr);
-    else
+    else if (!x->box)
         patcherview_close(x);
 }
 

@@ -301,6 +301,16 @@ TEST_F(PatchersInBoxes, KeepUnsavedEditsThroughUndo) {
     }
 }
 
+// The message "wclose" of "thispatcher" or "pcontrol".
+TEST_F(PatchersInBoxes, StayWhenTheirPatcherClosesItsWindows) {
+    _jbox* const box = add(R"(, "name": "small.zubpat")");
+    show(inside(box));
+    EXPECT_EQ(linklist_getsize(inside(box)->views), 2);
+    typedmess(inside(box), "wclose"_sym, 0, nullptr);
+    EXPECT_EQ(linklist_getsize(inside(box)->views), 1);
+    EXPECT_TRUE(is_red(50 + 40, 40 + 25));
+}
+
 TEST_F(PatchersInBoxes, KeepUnsavedEditsWithOtherArguments) {
     write("small2.zubpat", small_patcher);
     const auto box = [this] { return jpatcher_getboxfromid(p, "typed"_sym); };
