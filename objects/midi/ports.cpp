@@ -68,11 +68,13 @@ _midiportinfo* sysmidi_nametoport(symbol* name, long isinput) {
     return find_port(isinput, [=](const _midiportinfo* port) { return port->name == name; });
 }
 
+// The second device of a kind has the name of the first one in its own.
 _midiportinfo* sysmidi_nametoport_flags(symbol* name, long isinput, long partial) {
-    if (!partial)
-        return sysmidi_nametoport(name, isinput);
-    return find_port(isinput, [=](const _midiportinfo* port) {
-        return !port_isdeleted(port) && strstr(port->name->name, name->name);
+    _midiportinfo* const port = sysmidi_nametoport(name, isinput);
+    if (!partial || !*name->name || (port && !port_isdeleted(port)))
+        return port;
+    return find_port(isinput, [=](const _midiportinfo* each) {
+        return !port_isdeleted(each) && strstr(each->name->name, name->name);
     });
 }
 

@@ -302,6 +302,22 @@ TEST_F(MidiInputs, KeepAChosenPortWhileItIsAbsent) {
     }
 }
 
+// The first one was plugged in again, so that it comes behind the other.
+TEST_F(MidiInputs, TellDevicesOfOneKindApart) {
+    start_midi({"Keys 2", "Keys", "Pads"});
+    void* const x = object_from_text("notein");
+    const auto name = [&](const char* set) {
+        object_attr_setsym(x, gensym("name"), gensym(set));
+        return std::string(object_attr_getsym(x, gensym("name"))->name);
+    };
+    EXPECT_EQ(name("Keys"), "Keys");
+    EXPECT_EQ(name("Pads"), "Pads");
+    EXPECT_EQ(name("Keys"), "Keys"); // undone
+    EXPECT_EQ(name("ads"), "Pads");
+    EXPECT_EQ(name(""), "Pads");
+    freeobject(x);
+}
+
 // Undo sets the name that a box showed: it finds its port as before, also one that comes later. A
 // clock may set it, too.
 TEST_F(MidiInputs, FindTheirPortAsBeforeAfterUndo) {
