@@ -153,8 +153,7 @@ static bool has_number_of(const midicommon* x, const _midiportinfo* changed) {
            changed == sysmidi_offsettoport(offset, x->isinput);
 }
 
-// Its port changed or went, another one took its letter, or the one that it waits for came.
-static void midicommon_portchanged(midicommon* x, _midiportinfo* changed) {
+void midicommon_portchanged(midicommon* x, _midiportinfo* changed) {
     const bool own = changed == x->port;
     if (x->context) { // the host is asked again
         if (own)

@@ -235,6 +235,19 @@ TEST_F(MidiInputs, WaitForDevicesThatComeLater) {
     EXPECT_EQ(midi->sent(), "Synth: 1");
 }
 
+TEST_F(MidiInputs, TakeOneChannelOnceItsDeviceIsThere) {
+    start_midi({"Piano"});
+    Network net("x: notein 17");
+    net.listen("x");
+    heard();
+    play("Piano", {0x90, 60, 1});
+    EXPECT_EQ(short_form(heard()), "2: 1 1: 1 0: 60");
+    object_method(net["x"], gensym("inportupdate"), midi->plug_in("Pads"));
+    play("Piano", {0x90, 61, 1});
+    play("Pads", {0x90, 62, 1});
+    EXPECT_EQ(short_form(heard()), "2: 17 1: 1 0: 62");
+}
+
 // The port that a box has or waits for, while devices come ("+Piano") and go ("-Piano").
 TEST_F(MidiInputs, ComeBackToTheirPort) {
     const struct {

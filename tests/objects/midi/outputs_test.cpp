@@ -178,6 +178,24 @@ TEST_F(MidiOutputs, EndTheNotesOfAPortThatIsNoLongerTheirs) {
     EXPECT_EQ(midi->sent(), "Drums: 128 60 64");
 }
 
+// It is switched on after the patcher was opened.
+TEST_F(MidiOutputs, FindTheirChannelOnceItsDeviceIsThere) {
+    start_midi({}, {"Synth"});
+    Network net("x: noteout 17");
+    const auto plug_in = [&](const char* name) {
+        object_method(net["x"], gensym("outportupdate"), midi->plug_in(name, VirtualMidi::OUTPUT));
+    };
+    net.send("x", "100", 1);
+    net.send("x", "60");
+    EXPECT_EQ(midi->sent(), "Synth: 159 60 100"); // the last one that there is
+    plug_in("Drums");
+    EXPECT_EQ(midi->sent(), "Synth: 143 60 64");
+    net.send("x", "61");
+    plug_in("Organ");
+    net.send("x", "62");
+    EXPECT_EQ(midi->sent(), "Drums: 144 61 100\nDrums: 144 62 100");
+}
+
 TEST_F(MidiOutputs, FollowTheChannelsOfTheirPorts) {
     start_midi({}, {"Synth", "Drums"});
     Network net("x: noteout 17");
