@@ -161,6 +161,7 @@ static void sysmidi_autosetup(sysmidi* x) {
             port->offset = (int16_t)(i * 16);
             port->abbrev = ++i;
         });
+        x->settings->numberAbsent(isinput, i);
     }
     for (const long isinput : {1L, 0L}) // once all have their letters
         for_each_port(isinput, [=](_midiportinfo* port) { sysmidi_updateobjects(port, isinput); });
