@@ -676,16 +676,30 @@ static void* patcherview_hasfocus(_patcherview* x) {
     return (void*)(long)(x->canvas && x->canvas->hasKeyboardFocus(true));
 }
 
+// Patchers in boxes hear it, too: their window is the one around them.
+static void tell_active(_patcherview* x, bool active) {
+    atom value;
+    atom_setlong(&value, active);
+    const Busy busy(x);
+    const bool there = tell_each<0>(x, [&](void* object) {
+        if (object_classname(object) == "active"_sym)
+            object_method_typed(object, "int"_sym, 1, &value, nullptr);
+    });
+    if (!there || !x->canvas)
+        return;
+    for (_jbox* const box : x->canvas->getBoxesWithViews()) {
+        if (auto* const inner = (_patcherview*)jboxview_find_containedview(box, x))
+            tell_active(inner, active);
+        if (!busy.there())
+            return;
+    }
+}
+
 static void set_active(_patcherview* x, bool active) {
     if (active == (x->active != 0))
         return;
     x->active = active;
-    atom value;
-    atom_setlong(&value, active);
-    tell_each<0>(x, [&](void* object) {
-        if (object_classname(object) == "active"_sym)
-            object_method_typed(object, "int"_sym, 1, &value, nullptr);
-    });
+    tell_active(x, active);
 }
 
 // A page of the sidebar is active with its window.
