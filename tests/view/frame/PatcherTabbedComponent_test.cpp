@@ -186,6 +186,20 @@ TEST_F(Tabs, GoWithTheirPatchers) {
     settle();
 }
 
+TEST_F(Tabs, StayWhenTheirPatcherClosesItsOwnWindow) {
+    if (!runs_on_display())
+        return;
+    open();
+    object_method(inside("a"), "dblclick"_sym);
+    settle();
+    EXPECT_EQ(jpatcher_viewlist(inside("a"))->count, 2);
+    object_method(inside("a"), "wclose"_sym); // by "pcontrol"
+    settle();
+    ASSERT_EQ(jpatcher_get_firstview(host), (void*)view);
+    EXPECT_EQ(jpatcher_viewlist(inside("a"))->count, 1);
+    EXPECT_EQ(tabs().getNumTabs(), 3);
+}
+
 TEST_F(Tabs, AreChosenAndChangedByTheMouse) {
     if (!runs_on_display())
         return;
