@@ -189,13 +189,17 @@ long sysmidi_getindexedports(long isinput, _midiportinfo*** ports) {
     return (long)all.size();
 }
 
+static bool has_letter(const _midiportinfo* port) {
+    return port->abbrev > 0 && port->abbrev <= 'z' - 'a' + 1;
+}
+
 static void list_ports(const char* title, long isinput) {
     post("%s", title);
     long position = 0;
     for_each_port(isinput, [&](const _midiportinfo* port) {
         const auto* const driver = (const _sysmididriver*)port->driver;
         post(" %ld -- %s (%s) %c %ld %ld %ld", ++position, port->name->name,
-             driver ? driver->name->name : "", port->abbrev ? 'a' + port->abbrev - 1 : '-',
+             driver ? driver->name->name : "", has_letter(port) ? 'a' + port->abbrev - 1 : '-',
              (long)port->driverref, (long)port->id, (long)port->offset);
     });
 }
