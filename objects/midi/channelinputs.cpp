@@ -37,7 +37,7 @@ struct channelinput {
     int64_t argument;   // the channel, as it was typed
     outlet* channelout; // null when it has listened to one channel from the start
     outlet* left;
-    outlet* middle;     // null for one data byte, and when the object listens to one number
+    outlet* middle; // null for one data byte, and when the object listens to one number
     int8_t allchannels;
     int8_t numberfirst; // the middle outlet has the first data byte
     const inputkind* kind;
