@@ -260,7 +260,8 @@ TEST_F(Poststores, ListOnlyWhatTheQueueHolds) {
     list();
     EXPECT_EQ(posted(), "");
 
-    EXPECT_EQ(zubwindow_setqueuesize(9999), -1);
+    for (const long rows : {9999L, 1L << 50})
+        EXPECT_EQ(zubwindow_setqueuesize(rows), -1);
     EXPECT_EQ(zubwindow_setdequeuechunksize(127), -1);
     post(x, "waits while the queue grows");
     EXPECT_EQ(zubwindow_setqueuesize(20000), 0);
