@@ -779,6 +779,11 @@ TEST_F(Inspection, ShowsNamesAndHeadingsWhenAsked) {
                          jdataview_getcolumnheaderheight(table) != 0);
     };
     const auto [names, headings] = looks();
+    for (const SidebarTab tab : {CONSOLE_TAB, INSPECTOR_TAB}) { // it keeps its columns meanwhile
+        drawercontroller_clicked(shown->drawer, sidebar_tabname(tab));
+        wait();
+    }
+    ASSERT_TRUE(in(page()));
     EXPECT_TRUE(run(page(), "showattrs"));
     EXPECT_EQ(looks(), std::pair(!names, headings));
     EXPECT_EQ(preferences_getlong("inspector_showattrs"), !names);
