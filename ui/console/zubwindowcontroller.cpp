@@ -390,9 +390,14 @@ void zubwindowcontroller_setfont(_zubwindowcontroller* x, symbol* name, double s
         if (size > 0)
             preferences.fontsize = size;
     }
-    for (const _zubwindowcontroller* const each : s_controllers)
-        if (!x || each == x)
-            set_font(each, name, size);
+    for (_zubwindowcontroller* const each : s_controllers) {
+        if (x && each != x)
+            continue;
+        set_font(each, name, size);
+        if (!x && each->viewerbox) // else the Fonts window would bring the former one back
+            fontpanel_clientwindow_setfontinfo(each, each->viewerbox->box.fontname, 0,
+                                               each->viewerbox->box.fontsize);
+    }
 }
 
 static void zubwindowcontroller_fontinfochanged(_zubwindowcontroller* x) {

@@ -527,6 +527,14 @@ TEST_F(ConsoleWindows, KeepTheFontThatIsChosenForThem) {
     const int after = line();
     EXPECT_GT(after, before * 3 / 2);
     EXPECT_EQ(standalone()->viewerbox->box.fontname, "JetBrains Mono"_sym);
+    preferences_setsym("zubwindow_fontname", "Lato"_sym);
+    object_attr_setfloat(zub, "fontpanelfontsize"_sym, 20);
+    settle();
+    EXPECT_EQ(standalone()->viewerbox->box.fontsize, 20);
+    EXPECT_EQ(standalone()->viewerbox->box.fontname, "Lato"_sym) << "the one of the Preferences";
+    object_attr_setfloat(zub, "fontpanelfontsize"_sym, 24);
+    preferences_setsym("zubwindow_fontname", "JetBrains Mono"_sym);
+    settle();
     run(standalone(), "hidefontpanel");
     object_method(standalone()->patcherview, "wclose"_sym);
     settle();
