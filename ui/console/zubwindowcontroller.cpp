@@ -252,18 +252,26 @@ static bool is_standalone(const _zubwindowcontroller* x) {
     return x == s_zubwindowcontroller_standalone;
 }
 
+static void show_onlyerrors(_zubwindowcontroller* x, int8_t on) {
+    x->onlyerrors = on;
+    object_method(x->viewerbox, "showonlyerrors"_sym, (long)on);
+}
+
 static void toggle_onlyerrors(_zubwindowcontroller* x) {
-    x->onlyerrors = !x->onlyerrors;
-    object_method(x->viewerbox, "showonlyerrors"_sym, (long)x->onlyerrors);
+    show_onlyerrors(x, !x->onlyerrors);
     if (is_standalone(x))
         preferences_setchar("zubwindow_showonlyerrors", x->onlyerrors);
 }
 
-static void toggle_timestamps(_zubwindowcontroller* x) {
-    x->showtimestamps = !x->showtimestamps;
-    x->viewerbox->model->setShowTimes(x->showtimestamps);
+static void show_timestamps(_zubwindowcontroller* x, int8_t on) {
+    x->showtimestamps = on;
+    x->viewerbox->model->setShowTimes(on);
     zubviewerbox_refresh(x->viewerbox);
     jbox_redraw(&x->viewerbox->box);
+}
+
+static void toggle_timestamps(_zubwindowcontroller* x) {
+    show_timestamps(x, !x->showtimestamps);
     if (is_standalone(x))
         preferences_setchar("zubwindow_showtime", x->showtimestamps);
 }
@@ -354,6 +362,18 @@ static long has_focus(_zubwindowcontroller* x, symbol* command) {
 static void zubwindowcontroller_refreshcommands(_zubwindowcontroller* x) {
     if (void* const view = x->patcher ? jpatcher_get_firstview(x->patcher) : nullptr)
         object_method(view, "commandupdate"_sym);
+}
+
+void zubwindowcontroller_followpreferences() {
+    _zubwindowcontroller* const x = s_zubwindowcontroller_standalone;
+    const ConsolePreferences& preferences = console_preferences();
+    if (!x || !x->viewerbox)
+        return;
+    if (x->onlyerrors != preferences.showonlyerrors)
+        show_onlyerrors(x, preferences.showonlyerrors);
+    if (x->showtimestamps != preferences.showtimestamps)
+        show_timestamps(x, preferences.showtimestamps);
+    zubwindowcontroller_refreshcommands(x);
 }
 
 static void zubwindowcontroller_performsearch(_zubwindowcontroller* x, const char* text) {

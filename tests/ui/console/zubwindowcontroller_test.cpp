@@ -134,6 +134,12 @@ TEST_F(ConsoleWindows, AnswerTheirCommands) {
     EXPECT_EQ(shown(x), "two\n");
     EXPECT_TRUE(preferences_getchar("zubwindow_showonlyerrors"));
     run(x, "showonlyerrors");
+    for (const char* const rows : {"two\n", "viewbox: one\ntwo\nthree\n"}) { // in the Preferences
+        preferences_setchar("zubwindow_showonlyerrors", !x->onlyerrors);
+        preferences_setchar("zubwindow_showtime", !x->showtimestamps);
+        EXPECT_EQ(shown(x), rows);
+        EXPECT_EQ(x->viewerbox->model->getShowTimes(), x->onlyerrors != 0);
+    }
     listbox(x).selectRow(1);
     run(x, "cut");
     EXPECT_EQ(shown(x), "viewbox: one\nthree\n");
