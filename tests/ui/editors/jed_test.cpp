@@ -562,6 +562,8 @@ TEST_F(TextWindows, OpenWithTheLastFontAndAtTheLastPlace) {
     const double place[] = {300, 200, 350, 250};
     object_attr_setdouble_array(first, "rect"_sym, 4, place);
     object_method(first, "close"_sym);
+    object_method(other, "saveto"_sym, "other.js", (long)id()); // shows its text anew
+    EXPECT_EQ(other->syntax, ".js"_sym);
 
     auto* const next = (jed*)jed_new(nullptr, 1);
     EXPECT_EQ(next->fontsize, 20);
