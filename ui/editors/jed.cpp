@@ -198,7 +198,7 @@ static symbol* find_syntax(jed* x) {
     }
     const char* const suffix = strrchr(x->filename->name, '.');
     for (const auto& [end, syntax] : syntaxes)
-        if (suffix && !strcmp(suffix, end))
+        if (suffix && !strcasecmp(suffix, end))
             return gensym(syntax);
     return ps_;
 }

@@ -350,8 +350,8 @@ TEST_F(TextWindows, ColourTheTextByTheNameUnderWhichItIsSaved) {
     const juce::Font font = code_editor(x).getFont();
     const struct {
         const char *name, *syntax;
-    } cases[] = {{"a.js", ".js"},           {"a.cp", ".cpp"}, {"a.lua", ".lua"},
-                 {"a.genexpr", ".genexpr"}, {"a.h", ""},      {"js", ""}};
+    } cases[] = {{"a.js", ".js"}, {"a.cp", ".cpp"}, {"a.lua", ".lua"}, {"a.genexpr", ".genexpr"},
+                 {"a.h", ""},     {"js", ""},       {"A.JS", ".js"}};
     for (const auto& c : cases) {
         EXPECT_EQ((long)object_method(x, "saveto"_sym, c.name, (long)id()), 0);
         EXPECT_EQ(x->syntax, gensym(c.syntax)) << c.name;
