@@ -24,6 +24,7 @@
 #include "zub/menu.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/preferences.h"
 #include "zub/qelem.h"
@@ -426,6 +427,8 @@ static void zubwindowcontroller_fontinfochanged(_zubwindowcontroller* x) {
     char face = 0;
     fontpanel_clientwindow_getfontinfo(x, &name, &size, &face);
     zubwindowcontroller_setfont(x, name, size);
+    if (is_standalone(x)) // they are saved
+        object_attr_touch_parse(application(), "zubwindow_fontname zubwindow_fontsize");
 }
 
 // --- What others tell

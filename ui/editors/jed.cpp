@@ -247,6 +247,7 @@ static void fontinfochanged(jed* x) {
     apply_font(x);
     s_fontname = x->fontname;
     s_fontsize = x->fontsize;
+    object_attr_touch_parse("zub"_sym->thing, "jed_fontname jed_fontsize"); // they are saved
 }
 
 symbol* jed_getdefaultfontname() {

@@ -3,6 +3,7 @@
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/listener.h"
 #include "tests/ui/console/support/console.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
@@ -24,6 +25,8 @@
 #include "zub/sysmem.h"
 #include "zub/systemclip.h"
 #include "zub/typedmess.h"
+
+#include <set>
 
 namespace {
 
@@ -527,11 +530,18 @@ TEST_F(ConsoleWindows, KeepTheFontThatIsChosenForThem) {
     const auto line = [] { return listbox(standalone()).getRowPosition(0, true).getHeight(); };
     const int before = line();
     run(standalone(), "showfontpanel");
+    std::set<const symbol*> told; // else a crash would take them
+    Listener listener([&](symbol* message, void*, void* data) {
+        if (message == "attr_modified"_sym)
+            told.insert((symbol*)object_method(data, "getname"_sym));
+    });
+    listener.attach(zub);
     object_attr_setfloat(zub, "fontpanelfontsize"_sym, 24);
     object_attr_setsym(zub, "fontpanelfontname"_sym, "JetBrains Mono"_sym);
     settle();
     const int after = line();
     EXPECT_GT(after, before * 3 / 2);
+    EXPECT_TRUE(told.contains("zubwindow_fontname"_sym) && told.contains("zubwindow_fontsize"_sym));
     EXPECT_EQ(standalone()->viewerbox->box.fontname, "JetBrains Mono"_sym);
     preferences_setsym("zubwindow_fontname", "Lato"_sym);
     object_attr_setfloat(zub, "fontpanelfontsize"_sym, 20);
