@@ -411,8 +411,11 @@ static void name_setvalue(jinspector* x, symbol*, attreditor* row, long count, a
         return;
     objectlist* const list = row->list;
     objectlist_changeown(list, {before, name}, [&] {
-        const AttributeValue old(first, before);
-        objectlist_addattr(list, name, "atom"_sym, 0, old.count, old.atoms);
+        objectlist_addattr(list, name, "atom"_sym, 0, 0, nullptr);
+        for (long i = 0; i < list->count; ++i) { // each keeps its own value
+            const AttributeValue old(list->objects[i], before);
+            object_attr_setvalueof(list->objects[i], name, old.count, old.atoms);
+        }
         objectlist_deleteattr(list, before);
     });
     if (!there || x->parts->rows.count(before) == 0)

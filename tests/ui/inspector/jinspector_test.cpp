@@ -622,6 +622,12 @@ TEST_F(Inspector, LeavesTheSettingsThatOnlyOneOfSeveralBoxesHas) {
         EXPECT_EQ(label->getText(), "untitled_attr_2") << taken;
     }
     EXPECT_EQ(describe(other, "untitled_attr_1"), "l5");
+
+    object_attr_setlong(one, "untitled_attr_2"_sym, 7);
+    object_attr_setlong(other, "untitled_attr_2"_sym, 8);
+    atom name = symbol_atom("mood");
+    jdataview_setcellvalue(both.x->table, "name"_sym, row, 1, &name);
+    EXPECT_EQ(describe(one, "mood") + describe(other, "mood"), "l7l8");
 }
 
 TEST_F(Inspector, MakesTheMessageThatSetsADroppedSetting) {
