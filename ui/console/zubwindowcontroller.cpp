@@ -312,8 +312,11 @@ static long can_reveal(_zubwindowcontroller* x, symbol*) {
     return only_selected(x) != nullptr;
 }
 
-// The view that commands go to, and the one that has its window.
-static std::pair<void*, void*> active_views() {
+// The view that commands go to, and the one that has its window. A sidebar belongs to its own,
+// whatever is in front.
+static std::pair<void*, void*> active_views(const _zubwindowcontroller* x) {
+    if (x->rootpatcherview)
+        return {x->patcherview, x->rootpatcherview};
     void* const window =
         application() ? object_attr_getobj(application(), "activewindow"_sym) : nullptr;
     void* const view = window ? object_attr_getobj(window, "commandtarget"_sym) : nullptr;
@@ -324,7 +327,7 @@ static std::pair<void*, void*> active_views() {
 }
 
 static void inspect(_zubwindowcontroller* x) {
-    const auto [view, root] = active_views();
+    const auto [view, root] = active_views(x);
     const Postrow* const row = zubviewerbox_firstselected(x->viewerbox);
     void* poster = row ? postrow_getreferent(row) : nullptr;
     if (poster) // perhaps of another patcher than the one beside the sidebar
@@ -334,12 +337,12 @@ static void inspect(_zubwindowcontroller* x) {
 }
 
 static long can_inspect(_zubwindowcontroller* x, symbol*) {
-    const auto [view, root] = active_views();
+    const auto [view, root] = active_views(x);
     return view && object_mess(root, "inspector"_sym) && (view != root || only_selected(x));
 }
 
-static void close_sidebar(_zubwindowcontroller*) {
-    if (void* const root = active_views().second)
+static void close_sidebar(_zubwindowcontroller* x) {
+    if (void* const root = active_views(x).second)
         object_method(root, "closesidebar"_sym);
 }
 

@@ -294,6 +294,28 @@ TEST_F(ConsoleWindows, LiveSideBySideWithThoseOfSidebars) {
     settle();
 }
 
+TEST_F(ConsoleWindows, CloseTheSidebarInWhichTheyLie) {
+    if (!runs_on_display())
+        return;
+    std::vector<_patcherview*> views;
+    std::vector<_zubwindowcontroller*> consoles;
+    for (int i = 0; i < 2; ++i) {
+        _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 900, 400]})");
+        object_method(p, "vis"_sym);
+        settle();
+        views.push_back((_patcherview*)jpatcher_get_firstview(p));
+        consoles.push_back(beside(views.back()));
+        ASSERT_NE(consoles.back(), nullptr);
+    }
+    object_attr_setobj("zub"_sym->thing, "activewindow"_sym, views[1]->holder);
+    object_attr_setobj(views[1]->holder, "commandtarget"_sym, views[1]);
+    atom result;
+    object_method_typed(consoles[0], "closesidebar"_sym, 0, nullptr, &result); // as its button
+    settle();
+    EXPECT_EQ(views[0]->frame->getDrawerWidth(), 0);
+    EXPECT_GT(views[1]->frame->getDrawerWidth(), 0);
+}
+
 TEST_F(ConsoleWindows, InspectFromTheSidebarWhatOtherPatchersHold) {
     if (!runs_on_display())
         return;
