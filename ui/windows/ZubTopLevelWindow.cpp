@@ -700,7 +700,9 @@ bool ZubTopLevelWindow::keyPressed(const juce::KeyPress& key) {
     const juce::Component* const focused = getCurrentlyFocusedComponent();
     if ((focused && focused != this) || !owner || object_classname(owner) != "patcherview"_sym)
         return false;
-    object_method(owner, "select"_sym);
+    void* view = nullptr;
+    object_method(owner, "currenttabpatcherview"_sym, &view);
+    object_method(view, "select"_sym);
     juce::Component* const canvas = getCurrentlyFocusedComponent();
     return canvas && canvas != this && canvas->keyPressed(key);
 }

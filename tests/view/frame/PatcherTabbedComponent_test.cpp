@@ -8,6 +8,8 @@
 #include "tests/ui/support/interface.h"
 #include "tests/ui/support/menukeys.h"
 #include "tests/view/support/view.h"
+#include "ui/windows/ZubTopLevelWindow.h"
+#include "ui/windows/jwind.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/PatcherTabbedComponent.h"
 #include "zub/atom.h"
@@ -131,6 +133,21 @@ TEST_F(Tabs, LeaveCommandsAndKeysToTheWindowInFront) {
         EXPECT_EQ(interface_gettopwindow(), front->holder);
         EXPECT_TRUE(front->canvas->hasKeyboardFocus(true));
         EXPECT_FALSE(is_active());
+    }
+}
+
+// What had the keys may be gone, such as a field for a name.
+TEST_F(Tabs, GetTheKeysThatNobodyHas) {
+    if (!runs_on_display())
+        return;
+    const WindowManager manager;
+    open();
+    ASSERT_TRUE(wait_until([&] { return view->canvas->getPeer()->isFocused(); }));
+    for (const int tab : {2, 0}) {
+        tabs().setCurrentTabIndex(tab);
+        juce::Component::unfocusAllComponents();
+        jwind_component(view->holder)->keyPressed(juce::KeyPress('7'));
+        EXPECT_TRUE(tabs().getPatcherviewForTab(tab)->canvas->hasKeyboardFocus(true));
     }
 }
 
