@@ -132,11 +132,6 @@ static const std::vector<Switch>& switches() {
 }
 
 static void apply(_jwind* x, symbol* flag) {
-    if (flag == "maximize"_sym || flag == "restore"_sym) {
-        if (juce::ComponentPeer* const peer = x->component->getPeer())
-            peer->setMaximised(flag == "maximize"_sym);
-        return;
-    }
     for (const Switch& each : switches())
         if (flag == each.on || flag == each.off)
             for (symbol* const attribute : each.attributes)
@@ -147,10 +142,15 @@ static void jw_exec(_jwind* x, void*, long, atom*) {
     LegacyWindow& legacy = legacy_of(x);
     if (symbol* const name = std::exchange(legacy.rectname, nullptr); name && x->assoc)
         object_attr_setvalueof(x->assoc, name, 4, legacy.rect.data());
+    const std::vector<symbol*> flags = std::exchange(legacy.flags, {});
     x->component->setRecreateDisabled(true);
-    for (symbol* const flag : std::exchange(legacy.flags, {}))
+    for (symbol* const flag : flags)
         apply(x, flag);
     x->component->setRecreateDisabled(false);
+    for (symbol* const flag : flags) // of the window as it is now
+        if (juce::ComponentPeer* const peer = x->component->getPeer();
+            peer && (flag == "maximize"_sym || flag == "restore"_sym))
+            peer->setMaximised(flag == "maximize"_sym);
 }
 
 // --- Answers, through the object "thispatcher" that asks
