@@ -10,6 +10,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/undomanager.h"
 #include "patcher/functions.h"
 #include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
@@ -33,6 +34,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cstring>
 #include <string>
 #include <utility>
 #include <vector>
@@ -189,6 +191,24 @@ static void set_font(_jpatcher* x, long argc, const atom* argv) {
 
 // The messages.
 
+// A clock may go on telling a closed window what to be. Only the last of such messages counts: a
+// size, for one, takes the place of the former one.
+static void forget_former(const _jpatcher* x, long argc, const atom* argv) {
+    symbol* const what = atom_getsym(argv);
+    const auto same = [](const atom& a, const atom& b) {
+        return a.type == b.type && a.value.as_long == b.value.as_long;
+    };
+    const auto is_former = [=](const invocation& waiting) {
+        const atom* const atoms = waiting.atoms;
+        return waiting.message == "window"_sym && atom_getsym(atoms) == what &&
+               (what != "flags"_sym ||
+                std::equal(argv, argv + argc, atoms, atoms + waiting.count, same));
+    };
+    for (long i = x->vismessages ? linklist_getsize(x->vismessages) : 0; i-- > 0;)
+        if (is_former(*(const invocation*)linklist_getindex(x->vismessages, i)))
+            linklist_deleteindex(x->vismessages, i);
+}
+
 static void window_without_view(_jpatcher* x, long argc, atom* argv) {
     if (atom_getsym(argv) == "getsize"_sym) {
         const _rect& r = x->defrect;
@@ -202,6 +222,9 @@ static void window_without_view(_jpatcher* x, long argc, atom* argv) {
             outlet_anything(to, "window"_sym, 5, answer);
         return;
     }
+    if (!strncmp(atom_getsym(argv)->name, "get", 3))
+        return; // there is nothing to tell, and nobody would wait for it
+    forget_former(x, argc, argv);
     jpatcher_appendvismessage(x, "window"_sym, argc, argv);
     const auto is_nogrow = [](const atom& a) {
         return a.type == ATYPE_SYM && a.value.as_sym == "nogrow"_sym;
