@@ -209,6 +209,20 @@ static void forget_former(const _jpatcher* x, long argc, const atom* argv) {
             linklist_deleteindex(x->vismessages, i);
 }
 
+static bool is_flag(const atom& a, const symbol* flag) {
+    return a.type == ATYPE_SYM && a.value.as_sym == flag;
+}
+
+static bool waits_for(const _jpatcher* x, const symbol* flag) {
+    for (const linklistelem* e = x->vismessages ? x->vismessages->head : nullptr; e; e = e->next) {
+        const auto& waiting = *(const invocation*)e->thing;
+        if (std::any_of(waiting.atoms, waiting.atoms + waiting.count,
+                        [=](const atom& a) { return is_flag(a, flag); }))
+            return true;
+    }
+    return false;
+}
+
 static void window_without_view(_jpatcher* x, long argc, atom* argv) {
     if (atom_getsym(argv) == "getsize"_sym) {
         const _rect& r = x->defrect;
@@ -225,10 +239,13 @@ static void window_without_view(_jpatcher* x, long argc, atom* argv) {
     if (!strncmp(atom_getsym(argv)->name, "get", 3))
         return; // there is nothing to tell, and nobody would wait for it
     forget_former(x, argc, argv);
-    jpatcher_appendvismessage(x, "window"_sym, argc, argv);
-    const auto is_nogrow = [](const atom& a) {
-        return a.type == ATYPE_SYM && a.value.as_sym == "nogrow"_sym;
-    };
+    std::vector<atom> atoms(argv, argv + argc);
+    // A new window can grow. Saying so would only bring back scroll bars that the patcher doesn't
+    // want.
+    if (!waits_for(x, "nogrow"_sym))
+        std::erase_if(atoms, [](const atom& a) { return is_flag(a, "grow"_sym); });
+    jpatcher_appendvismessage(x, "window"_sym, (long)atoms.size(), atoms.data());
+    const auto is_nogrow = [](const atom& a) { return is_flag(a, "nogrow"_sym); };
     if (x->importing && std::any_of(argv, argv + argc, is_nogrow)) {
         auto& toolbars = record_of<patchertoolbars>(x);
         toolbars.statusbarvisible = toolbars.toolbarvisible = 0;

@@ -112,6 +112,32 @@ TEST_F(PatcherWindow, IsOnlyWithoutWhatItWasToldToLose) {
     EXPECT_NE(object_attr_getchar(view->holder, "hasgrow"_sym), 0);
 }
 
+// "savewindow" of the object "thispatcher" puts such lines into the file.
+TEST_F(PatcherWindow, HasTheScrollBarsThatItsPatcherWants) {
+    if (!runs_on_display())
+        return;
+    const struct {
+        std::vector<const char*> flags;
+        bool wanted;
+    } cases[] = {{{"grow close"}, false}, {{"nogrow", "grow"}, true}};
+    for (const auto& each : cases) {
+        patcher = new_patcher(R"({"rect": [100, 120, 400, 300], "enablehscroll": 0})");
+        for (std::string line : each.flags) {
+            long count = 0;
+            atom* atoms = nullptr;
+            atom_setparse(&count, &atoms, ("flags " + line).c_str());
+            object_method_typed(patcher, "window"_sym, count, atoms, nullptr);
+            sysmem_freeptr(atoms);
+        }
+        atom exec;
+        atom_setsym(&exec, "exec"_sym);
+        object_method_typed(patcher, "window"_sym, 1, &exec, nullptr);
+        const _patcherview* const view = open();
+        EXPECT_EQ(view->enablehscroll != 0, each.wanted);
+        EXPECT_NE(object_attr_getchar(view->holder, "hasgrow"_sym), 0);
+    }
+}
+
 TEST_F(PatcherWindow, KeepsItsLimitsAtEachEdge) {
     if (!runs_on_display())
         return;
