@@ -4,12 +4,12 @@
 #include "kernel/object/messagerow.h"
 #include "objects/midi/portsettings.h"
 #include "objects/midi/system.h"
+#include "patcher/functions.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/commonsyms.h"
 #include "zub/jpatcher.h"
-#include "zub/legacy.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/post.h"
@@ -161,6 +161,7 @@ static void sysmidi_autosetup(sysmidi* x) {
             port->offset = (int16_t)(i * 16);
             port->abbrev = ++i;
         });
+        x->settings->numberAbsent(isinput, i);
     }
     for (const long isinput : {1L, 0L}) // once all have their letters
         for_each_port(isinput, [=](_midiportinfo* port) { sysmidi_updateobjects(port, isinput); });
@@ -326,17 +327,14 @@ static long tell_object(const broadcast* news, void* x) {
     return 0;
 }
 
-static long tell_patcher(void* patcher, broadcast* news) {
-    object_method(patcher, gensym("iterate"), tell_object, news, PI_REQUIREFIRSTIN, 0);
-    return 0;
-}
-
 template <bool deleted> static void tell_objects(sysmidi*, _midiportinfo* port, long isinput) {
     broadcast news = {gensym(deleted   ? isinput ? "inportdeleted" : "outportdeleted"
                              : isinput ? "inportupdate"
                                        : "outportupdate"),
                       port};
-    patcher_eachdo((method)tell_patcher, &news);
+    jpatcher_each([&](_jpatcher* patcher) { // also those that play without a window
+        jpatcher_iterate(patcher, (method)tell_object, &news, PI_REQUIREFIRSTIN, nullptr);
+    });
 }
 
 static void* ignore(sysmidi*) {

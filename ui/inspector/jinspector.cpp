@@ -66,9 +66,20 @@ void jinspector_redrawattribute(jinspector* x, symbol* name) {
         redraw_cell(x, "value"_sym, row);
 }
 
+void jinspector_opensectionof(jinspector* x, attreditor* row) {
+    main_thread_only();
+    long index;
+    _jdvsection* section;
+    if (jdataview_findrow(x->table, row, &index, &section) && !section->open)
+        jdataview_section_setopen(x->table, section, 1);
+}
+
 void jinspector_editattr(jinspector* x, symbol* name) {
     main_thread_only();
+    const ObjectWatch there(x);
     if (attreditor* const row = shown_row(x, name))
+        jinspector_opensectionof(x, row);
+    if (attreditor* const row = there ? shown_row(x, name) : nullptr)
         jdataview_editcell(x->table, "value"_sym, row);
 }
 

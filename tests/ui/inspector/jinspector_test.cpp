@@ -612,6 +612,44 @@ TEST_F(Inspector, AddsRenamesAndRemovesSettingsOfOneObject) {
     EXPECT_NE(object_attr_get(slider, "bgcolor"_sym), nullptr);
 }
 
+// A new one, or another name, mustn't take the place of what a box has.
+TEST_F(Inspector, LeavesTheSettingsThatOnlyOneOfSeveralBoxesHas) {
+    _jbox *const one = box("slider"), *const other = box("slider");
+    {
+        Inspected alone(view, {other});
+        jinspector_tool_addinstance(alone.x);
+        alone.set("untitled_attr_1", "5");
+    }
+    Inspected both(view, {one, other});
+    attreditor* const row = jinspector_tool_addinstance(both.x);
+    EXPECT_STREQ(row->name->name, "untitled_attr_2");
+    EXPECT_EQ(describe(other, "untitled_attr_1"), "l5");
+
+    DataViewComponent* const table = jdataview_firstview(both.x->table);
+    ASSERT_NE(table, nullptr);
+    table->setSize(400, 5000);
+    settle();
+    const auto cell = [&] { return cell_of(*table, "name", (long)row); };
+    for (const char* const taken : {"untitled_attr_1", "bgcolor", ""}) {
+        ASSERT_NE(cell(), nullptr);
+        cell()->edit();
+        ASSERT_NE(cell()->getTextEditor(), nullptr) << taken;
+        cell()->getTextEditor()->setText(taken, true);
+        cell()->getTextEditor()->keyPressed(juce::KeyPress(juce::KeyPress::returnKey));
+        settle();
+        const auto* const label = dynamic_cast<juce::Label*>(cell()->findChildWithID("text"));
+        ASSERT_NE(label, nullptr);
+        EXPECT_EQ(label->getText(), "untitled_attr_2") << taken;
+    }
+    EXPECT_EQ(describe(other, "untitled_attr_1"), "l5");
+
+    object_attr_setlong(one, "untitled_attr_2"_sym, 7);
+    object_attr_setlong(other, "untitled_attr_2"_sym, 8);
+    atom name = symbol_atom("mood");
+    jdataview_setcellvalue(both.x->table, "name"_sym, row, 1, &name);
+    EXPECT_EQ(describe(one, "mood") + describe(other, "mood"), "l7l8");
+}
+
 TEST_F(Inspector, MakesTheMessageThatSetsADroppedSetting) {
     _jbox* const slider = box("slider");
     Inspected shown(view, {slider});
