@@ -54,7 +54,7 @@ static bool end_keys(midiseq* x, const heldkeys& keys) {
     return (bool)x_lives;
 }
 
-static bool let_go(midiseq* x) {
+bool midiseq_letgo(midiseq* x) {
     heldkeys held;
     {
         const Lock hold(*x->lock);
@@ -76,7 +76,7 @@ bool midiseq_stop(midiseq* x) {
     }
     if (incomplete)
         object_post(x, "incomplete sysex");
-    return let_go(x);
+    return midiseq_letgo(x);
 }
 
 static void start_recording(midiseq* x, double offset) {
@@ -88,7 +88,7 @@ static void start_recording(midiseq* x, double offset) {
 }
 
 static void midiseq_record(midiseq* x) {
-    if (!let_go(x))
+    if (!midiseq_letgo(x))
         return;
     const Lock hold(*x->lock);
     midiseq_dropevents(x);
@@ -112,7 +112,7 @@ static void midiseq_clear(midiseq* x) {
         midiseq_dropevents(x);
         jmidifile_clear(x->store);
     }
-    let_go(x); // what would have ended them has gone
+    midiseq_letgo(x); // what would have ended them has gone
 }
 
 // --- Playback

@@ -125,7 +125,10 @@ TEST_F(Sequences, EndTheNotesThatTheyLeave) {
     path_restoredefault(0);
     posted();
     net.listen("x");
-    for (const char* const message : {"stop", "start", "record", "append", "clear"}) {
+    const std::string again = "read " + (folder / "held.txt").string();
+    for (const std::string& message :
+         {std::string("stop"), std::string("start"), std::string("record"), std::string("append"),
+          again, std::string("clear")}) {
         SCOPED_TRACE(message);
         net.send("x", "start");
         for (int i = 0; i < 50; ++i)
@@ -138,9 +141,9 @@ TEST_F(Sequences, EndTheNotesThatTheyLeave) {
         std::replace(bytes.begin(), bytes.end(), '\n', ' ');
         EXPECT_EQ(bytes, "128 60 64 176 64 0 129 62 64");
         net.send("x", "stop");
-        EXPECT_EQ(heard(), "");         // once
-        if (!strcmp(message, "record")) // which has cleared it
-            net.send("x", "read " + (folder / "held.txt").string());
+        EXPECT_EQ(heard(), "");  // once
+        if (message == "record") // which has cleared it
+            net.send("x", again);
     }
 }
 
