@@ -246,6 +246,14 @@ static void midiseq_outerlinecut(midiseq* x, void* line, const void* port) {
 
 // --- Times
 
+// What comes next still does, however its time has moved: it would never play behind the position.
+static void stay_at_next(midiseq* x) {
+    needs_lock(*x->lock);
+    _midifile_event event;
+    if (x->playing && x->syncmode == 0 && !jmidifile_getevent(x->store, x->next, &event))
+        x->position = event.time;
+}
+
 // Moves events and warns when that can't be.
 template <class Move> static void move_events(midiseq* x, const char* refusal, Move move) {
     const char* warning = nullptr;
@@ -257,6 +265,7 @@ template <class Move> static void move_events(midiseq* x, const char* refusal, M
             warning = refusal;
         else if (x->recorded)
             midiseq_noteedit(x);
+        stay_at_next(x);
     }
     if (warning)
         object_warn(x, "%s", warning);
@@ -279,10 +288,7 @@ static void midiseq_hook(midiseq* x, double factor) {
     if (x->recorded)
         midiseq_noteedit(x);
     x->position *= factor;
-    // Rounding must not leave it a hair before the next event, which would never play then.
-    _midifile_event event;
-    if (x->playing && x->syncmode == 0 && !jmidifile_getevent(x->store, x->next, &event))
-        x->position = event.time;
+    stay_at_next(x);
 }
 
 // --- Printing

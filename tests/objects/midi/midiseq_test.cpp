@@ -201,19 +201,20 @@ TEST_F(Sequences, PlayWhatWasRecordedAtAnySpeed) {
     EXPECT_EQ(posted(), "first event delayed before time 0\nempty\nno sequence");
 }
 
-TEST_F(Sequences, PlayOnWhenTheirTimesAreScaled) {
+TEST_F(Sequences, PlayOnWhenTheirTimesChange) {
     path_setdefault(id(), 0);
     write("two.txt", "0 192 1; 100 192 2;");
-    for (const char* factor : {"0.1", "0.3", "0.4", "0.9", "1.1"}) { // most can't be exact
+    for (const char* change : {"hook 0.1", "hook 0.3", "hook 0.4", "hook 0.9", // most aren't exact
+                               "hook 1.1", "addeventdelay 30."}) {
         Network net("x: seq two.txt");
         net.listen("x");
         net.send("x", "start");
         pass_time(1);
-        net.send("x", std::string("hook ") + factor);
+        net.send("x", change);
         heard();
         for (int i = 0; i < 200; ++i)
             pass_time(1);
-        EXPECT_EQ(heard(), "x 0: int 192\nx 0: int 2\nx 1: bang") << factor;
+        EXPECT_EQ(heard(), "x 0: int 192\nx 0: int 2\nx 1: bang") << change;
     }
     path_restoredefault(0);
 }
