@@ -587,6 +587,7 @@ void read_script(menubar* x, const std::string& text) {
     const bool shown = s_shown == x;
     free_menus(x);
     menubar_init(x);
+    x->state->reading = true; // also without a line that says what it is about
     binbuf* const messages = binbuf_new();
     char* from = (char*)text.data();
     binbuf_text(messages, &from, (long)text.size());

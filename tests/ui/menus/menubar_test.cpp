@@ -275,6 +275,9 @@ TEST_F(OwnMenus, AreWrittenAnewInAWindow) {
     EXPECT_EQ(menus(), "File Edit Refrain Window Help");
     EXPECT_EQ(entries("Refrain"), "Next, -, (Last Line");
     EXPECT_TRUE(jpatcher_get_dirty(patcher));
+    edit("#X about My Piece;", "", "OK"); // the rest is still a script
+    EXPECT_EQ(entries("Refrain"), "Next, -, (Last Line");
+    EXPECT_TRUE(entries("Help").endsWith(", About Zub")) << entries("Help");
     // So do messages that change what is saved.
     const struct {
         const char* message;
