@@ -279,6 +279,26 @@ TEST_F(Abstraction, IsNamedAnewAroundItsNextFile) {
     }
 }
 
+// The box lies in a copy of another file, whose arguments aren't that file's.
+TEST_F(Abstraction, KeepsThePlaceholdersAroundItsNextFile) {
+    write("hall.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "adder #1 0.25 \"#2\""}}]}})");
+    _jpatcher* const hall = inside(box(open_chain({"hall 5"}), "obj-1"));
+    ASSERT_TRUE(hall);
+    const auto adder = [=] { return inside(box(hall, "obj-1")); };
+    object_method(adder(), "allowmod"_sym);
+    ASSERT_EQ(jpatcher_saveto(adder(), nullptr, "left adder.zubpat", id(), 0), 0);
+    const auto* const shown =
+        (const char*)object_method(box(hall, "obj-1")->textfield, "getptr"_sym);
+    EXPECT_STREQ(shown, "\"left adder\" 5 0.25 0");
+    EXPECT_EQ(saved_box(box(hall, "obj-1"), "text"), R"("\"left adder\" #1 0.25 #2")");
+    ASSERT_EQ(jpatcher_saveto(hall, nullptr, "hall.zubpat", id(), 0), 0);
+    _jbox* const other = box(open_chain({"hall 100"}), "obj-1");
+    EXPECT_EQ(inside(box(inside(other), "obj-1"))->filename, "left adder.zubpat"_sym);
+    _jbox* const next = box(inside(other), "obj-1");
+    EXPECT_EQ(answer(next, next, 1), "end: int 101");
+}
+
 // What lies in the file around it stays there, whatever else it is saved to.
 TEST_F(Abstraction, KeepsSubpatchersThatAreSavedElsewhere) {
     write("outer.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [{"box": {"id": "obj-1",
