@@ -114,8 +114,9 @@ static symbol* word_forfile(_jnewobj* x, symbol* filename) {
     strncpy_zero(word, filename->name, sizeof word);
     fileformat_stripsuffix(word, types, count);
     symbol* const name = gensym(word);
-    return names_subpatcher(name) || class_findbyname(jnewobj_classnamespace(x), name) ? filename
-                                                                                       : name;
+    return names_subpatcher(name) || class_findbyname_casefree(jnewobj_classnamespace(x), name)
+               ? filename
+               : name;
 }
 
 void jnewobj_filerenamed(_jnewobj* x, symbol* filename) {

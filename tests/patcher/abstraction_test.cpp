@@ -251,6 +251,8 @@ TEST_F(Abstraction, IsNamedAnewAroundItsNextFile) {
          R"("text" : "\"left adder\" 3 0.25")"},
         {R"("zubclass": "newobj", "text": "adder 3")", "int.zubpat", // an object has that name
          R"("text" : "int.zubpat 3")"},
+        {R"("zubclass": "newobj", "text": "adder 3")", "Route.zubpat", // in any case
+         R"("text" : "Route.zubpat 3")"},
         {R"("zubclass": "bpatcher", "name": "adder.zubpat", "args": [3])", "left adder.zubpat",
          R"("name" : "left adder.zubpat")"},
     };
