@@ -7,6 +7,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/undomanager.h"
 #include "patcher/functions.h"
+#include "patcher/names/freenames.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/views/eachview.h"
@@ -430,7 +431,13 @@ void jpatcher_backtodefault(_jpatcher* x) {
         object_method(hub, "backtodefault"_sym);
 }
 
+// The one that takes its place is made first, and gets the names.
 void* jpatcher_preparetofree(_jpatcher* x) {
+    const auto free_name = [](_jpatcher* inner) -> long {
+        jpatcher_freeglobalname(inner);
+        return 0;
+    };
+    jpatcher_traverse(x, (method) + free_name, nullptr, nullptr);
     void* hub = parameter_get_hub_for_patcher(jpatcher_get_toppatcher(x), 0);
     return hub ? object_method(hub, "bogusify"_sym, x) : nullptr;
 }

@@ -281,6 +281,32 @@ TEST_F(Abstraction, IsNamedAnewAroundItsNextFile) {
     }
 }
 
+// Paths that begin with the name lead on to the boxes in it, though both are there for a while.
+TEST_F(Abstraction, KeepsItsGlobalNameWhenItIsReadAgain) {
+    write("desk.zubpat", R"({"patcher": {"fileversion": 1, "globalpatchername": "desk", "boxes": [
+        {"box": {"zubclass": "testbox", "id": "obj-1", "varname": "volume"}},
+        {"box": {"zubclass": "newobj", "id": "obj-2", "text": "p left",
+                 "patcher": {"globalpatchername": "left", "boxes": []}}}]}})");
+    write("hall.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "desk"}}]}})");
+    write("bar.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "bpatcher", "id": "obj-1", "name": "desk.zubpat"}}]}})");
+    for (const char* around : {"hall.zubpat", "bar.zubpat"}) {
+        SCOPED_TRACE(around);
+        _jpatcher* const p = open(around);
+        const auto desk = [=] { return inside(box(p, "obj-1")); };
+        ASSERT_TRUE(desk());
+        object_method(box(p, "obj-1"), "pupdate"_sym, box(p, "obj-1"), desk());
+        ASSERT_TRUE(desk());
+        EXPECT_STREQ(desk()->globalpatchername->name, "desk");
+        EXPECT_STREQ(inside(box(desk(), "obj-2"))->globalpatchername->name, "left");
+        EXPECT_EQ(jpatcher_resolvebox(p, "global::desk::volume"_sym, nullptr),
+                  box(desk(), "obj-1"));
+        object_free(p);
+        opened.pop_back();
+    }
+}
+
 // The box lies in a copy of another file, whose arguments aren't that file's.
 TEST_F(Abstraction, KeepsThePlaceholdersAroundItsNextFile) {
     write("hall.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
