@@ -250,12 +250,12 @@ void jpatcher_wclose(_jpatcher* x) {
 
 void jpatcher_fullscreen(_jpatcher* x, long on) {
     atom result;
-    if (void* view = first_view(x))
+    if (void* const view = view_forwindow(x))
         object_method_long(view, "fullscreen"_sym, on, &result);
 }
 
 void jpatcher_topmost(_jpatcher* x, long on) {
-    if (void* view = first_view(x))
+    if (void* const view = view_forwindow(x))
         object_method(view, "topmost"_sym, x, on);
 }
 
