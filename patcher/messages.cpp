@@ -2,6 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/valueatoms.h"
+#include "kernel/text/atomtext.h"
 #include "objects/builtin.h"
 #include "parameters/parameters.h"
 #include "patcher/cords/jpatchline.h"
@@ -290,8 +291,13 @@ void* jpatcher_editobject(_jpatcher* x) {
 
 // Names, colours and flags.
 
+// What stands behind "p" in its box, which may be a number, or nothing any more.
 void jpatcher_patcher(_jpatcher* x, symbol*, long count, atom* atoms) {
-    object_attr_setvalueof(x, "name"_sym, count, atoms);
+    atom name;
+    atom_setsym(&name, count < 1                  ? ps_
+                       : atoms->type == ATYPE_SYM ? atoms->value.as_sym
+                                                  : gensym(message_text(1, atoms).c_str()));
+    object_attr_setvalueof(x, "name"_sym, 1, &name);
     jpatcher_patchernotify(x, "title"_sym);
 }
 

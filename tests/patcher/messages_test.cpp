@@ -102,6 +102,23 @@ TEST_F(PatcherMessages, MoveAndSizeBoxesByAnyName) {
     EXPECT_EQ(rect.height, 45);
 }
 
+// Numbers are names, too.
+TEST_F(PatcherMessages, NameIt) {
+    _jpatcher* p = new_patcher();
+    const struct {
+        std::vector<atom> words;
+        const char* name;
+    } cases[] = {
+        {{symbol_atom("verse"), symbol_atom("one")}, "verse"},
+        {{long_atom(2)}, "2"},
+        {{}, ""},
+    };
+    for (const auto& c : cases) {
+        object_method_typed(p, "p"_sym, (long)c.words.size(), (atom*)c.words.data(), nullptr);
+        EXPECT_STREQ(p->name->name, c.name);
+    }
+}
+
 static void* s_toldview;
 
 // What concerns the window isn't for a box that showed the patcher before.
