@@ -414,8 +414,18 @@ void remake(_jbpatcher* x, bool saveundo) {
     jbpatcher_doreplace(x, x->name, saveundo);
 }
 
+// Whoever shows the name hears of another one, which has been loaded already.
+void tell_name(_jbpatcher* x) {
+    const long before = std::exchange(x->ready, 0);
+    object_notify(x, "attr_modified"_sym, object_attr_get(x, "name"_sym));
+    x->ready = before;
+}
+
 void replace_now(_jbpatcher* x, symbol* name, long, atom*) {
+    const ObjectWatch there(x);
     jbpatcher_doreplace(x, name, false);
+    if (there.x)
+        tell_name(x);
 }
 
 // Clocks send it, too.
@@ -442,6 +452,7 @@ void jbpatcher_filerenamed(_jbpatcher* x, symbol* filename) {
     x->name = filename;
     x->path = (short)x->patcher->path;
     x->filetype = jpatcher_filetype(x->patcher);
+    tell_name(x);
 }
 
 void jbpatcher_updatepath(_jbpatcher* x) {

@@ -10,6 +10,7 @@
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/folder.h"
+#include "tests/support/listener.h"
 #include "tests/support/objects.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -305,6 +306,27 @@ TEST_F(Abstraction, KeepsItsGlobalNameWhenItIsReadAgain) {
         object_free(p);
         opened.pop_back();
     }
+}
+
+// Inspectors stay open meanwhile.
+TEST_F(Abstraction, TellsWhoShowsItsFileOfTheNextOne) {
+    write("hall.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "bpatcher", "id": "obj-1", "name": "adder.zubpat"}}]}})");
+    write("other.zubpat", read("adder.zubpat"));
+    _jbox* const holder = box(open("hall.zubpat"), "obj-1");
+    std::string names;
+    Listener inspector{[&](symbol* message, void* sender, void* data) {
+        if (message == "attr_modified"_sym && object_method(data, "getname"_sym) == "name"_sym)
+            names += object_attr_getsym(sender, "name"_sym)->name + std::string(" ");
+    }};
+    inspector.attach(holder);
+    atom name;
+    atom_setsym(&name, "other"_sym);
+    object_method_typed(holder, "replace"_sym, 1, &name, nullptr);
+    EXPECT_EQ(names, "other.zubpat ");
+    object_method(inside(holder), "allowmod"_sym);
+    ASSERT_EQ(jpatcher_saveto(inside(holder), nullptr, "next.zubpat", id(), 0), 0);
+    EXPECT_EQ(names, "other.zubpat next.zubpat ");
 }
 
 // The box lies in a copy of another file, whose arguments aren't that file's.
