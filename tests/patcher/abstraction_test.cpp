@@ -9,6 +9,7 @@
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/listener.h"
 #include "tests/support/objects.h"
@@ -23,6 +24,7 @@
 #include "zub/legacy.h"
 #include "zub/loader.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/outlet.h"
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
@@ -306,6 +308,37 @@ TEST_F(Abstraction, KeepsItsGlobalNameWhenItIsReadAgain) {
         object_free(p);
         opened.pop_back();
     }
+}
+
+// While its patcher has unsaved edits, no other file can be chosen in the inspector.
+TEST_F(Abstraction, CanBeChosenAgainOnceItsEditsHaveGone) {
+    write("hall.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "bpatcher", "id": "obj-1", "name": "adder.zubpat"}}]}})");
+    write("other.zubpat", read("adder.zubpat"));
+    _jpatcher* const p = open("hall.zubpat");
+    _jbox* const holder = box(p, "obj-1");
+    const auto disabled = [=] {
+        return object_attr_getdisabled(holder, "name"_sym) &&
+               object_attr_getdisabled(holder, "args"_sym);
+    };
+    _jpatcher* const adder = inside(holder);
+    void* const view = show(adder);
+    object_method(adder, "allowmod"_sym);
+    atom title, name;
+    atom_setsym(&title, "Adds"_sym);
+    atom_setsym(&name, "other.zubpat"_sym);
+    jpatchercontroller_setpatcherattr(adder->controller, "title"_sym, 1, &title);
+    object_method(holder, "notify"_sym, ps_, "attr_modified"_sym, view,
+                  object_attr_get(adder, "dirty"_sym));
+    EXPECT_TRUE(disabled());
+    const atom self = object_atom(holder); // a file is dropped onto the box
+    jpatchercontroller_setattr(p->controller, 1, &self, "name"_sym, -1, 1, &name);
+    EXPECT_EQ(inside(holder)->filename, "other.zubpat"_sym);
+    EXPECT_FALSE(object_attr_getdisabled(holder, "name"_sym));
+    EXPECT_FALSE(object_attr_getdisabled(holder, "args"_sym));
+    jpatchercontroller_undo(p->controller);
+    EXPECT_EQ(inside(holder)->title, "Adds"_sym);
+    EXPECT_TRUE(disabled());
 }
 
 // Inspectors stay open meanwhile.
