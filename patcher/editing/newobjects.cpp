@@ -612,12 +612,20 @@ long jpatchercontroller_checkdebugstack(void* controller, long count, const atom
     for (long i = 0; i < count; ++i) {
         auto* const x = (jpatchercontroller*)controller;
         _jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i);
-        if (box && msg_stack_contains_object(jbox_get_object(box))) {
+        if (box && (g_msg_debug_intraceloop || msg_stack_contains_object(jbox_get_object(box)))) {
             object_error(&box->header, "%s: object in use by debugger", name);
             return KERR_GENERIC;
         }
     }
     return KERR_NONE;
+}
+
+bool has_to_stay(jpatchercontroller* x, symbol* key, long count, const atom* boxes) {
+    if (!msg_stack_objectcount() && !g_msg_debug_intraceloop)
+        return false;
+    const char* name = "";
+    g_upcalls.localize_lookupstring("transactions"_sym, key, &name);
+    return jpatchercontroller_checkdebugstack(x, count, boxes, name) != KERR_NONE;
 }
 
 static long removeobjects(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
@@ -629,12 +637,8 @@ static long removeobjects(jpatchercontroller* x, symbol* message, long count, at
     if (count < 1)
         return KERR_GENERIC;
     symbol* const key = count > 1 ? "removeobjects"_sym : "removeobject"_sym;
-    const char* name = "";
-    if (msg_stack_objectcount()) {
-        g_upcalls.localize_lookupstring("transactions"_sym, key, &name);
-        if (jpatchercontroller_checkdebugstack(x, count, atoms, name))
-            return KERR_NONE;
-    }
+    if (has_to_stay(x, key, count, atoms))
+        return KERR_NONE;
     Transaction step(x, jpatchercontroller_begintransaction_localized, key);
     jpatcher_freegroup_withboxes(x->patcher, count, atoms);
     if (step) {

@@ -39,6 +39,12 @@ bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* lis
 // {"box": ...}, {"box": ...}..., as boxes are now, for "newobjects".
 Arguments describe_records(const jpatchercontroller* x, long count, const atom* boxes);
 
+// Whether the debugger needs one of them: then none may go, which it says. `key` names the step.
+bool has_to_stay(jpatchercontroller* x, symbol* key, long count, const atom* boxes);
+
+// The record of the first one in a dictionary of boxes; or null.
+_dictionary* first_box(_dictionary* container);
+
 // For the message "newoutercords": of each inlet and outlet among the boxes that has cords outside.
 std::vector<Arguments> describe_outer_cords(const jpatchercontroller* x, long count,
                                             const atom* boxes);
