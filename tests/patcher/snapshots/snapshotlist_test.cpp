@@ -349,6 +349,15 @@ TEST_F(Snapshots, StayInThePatchersFile) {
     object_free(again);
 }
 
+// Their states would come into new ones that have the same ids.
+TEST_F(Snapshots, KnowPlugInsThatWereDeletedBeforeThePatcherWasSaved) {
+    _jpatcher* const x = new_patcher(R"({"snapshot": {"filetype": "Vx9Snapshot", "version": 2,
+        "name": "all", "type": "list", "snapshotlist": {"entries": [{"filetype": "Vx9Snapshot",
+            "version": 2, "name": "one", "type": "patcher", "snapshot": {"childsnapshots": {
+                "reverb": {"boxpath": "obj-3"}, "synth": {"boxpath": "obj-5::obj-9"}}}}]}}})");
+    EXPECT_STREQ(new_box(x)->id->name, "obj-6");
+}
+
 TEST_F(Snapshots, OfNewerVersionsArentLost) {
     const char* const newer = R"({"snapshot": {"filetype": "Vx9Snapshot", "version": 3,
         "name": "later", "type": "list"}})";
