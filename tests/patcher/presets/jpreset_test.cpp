@@ -495,11 +495,19 @@ TEST_F(Preset, HandsItsSlotsToAStorage) {
     object_free(kept);
     send("int", "3");
     EXPECT_EQ(states(), "----");
-    // Another one takes its place.
-    make("teststorage", R"({"varname": "states"})");
-    s_told.clear();
-    send("int", "3");
-    EXPECT_EQ(s_told, "int 3; ");
+    // Another one takes its place, as when it comes back by undo.
+    typedef void (*mousemethod)(void*, void*, _pt, long);
+    for (const bool clicked : {false, true}) {
+        _jbox* const again = make("teststorage", R"({"varname": "states"})");
+        s_told.clear();
+        if (clicked)
+            ((mousemethod)zgetfn(x, "mousedown"_sym))(x, nullptr, {32, 8}, 0);
+        else
+            send("int", "3");
+        EXPECT_EQ(s_told, "int 3; ");
+        ((mousemethod)zgetfn(x, "mouseup"_sym))(x, nullptr, {32, 8}, 0);
+        object_free(again);
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
