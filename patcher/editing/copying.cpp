@@ -234,6 +234,8 @@ static long paste_clipboard(jpatchercontroller* x, long bits) {
 static long paste(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     const Transaction step(x, jpatchercontroller_begintransaction_command, message);
     const long bits = count > 0 ? atom_getlong(atoms) : 0;
+    if (clipboard_isbackin(x->patcher)) // or the copies would cover them
+        x->pasteoffset = {paste_step, paste_step};
     const long result = paste_clipboard(x, x->depth == 1 ? bits | NEWOBJECTS_RECORDLATER : bits);
     x->pasteoffset.x += paste_step;
     x->pasteoffset.y += paste_step;

@@ -175,6 +175,11 @@ TEST_F(Copying, BringsBackInPlaceWhatWasCut) {
     EXPECT_EQ(boxes_of(p), "a");
     expect_one_step([&] { jpatchercontroller_paste(x); });
     EXPECT_EQ(places(p), "0,0 10,40");
+    call(jpatchercontroller_cutboxes, {"a"});
+    jpatchercontroller_undo(x);
+    jpatchercontroller_paste(x); // beside the one that is back
+    EXPECT_EQ(places(p), "0,0 10,40 15,15");
+    jpatchercontroller_undo(x);
     g_desktop.putclipboardtext = [](const char*, long) { return -1L; };
     EXPECT_NE(call(jpatchercontroller_cutboxes, {"a"}), 0);
     EXPECT_EQ(places(p), "0,0 10,40"); // it would be lost
