@@ -580,8 +580,9 @@ static void paste_snippet(_patcherview* x, const ViewCommand& c, long item) {
         patcherview_insertsnippet(x, pathname, gensym(c.name));
 }
 
+// Boxes that were copied as the messages of an old file can only be added.
 static long can_paste_replace(_patcherview* x, const ViewCommand& c) {
-    return enough_boxes(x, c) && can_paste(x, c);
+    return enough_boxes(x, c) && jclipboard_datatypes() & CLIPBOARD_DICTIONARY;
 }
 
 // From a context menu: where it was opened.
