@@ -301,6 +301,24 @@ TEST_F(EditCommands, AreOfferedWhereTheyCanDoSomething) {
     }
 }
 
+TEST_F(EditCommands, FitBoxesToTheirTextOnlyWhereTheyAreSeen) {
+    start_objects();
+    start();
+    const _jbox* const text = new_box(p, "newobj", R"({"id": "t", "text": "route one",
+        "patching_rect": [100, 400, 200, 22], "presentation": 1,
+        "presentation_rect": [100, 400, 250, 22]})");
+    for (const bool presented : {false, true}) {
+        patcherview_set_presentation(view, presented);
+        select("t");
+        run("fixwidth");
+        EXPECT_EQ(text->patching_rect.width == 200, presented);
+        EXPECT_EQ(text->presentation_rect.width == 250, !presented);
+        jpatchercontroller_undo(p->controller);
+        EXPECT_EQ(text->patching_rect.width, 200);
+        EXPECT_EQ(text->presentation_rect.width, 250);
+    }
+}
+
 // From the window of a patcher in it, too.
 TEST_F(EditCommands, BuildACollectiveOfTheWholeDocument) {
     static std::string s_offered;
