@@ -403,7 +403,7 @@ static _pt place_in_sight(jpatchercontroller* x, void* view, const _rect& span) 
 static void place_boxes(jpatchercontroller* x, void* view, long bits,
                         const std::vector<atom>& boxes) {
     const bool insight = bits & NEWOBJECTS_INSIGHT && !undomanager_inside_loadfromlogfile(x->undo);
-    if (!insight && !(bits & (NEWOBJECTS_ATOFFSET | NEWOBJECTS_ATPOSITION)))
+    if (!insight && !(bits & (NEWOBJECTS_ATOFFSET | NEWOBJECTS_ATPOSITION | NEWOBJECTS_ATPOINT)))
         return;
     const long count = (long)boxes.size();
     symbol* const name =
@@ -424,6 +424,8 @@ static void place_boxes(jpatchercontroller* x, void* view, long bits,
         jpatcher_getoffset(x->patcher, &offset);
         move_to(offset);
     }
+    if (bits & NEWOBJECTS_ATPOINT)
+        move_to(x->position);
     if (bits & NEWOBJECTS_ATPOSITION)
         jpatchercontroller_assignboxposition(x, count, boxes.data(), name, x->position.x,
                                              x->position.y);
@@ -438,7 +440,7 @@ static void scroll_to(jpatchercontroller* x, void* view, const std::vector<atom>
 // What the records of the boxes say already: redo must not do it once more.
 constexpr long done_with = NEWOBJECTS_ATOFFSET | NEWOBJECTS_AVOIDOTHERS | NEWOBJECTS_INSIGHT |
                            NEWOBJECTS_PROTOTYPE | NEWOBJECTS_ATPOSITION | NEWOBJECTS_CONNECT |
-                           NEWOBJECTS_RECORDLATER;
+                           NEWOBJECTS_ATPOINT | NEWOBJECTS_RECORDLATER;
 
 static void process_boxes(jpatchercontroller* x, long bits, std::vector<atom> boxes) {
     const bool edit = std::exchange(x->autoeditnextbox, 0) && boxes.size() == 1;

@@ -26,6 +26,10 @@ private:
 // run, see Restoring.
 constexpr long NEWOBJECTS_ASTHEYWERE = 0x1000;
 
+// Together at the controller's pending position. In the layout that isn't seen they stay where
+// they are.
+constexpr long NEWOBJECTS_ATPOINT = 0x4000;
+
 // The boxes' records for redo can wait. Only where the step ends with them.
 constexpr long NEWOBJECTS_RECORDLATER = 0x2000;
 void record_waitingboxes();                  // now

@@ -17,6 +17,7 @@
 #include "tests/patcher/support/steps.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/objects.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/compression.h"
 #include "zub/format.h"
@@ -319,6 +320,23 @@ TEST_F(Copying, PastesAtAPoint) {
     EXPECT_EQ(places(p, 1), "100,200");
     new_textbox(p, "c", 7, 8); // goes where it says
     EXPECT_EQ(box("c")->patching_rect.x, 7);
+}
+
+TEST_F(Copying, PastesBesideTheOriginalWhereThePointIsntSeen) {
+    make({"b"});
+    const _rect shown{30, 40, 60, 20};
+    object_attr_setlong(box("b"), "presentation"_sym, 1);
+    jbox_set_rect_for_sym(box("b"), "presentation_rect"_sym, &shown);
+    copy({"b"});
+    expect_one_step([&] {
+        jpatchercontroller_setpatcherview(x, view);
+        jpatchercontroller_pasteat(x, 700, 800);
+        jpatchercontroller_setpatcherview(x, nullptr);
+    });
+    EXPECT_EQ(places(p, 1), "700,800");
+    const _rect& made = ((const _jbox*)p->boxes->tail->thing)->presentation_rect;
+    EXPECT_EQ(made.x, 45);
+    EXPECT_EQ(made.y, 55);
 }
 
 TEST_F(Copying, LetsANewPatcherFindTheFilesOfTheFirst) {
