@@ -276,7 +276,9 @@ static long replace(jpatchercontroller* x, symbol* message, long count, atom* at
         bits = atom_getlong(atoms++);
         --count;
     }
-    if (count < 2 || !atomisdictionary(atoms))
+    if (count < 2 || !atomisdictionary(atoms) || !first_box((_dictionary*)atoms->value.as_obj))
+        return KERR_GENERIC;
+    if (has_to_stay(x, message, count - 1, atoms + 1))
         return KERR_GENERIC;
     const Transaction step(x, jpatchercontroller_begintransaction_localized, message);
     // By their ids, which the new boxes take over.

@@ -102,6 +102,17 @@ protected:
     void undo() { jpatchercontroller_undo(p->controller); }
     void redo() { jpatchercontroller_redo(p->controller); }
 
+    // The value that the patcher has when it is saved and opened again.
+    double reopened() {
+        EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
+        auto* const again = (_jpatcher*)jpatcher_load("verse.zubpat", id(), 0, nullptr);
+        jpatcher_loadbang(again);
+        settle();
+        const double value = ((dial*)again->boxes->head->thing)->value;
+        object_free(again);
+        return value;
+    }
+
     std::string files() const {
         std::vector<std::string> names;
         for (const auto& each : fs::directory_iterator(userfolder))
@@ -304,15 +315,6 @@ TEST_F(Snapshots, DontGiveTheirStateWhenTheCurrentOneIsDeleted) {
     take("addsnapshot", "0 chorus", 1);
     take("addsnapshot", "1 verse", 2);
     settle();
-    const auto reopened = [&] {
-        EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
-        auto* const again = (_jpatcher*)jpatcher_load("verse.zubpat", id(), 0, nullptr);
-        jpatcher_loadbang(again);
-        settle();
-        const double value = ((dial*)again->boxes->head->thing)->value;
-        object_free(again);
-        return value;
-    };
     by_hand([&] { send("deletesnapshot", "1"); });
     EXPECT_EQ(listed(), "chorus:1*");
     EXPECT_EQ(reopened(), 2);
@@ -324,6 +326,31 @@ TEST_F(Snapshots, DontGiveTheirStateWhenTheCurrentOneIsDeleted) {
     settle();
     undo(); // another one was chosen meanwhile
     EXPECT_EQ(listed(), "chorus:1* verse:2");
+}
+
+TEST_F(Snapshots, DontGiveTheirOldStateWhenItsReplacementIsUndone) {
+    take("addsnapshot", "0 chorus", 1);
+    take("addsnapshot", "1 verse", 2);
+    settle();
+    set(knob, 3);
+    settle();
+    by_hand([&] { send("snapshot", "1"); });
+    settle();
+    EXPECT_EQ(object_attr_getlong(p, "snapshotvalid"_sym), 1);
+    undo();
+    EXPECT_EQ(listed(), "chorus:1 verse:2*");
+    EXPECT_EQ(reopened(), 3); // nobody has restored it
+    redo();
+    EXPECT_EQ(reopened(), 3);
+
+    // Nor does the current one when another is replaced.
+    send("restore", "1");
+    settle();
+    set(knob, 4);
+    settle();
+    send("snapshot", "0");
+    EXPECT_EQ(listed(), "chorus:4 verse:3*");
+    EXPECT_EQ(reopened(), 4);
 }
 
 TEST_F(Snapshots, StayInThePatchersFile) {
@@ -347,6 +374,15 @@ TEST_F(Snapshots, StayInThePatchersFile) {
     auto* const copy = (dial*)again->boxes->head->thing;
     EXPECT_EQ(copy->value, 2);
     object_free(again);
+}
+
+// Their states would come into new ones that have the same ids.
+TEST_F(Snapshots, KnowPlugInsThatWereDeletedBeforeThePatcherWasSaved) {
+    _jpatcher* const x = new_patcher(R"({"snapshot": {"filetype": "Vx9Snapshot", "version": 2,
+        "name": "all", "type": "list", "snapshotlist": {"entries": [{"filetype": "Vx9Snapshot",
+            "version": 2, "name": "one", "type": "patcher", "snapshot": {"childsnapshots": {
+                "reverb": {"boxpath": "obj-3"}, "synth": {"boxpath": "obj-5::obj-9"}}}}]}}})");
+    EXPECT_STREQ(new_box(x)->id->name, "obj-6");
 }
 
 TEST_F(Snapshots, OfNewerVersionsArentLost) {
