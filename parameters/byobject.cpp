@@ -248,9 +248,9 @@ static void fill(param_object* p, _dictionary* d) {
         param_object_readowner(p);
     }
     dictionary_deleteentry(d, param_sym(parameter_maxval));
-    symbol* name = ps_;
-    if (!dictionary_getsym(d, param_sym(parameter_longname), &name))
-        p->longname = name;
+    if (!dictionary_getatoms(d, param_sym(parameter_longname), &count, &atoms) && count == 1 &&
+        atoms->type != ATYPE_OBJ)
+        p->longname = param_object_textof(1, atoms); // a patcher's argument may be a number
     dictionary_deleteentry(d, param_sym(parameter_longname));
     atom speed;
     if (!dictionary_getatom(d, param_sym(parameter_speedlim), &speed) && speed.type == ATYPE_LONG &&

@@ -14,6 +14,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/post.h"
+#include "zub/typedmess.h"
 
 #include <cstring>
 #include <string>
@@ -25,6 +26,10 @@ void object_openhelp(void* x) {
     char file[DESCRIPTION_SIZE] = "";
     if (name == "jpatcher"_sym)
         jpatcher_helpname((_jpatcher*)x, file);
+    if (name == "jbogus"_sym || name == "juibogus"_sym) { // of what is missing
+        object_method(x, "helpname"_sym, file);
+        name = gensym(file);
+    }
     eventcontext_begin(EVENTCONTEXT_HELP, EVENTVARIANT_NONE, nullptr, nullptr);
     if (name && name != ps_ && openhelp(file))
         classname_openhelp(name->name);

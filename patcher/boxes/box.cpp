@@ -516,13 +516,43 @@ void replace_placeholders(_dictionary* d, void* patcher) {
     }
 }
 
+_dictionary* jbox_typedsettings(const _jbox* x) {
+    void* found = nullptr;
+    object_obex_lookup((void*)x, "##typedsettings##"_sym, &found);
+    return (_dictionary*)found;
+}
+
+void jbox_settypedsettings(_jbox* x, _dictionary* typed) {
+    if (_dictionary* const before = jbox_typedsettings(x)) {
+        object_obex_chuck(x, "##typedsettings##"_sym);
+        object_free(before);
+    }
+    if (typed)
+        object_obex_store(x, "##typedsettings##"_sym, typed);
+}
+
+static void keep_typedsettings(_jbox* x, _dictionary* settings) {
+    _dictionary* typed = nullptr;
+    for (symbol* const key : keys_of(settings)) {
+        long count = 0;
+        atom* atoms = nullptr;
+        if (!dictionary_getatoms(settings, key, &count, &atoms) && !holds_objects(count, atoms) &&
+            std::any_of(atoms, atoms + count, is_placeholder) && (typed || (typed = new_record())))
+            dictionary_appendatoms(typed, key, count, atoms);
+    }
+    jbox_settypedsettings(x, typed);
+}
+
 void jbox_cacheattrattributes(_jbox* x, _dictionary* d) {
     _dictionary* const found = dictionary_in(d, "saved_attribute_attributes"_sym);
     auto* const saved = found ? (_dictionary*)object_clone(found) : nullptr;
     if (!saved)
         return;
-    if (_dictionary* const values = dictionary_in(saved, "valueof"_sym))
-        replace_placeholders(values, x->patcher);
+    if (_dictionary* const settings = dictionary_in(saved, "valueof"_sym)) {
+        if (AttributeValue(x->patcher, "arguments"_sym).count > 0)
+            keep_typedsettings(x, settings);
+        replace_placeholders(settings, x->patcher);
+    }
     object_obex_store(x, "saved_attribute_attributes"_sym, saved);
 }
 

@@ -37,6 +37,11 @@ textlayoutinfo jbox_layouttext(_jbox* box, double width, double height);
 
 std::vector<symbol*> saved_attributes(zubclass* c); // that files keep
 
+// Settings of the box's parameter with "#1" and so on, as they were typed: the patcher's arguments
+// have replaced these, and files keep them. Null: there are none. The box owns the record.
+_dictionary* jbox_typedsettings(const _jbox* box);
+void jbox_settypedsettings(_jbox* box, _dictionary* typed);
+
 // The boxes in a patcher that make the ports of the box around it, by their ids and in the order of
 // the ports.
 std::vector<symbol*> jbox_getportorder(const _jbox* holder, bool outlets);

@@ -2,6 +2,7 @@
 
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/attributevalue.h"
+#include "kernel/containers/atomlist.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
@@ -266,18 +267,22 @@ static void append_unless_empty(_dictionary* d, symbol* key, _dictionary* values
         object_free(values);
 }
 
+static bool is_same(long count, const atom* atoms, const AttributeValue& value) {
+    return std::equal(atoms, atoms + count, value.atoms, value.atoms + value.count,
+                      [](const atom& a, const atom& b) {
+                          return atom_equal(&a, &b) ||
+                                 (a.type != ATYPE_SYM && b.type != ATYPE_SYM &&
+                                  atom_getfloat(&a) == atom_getfloat(&b));
+                      });
+}
+
 // Whether who reads the record without this entry would take another value from the class.
 static bool differs_from(_dictionary* standard, symbol* name, const AttributeValue& value) {
     long count = 0;
     atom* atoms = nullptr;
     if (!standard || dictionary_getatoms_ext(standard, name, 0, &count, &atoms))
         return false;
-    return !std::equal(atoms, atoms + count, value.atoms, value.atoms + value.count,
-                       [](const atom& a, const atom& b) {
-                           return atom_equal(&a, &b) ||
-                                  (a.type != ATYPE_SYM && b.type != ATYPE_SYM &&
-                                   atom_getfloat(&a) == atom_getfloat(&b));
-                       });
+    return !is_same(count, atoms, value);
 }
 
 // Settings that the text of an object's box gives. Whoever reads the record makes the object from
@@ -456,6 +461,61 @@ void jbox_appendparameters(_jbox* x, _dictionary* d) {
     jbox_appendattrattributes(x, d, "save"_sym, 0, "saved_attribute_attributes"_sym);
 }
 
+static std::string text_of(long count, const atom* atoms) {
+    long size = 0;
+    char* text = nullptr;
+    atom_gettext(count, (atom*)atoms, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE);
+    const std::string copy = text ? text : "";
+    sysmem_freeptr(text);
+    return copy;
+}
+
+// Names are unique: where another parameter had this one, it got a number.
+static bool is_numbered(const std::string& name, const std::string& given) {
+    return name.ends_with(']') && name.starts_with(given.substr(0, given.find('[')) + "[");
+}
+
+static _dictionary* record_in(_dictionary* d, symbol* key) {
+    if (_dictionary* const known = dictionary_in(d, key))
+        return known;
+    _dictionary* const made = new_record();
+    return made && add_record(d, key, made) ? made : nullptr;
+}
+
+// The parameter's settings are those that the patcher's arguments gave in place of "#1" and so on.
+// Files get these, unless somebody has changed the setting since. What comes back stays as it is.
+static void append_typedsettings(_jbox* x, _dictionary* d) {
+    _dictionary* const typed = Passage::road() < Road::reread ? jbox_typedsettings(x) : nullptr;
+    void* const settings = typed ? object_attr_get(jbox_get_object(x), "valueof"_sym) : nullptr;
+    const AttributeValue arguments(settings ? x->patcher : nullptr, "arguments"_sym);
+    if (arguments.count < 1)
+        return;
+    for (symbol* const key : keys_of(typed)) {
+        long count = 0;
+        atom* before = nullptr;
+        if (dictionary_getatoms(typed, key, &count, &before))
+            continue;
+        std::vector<atom> given(before, before + count);
+        for (atom& a : given)
+            atom_replacearg(&a, arguments.count, arguments.atoms, '#', 0, 0);
+        const AttributeValue now(settings, key);
+        const std::string text = text_of(now.count, now.atoms),
+                          wanted = text_of(count, given.data());
+        if (!is_same(count, given.data(), now) && text != wanted && !is_numbered(text, wanted))
+            continue;
+        _dictionary* const all = record_in(d, "saved_attribute_attributes"_sym);
+        _dictionary* const record = all ? record_in(all, "valueof"_sym) : nullptr;
+        if (record && count == 1)
+            dictionary_appendatom(record, key, before);
+        else if (record)
+            dictionary_appendatoms(record, key, count, before);
+        symbol* const shortname = "parameter_shortname"_sym; // that nobody chose is the same
+        if (record && key == "parameter_longname"_sym && !dictionary_hasentry(typed, shortname) &&
+            AttributeValue(settings, shortname).equals(now.count, now.atoms))
+            forget_entries(record, {shortname});
+    }
+}
+
 void jbox_appendattributes(_jbox* x, _dictionary* d) {
     attributepass context{x, d, Pass::classes, false, {}};
     append_class_attributes(context);
@@ -582,6 +642,7 @@ void jbox_appendtodictionary(_jbox* x, _dictionary* d) {
         dictionary_appendsym(d, "jspainterfile"_sym, painter);
     if (const method save = zgetfn(x, "jsave"_sym))
         save(x, d);
+    append_typedsettings(x, d);
     jbogus_appendkept(x, d);
     jbox_appendkeptentries(x, d);
     passage_take(x, d);

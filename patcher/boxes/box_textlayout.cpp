@@ -5,6 +5,7 @@
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/jgraphics.h"
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
 #include "zub/systhread.h"
@@ -13,6 +14,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <string>
 #include <utility>
 
 textlayoutinfo jbox_layouttext(_jbox* x, double width, double height) {
@@ -56,6 +58,26 @@ void jbox_measuretext(_jbox* x, symbol* name, long* lines, double* ratio) {
     *ratio = rect.width > 0 ? text.width / rect.width : 0;
 }
 
+static double widest_word(_jbox* x) {
+    std::string words = (const char*)object_method(x->textfield, "getptr"_sym);
+    std::replace(words.begin(), words.end(), ' ', '\n');
+    double width = 0, left = 0, right = 0;
+    t_jfont* const font = jbox_createfont(x);
+    jfont_text_measure(font, words.c_str(), &width, nullptr);
+    jfont_destroy(font);
+    textfield_get_textmargins(x->textfield, &left, nullptr, &right, nullptr);
+    return left + width + right;
+}
+
+// Up to the right edge of the window. Where not even a word has room, as when somebody scrolled
+// away while typing, the text keeps the width in which it was typed.
+static double room_for_text(_jbox* x, symbol* name, void* view) {
+    _rect now = {};
+    jbox_getrect(x, name, &now);
+    const double room = jbox_maxonscreenwidth_forview(x, view);
+    return room < now.width && room < widest_word(x) ? now.width : room;
+}
+
 void jbox_bfixwidth(_jbox* x, symbol* selector, long argc, atom* argv) {
     if (!systhread_ismainthread()) { // which may be measuring the same text
         defer(x, (method)jbox_bfixwidth, selector, argc, argv);
@@ -67,7 +89,7 @@ void jbox_bfixwidth(_jbox* x, symbol* selector, long argc, atom* argv) {
                           (x->presentation_rect.width <= 0 || x->presentation_rect.height <= 0)))
         return;
     textfield_sizeboxtofittext(x->textfield, name, jbox_iowidth(x),
-                               view ? jbox_maxonscreenwidth_forview(x, view) : 600);
+                               view ? room_for_text(x, name, view) : 600);
     jpatcher_boxnotify(x->patcher, x, "textchanged"_sym);
 }
 

@@ -187,6 +187,18 @@ static void outside_give(const Traveller& x, _dictionary* d) {
     outercords_bringback(x.box, d);
 }
 
+// --- The settings of its parameter as they were typed. Its record has what they are.
+
+static void typed_take(const Traveller& x, _dictionary* d) {
+    if (_dictionary* const typed = x.recorded ? jbox_typedsettings(x.box) : nullptr)
+        add_record(d, "##typedsettings##"_sym, dictionary_clone(typed));
+}
+
+static void typed_give(const Traveller& x, _dictionary* d) {
+    if (_dictionary* const typed = dictionary_in(d, "##typedsettings##"_sym))
+        jbox_settypedsettings(x.box, dictionary_clone(typed));
+}
+
 // --- What it plays, counts and was told
 
 static void play_take(const Traveller& x, _dictionary* d) {
@@ -437,6 +449,7 @@ static constexpr struct Kind {
     {Road::cut, parts_take, parts_prepare, parts_goon},
     {Road::cut, typing_take, nullptr, typing_give},
     {Road::cut, mappings_take, nullptr, mappings_give},
+    {Road::reread, typed_take, typed_give, nullptr},
     {Road::reread, play_take, nullptr, play_give},
     {Road::reread, told_take, nullptr, told_give},
     {Road::reread, shown_take, nullptr, shown_give},

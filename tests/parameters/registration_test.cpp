@@ -37,6 +37,39 @@ TEST_F(Registration, MakesNamesUnique) {
     EXPECT_EQ(name(new_dial(other, {.name = longname.c_str()})), start + "[1]");
 }
 
+// In a patcher with arguments, as an abstraction or one that lies embedded in a box.
+TEST_F(Registration, TakesItsNameFromArgumentsAndKeepsThePlaceholderInFiles) {
+    _jpatcher* const patcher = new_patcher(R"({"arguments": [0, "pitch", 3]})");
+    const struct {
+        const char *id, *typed, *name;
+    } cases[] = {{"obj-1", "#1", "pitch"},
+                 {"obj-2", "#1", "pitch[1]"}, // another one has that name
+                 {"obj-3", "#2", "3"},
+                 {"obj-4", "#1 low", "pitch low"}};
+    for (const auto& c : cases)
+        new_dial(patcher, {.name = c.typed, .id = c.id});
+    const auto find = [=](const char* id) { return jpatcher_getboxfromid(patcher, gensym(id)); };
+    const auto has = [&](const char* id, const char* longname) {
+        return saved_box(find(id), "saved_attribute_attributes")
+                   .find(std::string(R"("parameter_longname":")") + longname + '"') !=
+               std::string::npos;
+    };
+    for (const char* when : {"made", "undone"}) {
+        SCOPED_TRACE(when);
+        for (const auto& c : cases) {
+            EXPECT_EQ(name(find(c.id)), c.name);
+            EXPECT_TRUE(has(c.id, c.typed)) << saved_box(find(c.id));
+            EXPECT_EQ(saved_box(find(c.id)).find("pitch"), std::string::npos);
+        }
+        const atom gone[] = {symbol_atom("obj-2"), symbol_atom("obj-3")};
+        jpatchercontroller_removeobjects(jpatcher_get_controller(patcher), 2, gone);
+        ASSERT_EQ(find("obj-2"), nullptr);
+        jpatchercontroller_undo(jpatcher_get_controller(patcher));
+    }
+    object_attr_setsym(find("obj-2"), "_parameter_longname"_sym, "volume"_sym);
+    EXPECT_TRUE(has("obj-2", "volume"));
+}
+
 TEST_F(Registration, TurnsABoxIntoAParameterAndBack) {
     _jpatcher* const patcher = new_patcher();
     dial* const x = plain_dial(patcher, R"({"varname": "volume"})");

@@ -1,5 +1,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
 #include "zub/attr.h"
 #include "zub/jgraphics.h"
@@ -85,6 +86,11 @@ TEST_F(Accessors, KnowTheBoxOfAPatcherThatIsStillBeingMade) {
 TEST_F(Accessors, SayWhichHelpIsMissing) {
     classname_openhelp("nosuchobject");
     EXPECT_EQ(posted(), "no help file found for nosuchobject");
+    object* const placeholder =
+        &jpatcher_makejuibogus(new_patcher(), "missingbox"_sym, nullptr)->header;
+    posted();
+    object_openhelp(placeholder);
+    EXPECT_EQ(posted(), "no help file found for missingbox");
     const int64_t first = jpatcher_inc_zubsendcontext();
     EXPECT_EQ(jpatcher_inc_zubsendcontext(), first + 1);
     EXPECT_STREQ(systemfontname(), "\"Lato Regular\"");

@@ -30,6 +30,7 @@
 #include <set>
 #include <unordered_set>
 #include <utility>
+#include <vector>
 
 static zubclass* s_class;
 
@@ -126,6 +127,18 @@ static void ask_for_rows(jinspector* x) {
         check(x->controller, 1L);
 }
 
+// The settings of a parameter depend on each other, on the range of its object and on its name.
+static void redraw_parameter(jinspector* x, const symbol* changed) {
+    std::vector<symbol*> names;
+    for (const auto& [name, row] : x->parts->rows)
+        if (name != changed && row->shown && !strncmp(name->name, "_parameter_", 11))
+            names.push_back(name);
+    const ObjectWatch there(x);
+    for (symbol* const name : names)
+        if (there)
+            jinspector_redrawattribute(x, name);
+}
+
 static void value_changed(jinspector* x, symbol* name, void* sender) {
     if (x->controller)
         jinspector_addrecent(sender, name, object_attr_jboxattr(sender, name));
@@ -139,6 +152,8 @@ static void value_changed(jinspector* x, symbol* name, void* sender) {
         jinspector_redrawattribute(x, "presentation_rect"_sym);
     if (name == "parameter_enable"_sym)
         ask_for_rows(x);
+    else if (find_row(x, name) && name != "patching_rect"_sym && name != "presentation_rect"_sym)
+        redraw_parameter(x, name);
 }
 
 namespace {

@@ -665,6 +665,17 @@ void PatcherComponent::notifyPatchlineComponentIsAboutToDie(PatchlineComponent* 
 
 // --- Notices of the patcher
 
+// What lies in a locked background can't be selected. Nor does it stay so: keys would move it.
+static void leave_locked_background(PatcherComponent& canvas) {
+    const std::vector<_jbox*> selected = canvas.getSelection();
+    std::vector<atom> others;
+    for (_jbox* const box : selected)
+        if (!box->background)
+            atom_setobj(&others.emplace_back(), box);
+    if (jpatcher_get_bglocked(canvas.getPatcher()) && others.size() < selected.size())
+        canvas.setSelectedBoxes((long)others.size(), others.data());
+}
+
 void PatcherComponent::patchernotify(symbol* what) {
     if (what == "redraw"_sym || what == "snaptogrid"_sym) // the grid may have another size
         repaint();
@@ -676,6 +687,8 @@ void PatcherComponent::patchernotify(symbol* what) {
         backgroundChanged();
     else if (what == "enablehscroll"_sym || what == "enablevscroll"_sym)
         scrollBarsChanged();
+    if (what == "bglocked"_sym) // whoever hears of the selection may free the view
+        leave_locked_background(*this);
 }
 
 void PatcherComponent::boxnotify(symbol* what, _jbox* box) {

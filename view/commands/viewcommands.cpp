@@ -210,8 +210,7 @@ static long has_original(_patcherview* x, const ViewCommand&) {
     return from_file(x) != nullptr;
 }
 
-static void open_help(_patcherview* x, const ViewCommand&, long) {
-    auto* const box = (_jbox*)x->canvas->getBoxSelection().getSelectedItem(0)->getObject();
+void patcherview_openhelp(_patcherview* x, _jbox* box) {
     char name[DESCRIPTION_SIZE], shownname[DESCRIPTION_SIZE];
     jbox_get_helpname_for_namespace(box, "box"_sym, name, shownname, sizeof(name));
     if (!openhelp(name))
@@ -224,6 +223,10 @@ static void open_help(_patcherview* x, const ViewCommand&, long) {
         object_openhelp(jbox_get_object(box));
     else
         PointerHints::getInstance().explain(*x->canvas->boxComponentFromBox(box), clue);
+}
+
+static void open_help(_patcherview* x, const ViewCommand&, long) {
+    patcherview_openhelp(x, (_jbox*)x->canvas->getBoxSelection().getSelectedItem(0)->getObject());
 }
 
 static long can_help(_patcherview* x, const ViewCommand&) {

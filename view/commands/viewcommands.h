@@ -30,6 +30,7 @@ std::span<const ViewCommand> edit_commands();
 std::span<const ViewCommand> sidebar_commands();
 std::span<const ViewCommand> find_commands();
 std::span<const ViewCommand> mapping_commands();
+void patcherview_openhelp(_patcherview* x, _jbox* box);              // or says what it knows of it
 void patcherview_insertincenter(_patcherview* x, symbol* classname); // a new box or object
 // The contents of a file, as a step of undo that is named after a command.
 void patcherview_insertsnippet(_patcherview* x, const char* pathname, symbol* command);

@@ -6,6 +6,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
 #include "view/boxes/BoxComponent.h"
+#include "view/commands/viewcommands.h"
 #include "view/cords/PatchlineComponent.h"
 #include "view/gestures/loosecord.h"
 #include "view/patcherview.h"
@@ -41,7 +42,7 @@ MoveBoxes::MoveBoxes(PatcherComponent& patcherComponent, const juce::MouseEvent&
 void MoveBoxes::click(const juce::MouseEvent& event) {
     BoxComponent* const component = canvas ? canvas->boxComponentFromBox(box) : nullptr;
     if (component && event.mods.isAltDown()) {
-        object_openhelp(jbox_get_object(box));
+        patcherview_openhelp(canvas->getView(), box);
         return;
     }
     if (!component || !wasSelected || event.mods.isPopupMenu())

@@ -131,6 +131,20 @@ TEST_F(Textfield, SizesItsBox) {
     EXPECT_EQ(layout(box, box->patching_rect.width).lines, 1);
 }
 
+// Somebody may have scrolled away from the box that he types into.
+TEST_F(Textfield, KeepsItsWidthOutsideOfTheWindow) {
+    _jpatcher* const p = new_patcher();
+    show(p); // a view that shows no part of the patcher
+    _jbox* const box = new_textbox(p, "a");
+    set_text(box, "a metronome");
+    jbox_setrect(box, "patching_rect"_sym, 0, 0, 200, 20);
+    atom view;
+    atom_setobj(&view, jpatcher_get_firstview(p));
+    jbox_bfixwidth(box, "bfixwidth"_sym, 1, &view);
+    EXPECT_LT(box->patching_rect.width, 200);
+    EXPECT_EQ(layout(box, box->patching_rect.width).lines, 1);
+}
+
 // Also in the layout that nobody looks at.
 TEST_F(Textfield, FitsItsBoxInBothLayouts) {
     _jpatcher* const p = new_patcher();

@@ -240,8 +240,10 @@ TEST_F(Gestures, ReadInTheMenuWhatUndoTakesBack) {
 TEST_F(Gestures, LeaveALockedBackgroundAlone) {
     start();
     jbox_set_background(b, 1);
+    run("selectall");
     for (const bool locked : {true, false}) {
         run("lockbackground");
+        EXPECT_EQ(selected().size(), locked ? 2 : 0) << "keys would move it";
         run("selectall");
         EXPECT_EQ(selected().size(), locked ? 2 : 3);
         drag_all_the_way(60, 60, 400, 300);
