@@ -486,6 +486,7 @@ void param_object_tick(param_object* p, long force, double now, SettingState& st
                        const ObjectWatch& alive);
 // Puts a value on its way, for the next tick to hand on. `notify`: the owner doesn't have it yet.
 void param_object_put(param_object* p, double linear, bool notify);
+void param_object_repeat(param_object* p); // the next value, also when the owner has it already
 // At once, and as it comes from the owner or from users.
 void param_object_set_automation_value(param_object* p, double linear, SettingState& state,
                                        const ObjectWatch& alive);

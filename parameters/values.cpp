@@ -36,6 +36,10 @@ void param_object_put(param_object* p, double linear, bool notify) {
         p->pending = PENDING_FOR_OWNER;
 }
 
+void param_object_repeat(param_object* p) {
+    p->pending = PENDING_FOR_OWNER;
+}
+
 // The first step. Hosts and their ramps come in by param_hub_set_automation_value_imp.
 void param_object_set_automation_value(param_object* p, double linear, SettingState& state,
                                        const ObjectWatch& alive) {
@@ -321,6 +325,19 @@ static method setter_of(param_object* p) {
     return known_method(p->setvalueof, p->owner, "setvalueof_ext"_sym, common_sym(setvalueof));
 }
 
+// What the owner made of it. A button is up again at once, and a patch may have turned a switch
+// back: the next press has to find a change, and files mustn't keep a value that nobody has. Only
+// for whole numbers: of others the owner may just keep fewer digits.
+static void take_answer(param_object* p, double linear, double& given) {
+    double has;
+    if (!is_whole(p) || p->modmode || param_ramp_runs(&p->automation) ||
+        !param_object_ownervalue(p, &has) || has == given || p->liveval != linear ||
+        param_object_allowed(p, p->automation.value) != linear)
+        return;
+    p->held = given = has;
+    param_ramp_put(&p->automation, store(p, param_object_real2linear(p, has)));
+}
+
 // What setting the owner's "valueof" comes to, without looking for it. What the owner sets while it
 // takes the value is only converted; what others set when they hear of it is refused. An owner that
 // goes leaves its parameter.
@@ -337,6 +354,7 @@ static void hand_over(param_object* p, double linear, SettingState& state,
         set(owner, 1, &value, nullptr);
         if (!alive.x || p->owner != owner)
             return;
+        take_answer(p, linear, value.value.as_float);
     }
     const bool followed = is_followed(owner);
     if (followed && state.notifies()) {

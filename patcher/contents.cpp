@@ -187,11 +187,14 @@ static long number_in(std::string_view id, std::string_view start) {
     return found && number < most ? number : 0;
 }
 
+void patcher_reserveid(_jpatcher* x, const symbol* id) {
+    x->nextboxnumber = std::max(x->nextboxnumber, number_in(id->name, id_start(x)) + 1);
+}
+
 void jpatcher_unlinkbox(void* patcher, void* box) {
     auto* x = (_jpatcher*)patcher;
-    // Undo may bring it back under its id, which no new box takes meanwhile.
     if (const symbol* const id = ((_jbox*)box)->id; id && !x->freeing)
-        x->nextboxnumber = std::max(x->nextboxnumber, number_in(id->name, id_start(x)) + 1);
+        patcher_reserveid(x, id); // undo may bring it back
     editorlog_boxlinked(x, (_jbox*)box);
     if (peek_record<newinfront>(x).lowest == box)
         record_of<newinfront>(x).lowest = box_above(x, (const _jbox*)box);

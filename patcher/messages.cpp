@@ -245,8 +245,13 @@ void jpatcher_snaptogrid_notify(_jpatcher* x) {
     jpatcher_patchernotify(x, "snaptogrid"_sym);
 }
 
+// With windows of its own, that of the patcher around it stays, though it has a tab there.
 void jpatcher_wclose(_jpatcher* x) {
-    each_view(x, [](void* view) { object_method(view, "wclose"_sym); });
+    const bool own = view_withwindow(x);
+    each_view(x, [own](void* view) {
+        if (!own || object_attr_getlong(view, "viewownswindow"_sym))
+            object_method(view, "wclose"_sym);
+    });
 }
 
 void jpatcher_fullscreen(_jpatcher* x, long on) {

@@ -35,9 +35,10 @@ struct channelinput {
     midicommon common;
     int64_t match;      // the number that it listens to; -1: all
     int64_t argument;   // the channel, as it was typed
-    outlet* channelout; // null when it listens to one channel
+    outlet* channelout; // null when it has listened to one channel from the start
     outlet* left;
-    outlet* middle;     // null for one data byte, and when the object listens to one number
+    outlet* middle; // null for one data byte, and when the object listens to one number
+    int8_t allchannels;
     int8_t numberfirst; // the middle outlet has the first data byte
     const inputkind* kind;
 };
@@ -64,7 +65,7 @@ static inline bool hears(const channelinput* x, const _midiportinfo* port,
     if (port ? port != message.port : x->common.portmode != PORTMODE_ALL)
         return false;
     *channel = port ? message.channel - port->offset : message.channel;
-    return x->channelout ||
+    return x->allchannels ||
            *channel == (port ? (x->argument - 1) % port_channels + 1 : x->argument);
 }
 
@@ -139,7 +140,8 @@ template <int index> static void* make_input(const midiargs& arguments) {
     x->numberfirst = kind.numbered;
     x->match = numbered && arguments.count > 0 ? number_to_match(arguments.numbers[0]) : -1;
     x->argument = arguments.numbers[numbered ? 1 : 0];
-    if (x->argument <= 0 || x->argument > sysmidi_inchans())
+    x->allchannels = x->argument <= 0 || x->argument > sysmidi_inchans();
+    if (x->allchannels)
         x->channelout = intout(x);
     if (kind.second && x->match < 0)
         x->middle = intout(x);
@@ -150,6 +152,13 @@ template <int index> static void* make_input(const midiargs& arguments) {
 
 template <int index> static void* new_input(symbol*, long argc, atom* argv) {
     return getmidiargs(make_input<index>, 1, gensym(kinds[index].name), argc, argv);
+}
+
+// A device may be switched on after its patcher was opened.
+static void channelinput_portupdate(channelinput* x, _midiportinfo* port) {
+    midicommon_portchanged(&x->common, port);
+    if (x->argument > 0 && x->argument <= sysmidi_inchans())
+        x->allchannels = 0;
 }
 
 static void ctlin_set(channelinput* x, long number) {
@@ -170,6 +179,7 @@ template <int index> static void input_initclass() {
     zubclass* const c = class_new(kind.name, (method)new_input<index>, (method)midicommon_free,
                                   sizeof(channelinput), nullptr, ATYPE_GIMME, 0);
     midicommon_addcommon(c, true);
+    class_addmethod(c, (method)channelinput_portupdate, "inportupdate", ATYPE_CANT, 0);
     class_addmethod(c, (method)channelinput_input, "input", ATYPE_GIMME, 0);
     class_addmethod(c, (method)input1, "input1", ATYPE_CANT, 0);
     if (kind.second)

@@ -29,10 +29,14 @@ static void leave_port(const midicommon* x) {
         sysmidi_letgo(x);
 }
 
-static void set_port(midicommon* x, _midiportinfo* port) {
+static void change_port(midicommon* x, _midiportinfo* port) {
     if (port != x->port)
         leave_port(x);
     x->port = port;
+}
+
+static void set_port(midicommon* x, _midiportinfo* port) {
+    change_port(x, port);
     x->abbrev = port->abbrev;
     x->portnum = port->id + 1;
     x->missing = nullptr;
@@ -120,7 +124,7 @@ static bool handles_bytes(const midicommon* x) {
 }
 
 static void find_port_by_number(midicommon* x) {
-    x->port = sysmidi_offsettoport(port_channels * x->channel, x->isinput);
+    change_port(x, sysmidi_offsettoport(port_channels * x->channel, x->isinput));
     x->portmode = x->port ? PORTMODE_NONE : PORTMODE_BYCHANNEL;
 }
 
@@ -149,8 +153,7 @@ static bool has_number_of(const midicommon* x, const _midiportinfo* changed) {
            changed == sysmidi_offsettoport(offset, x->isinput);
 }
 
-// Its port changed or went, another one took its letter, or the one that it waits for came.
-static void midicommon_portchanged(midicommon* x, _midiportinfo* changed) {
+void midicommon_portchanged(midicommon* x, _midiportinfo* changed) {
     const bool own = changed == x->port;
     if (x->context) { // the host is asked again
         if (own)
@@ -176,8 +179,10 @@ static void midicommon_portchanged(midicommon* x, _midiportinfo* changed) {
         return;
     }
     const bool bychannel = !x->isinput && !x->portnum && x->portmode == PORTMODE_BYCHANNEL;
-    if (own && !letter && bychannel) {
-        x->port = nullptr; // the next message looks for the channel's port
+    if (own && !letter && bychannel) { // the next message looks for the channel's port
+        if (sysmidi_offsettoport((x->channel - 1) / port_channels * port_channels, 0) != changed)
+            leave_port(x);
+        x->port = nullptr;
         return;
     }
     if (own && there && (!letter || x->abbrev == changed->abbrev))
@@ -186,9 +191,9 @@ static void midicommon_portchanged(midicommon* x, _midiportinfo* changed) {
     if (port && letter)
         set_port(x, port); // as if it had been there from the start
     else if (x->matchport)
-        x->port = nullptr;
+        change_port(x, nullptr);
     else
-        x->port = port ? port : sysmidi_indextoport(0, x->isinput);
+        change_port(x, port ? port : sysmidi_indextoport(0, x->isinput));
     if (!x->port && !x->portnum && handles_bytes(x))
         x->portmode = PORTMODE_BYCHANNEL;
 }
@@ -385,7 +390,7 @@ static void keep_former(midicommon* x) {
 static void restore_former(midicommon* x) {
     const formerport former = std::exchange(x->former, {});
     const bool named = !means_noport(former.name);
-    x->port = named ? sysmidi_nametoport(former.name, x->isinput) : nullptr;
+    change_port(x, named ? sysmidi_nametoport(former.name, x->isinput) : nullptr);
     x->missing = former.missing;
     x->chosen = former.chosen;
     x->portnum = former.portnum;

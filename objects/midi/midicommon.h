@@ -73,6 +73,10 @@ inline _midiportinfo* midicommon_getport(midicommon* x) {
     return x->context ? midicommon_askport(x) : x->port;
 }
 
+// What "inportupdate" and the like tell: its port changed or went, another one took its letter, or
+// the one that it waits for came.
+void midicommon_portchanged(midicommon* x, _midiportinfo* changed);
+
 // Ends the notes of an output object once the edit is over, unless a cord leads to it by then.
 void midicommon_letgolater(midicommon* x);
 

@@ -36,6 +36,7 @@ constexpr outputkind kinds[KINDS] = {
 
 struct channeloutput {
     midicommon common;
+    int16_t asked; // the channel, also while there is no port for it
     int16_t status;
     int16_t data; // from the middle inlet
     uint8_t statusbase;
@@ -93,10 +94,20 @@ static void find_port_by_channel(midicommon* x) {
 }
 
 static void set_channel(channeloutput* x, long n) {
-    x->common.channel = (int16_t)std::clamp(n, 1L, sysmidi_outchans());
+    x->asked = (int16_t)std::clamp(n, 1L, (long)INT16_MAX);
+    x->common.channel = (int16_t)std::min((long)x->asked, sysmidi_outchans());
     x->status = (int16_t)(x->statusbase + (x->common.channel - 1) % port_channels);
     if (!x->common.portnum)
         find_port_by_channel(&x->common);
+}
+
+// A device may be switched on after its patcher was opened.
+static void channeloutput_portupdate(channeloutput* x, _midiportinfo* port) {
+    midicommon_portchanged(&x->common, port);
+    if (std::min((long)x->asked, sysmidi_outchans()) <= x->common.channel)
+        return;
+    sysmidi_letgo(x); // what would end its notes goes elsewhere from now on
+    set_channel(x, x->asked);
 }
 
 // Notes in a port of the host's are the host's to end.
@@ -182,6 +193,7 @@ template <int index> static void output_initclass() {
     class_addmethod(c, (method)channeloutput_in1, "in1", ATYPE_LONG, 0);
     if (has_middle(kinds[index]))
         class_addmethod(c, (method)channeloutput_in2, "in2", ATYPE_LONG, 0);
+    class_addmethod(c, (method)channeloutput_portupdate, "outportupdate", ATYPE_CANT, 0);
     class_addmethod(c, (method)channeloutput_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)output_patchlineupdate, "patchlineupdate", ATYPE_CANT, 0);
     class_addmethod(c, (method)output_outerlinecut, "outerlinecut", ATYPE_CANT, 0);
@@ -189,7 +201,7 @@ template <int index> static void output_initclass() {
         c,
         [](auto* x) {
             std::vector<atom> values = midicommon_values(&x->common);
-            values.push_back(long_value(x->common.channel));
+            values.push_back(long_value(x->asked));
             values.push_back(long_value(x->data));
             return values;
         },

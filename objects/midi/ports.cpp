@@ -68,11 +68,13 @@ _midiportinfo* sysmidi_nametoport(symbol* name, long isinput) {
     return find_port(isinput, [=](const _midiportinfo* port) { return port->name == name; });
 }
 
+// The second device of a kind has the name of the first one in its own.
 _midiportinfo* sysmidi_nametoport_flags(symbol* name, long isinput, long partial) {
-    if (!partial)
-        return sysmidi_nametoport(name, isinput);
-    return find_port(isinput, [=](const _midiportinfo* port) {
-        return !port_isdeleted(port) && strstr(port->name->name, name->name);
+    _midiportinfo* const port = sysmidi_nametoport(name, isinput);
+    if (!partial || !*name->name || (port && !port_isdeleted(port)))
+        return port;
+    return find_port(isinput, [=](const _midiportinfo* each) {
+        return !port_isdeleted(each) && strstr(each->name->name, name->name);
     });
 }
 
@@ -187,13 +189,17 @@ long sysmidi_getindexedports(long isinput, _midiportinfo*** ports) {
     return (long)all.size();
 }
 
+static bool has_letter(const _midiportinfo* port) {
+    return port->abbrev > 0 && port->abbrev <= 'z' - 'a' + 1;
+}
+
 static void list_ports(const char* title, long isinput) {
     post("%s", title);
     long position = 0;
     for_each_port(isinput, [&](const _midiportinfo* port) {
         const auto* const driver = (const _sysmididriver*)port->driver;
         post(" %ld -- %s (%s) %c %ld %ld %ld", ++position, port->name->name,
-             driver ? driver->name->name : "", port->abbrev ? 'a' + port->abbrev - 1 : '-',
+             driver ? driver->name->name : "", has_letter(port) ? 'a' + port->abbrev - 1 : '-',
              (long)port->driverref, (long)port->id, (long)port->offset);
     });
 }

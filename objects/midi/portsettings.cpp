@@ -109,6 +109,14 @@ void PortSettings::remember(const _midiportinfo* port, long isinput) {
                           port->enabled, port->mapping, 0});
 }
 
+void PortSettings::numberAbsent(long isinput, long present) {
+    for (saved& each : absent)
+        if (each.isinput == isinput) {
+            each.offset = (int16_t)(present++ * port_channels);
+            each.abbrev = (int16_t)(present <= letters ? present : 0);
+        }
+}
+
 PortSettings::saved* PortSettings::line(symbol* name, long isinput) {
     if (!reading)
         return nullptr;

@@ -29,6 +29,9 @@ public:
     void settle(_midiportinfo* port, long isinput);
     void remember(const _midiportinfo* port, long isinput); // it goes
 
+    // The ports that are there have the first numbers now: those of absent devices come behind.
+    void numberAbsent(long isinput, long present);
+
     // A line of a driver's file names this port. What it says of an absent one is kept: the record
     // to store it in, or null when no file is being read.
     struct saved {

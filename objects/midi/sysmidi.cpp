@@ -4,12 +4,13 @@
 #include "kernel/object/messagerow.h"
 #include "objects/midi/portsettings.h"
 #include "objects/midi/system.h"
+#include "patcher/functions.h"
+#include "system/mainthread.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/commonsyms.h"
 #include "zub/jpatcher.h"
-#include "zub/legacy.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/post.h"
@@ -161,6 +162,7 @@ static void sysmidi_autosetup(sysmidi* x) {
             port->offset = (int16_t)(i * 16);
             port->abbrev = ++i;
         });
+        x->settings->numberAbsent(isinput, i);
     }
     for (const long isinput : {1L, 0L}) // once all have their letters
         for_each_port(isinput, [=](_midiportinfo* port) { sysmidi_updateobjects(port, isinput); });
@@ -326,17 +328,14 @@ static long tell_object(const broadcast* news, void* x) {
     return 0;
 }
 
-static long tell_patcher(void* patcher, broadcast* news) {
-    object_method(patcher, gensym("iterate"), tell_object, news, PI_REQUIREFIRSTIN, 0);
-    return 0;
-}
-
 template <bool deleted> static void tell_objects(sysmidi*, _midiportinfo* port, long isinput) {
     broadcast news = {gensym(deleted   ? isinput ? "inportdeleted" : "outportdeleted"
                              : isinput ? "inportupdate"
                                        : "outportupdate"),
                       port};
-    patcher_eachdo((method)tell_patcher, &news);
+    jpatcher_each([&](_jpatcher* patcher) { // also those that play without a window
+        jpatcher_iterate(patcher, (method)tell_object, &news, PI_REQUIREFIRSTIN, nullptr);
+    });
 }
 
 static void* ignore(sysmidi*) {
@@ -356,35 +355,35 @@ void sysmidi_initclass() {
     using saved = PortSettings::saved;
     const messagerow messages[] = {
         {"notify", (method)sysmidi_notify, {ATYPE_CANT}},
-        {"autosetup", (method)sysmidi_autosetup, {}},
+        {"autosetup", on_mainthread<sysmidi_autosetup>, {}},
         {"revert", (method)sysmidi_revert, {}},
-        {"systemsetup", (method)sysmidi_systemsetup, {}},
+        {"systemsetup", on_mainthread<sysmidi_systemsetup>, {}},
         {"pclose", (method)ignore, {ATYPE_CANT}},
         {"driverselect", (method)ignore, {ATYPE_DEFSYM}},
-        {"abbrev", (method)number_port<set_abbrev>, {ATYPE_SYM, ATYPE_LONG, ATYPE_LONG}},
-        {"offset", (method)number_port<set_offset>, {ATYPE_SYM, ATYPE_LONG, ATYPE_LONG}},
+        {"abbrev", on_mainthread<number_port<set_abbrev>>, {ATYPE_SYM, ATYPE_LONG, ATYPE_LONG}},
+        {"offset", on_mainthread<number_port<set_offset>>, {ATYPE_SYM, ATYPE_LONG, ATYPE_LONG}},
         {"portabbrev",
-         (method)number_namedport<set_abbrev, &saved::abbrev>,
+         on_mainthread<number_namedport<set_abbrev, &saved::abbrev>>,
          {ATYPE_SYM, ATYPE_SYM, ATYPE_LONG}},
         {"portoffset",
-         (method)number_namedport<set_offset, &saved::offset>,
+         on_mainthread<number_namedport<set_offset, &saved::offset>>,
          {ATYPE_SYM, ATYPE_SYM, ATYPE_LONG}},
         {"portenable",
-         (method)switch_namedport<switch_port, &saved::enabled>,
+         on_mainthread<switch_namedport<switch_port, &saved::enabled>>,
          {ATYPE_SYM, ATYPE_LONG, ATYPE_DEFLONG}},
         {"mappingenable",
-         (method)switch_namedport<sysmidi_domappingenable, &saved::mapping>,
+         on_mainthread<switch_namedport<sysmidi_domappingenable, &saved::mapping>>,
          {ATYPE_SYM, ATYPE_LONG, ATYPE_DEFLONG}},
-        {"enable", (method)enable_port<1>, {ATYPE_LONG, ATYPE_LONG}},
-        {"outenable", (method)enable_port<0>, {ATYPE_LONG, ATYPE_LONG}},
-        {"createport", (method)restore_port, {ATYPE_SYM, ATYPE_SYM}},
-        {"createinport", (method)create_port, {ATYPE_GIMME}},
-        {"createoutport", (method)create_port, {ATYPE_GIMME}},
-        {"deleteinport", (method)delete_port<1>, {ATYPE_GIMME}},
-        {"deleteoutport", (method)delete_port<0>, {ATYPE_GIMME}},
-        {"driver", (method)sysmidi_driver, {ATYPE_GIMME}},
-        {"inportinfo", (method)tell_portinfo<1>, {ATYPE_SYM, ATYPE_SYM}},
-        {"outportinfo", (method)tell_portinfo<0>, {ATYPE_SYM, ATYPE_SYM}},
+        {"enable", on_mainthread<enable_port<1>>, {ATYPE_LONG, ATYPE_LONG}},
+        {"outenable", on_mainthread<enable_port<0>>, {ATYPE_LONG, ATYPE_LONG}},
+        {"createport", on_mainthread<restore_port>, {ATYPE_SYM, ATYPE_SYM}},
+        {"createinport", on_mainthread<create_port>, {ATYPE_GIMME}},
+        {"createoutport", on_mainthread<create_port>, {ATYPE_GIMME}},
+        {"deleteinport", on_mainthread<delete_port<1>>, {ATYPE_GIMME}},
+        {"deleteoutport", on_mainthread<delete_port<0>>, {ATYPE_GIMME}},
+        {"driver", on_mainthread<sysmidi_driver>, {ATYPE_GIMME}},
+        {"inportinfo", on_mainthread<tell_portinfo<1>>, {ATYPE_SYM, ATYPE_SYM}},
+        {"outportinfo", on_mainthread<tell_portinfo<0>>, {ATYPE_SYM, ATYPE_SYM}},
         {"getinports", (method)sysmidi_getinports, {ATYPE_CANT}},
         {"getoutports", (method)sysmidi_getoutports, {ATYPE_CANT}},
         {"adddriver", (method)sysmidi_adddriver, {ATYPE_CANT}},

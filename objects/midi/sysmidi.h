@@ -40,6 +40,7 @@ long sysmidi_has_outgoing_mapping(); // an output port takes feedback of mapping
 // Which port that is. Any thread: output objects look for the port of a new channel.
 _midiportinfo* sysmidi_abbrevtoport(long abbrev, long isinput);
 _midiportinfo* sysmidi_offsettoport(long offset, long isinput);
+// With `partial` a part of its name does, too.
 _midiportinfo* sysmidi_nametoport_flags(symbol* name, long isinput, long partial);
 
 long sysmidi_idtooffset(int64_t id, long isinput);

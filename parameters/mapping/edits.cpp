@@ -109,6 +109,8 @@ long parameter_map_updatesrcdst(_parameter_map* x, const _parameter_mapinfo* m, 
         return KERR_GENERIC;
     if (out->srcname != m->srcname)
         out->flags = flags_of(source, out->srcname);
+    if (out->dstname != m->dstname)
+        parameter_map_fit(x->patcher, out);
     const _parameter_mapinfo old = *m;
     jpatchercontroller_mapping_begin(controller, "mapping_update_wrapper"_sym);
     long result = parameter_map_dodelete(x, &old);

@@ -8,9 +8,12 @@
 
 #include <juce_core/juce_core.h>
 
+#include <algorithm>
+#include <cctype>
 #include <cstdio>
 #include <cstring>
 #include <set>
+#include <utility>
 
 // --- Keys and their codes
 
@@ -78,6 +81,7 @@ static const char s_plain[] = "asdfhgzxcv bqweryt123465=97-80]ou[ip lj'k;\\,/nm.
 static const char s_shifted[] = "ASDFHGZXCV BQWERYT!@#$^%+(&_*)}OU{IP LJ\"K:|<?NM>  ~";
 static_assert(sizeof(s_plain) == sizeof(s_shifted));
 constexpr long first_character = 128; // characters that no such key types are codes themselves
+constexpr long last_character = 0x10ffff;
 
 static long find_character(const char* keys, long character) {
     const char* const place =
@@ -102,8 +106,9 @@ static std::string text_of(long character) {
     for (const auto& each : names)
         if (each.character == character)
             return each.name;
-    return character > 0 ? juce::String::charToString((juce::juce_wchar)character).toStdString()
-                         : std::string();
+    return character > 0 && character <= last_character
+               ? juce::String::charToString((juce::juce_wchar)character).toStdString()
+               : std::string();
 }
 
 static std::string special_name(long code) {
@@ -111,11 +116,16 @@ static std::string special_name(long code) {
     return place >= 0 && place < std::ssize(s_special) ? s_special[place] : "";
 }
 
-static std::string key_name(long code) {
+// With Shift, a character stands for itself: not every keyboard has it on the same key.
+static std::string key_name(long code, long& modifiers) {
     if (code < 0)
         return special_name(code);
-    const bool typed = code < (long)sizeof(s_plain) - 1 && s_plain[code] != ' ';
-    return text_of(typed ? s_plain[code] : code);
+    if (code >= (long)sizeof(s_plain) - 1 || s_plain[code] == ' ')
+        return text_of(code);
+    if (!(modifiers & MODIFIER_SHIFT) || isalpha(s_shifted[code]))
+        return text_of(s_plain[code]);
+    modifiers &= ~MODIFIER_SHIFT;
+    return text_of(s_shifted[code]);
 }
 
 // --- Events
@@ -134,29 +144,51 @@ long parameter_map_source_key_newevent_keycode(long code, long modifiers, long d
         "key"_sym, parameter_map_keysourcename(code, modifiers), nullptr, down != 0, down != 0, -1);
 }
 
-static long code_of(const keyrecord& key) { // -1: none
-    const long code = key.keycode < 0 ? key.keycode : code_of(key.keycode);
-    return code == -1 ? key.code : code;
+// Only a character that comes with Shift on a US keyboard has it in its name, wherever it lies on
+// the one that is used: on others, "#" and "3" may both need none, and would be the same source.
+static long needs_shift(long character) { // -1: no matter
+    if (character >= first_character || isalpha((int)std::max(character, 0L)))
+        return -1;
+    return find_character(s_plain, character) >= 0     ? 0
+           : find_character(s_shifted, character) >= 0 ? 1
+                                                       : -1;
 }
 
+namespace {
+struct sourcekey {
+    long code; // -1: none
+    long modifiers;
+
+    explicit sourcekey(const keyrecord& key)
+        : code(key.keycode < 0 ? key.keycode : code_of(key.keycode)), modifiers(key.modifiers) {
+        if (code == -1)
+            code = key.code;
+        else if (const long shift = needs_shift(key.keycode); shift >= 0)
+            modifiers = (modifiers & ~MODIFIER_SHIFT) | (shift ? MODIFIER_SHIFT : 0);
+    }
+};
+} // namespace
+
 long parameter_map_iskeymapped(void* patcher, const keyrecord* key) {
-    const long code = code_of(*key);
-    return code != -1 && parameter_map_hassource(parameter_map_frompatcher(patcher, 0), "key"_sym,
-                                                 parameter_map_keysourcename(code, key->modifiers));
+    const sourcekey k(*key);
+    return k.code != -1 &&
+           parameter_map_hassource(parameter_map_frompatcher(patcher, 0), "key"_sym,
+                                   parameter_map_keysourcename(k.code, k.modifiers));
 }
 
 static void hear_key(void*, symbol*, symbol* message, void*, void* data) {
     if (message != "key"_sym && message != "keyup"_sym)
         return;
     const auto& key = *(const keyrecord*)data;
-    const long code = code_of(key);
-    static std::set<long> s_held;
+    const sourcekey k(key);
+    static std::set<std::pair<long, bool>> s_held;
+    const std::pair held(k.code, needs_shift(key.keycode) == 1);
     const bool down = message == "key"_sym;
-    if (code == -1 || (down && !s_held.insert(code).second)) // the keyboard repeats it
+    if (k.code == -1 || (down && !s_held.insert(held).second)) // the keyboard repeats it
         return;
     if (!down)
-        s_held.erase(code);
-    parameter_map_source_key_newevent_keycode(code, key.modifiers, down);
+        s_held.erase(held);
+    parameter_map_source_key_newevent_keycode(k.code, k.modifiers, down);
 }
 
 // --- Names to read and type
@@ -185,7 +217,7 @@ symbol* parameter_map_source_key_getreadablename(void*, symbol* name) {
     char kind[8] = "";
     std::string text;
     if (sscanf(name->name, "%ld.modifiers.%ld.code.key%n", &modifiers, &code, &read) == 2 && read) {
-        text = key_name(code);
+        text = key_name(code, modifiers);
         std::string prefixes;
         for (const auto& each : s_prefixes)
             if (modifiers & each.bit)
@@ -221,9 +253,8 @@ symbol* parameter_map_source_key_setreadablename(void*, symbol* name) {
     const long code = character ? code_of(character) : -1;
     if (code < 0)
         return nullptr;
-    if (find_character(s_plain, character) < 0 && character < first_character &&
-        !isalpha((int)character))
-        modifiers |= MODIFIER_SHIFT; // nothing else types it
+    if (needs_shift(character) == 1)
+        modifiers |= MODIFIER_SHIFT;
     return parameter_map_keysourcename(code, modifiers);
 }
 

@@ -55,6 +55,9 @@ static void tell_enabled(void* view, symbol* type) { // null: no more
 long parameter_map_enablemapping(_parameter_map* x, symbol* type, long on) {
     if (!x || (on && !parameter_map_global_verify_srctype(type)))
         return KERR_GENERIC;
+    // Or what one does here would also be mapped to the last box chosen in another patcher.
+    while (_parameter_map* const other = on ? parameter_map_otherlearner(x) : nullptr)
+        parameter_map_enablemapping(other, nullptr, 0);
     symbol* const learned = on ? type : nullptr;
     x->learntype = learned;
     x->learning = on != 0;
@@ -123,12 +126,13 @@ static void hear_again(_parameter_map* x, symbol* name, long, atom* a) {
                                         atom_getfloat(a + 2),
                                         parameter_map_global_getsource(type),
                                         (uint32_t)atom_getlong(a + 3),
-                                        0};
+                                        0,
+                                        (symbol*)atom_getlong(a + 9)};
     parameter_map_event(x, &event);
 }
 
 static void hear_on_main(_parameter_map* x, const _parameter_map_sourceevent& event) {
-    atom a[9];
+    atom a[10];
     atom_setsym(a, event.srctype);
     atom_setlong(a + 1, event.raw);
     atom_setfloat(a + 2, event.value);
@@ -139,7 +143,8 @@ static void hear_on_main(_parameter_map* x, const _parameter_map_sourceevent& ev
     atom_setlong(a + 6, midi.channel);
     atom_setsym(a + 7, midi.port);
     atom_setlong(a + 8, midi.abbrev);
-    defer_low(x, (method)hear_again, event.srcname, 9, a);
+    atom_setlong(a + 9, (intptr_t)event.anyport); // or null, which is no symbol
+    defer_low(x, (method)hear_again, event.srcname, 10, a);
 }
 
 static symbol* make_parameter(_parameter_map* x, void* box) {

@@ -49,6 +49,13 @@ static symbol* source_name(int kind, long number, long channel, long port) {
 static _midi_eventnotification s_upper;
 static bool s_hasupper;
 
+// Many controllers number their knobs in a row, so two may just happen to be 32 apart.
+static bool is_pair(const _midi_eventnotification& e) {
+    return parameter_map_awaits("midi"_sym,
+                                source_name(CTRL14, s_upper.data1, e.channel, e.abbrev)) ||
+           parameter_map_awaits("midi"_sym, source_name(CTRL14, s_upper.data1, e.channel, 0));
+}
+
 long parameter_map_global_midievent(const _midi_eventnotification* event) {
     const _midi_eventnotification& e = *event;
     if (e.type != CONTROLLER && e.type != PITCHBEND && e.type != NOTEON && e.type != NOTEOFF)
@@ -63,9 +70,11 @@ long parameter_map_global_midievent(const _midi_eventnotification* event) {
         value = high / 127.;
         if (s_hasupper && low == s_upper.data1 + lowerhalf && e.port == s_upper.port &&
             e.abbrev == s_upper.abbrev && e.channel == s_upper.channel) {
-            kind = CTRL14;
-            number = s_upper.data1;
-            value = ((s_upper.data2 & 127) * 128 + high) / 16383.;
+            if (is_pair(e)) {
+                kind = CTRL14;
+                number = s_upper.data1;
+                value = ((s_upper.data2 & 127) * 128 + high) / 16383.;
+            }
         } else if ((s_hasupper = low < lowerhalf)) {
             s_upper = e;
             s_upper.data1 = (uint8_t)low;
@@ -85,7 +94,8 @@ long parameter_map_global_midievent(const _midi_eventnotification* event) {
     if (!parameter_map_hasaudience())
         return 0;
     return parameter_map_global_sourceevent_flags(
-        "midi"_sym, source_name(kind, number, e.channel, e.abbrev), event, raw, value, flags);
+        "midi"_sym, source_name(kind, number, e.channel, e.abbrev), event, raw, value, flags,
+        e.abbrev ? source_name(kind, number, e.channel, 0) : nullptr);
 }
 
 // --- Mapping

@@ -92,7 +92,12 @@ bool parameter_map_hassource(_parameter_map* x, symbol* type, symbol* name) {
         return false;
     const std::lock_guard hold(x->maps->lock);
     const typemaps* const t = maps_of(*x->maps, type);
-    return t && t->bysource.count(name) != 0;
+    if (!t)
+        return false;
+    const auto found = t->bysource.find(name);
+    return found != t->bysource.end() &&
+           std::any_of(found->second.begin(), found->second.end(),
+                       [](const _parameter_mapinfo* m) { return m->active != 0; });
 }
 
 std::vector<_parameter_mapinfo> parameter_map_getmaps(_parameter_map* x, symbol* type) {
@@ -116,6 +121,19 @@ static long s_generation;             // of the list
 
 bool parameter_map_hasaudience() {
     return s_listeners.load(std::memory_order_relaxed) != 0;
+}
+
+bool parameter_map_awaits(symbol* type, symbol* name) {
+    return std::any_of(s_listening.begin(), s_listening.end(), [=](_parameter_map* x) {
+        return x->learntype == type || parameter_map_hassource(x, type, name);
+    });
+}
+
+_parameter_map* parameter_map_otherlearner(const _parameter_map* x) {
+    const auto found =
+        std::find_if(s_listening.begin(), s_listening.end(),
+                     [x](const _parameter_map* each) { return each != x && each->learning; });
+    return found == s_listening.end() ? nullptr : *found;
 }
 
 void parameter_map_offer(_parameter_map_sourceevent* event) {
@@ -282,18 +300,20 @@ static size_t copy_active(const maptable& maps, const _parameter_map_sourceevent
     const typemaps* const t = maps_of(maps, event.srctype);
     if (!t)
         return 0;
-    const auto found = t->bysource.find(event.srcname);
-    if (found == t->bysource.end())
-        return 0;
     size_t count = 0;
-    for (_parameter_mapinfo* each : found->second) {
-        if (!each->active)
+    for (symbol* const name : {event.srcname, event.anyport}) {
+        const auto found = name ? t->bysource.find(name) : t->bysource.end();
+        if (found == t->bysource.end())
             continue;
-        if (count++ == 0)
-            first = *each;
-        else
-            others.push_back(*each);
-        each->last = event.value;
+        for (_parameter_mapinfo* each : found->second) {
+            if (!each->active)
+                continue;
+            if (count++ == 0)
+                first = *each;
+            else
+                others.push_back(*each);
+            each->last = event.value;
+        }
     }
     return count;
 }
@@ -313,6 +333,9 @@ static bool set_parameter(_parameter_map* x, _parameter_map_sourceevent* event,
     event->result |= 1;
     atom a;
     atom_setfloat(&a, result);
+    if (event->flags & MAP_PRESS) // each one counts
+        if (void* const p = object_parameter_get_param_object(m.patcher, m.dstname))
+            param_object_repeat((param_object*)p);
     const ObjectWatch there(x);
     if (!parameter_api_setvalue(m.patcher, m.dstname, 1, &a) && there.x)
         parameter_map_event_handle_outgoing_event(x, event, &m);
@@ -394,20 +417,25 @@ void parameter_map_parameterrenamed(void* patcher, symbol* from, symbol* to) {
     }
 }
 
-// A mapping that no longer fits its parameter's range takes all of it, upside down if it was.
+static void keep_within(_parameter_mapinfo* m, double min, double max) {
+    if (std::min(m->min, m->max) >= min && std::max(m->min, m->max) <= max)
+        return;
+    const bool inverted = m->min > m->max;
+    m->min = inverted ? max : min;
+    m->max = inverted ? min : max;
+}
+
 static void keep_within(maptable& maps, symbol* name, double min, double max) {
     const Edit edit(maps);
-    for (const auto& type : maps.types) {
-        const auto found = type->bydestination.find(name);
-        if (found == type->bydestination.end())
-            continue;
-        double &a = found->second->min, &b = found->second->max;
-        if (std::min(a, b) >= min && std::max(a, b) <= max)
-            continue;
-        const bool inverted = a > b;
-        a = inverted ? max : min;
-        b = inverted ? min : max;
-    }
+    for (const auto& type : maps.types)
+        if (const auto found = type->bydestination.find(name); found != type->bydestination.end())
+            keep_within(found->second, min, max);
+}
+
+void parameter_map_fit(void* patcher, _parameter_mapinfo* m) {
+    param_apiinfo info = {};
+    if (!parameter_api_getinfo(patcher, m->dstname, &info))
+        keep_within(m, info.min, info.max);
 }
 
 // In an edit of `inside`, undo and redo set the mappings as well.

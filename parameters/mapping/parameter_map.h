@@ -59,7 +59,8 @@ struct _parameter_map_sourceevent {
     double value;                        // from 0 to 1
     const _parameter_map_source* source;
     uint32_t flags;
-    uint32_t result; // 1: a mapping used it
+    uint32_t result;           // 1: a mapping used it
+    symbol* anyport = nullptr; // the name without the port; null when it has none
 };
 
 struct _parameter_map_midievent_outgoing;
@@ -112,6 +113,8 @@ long parameter_map_dodelete_direct_imp(_parameter_map* x, symbol* type, symbol* 
 long parameter_map_setoptions(_parameter_map* x, const _parameter_mapinfo* m); // of the same source
 void parameter_map_clear(_parameter_map* x);
 void parameter_map_followranges(_parameter_map* x); // of parameters; windows bring it about
+// One that goes beyond its parameter's range takes all of that, upside down if it was.
+void parameter_map_fit(void* patcher, _parameter_mapinfo* m);
 
 // --- Events
 
@@ -129,6 +132,7 @@ long parameter_map_apply_relative(const _parameter_mapinfo* m, long raw, double*
 // --- Learning: see learning.cpp
 
 long parameter_map_enablemapping(_parameter_map* x, symbol* type, long on);
+_parameter_map* parameter_map_otherlearner(const _parameter_map* x); // or null
 // Whether that was all that the event is for.
 bool parameter_map_learn(_parameter_map* x, _parameter_map_sourceevent* event);
 void parameter_map_repaintfocus(_parameter_map* x);
@@ -188,7 +192,10 @@ void parameter_map_window_initclass();
 // Of one source type, or of all ("all"), in the order in which they came. Any thread.
 std::vector<_parameter_mapinfo> parameter_map_getmaps(_parameter_map* x, symbol* type);
 
-// Whether something is mapped to that key or controller. Any thread.
+// Whether a patcher has that source mapped, or learns the next one of its type. Where events come.
+bool parameter_map_awaits(symbol* type, symbol* name);
+
+// Whether that key or controller moves something: mappings that are off don't. Any thread.
 bool parameter_map_hassource(_parameter_map* x, symbol* type, symbol* name);
 
 // In one step of undo. Null: all of them.

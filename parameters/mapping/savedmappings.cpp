@@ -96,9 +96,12 @@ void parameter_map_fromdictionary_direct(void* patcher, _dictionary* d, long che
         for (symbol* const name : keys_of(oftype)) {
             _dictionary* const form = dictionary_in(oftype, name);
             _parameter_mapinfo m;
-            if (form && (!check || parameter_api_box_fromparamname(patcher, name)) &&
-                !parameter_mapinfo_fromdictionary(&m, type, name, form))
-                parameter_map_docreate_direct_imp(x, &m);
+            if (!form || (check && !parameter_api_box_fromparamname(patcher, name)) ||
+                parameter_mapinfo_fromdictionary(&m, type, name, form))
+                continue;
+            if (check) // in another patcher it may have another range
+                parameter_map_fit(patcher, &m);
+            parameter_map_docreate_direct_imp(x, &m);
         }
     }
 }

@@ -73,12 +73,13 @@ symbol* parameter_map_readablesrcname_fromsrcname(symbol* type, symbol* name) {
 
 long parameter_map_global_sourceevent_flags(symbol* type, symbol* name,
                                             const _midi_eventnotification* midi, long raw,
-                                            double value, long flags) {
+                                            double value, long flags, symbol* anyport) {
     const _parameter_map_source* const source = parameter_map_global_getsource(type);
     if (!source)
         return 2;
     _parameter_map_sourceevent event = {
-        type, name, midi, raw, value, source, flags == -1 ? source->flags : (uint32_t)flags, 0};
+        type, name,   midi, raw, value, source, flags == -1 ? source->flags : (uint32_t)flags,
+        0,    anyport};
     parameter_map_offer(&event);
     return event.result;
 }

@@ -2,7 +2,7 @@
 //
 // A source has a stored name, from its most specific field to its type
 // ("7.ctrl.0.chan.1.port.midi", "0.modifiers.-2.code.key"), and one that people read and type
-// ("CC#7/1/a", "<space>").
+// ("CC#7/1/a", "<space>"). One that names no port means the channel of whichever port has it.
 //
 // Sources are registered at start-up. Events come on the main thread, or within the region in which
 // the scheduler runs its clocks.
@@ -34,10 +34,10 @@ long parameter_map_global_verify_srctype(const symbol* type);
 symbol* parameter_map_readablesrcname_fromsrcname(symbol* type, symbol* name);
 
 // Offers an event to every patcher. 1 when a mapping used it, 2 when there is no such type.
-// `flags` -1: those of the type.
+// `flags` -1: those of the type. `anyport`: the name without the port, if it has one.
 long parameter_map_global_sourceevent_flags(symbol* type, symbol* name,
                                             const _midi_eventnotification* midi, long raw,
-                                            double value, long flags);
+                                            double value, long flags, symbol* anyport = nullptr);
 
 // --- MIDI: see midisource.cpp
 

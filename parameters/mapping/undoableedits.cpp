@@ -11,6 +11,11 @@
 #include "zub/dictionary.h"
 #include "zub/object.h"
 
+#include <algorithm>
+#include <tuple>
+#include <utility>
+#include <vector>
+
 static Arguments copy_of(_dictionary* d) {
     return Arguments().add_owned(dictionary_clone(d));
 }
@@ -74,19 +79,34 @@ static Arguments present_mappings(const jpatchercontroller* x) {
     return Arguments().add_owned(present);
 }
 
+static std::vector<_parameter_mapinfo> all_mappings(const jpatchercontroller* x) {
+    return parameter_map_getmaps(parameter_map_frompatcher(x->patcher, 0), "all"_sym);
+}
+
+static bool is_same(const _parameter_mapinfo& a, const _parameter_mapinfo& b) {
+    const auto all = [](const _parameter_mapinfo& m) {
+        return std::tie(m.srctype, m.srcname, m.dstname, m.min, m.max, m.exponent, m.steps, m.flags,
+                        m.active, m.relative, m.trigger, m.pickup);
+    };
+    return all(a) == all(b);
+}
+
 static long mapping_state(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     _dictionary* const d = dictionary_in(count, atoms, 0);
     if (!d)
         return KERR_GENERIC;
     const Transaction step(x, jpatchercontroller_begintransaction_localized, message);
-    if (step) {
-        set_category(x, "parameter_map"_sym);
-        append_undo(x, message, present_mappings(x));
-    }
+    Arguments before = step ? present_mappings(x) : Arguments();
+    const std::vector<_parameter_mapinfo> old = all_mappings(x);
     // Mappings that were there wait for their parameters, others need them.
     parameter_map_fromdictionary_direct(x->patcher, d, !is_replaying(x));
-    if (step)
-        append_do(x, message, present_mappings(x));
+    const std::vector<_parameter_mapinfo> now = all_mappings(x);
+    // A box that reads them from a file does so whenever its patcher opens.
+    if (!step || std::equal(old.begin(), old.end(), now.begin(), now.end(), is_same))
+        return KERR_NONE;
+    set_category(x, "parameter_map"_sym);
+    append_undo(x, message, std::move(before));
+    append_do(x, message, present_mappings(x));
     return KERR_NONE;
 }
 

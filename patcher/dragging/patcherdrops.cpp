@@ -28,6 +28,7 @@
 #include "zub/soundfile.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -205,6 +206,8 @@ static void* make_message(_jdrag* drag, void* view, void* item, symbol* name,
         atom_setsym(&first, name);
         values.insert(values.begin(), first);
         name = "sendbox"_sym;
+    } else {
+        name = gensym(mayquote(name->name)); // users may have given it several words
     }
     return jdrag_createmessage(drag, view, name, (long)values.size(), values.data(), index);
 }

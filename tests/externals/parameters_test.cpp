@@ -1,6 +1,7 @@
 // Boxes as parameters: what they say of their values, and the texts of "sprintf".
 #include "kernel/object/symbol_literal.h"
 #include "parameters/classes.h"
+#include "parameters/mapping/sources.h"
 #include "parameters/parameters.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/externals.h"
@@ -129,6 +130,34 @@ TEST_F(BoxesAsParameters, KeepOneRangeWithTheirParameter) {
     double normalised = 1, real = 0;
     object_parameter_value_set(menu, PARAMETER_SET_NORMALISED, &normalised, &real, 0);
     EXPECT_EQ(real, 2);
+}
+
+TEST_F(BoxesAsParameters, PressAButtonWithAKeyEachTime) {
+    load_external("button");
+    _jbox *const button = make("button", R"({"parameter_enable": 1})"), *const turned =
+                                                                            make("toggle", "{}");
+    connect(button, 0, turned, 0);
+    const _parameter_mapinfo m = {.srctype = "key"_sym,
+                                  .srcname = parameter_map_keysourcename(-2, 0),
+                                  .dstname = parameter_api_getparamname(button, button),
+                                  .flags = MAP_PRESS};
+    ASSERT_EQ(parameter_map_docreate_direct_imp(parameter_map_frompatcher(patcher, 1), &m), 0);
+    void* const hub = parameter_get_hub_for_patcher(patcher, 0);
+    double kept = 1;
+    for (const long on : {1, 0, 1, 0}) {
+        for (const long down : {1, 0})
+            parameter_map_source_key_newevent_keycode(-2, 0, down);
+        long count = 0;
+        atom* value = nullptr;
+        ASSERT_EQ(object_getvalueof(turned, &count, &value), 0);
+        EXPECT_EQ(atom_getlong(value), on);
+        sysmem_freeptr(value);
+        _dictionary* const values = dictionary_new();
+        object_method(hub, "saveparamstodictionary"_sym, values);
+        EXPECT_EQ(dictionary_getfloat(values, m.dstname, &kept), 0);
+        EXPECT_EQ(kept, 0); // or a snapshot would press it
+        object_free(values);
+    }
 }
 
 // Whatever made the boxes anew: what snapshots keep is what they show.

@@ -61,6 +61,10 @@ template <long (*set)(long)> static long set_size(void*, void*, long count, atom
     return set(count > 0 ? atom_getlong(atoms) : 0);
 }
 
+static void option_changed(void*, long) {
+    zubwindowcontroller_followpreferences();
+}
+
 void console_definepreferences() {
     const struct {
         const char *name, *type, *label, *style;
@@ -82,9 +86,9 @@ void console_definepreferences() {
                            row.set.function, 0);
     ConsolePreferences& x = console_preferences();
     preferences_defineoption("zubwindow_showtime", "Zub Console Show Message Time", "Console",
-                             &x.showtimestamps, nullptr, 0);
+                             &x.showtimestamps, (method)option_changed, 0);
     preferences_defineoption("zubwindow_showonlyerrors", "Zub Console Show Only Errors", "Console",
-                             &x.showonlyerrors, nullptr, 0);
+                             &x.showonlyerrors, (method)option_changed, 0);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

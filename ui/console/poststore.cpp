@@ -218,6 +218,7 @@ void Poststore::remove(const std::vector<Postrow*>& unwanted) {
         if (row == pending)
             pending = nullptr;
     }
+    lastrowcount -= (int64_t)gone.size(); // the next row is news all the same
     notify("clear"_sym);
     for (const Postrow* const row : gone)
         delete row;

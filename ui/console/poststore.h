@@ -20,7 +20,7 @@ struct qelem;
 struct sysqelem;
 struct _zubwindow;
 
-constexpr long smallest_queue = 10000; // of rows that wait
+constexpr long smallest_queue = 10000, largest_queue = 10000000; // of rows that wait
 
 class Poststore final : private Postqueue::Reader {
 public:
@@ -88,7 +88,7 @@ _zubwindow* zubwindow_instance();       // the console's; null before start-up a
 void zubwindow_poststring(_zubwindow* x, void* poster, long kind, long flags, const char* text);
 std::string zubwindow_gettext(const std::vector<Postrow*>& rows);
 
-// -1: too few. The value stays then.
+// -1: too few, or more than there is memory for. The value stays then.
 long zubwindow_setqueuesize(long rows);
 long zubwindow_setdequeuechunksize(long rows);
 long zubwindow_getqueuesize();

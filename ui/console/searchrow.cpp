@@ -106,6 +106,24 @@ void searchrow_freeobjects(_searchrow* x) {
             object_free(one);
 }
 
+// --- Labels
+
+static void set_label(_jbox* box, const char* text) {
+    if (!box)
+        return;
+    _rect rect{};
+    jbox_get_patching_rect(box, &rect);
+    object_method(box, "setwithtruncation"_sym, text, std::lround(rect.width - 4), menu_arrow);
+}
+
+static void searchrow_setmenutext(_searchrow* x) {
+    set_label(x->boxes[SEARCH_CRITERIONLABEL], searchrow_criteriatostring(x->criterion));
+    set_label(x->boxes[SEARCH_VALUELABEL], is_any(x) ? str_tr("Any")
+                                           : x->value.type == ATYPE_SYM
+                                               ? atom_getsym(&x->value)->name
+                                               : x->name->c_str());
+}
+
 // --- Places
 
 static bool in_new_host() {
@@ -160,25 +178,10 @@ void searchrow_resized(_searchrow* x) {
         put(x, box, start_of(MINUS), y + 8, 14, 14);
     for (const searchbox box : {SEARCH_PLUSICON, SEARCH_PLUSCLICK})
         put(x, box, start_of(PLUS), y + 8, 14, 14);
+    searchrow_setmenutext(x); // as much of it as there is room for now
 }
 
-// --- Labels
-
-static void set_label(_jbox* box, const char* text) {
-    if (!box)
-        return;
-    _rect rect{};
-    jbox_get_patching_rect(box, &rect);
-    object_method(box, "setwithtruncation"_sym, text, std::lround(rect.width - 4), menu_arrow);
-}
-
-static void searchrow_setmenutext(_searchrow* x) {
-    set_label(x->boxes[SEARCH_CRITERIONLABEL], searchrow_criteriatostring(x->criterion));
-    set_label(x->boxes[SEARCH_VALUELABEL], is_any(x) ? str_tr("Any")
-                                           : x->value.type == ATYPE_SYM
-                                               ? atom_getsym(&x->value)->name
-                                               : x->name->c_str());
-}
+// --- What it looks for
 
 void searchrow_update(_searchrow* x) {
     object_method(x->controller, "searchchanged"_sym);

@@ -235,7 +235,7 @@ void zubwindowcontroller_clearall() {
 
 long zubwindow_setqueuesize(long rows) {
     main_thread_only();
-    if (rows < smallest_queue)
+    if (rows < smallest_queue || rows > largest_queue)
         return -1;
     const long before = std::exchange(s_zubwindow_queuesize, rows);
     if (before == rows)

@@ -24,6 +24,7 @@
 #include "zub/menu.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/preferences.h"
 #include "zub/qelem.h"
@@ -252,18 +253,26 @@ static bool is_standalone(const _zubwindowcontroller* x) {
     return x == s_zubwindowcontroller_standalone;
 }
 
+static void show_onlyerrors(_zubwindowcontroller* x, int8_t on) {
+    x->onlyerrors = on;
+    object_method(x->viewerbox, "showonlyerrors"_sym, (long)on);
+}
+
 static void toggle_onlyerrors(_zubwindowcontroller* x) {
-    x->onlyerrors = !x->onlyerrors;
-    object_method(x->viewerbox, "showonlyerrors"_sym, (long)x->onlyerrors);
+    show_onlyerrors(x, !x->onlyerrors);
     if (is_standalone(x))
         preferences_setchar("zubwindow_showonlyerrors", x->onlyerrors);
 }
 
-static void toggle_timestamps(_zubwindowcontroller* x) {
-    x->showtimestamps = !x->showtimestamps;
-    x->viewerbox->model->setShowTimes(x->showtimestamps);
+static void show_timestamps(_zubwindowcontroller* x, int8_t on) {
+    x->showtimestamps = on;
+    x->viewerbox->model->setShowTimes(on);
     zubviewerbox_refresh(x->viewerbox);
     jbox_redraw(&x->viewerbox->box);
+}
+
+static void toggle_timestamps(_zubwindowcontroller* x) {
+    show_timestamps(x, !x->showtimestamps);
     if (is_standalone(x))
         preferences_setchar("zubwindow_showtime", x->showtimestamps);
 }
@@ -303,8 +312,11 @@ static long can_reveal(_zubwindowcontroller* x, symbol*) {
     return only_selected(x) != nullptr;
 }
 
-// The view that commands go to, and the one that has its window.
-static std::pair<void*, void*> active_views() {
+// The view that commands go to, and the one that has its window. A sidebar belongs to its own,
+// whatever is in front.
+static std::pair<void*, void*> active_views(const _zubwindowcontroller* x) {
+    if (x->rootpatcherview)
+        return {x->patcherview, x->rootpatcherview};
     void* const window =
         application() ? object_attr_getobj(application(), "activewindow"_sym) : nullptr;
     void* const view = window ? object_attr_getobj(window, "commandtarget"_sym) : nullptr;
@@ -315,7 +327,7 @@ static std::pair<void*, void*> active_views() {
 }
 
 static void inspect(_zubwindowcontroller* x) {
-    const auto [view, root] = active_views();
+    const auto [view, root] = active_views(x);
     const Postrow* const row = zubviewerbox_firstselected(x->viewerbox);
     void* poster = row ? postrow_getreferent(row) : nullptr;
     if (poster) // perhaps of another patcher than the one beside the sidebar
@@ -325,12 +337,12 @@ static void inspect(_zubwindowcontroller* x) {
 }
 
 static long can_inspect(_zubwindowcontroller* x, symbol*) {
-    const auto [view, root] = active_views();
+    const auto [view, root] = active_views(x);
     return view && object_mess(root, "inspector"_sym) && (view != root || only_selected(x));
 }
 
-static void close_sidebar(_zubwindowcontroller*) {
-    if (void* const root = active_views().second)
+static void close_sidebar(_zubwindowcontroller* x) {
+    if (void* const root = active_views(x).second)
         object_method(root, "closesidebar"_sym);
 }
 
@@ -354,6 +366,18 @@ static long has_focus(_zubwindowcontroller* x, symbol* command) {
 static void zubwindowcontroller_refreshcommands(_zubwindowcontroller* x) {
     if (void* const view = x->patcher ? jpatcher_get_firstview(x->patcher) : nullptr)
         object_method(view, "commandupdate"_sym);
+}
+
+void zubwindowcontroller_followpreferences() {
+    _zubwindowcontroller* const x = s_zubwindowcontroller_standalone;
+    const ConsolePreferences& preferences = console_preferences();
+    if (!x || !x->viewerbox)
+        return;
+    if (x->onlyerrors != preferences.showonlyerrors)
+        show_onlyerrors(x, preferences.showonlyerrors);
+    if (x->showtimestamps != preferences.showtimestamps)
+        show_timestamps(x, preferences.showtimestamps);
+    zubwindowcontroller_refreshcommands(x);
 }
 
 static void zubwindowcontroller_performsearch(_zubwindowcontroller* x, const char* text) {
@@ -390,9 +414,14 @@ void zubwindowcontroller_setfont(_zubwindowcontroller* x, symbol* name, double s
         if (size > 0)
             preferences.fontsize = size;
     }
-    for (const _zubwindowcontroller* const each : s_controllers)
-        if (!x || each == x)
-            set_font(each, name, size);
+    for (_zubwindowcontroller* const each : s_controllers) {
+        if (x && each != x)
+            continue;
+        set_font(each, name, size);
+        if (!x && each->viewerbox) // else the Fonts window would bring the former one back
+            fontpanel_clientwindow_setfontinfo(each, each->viewerbox->box.fontname, 0,
+                                               each->viewerbox->box.fontsize);
+    }
 }
 
 static void zubwindowcontroller_fontinfochanged(_zubwindowcontroller* x) {
@@ -401,6 +430,8 @@ static void zubwindowcontroller_fontinfochanged(_zubwindowcontroller* x) {
     char face = 0;
     fontpanel_clientwindow_getfontinfo(x, &name, &size, &face);
     zubwindowcontroller_setfont(x, name, size);
+    if (is_standalone(x)) // they are saved
+        object_attr_touch_parse(application(), "zubwindow_fontname zubwindow_fontsize");
 }
 
 // --- What others tell

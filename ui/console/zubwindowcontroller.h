@@ -34,6 +34,7 @@ struct _zubwindowcontroller {
 extern "C" void zubwindowcontroller_initclass();
 
 void zubwindowcontroller_setfont(_zubwindowcontroller* x, symbol* name, double size);
+void zubwindowcontroller_followpreferences();     // which options the open window has
 void* zubwindowcontroller_getstandalonepatcher(); // or null
 // The view of the patcher in front, in the window whose sidebar this is; or null.
 void* zubwindowcontroller_getactivepatcherview(const _zubwindowcontroller* x);

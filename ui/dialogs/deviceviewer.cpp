@@ -86,8 +86,9 @@ template <bool isinput> static void port_deleted(deviceviewer* x, _midiportinfo*
 
 // --- What the table asks
 
+// There are no more letters for the 27th port.
 static void letter_text(long letter, char* text, long size, const char* none) {
-    if (letter > 0)
+    if (letter > 0 && letter <= letters)
         snprintf(text, (size_t)size, "%c", (char)('a' + letter - 1));
     else
         strncpy_zero(text, none, size);

@@ -198,7 +198,7 @@ static symbol* find_syntax(jed* x) {
     }
     const char* const suffix = strrchr(x->filename->name, '.');
     for (const auto& [end, syntax] : syntaxes)
-        if (suffix && !strcmp(suffix, end))
+        if (suffix && !strcasecmp(suffix, end))
             return gensym(syntax);
     return ps_;
 }
@@ -207,8 +207,6 @@ static void apply_font(jed* x) {
     const bool bold = x->fontface == 1 || x->fontface == 3, italic = x->fontface >= 2;
     code_editor(x).setFont(
         find_font(x->fontname, italic, bold, x->fontsize * jgraphics_getfontscale(), false));
-    s_fontname = x->fontname;
-    s_fontsize = x->fontsize;
 }
 
 static void add_annotations(jed* x) {
@@ -247,6 +245,9 @@ static void fontinfochanged(jed* x) {
     fontpanel_clientwindow_getfontinfo(x, &x->fontname, &x->fontsize, &face);
     x->fontface = face;
     apply_font(x);
+    s_fontname = x->fontname;
+    s_fontsize = x->fontsize;
+    object_attr_touch_parse("zub"_sym->thing, "jed_fontname jed_fontsize"); // they are saved
 }
 
 symbol* jed_getdefaultfontname() {

@@ -180,7 +180,8 @@ static void attreditor_dropaction(attreditor* row, void* target, void* view) {
         return;
     jpatchercontroller_setpatcherview(controller, view);
     jpatchercontroller_begintransaction_localized(controller, "insertobject"_sym);
-    _jbox* const box = make_message(controller, patcher, std::string(row->name->name) + " $1");
+    _jbox* const box =
+        make_message(controller, patcher, std::string(mayquote(row->name->name)) + " $1");
     if (box && onbox)
         jpatchercontroller_connectobjects(controller, box, 0, target, 0, nullptr);
     jpatchercontroller_endtransaction(controller);

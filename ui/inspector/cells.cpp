@@ -398,9 +398,12 @@ static void name_setvalue(jinspector* x, symbol*, attreditor* row, long count, a
     symbol* const before = row->name;
     symbol* const name = count > 0 ? atom_getsym(value) : ps_;
     void* const first = attreditor_first(row);
-    if (name == ps_ || name == before || !first || !is_instance(row) ||
-        object_attr_get(first, name))
+    if (name == before || !first || !is_instance(row))
         return;
+    if (name == ps_ || objectlist_anyhasattr(row->list, name)) {
+        jdataview_redrawrow(x->table, row); // it keeps its name
+        return;
+    }
     const ObjectWatch there(x);
     std::pair<symbol*, symbol*> names(before, name);
     objectlist_notify(row->list, "attr_renamed"_sym, &names);
@@ -408,8 +411,11 @@ static void name_setvalue(jinspector* x, symbol*, attreditor* row, long count, a
         return;
     objectlist* const list = row->list;
     objectlist_changeown(list, {before, name}, [&] {
-        const AttributeValue old(first, before);
-        objectlist_addattr(list, name, "atom"_sym, 0, old.count, old.atoms);
+        objectlist_addattr(list, name, "atom"_sym, 0, 0, nullptr);
+        for (long i = 0; i < list->count; ++i) { // each keeps its own value
+            const AttributeValue old(list->objects[i], before);
+            object_attr_setvalueof(list->objects[i], name, old.count, old.atoms);
+        }
         objectlist_deleteattr(list, before);
     });
     if (!there || x->parts->rows.count(before) == 0)

@@ -198,6 +198,8 @@ static const command s_commands[] = {
          attreditor* const row = jinspector_tool_addinstance(shown);
          if (row && !row->shown) // only this tab has settings of one's own
              inspectorcontroller_showtab(x, VIEW_ALL);
+         if (row && inspector_of(x) == shown && row->shown)
+             jinspector_opensectionof(shown, row);
          if (row && inspector_of(x) == shown && row->shown) {
              jdataview_selectcell(shown->table, "value"_sym, row);
              jdataview_showrow(shown->table, row);

@@ -107,6 +107,15 @@ void inspectorcontroller_showtab(inspectorcontroller* x, long tab) {
         shown->savelasttab = 1;
 }
 
+// As they were when the inspector was hidden. Since then names may have been switched on or off.
+static void restore_columns(const inspectorcontroller* x, jinspector* shown) {
+    const ObjectWatch there(shown);
+    jdataview_restorecolumnwidths(shown->table, x->columnwidths);
+    if (there)
+        jcolumn_setvisible(jdataview_getnamedcolumn(shown->table, "attrname"_sym),
+                           g_inspector_showattrs);
+}
+
 // The tab that was chosen last may have nothing of these objects.
 static void leave_emptytab(inspectorcontroller* x, jinspector* shown) {
     const ObjectWatch there(shown);
@@ -141,7 +150,7 @@ static void make_contents(inspectorcontroller* x, const inspectedobjects& shown)
     if (there && x->window.tab)
         leave_emptytab(x, made);
     if (there && x->columnwidths)
-        jdataview_restorecolumnwidths(made->table, x->columnwidths);
+        restore_columns(x, made);
     if (there) {
         inspector_settitle(x);
         inspector_layout(x->window);

@@ -30,6 +30,7 @@
 #include <set>
 #include <unordered_set>
 #include <utility>
+#include <vector>
 
 static zubclass* s_class;
 
@@ -65,9 +66,20 @@ void jinspector_redrawattribute(jinspector* x, symbol* name) {
         redraw_cell(x, "value"_sym, row);
 }
 
+void jinspector_opensectionof(jinspector* x, attreditor* row) {
+    main_thread_only();
+    long index;
+    _jdvsection* section;
+    if (jdataview_findrow(x->table, row, &index, &section) && !section->open)
+        jdataview_section_setopen(x->table, section, 1);
+}
+
 void jinspector_editattr(jinspector* x, symbol* name) {
     main_thread_only();
+    const ObjectWatch there(x);
     if (attreditor* const row = shown_row(x, name))
+        jinspector_opensectionof(x, row);
+    if (attreditor* const row = there ? shown_row(x, name) : nullptr)
         jdataview_editcell(x->table, "value"_sym, row);
 }
 
@@ -126,6 +138,18 @@ static void ask_for_rows(jinspector* x) {
         check(x->controller, 1L);
 }
 
+// The settings of a parameter depend on each other, on the range of its object and on its name.
+static void redraw_parameter(jinspector* x, const symbol* changed) {
+    std::vector<symbol*> names;
+    for (const auto& [name, row] : x->parts->rows)
+        if (name != changed && row->shown && !strncmp(name->name, "_parameter_", 11))
+            names.push_back(name);
+    const ObjectWatch there(x);
+    for (symbol* const name : names)
+        if (there)
+            jinspector_redrawattribute(x, name);
+}
+
 static void value_changed(jinspector* x, symbol* name, void* sender) {
     if (x->controller)
         jinspector_addrecent(sender, name, object_attr_jboxattr(sender, name));
@@ -139,6 +163,8 @@ static void value_changed(jinspector* x, symbol* name, void* sender) {
         jinspector_redrawattribute(x, "presentation_rect"_sym);
     if (name == "parameter_enable"_sym)
         ask_for_rows(x);
+    else if (find_row(x, name) && name != "patching_rect"_sym && name != "presentation_rect"_sym)
+        redraw_parameter(x, name);
 }
 
 namespace {

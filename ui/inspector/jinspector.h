@@ -112,6 +112,7 @@ void jinspector_setscrollposition(jinspector* x, long position);
 
 attreditor* jinspector_getselected(jinspector* x); // or null
 void jinspector_redrawattribute(jinspector* x, symbol* name);
+void jinspector_opensectionof(jinspector* x, attreditor* row); // which the user may have closed
 void jinspector_editattr(jinspector* x, symbol* name);
 // For attributes that come or go while they are inspected.
 attreditor* jinspector_attr_added(jinspector* x, symbol* name);

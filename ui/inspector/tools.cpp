@@ -47,6 +47,11 @@ static std::vector<atom> objects_in(const objectlist* x) {
 
 // --- Attributes of these objects alone
 
+bool objectlist_anyhasattr(const objectlist* x, symbol* name) {
+    return std::any_of(x->objects, x->objects + x->count,
+                       [=](void* one) { return object_attr_get(one, name) != nullptr; });
+}
+
 void objectlist_changeown(objectlist* x, std::initializer_list<symbol*> names,
                           const std::function<void()>& change) {
     const std::vector<atom> objects = objects_in(x);
@@ -72,7 +77,7 @@ attreditor* jinspector_tool_addinstance(jinspector* x) {
     symbol* name;
     do // another inspector, or the file, may have given the next one
         name = gensym(("untitled_attr_" + std::to_string(x->parts->nextinstance++)).c_str());
-    while (objectlist_getfirst(list) && object_attr_get(objectlist_getfirst(list), name));
+    while (objectlist_anyhasattr(list, name));
     objectlist_changeown(list, {name},
                          [=] { objectlist_addattr(list, name, "atom"_sym, 0, 0, nullptr); });
     return jinspector_attr_added(x, name);

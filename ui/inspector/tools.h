@@ -9,6 +9,9 @@
 
 struct _dictionary;
 
+// Whether any of them has it: adding it would replace that one.
+bool objectlist_anyhasattr(const objectlist* x, symbol* name);
+
 // Runs a change of attributes that these objects alone have, and records it.
 void objectlist_changeown(objectlist* x, std::initializer_list<symbol*> names,
                           const std::function<void()>& change);

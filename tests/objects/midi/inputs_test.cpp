@@ -235,6 +235,19 @@ TEST_F(MidiInputs, WaitForDevicesThatComeLater) {
     EXPECT_EQ(midi->sent(), "Synth: 1");
 }
 
+TEST_F(MidiInputs, TakeOneChannelOnceItsDeviceIsThere) {
+    start_midi({"Piano"});
+    Network net("x: notein 17");
+    net.listen("x");
+    heard();
+    play("Piano", {0x90, 60, 1});
+    EXPECT_EQ(short_form(heard()), "2: 1 1: 1 0: 60");
+    object_method(net["x"], gensym("inportupdate"), midi->plug_in("Pads"));
+    play("Piano", {0x90, 61, 1});
+    play("Pads", {0x90, 62, 1});
+    EXPECT_EQ(short_form(heard()), "2: 17 1: 1 0: 62");
+}
+
 // The port that a box has or waits for, while devices come ("+Piano") and go ("-Piano").
 TEST_F(MidiInputs, ComeBackToTheirPort) {
     const struct {
@@ -300,6 +313,22 @@ TEST_F(MidiInputs, KeepAChosenPortWhileItIsAbsent) {
         freeobject(x);
         end_midi();
     }
+}
+
+// The first one was plugged in again, so that it comes behind the other.
+TEST_F(MidiInputs, TellDevicesOfOneKindApart) {
+    start_midi({"Keys 2", "Keys", "Pads"});
+    void* const x = object_from_text("notein");
+    const auto name = [&](const char* set) {
+        object_attr_setsym(x, gensym("name"), gensym(set));
+        return std::string(object_attr_getsym(x, gensym("name"))->name);
+    };
+    EXPECT_EQ(name("Keys"), "Keys");
+    EXPECT_EQ(name("Pads"), "Pads");
+    EXPECT_EQ(name("Keys"), "Keys"); // undone
+    EXPECT_EQ(name("ads"), "Pads");
+    EXPECT_EQ(name(""), "Pads");
+    freeobject(x);
 }
 
 // Undo sets the name that a box showed: it finds its port as before, also one that comes later. A

@@ -1,6 +1,8 @@
 // What the MIDI output objects send, and what midiparse and midiformat make of it.
 #include "tests/objects/midi/support/virtualmidi.h"
 #include "tests/support/goingon.h"
+#include "zub/attr.h"
+#include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
 
@@ -137,6 +139,61 @@ TEST_F(MidiOutputs, EndTheNotesThatTheyLeave) {
     EXPECT_EQ(midi->sent(), "");
     net.free("y");
     EXPECT_EQ(midi->sent(), "Synth: 128 60 64");
+}
+
+// The port has another letter or other channels now, so that the end would go elsewhere.
+TEST_F(MidiOutputs, EndTheNotesOfAPortThatIsNoLongerTheirs) {
+    const struct {
+        const char* box;
+        int16_t letter, offset; // of Drums, from now on
+        const char* ended;
+    } cases[] = {
+        {"noteout b", 3, 16, "Drums: 128 60 64"},
+        {"noteout b", 2, 32, ""},
+        {"noteout 17", 2, 32, "Drums: 128 60 64"},
+        {"noteout 17", 3, 16, ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.box << " " << c.letter << " " << c.offset);
+        start_midi({}, {"Synth", "Drums"}, "renumbered");
+        {
+            Network net("x: " + std::string(c.box));
+            net.send("x", "100", 1);
+            net.send("x", "60");
+            EXPECT_EQ(midi->sent(), "Drums: 144 60 100");
+            output("Drums")->abbrev = c.letter;
+            output("Drums")->offset = c.offset;
+            object_method(net["x"], gensym("outportupdate"), output("Drums"));
+            EXPECT_EQ(midi->sent(), c.ended);
+        }
+        end_midi();
+    }
+    start_midi({}, {"Synth", "Drums"}, "undone");
+    Network net("x: noteout");
+    net.send("x", "100", 1);
+    object_attr_setsym(net["x"], gensym("name"), gensym("Drums"));
+    net.send("x", "60");
+    midi->sent();
+    object_attr_setsym(net["x"], gensym("name"), gensym("all")); // as undo does
+    EXPECT_EQ(midi->sent(), "Drums: 128 60 64");
+}
+
+// It is switched on after the patcher was opened.
+TEST_F(MidiOutputs, FindTheirChannelOnceItsDeviceIsThere) {
+    start_midi({}, {"Synth"});
+    Network net("x: noteout 17");
+    const auto plug_in = [&](const char* name) {
+        object_method(net["x"], gensym("outportupdate"), midi->plug_in(name, VirtualMidi::OUTPUT));
+    };
+    net.send("x", "100", 1);
+    net.send("x", "60");
+    EXPECT_EQ(midi->sent(), "Synth: 159 60 100"); // the last one that there is
+    plug_in("Drums");
+    EXPECT_EQ(midi->sent(), "Synth: 143 60 64");
+    net.send("x", "61");
+    plug_in("Organ");
+    net.send("x", "62");
+    EXPECT_EQ(midi->sent(), "Drums: 144 61 100\nDrums: 144 62 100");
 }
 
 TEST_F(MidiOutputs, FollowTheChannelsOfTheirPorts) {

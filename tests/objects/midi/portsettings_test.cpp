@@ -59,6 +59,14 @@ TEST_F(PortSettingsFile, OutlivesAProgramThatIsKilled) {
     EXPECT_EQ(settings_of(1), "Strings: 2 32 1 1\nPads: 7 16 1 1\nPiano: 1 0 1 1\n");
 }
 
+TEST_F(PortSettingsFile, NumbersAbsentDevicesBehindTheOthers) {
+    start_midi({"Piano", "Pads", "Strings"}, {}, "numbered");
+    midi->unplug("Piano");
+    tell_midi("autosetup");
+    midi->plug_in("Piano");
+    EXPECT_EQ(settings_of(1), "Pads: 1 0 1 1\nStrings: 2 16 1 1\nPiano: 3 32 1 1\n");
+}
+
 TEST_F(PortSettingsFile, KeepsNamesThatLookLikeSomethingElse) {
     const std::vector<std::string> names = {
         "12",

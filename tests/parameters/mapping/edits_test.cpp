@@ -85,6 +85,14 @@ TEST_F(MapEdits, AreLearnedFromWhatMovesWhileABoxHasTheFocus) {
     EXPECT_EQ(maps(), "");
 }
 
+TEST_F(MapEdits, AreLearnedInOnePatcherAtATime) {
+    _jpatcher* const other = new_patcher();
+    parameter_map_mappingenabled(other, "midi"_sym, 1);
+    parameter_map_mappingenabled(p, "midi"_sym, 1);
+    EXPECT_FALSE(parameter_map_ismapping(other, nullptr));
+    EXPECT_TRUE(parameter_map_ismapping(p, nullptr));
+}
+
 TEST_F(MapEdits, AreLearnedWhileTheSchedulerRunsOnAnotherThread) {
     dial* const a = new_dial(p, {.name = "a"});
     s_focus = a;
@@ -241,6 +249,11 @@ TEST_F(MapEdits, MoveMappingsToOtherSourcesAndParameters) {
         EXPECT_EQ(parameter_map_updatesrcdst(table(), &m, "b"_sym, 1, &made), 0);
     });
     EXPECT_EQ(maps(), "9.ctrl.1.chan.midi -> b 0..100");
+    new_dial(p, {.name = "small", .min = 0, .max = 1});
+    m = of("b");
+    EXPECT_EQ(parameter_map_updatesrcdst(table(), &m, "small"_sym, 1, &made), 0);
+    EXPECT_EQ(maps(), "9.ctrl.1.chan.midi -> small 0..1"); // else it would only switch
+    jpatchercontroller_undo(controller);
     m = of("b");
     const std::string same = maps();
     EXPECT_EQ(parameter_map_updatesrcdst(table(), &m, "CC#999"_sym, 0, &made), -1);
@@ -404,13 +417,18 @@ TEST_F(MapEdits, GoIntoFilesAndBack) {
     expect_one_step([&] { parameter_map_doloadmappings(table(), file.c_str()); });
     EXPECT_EQ(maps(), all);
 
-    // Only what has its parameter here. One that was there before comes back also without.
+    // Only what has its parameter here, within its range. One that was there before comes back also
+    // without.
     p = new_patcher();
     controller = jpatcher_get_controller(p);
-    new_dial(p, {.name = "a"});
+    new_dial(p, {.name = "a", .min = 2, .max = 5});
     map("9.ctrl.0.chan.midi", "missing");
     expect_one_step([&] { parameter_map_doloadmappings(table(), file.c_str()); });
-    EXPECT_EQ(maps(), "7.ctrl.0.chan.midi -> a 0..9");
+    EXPECT_EQ(maps(), "7.ctrl.0.chan.midi -> a 2..5");
+    // A box reads them whenever its patcher opens: that alone is no change.
+    const long steps = jpatchercontroller_topserialnumber(controller);
+    parameter_map_doloadmappings(table(), file.c_str());
+    EXPECT_EQ(jpatchercontroller_topserialnumber(controller), steps);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -16,6 +16,12 @@ TEST_F(Maps, KnowWhichKeysAreTheirs) {
         const keyrecord key{0, 0, c.modifiers, c.code};
         EXPECT_EQ(parameter_map_iskeymapped(p, &key), c.mapped) << c.code << " " << c.modifiers;
     }
+    const _parameter_mapinfo m = parameter_map_getmaps(table(), "key"_sym)[0];
+    const keyrecord key{0, 0, MODIFIER_SHIFT, -2};
+    for (const long on : {0, 1}) { // one that is off leaves the key to the editor
+        EXPECT_EQ(parameter_map_doactive(table(), &m, on), 0);
+        EXPECT_EQ(parameter_map_iskeymapped(p, &key), on);
+    }
 }
 
 TEST_F(Maps, TurnValuesOfControllersIntoThoseOfTheirParameter) {
@@ -46,7 +52,7 @@ TEST_F(Maps, TurnValuesOfControllersIntoThoseOfTheirParameter) {
     }
     const double before = a->value;
     EXPECT_EQ(send_controller(7, 20, 1), 0); // another channel
-    EXPECT_EQ(send_controller(7, 20, 0, 1), 0);
+    EXPECT_EQ(send_controller(7, 20, 16, 2), 0);
     EXPECT_EQ(a->value, before);
 }
 
@@ -86,6 +92,8 @@ TEST_F(Maps, LetPressesSwitchStepAndRepeat) {
         map("0.modifiers.-2.code.key", "pad", c.m);
         map("60.note.3.chan.midi", "pad", c.m);
         for (const bool keys : {true, false}) {
+            if (!keys) // parameters have numbers from the first saving on
+                param_hub_gatherandswap(hub(p));
             turn(a, c.from);
             for (const step& each : c.steps) {
                 const long arrived = a->arrived;
@@ -95,6 +103,30 @@ TEST_F(Maps, LetPressesSwitchStepAndRepeat) {
                     EXPECT_EQ(a->arrived, arrived + 1); // once more
                 }
             }
+        }
+    }
+}
+
+// They are up again at once, and so are switches that a patch turns back.
+TEST_F(Maps, PressButtonsEachTime) {
+    dial* const button = new_dial(p, {.name = "start", .type = PARAMETER_TYPE_ENUM});
+    button->react = new std::function<void(double)>([=](double) { button->value = 0; });
+    map("0.modifiers.-2.code.key", "start");
+    map("64.ctrl.0.chan.midi", "start");
+    for (const bool saved : {false, true}) {
+        SCOPED_TRACE(saved);
+        if (saved)
+            param_hub_gatherandswap(hub(p));
+        for (const bool keys : {true, true, false, false}) { // a pedal that tells no release
+            const long before = button->arrived;
+            if (keys) {
+                send_key(-2, true);
+                send_key(-2, false);
+            } else {
+                send_controller(64, 127);
+            }
+            EXPECT_EQ(button->arrived, before + 1);
+            EXPECT_EQ(parameter(button)->automation.value, 0); // as snapshots keep it
         }
     }
 }
@@ -113,6 +145,29 @@ TEST_F(Maps, SwitchOnceWhileAKeyIsHeld) {
         for (int i = 0; i < 3; ++i)
             EXPECT_EQ(hear("key"_sym), value);
         EXPECT_EQ(hear("keyup"_sym), value);
+    }
+}
+
+// On some keyboards "#" needs no Shift and "7" does.
+TEST_F(Maps, TellKeysApartOnEveryKeyboard) {
+    const std::pair<const char*, long> keys[] = {
+        {"#", 0}, {"3", 0}, {"/", MODIFIER_SHIFT}, {"&", 0}, {"7", MODIFIER_SHIFT}};
+    const _parameter_map_source* const source = parameter_map_global_getsource("key"_sym);
+    std::vector<dial*> dials;
+    for (const auto& [name, modifiers] : keys) {
+        dials.push_back(new_dial(p, {.name = name, .min = 0, .max = 1}));
+        map(source->setreadablename(source->source, gensym(name))->name, name,
+            {.max = 1, .trigger = TRIGGER_MOMENTARY});
+    }
+    for (const auto& [name, modifiers] : keys) {
+        SCOPED_TRACE(name);
+        keyrecord key{*name, -1, modifiers, *name};
+        EXPECT_TRUE(parameter_map_iskeymapped(p, &key));
+        for (symbol* const message : {"key"_sym, "keyup"_sym}) {
+            object_method(source->source, "notify"_sym, nullptr, message, nullptr, &key);
+            for (size_t i = 0; i < dials.size(); ++i)
+                EXPECT_EQ(dials[i]->value, message == "key"_sym && name == keys[i].first ? 1. : 0.);
+        }
     }
 }
 

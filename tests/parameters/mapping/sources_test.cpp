@@ -19,6 +19,8 @@ TEST_F(MapSources, HaveNamesToReadAndToType) {
         {"key", "0.modifiers.-54.code.key", "<numpad_prevtrack>"},
         {"key", "0.modifiers.50.code.key", "`"},
         {"key", "0.modifiers.246.code.key", "ö"},
+        {"key", "2.modifiers.3.code.key", "Shift+f"},
+        {"key", "3.modifiers.20.code.key", "Cmd+#"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.stored);
@@ -68,14 +70,40 @@ TEST_F(MapSources, TakeShortNamesAndRefuseOthers) {
                                                    : old);
 }
 
+// Ports have letters by themselves, and few people type them.
+TEST_F(MapSources, NeedNoPort) {
+    dial *const any = new_dial(p, {.name = "any"}), *const second = new_dial(p, {.name = "second"});
+    map("8.ctrl.0.chan.midi", "any", {.max = 127});
+    map("7.ctrl.0.chan.2.port.midi", "second", {.max = 127});
+    const _parameter_mapinfo m = *parameter_map_lookup_dst(table(), "midi"_sym, "any"_sym);
+    _parameter_mapinfo made;
+    ASSERT_EQ(parameter_map_updatesrcdst(table(), &m, "CC#7"_sym, 0, &made), 0);
+    const struct {
+        int port;
+        double any, second;
+    } cases[] = {{1, 10, 0}, {2, 20, 20}, {0, 30, 20}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.port);
+        EXPECT_EQ(send_controller(7, (int)c.any, 0, c.port), 1);
+        EXPECT_EQ(any->value, c.any);
+        EXPECT_EQ(second->value, c.second);
+    }
+}
+
 TEST_F(MapSources, MakeOneOfTwoControllers) {
     dial *const pair = new_dial(p, {.name = "pair", .max = 16383}), *const low = new_dial(
                                                                         p, {.name = "low"});
-    map("7.ctrl14.0.chan.1.port.midi", "pair", {.max = 16383});
     map("39.ctrl.0.chan.1.port.midi", "low", {.max = 127});
     const auto send = [](int number, int value, int port = 1) {
         send_controller(number, value, 0, port);
     };
+    for (const int value : {1, 2}) { // two knobs of which nobody has made a pair
+        send(7, 100);
+        send(39, value);
+        EXPECT_EQ(low->value, value);
+    }
+    send_midi(1, 60, 1, 0, 1);
+    map("7.ctrl14.0.chan.1.port.midi", "pair", {.max = 16383});
     send(39, 5); // alone
     EXPECT_EQ(low->value, 5);
     send(7, 100);

@@ -331,6 +331,7 @@ TEST_F(Drops, MakeControlsOfAttributesAndMessages) {
         {"attribute", "textcolor", false, 2, "message", "text", "textcolor $1 $2"},
         {"attribute", "textcolor", false, 3, "message", "text", "textcolor 0.5 loud"},
         {"attribute", "hint", true, 3, "message", "text", "sendbox hint 0.5 loud"},
+        {"attribute", "my mood", false, 3, "message", "text", R"(\"my mood\" 0.5 loud)"},
         {"message", "bang", false, 1, "button", "text", ""},
         {"message", "int", false, 1, "number", "text", ""},
         {"message", "float", false, 1, "flonum", "text", ""},

@@ -192,6 +192,20 @@ TEST_F(ConsolePage, IsAsStoredAfterEachStep) {
     expect_stored("tests/ui/console/page.txt", all);
 }
 
+TEST_F(ConsolePage, SaysWhatItLooksForInTheRoomThatThereIs) {
+    run("addsearchrow");
+    _searchrow* const row = x->searchrows->front();
+    atom_setsym(&row->value, "a class with a long name"_sym);
+    searchrow_update(row);
+    const std::string before = said(row, SEARCH_VALUELABEL);
+    resize(220, 300);
+    const std::string narrow = said(row, SEARCH_VALUELABEL);
+    EXPECT_LT(narrow.size(), before.size());
+    EXPECT_TRUE(narrow.ends_with("\u25be'")) << narrow;
+    resize(400, 300);
+    EXPECT_EQ(said(row, SEARCH_VALUELABEL), before);
+}
+
 TEST_F(ConsolePage, HasItsSettings) {
     std::string all;
     const auto tell = [&](const char* what) {

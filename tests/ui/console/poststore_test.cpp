@@ -122,6 +122,9 @@ TEST_F(Poststores, TellWhatHappensInOrder) {
     EXPECT_EQ(std::exchange(told, {}), "add/2 zubwindow_updated-1/2 ");
     store().remove({store().getRows().front(), nullptr});
     EXPECT_EQ(std::exchange(told, {}), "clear/1 ");
+    post(nullptr, "three", 1); // as many as before
+    list();
+    EXPECT_EQ(std::exchange(told, {}), "add/2 zubwindow_updated-1/2 ");
     zubwindowcontroller_clearall();
     EXPECT_EQ(std::exchange(told, {}), "zubwindow_updated0/0 clear/0 ");
     EXPECT_EQ(store().getErrorCount(), 0);
@@ -257,7 +260,8 @@ TEST_F(Poststores, ListOnlyWhatTheQueueHolds) {
     list();
     EXPECT_EQ(posted(), "");
 
-    EXPECT_EQ(zubwindow_setqueuesize(9999), -1);
+    for (const long rows : {9999L, 1L << 50})
+        EXPECT_EQ(zubwindow_setqueuesize(rows), -1);
     EXPECT_EQ(zubwindow_setdequeuechunksize(127), -1);
     post(x, "waits while the queue grows");
     EXPECT_EQ(zubwindow_setqueuesize(20000), 0);

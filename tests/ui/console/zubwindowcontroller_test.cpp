@@ -3,6 +3,7 @@
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/listener.h"
 #include "tests/ui/console/support/console.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
@@ -24,6 +25,8 @@
 #include "zub/sysmem.h"
 #include "zub/systemclip.h"
 #include "zub/typedmess.h"
+
+#include <set>
 
 namespace {
 
@@ -134,6 +137,12 @@ TEST_F(ConsoleWindows, AnswerTheirCommands) {
     EXPECT_EQ(shown(x), "two\n");
     EXPECT_TRUE(preferences_getchar("zubwindow_showonlyerrors"));
     run(x, "showonlyerrors");
+    for (const char* const rows : {"two\n", "viewbox: one\ntwo\nthree\n"}) { // in the Preferences
+        preferences_setchar("zubwindow_showonlyerrors", !x->onlyerrors);
+        preferences_setchar("zubwindow_showtime", !x->showtimestamps);
+        EXPECT_EQ(shown(x), rows);
+        EXPECT_EQ(x->viewerbox->model->getShowTimes(), x->onlyerrors != 0);
+    }
     listbox(x).selectRow(1);
     run(x, "cut");
     EXPECT_EQ(shown(x), "viewbox: one\nthree\n");
@@ -283,6 +292,28 @@ TEST_F(ConsoleWindows, LiveSideBySideWithThoseOfSidebars) {
     EXPECT_EQ(shown(standalone()), "viewbox: mine\nother\nmore\n");
     object_method(standalone()->patcherview, "wclose"_sym);
     settle();
+}
+
+TEST_F(ConsoleWindows, CloseTheSidebarInWhichTheyLie) {
+    if (!runs_on_display())
+        return;
+    std::vector<_patcherview*> views;
+    std::vector<_zubwindowcontroller*> consoles;
+    for (int i = 0; i < 2; ++i) {
+        _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 900, 400]})");
+        object_method(p, "vis"_sym);
+        settle();
+        views.push_back((_patcherview*)jpatcher_get_firstview(p));
+        consoles.push_back(beside(views.back()));
+        ASSERT_NE(consoles.back(), nullptr);
+    }
+    object_attr_setobj("zub"_sym->thing, "activewindow"_sym, views[1]->holder);
+    object_attr_setobj(views[1]->holder, "commandtarget"_sym, views[1]);
+    atom result;
+    object_method_typed(consoles[0], "closesidebar"_sym, 0, nullptr, &result); // as its button
+    settle();
+    EXPECT_EQ(views[0]->frame->getDrawerWidth(), 0);
+    EXPECT_GT(views[1]->frame->getDrawerWidth(), 0);
 }
 
 TEST_F(ConsoleWindows, InspectFromTheSidebarWhatOtherPatchersHold) {
@@ -521,12 +552,27 @@ TEST_F(ConsoleWindows, KeepTheFontThatIsChosenForThem) {
     const auto line = [] { return listbox(standalone()).getRowPosition(0, true).getHeight(); };
     const int before = line();
     run(standalone(), "showfontpanel");
+    std::set<const symbol*> told; // else a crash would take them
+    Listener listener([&](symbol* message, void*, void* data) {
+        if (message == "attr_modified"_sym)
+            told.insert((symbol*)object_method(data, "getname"_sym));
+    });
+    listener.attach(zub);
     object_attr_setfloat(zub, "fontpanelfontsize"_sym, 24);
     object_attr_setsym(zub, "fontpanelfontname"_sym, "JetBrains Mono"_sym);
     settle();
     const int after = line();
     EXPECT_GT(after, before * 3 / 2);
+    EXPECT_TRUE(told.contains("zubwindow_fontname"_sym) && told.contains("zubwindow_fontsize"_sym));
     EXPECT_EQ(standalone()->viewerbox->box.fontname, "JetBrains Mono"_sym);
+    preferences_setsym("zubwindow_fontname", "Lato"_sym);
+    object_attr_setfloat(zub, "fontpanelfontsize"_sym, 20);
+    settle();
+    EXPECT_EQ(standalone()->viewerbox->box.fontsize, 20);
+    EXPECT_EQ(standalone()->viewerbox->box.fontname, "Lato"_sym) << "the one of the Preferences";
+    object_attr_setfloat(zub, "fontpanelfontsize"_sym, 24);
+    preferences_setsym("zubwindow_fontname", "JetBrains Mono"_sym);
+    settle();
     run(standalone(), "hidefontpanel");
     object_method(standalone()->patcherview, "wclose"_sym);
     settle();

@@ -104,6 +104,8 @@ TEST_F(MidiSetup, ChangesPortsAndFollowsThem) {
     synth_in_italics(0);
     set(pads, "abbrev_setvalue", 0);
     EXPECT_EQ(text(pads, "abbrev"), "-");
+    sysmidi_nametoport("Pads"_sym, 1)->abbrev = 27; // of so many ports, the last one
+    EXPECT_EQ(text(pads, "abbrev"), "-");
 
     sysmidi_nametoport("Piano"_sym, 1)->deleted = 1;
     sysmidi_deletemarked(1);

@@ -9,6 +9,7 @@
 #include "tests/support/failing.h"
 #include "tests/support/fakeopener.h"
 #include "tests/support/folder.h"
+#include "tests/support/listener.h"
 #include "tests/support/objects.h"
 #include "tests/support/texts.h"
 #include "tests/ui/editors/support/owner.h"
@@ -25,6 +26,7 @@
 #include "zub/dictionary.h"
 #include "zub/dictobj.h"
 #include "zub/object.h"
+#include "zub/preferences.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/typedmess.h"
@@ -350,8 +352,8 @@ TEST_F(TextWindows, ColourTheTextByTheNameUnderWhichItIsSaved) {
     const juce::Font font = code_editor(x).getFont();
     const struct {
         const char *name, *syntax;
-    } cases[] = {{"a.js", ".js"},           {"a.cp", ".cpp"}, {"a.lua", ".lua"},
-                 {"a.genexpr", ".genexpr"}, {"a.h", ""},      {"js", ""}};
+    } cases[] = {{"a.js", ".js"}, {"a.cp", ".cpp"}, {"a.lua", ".lua"}, {"a.genexpr", ".genexpr"},
+                 {"a.h", ""},     {"js", ""},       {"A.JS", ".js"}};
     for (const auto& c : cases) {
         EXPECT_EQ((long)object_method(x, "saveto"_sym, c.name, (long)id()), 0);
         EXPECT_EQ(x->syntax, gensym(c.syntax)) << c.name;
@@ -557,11 +559,23 @@ TEST_F(TextWindows, OpenWithTheLastFontAndAtTheLastPlace) {
     auto* const other = (jed*)jed_new(nullptr, 1);
     object_attr_setsym(first, "title"_sym, "notes"_sym);
     object_attr_setfloat(first, "fontsize"_sym, 20);
+    m_obj_init();
+    for (const char* const name : {"jed_fontname", "jed_fontsize"})
+        preferences_define(name, "atom", nullptr, nullptr, nullptr, 0, nullptr, nullptr, 0);
+    std::string told; // else a crash would take it
+    Listener listener([&](symbol* message, void*, void* data) {
+        if (message == "attr_modified"_sym)
+            told += std::string(((symbol*)object_method(data, "getname"_sym))->name) + " ";
+    });
+    listener.attach("zub"_sym->thing);
     object_method(first, "fontinfochanged"_sym);
+    EXPECT_EQ(told, "jed_fontname jed_fontsize ");
     EXPECT_EQ(object_attr_getfloat(other, "fontsize"_sym), 12);
     const double place[] = {300, 200, 350, 250};
     object_attr_setdouble_array(first, "rect"_sym, 4, place);
     object_method(first, "close"_sym);
+    object_method(other, "saveto"_sym, "other.js", (long)id()); // shows its text anew
+    EXPECT_EQ(other->syntax, ".js"_sym);
 
     auto* const next = (jed*)jed_new(nullptr, 1);
     EXPECT_EQ(next->fontsize, 20);

@@ -715,6 +715,39 @@ TEST_F(Inspection, IsTheSidebarsPageOnceABoxIsNamed) {
     object_free(document); // before one can type
 }
 
+TEST_F(Inspection, OpensTheSectionOfWhatIsNamedOrAdded) {
+    if (!runs_on_display())
+        return;
+    open();
+    inspect({slider});
+    object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_ALL);
+    const auto close_all = [this] {
+        _jdataview* const table = in(page())->table;
+        for (long i = 1; i < jdataview_numsections(table); ++i)
+            jdataview_section_setopen(table, jdataview_getnthsection(table, i), 0);
+    };
+    const auto is_open = [this](const char* name) {
+        long index = 0;
+        _jdvsection* section = nullptr;
+        return jdataview_findrow(in(page())->table, row_in(page(), name), &index, &section) &&
+               jdataview_section_isopen(in(page())->table, section);
+    };
+    close_all();
+    EXPECT_FALSE(is_open("varname"));
+    atom result;
+    object_method_typed(shown, "nameinspector"_sym, 0, nullptr, &result);
+    wait();
+    EXPECT_TRUE(is_open("varname"));
+    EXPECT_FALSE(is_open("bgcolor"));
+    pass_time(400); // then it can be typed
+    wait();
+
+    close_all();
+    EXPECT_TRUE(run(page(), "addattr"));
+    EXPECT_TRUE(is_open("untitled_attr_1"));
+    EXPECT_EQ(jinspector_getselected(in(page())), row_in(page(), "untitled_attr_1"));
+}
+
 TEST_F(Inspection, CarriesSettingsFromObjectToObject) {
     if (!runs_on_display())
         return;
@@ -779,6 +812,11 @@ TEST_F(Inspection, ShowsNamesAndHeadingsWhenAsked) {
                          jdataview_getcolumnheaderheight(table) != 0);
     };
     const auto [names, headings] = looks();
+    for (const SidebarTab tab : {CONSOLE_TAB, INSPECTOR_TAB}) { // it keeps its columns meanwhile
+        drawercontroller_clicked(shown->drawer, sidebar_tabname(tab));
+        wait();
+    }
+    ASSERT_TRUE(in(page()));
     EXPECT_TRUE(run(page(), "showattrs"));
     EXPECT_EQ(looks(), std::pair(!names, headings));
     EXPECT_EQ(preferences_getlong("inspector_showattrs"), !names);

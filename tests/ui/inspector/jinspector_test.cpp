@@ -145,6 +145,22 @@ protected:
     }
     void* controller() const { return jpatcher_get_controller(document); }
 
+    // What stands in the cell now, whatever the setting is.
+    std::string text_in_cell(Inspected& shown, const char* name) {
+        settle();
+        DataViewComponent* const table = jdataview_firstview(shown.x->table);
+        if (table && table->getHeight() != 5000) {
+            table->setSize(400, 5000);
+            settle();
+        }
+        juce::Component* const cell =
+            table ? cell_of(*table, "value", (long)shown.row(name)) : nullptr;
+        for (int i = 0; cell && i < cell->getNumChildComponents(); ++i)
+            if (const auto* const label = dynamic_cast<juce::Label*>(cell->getChildComponent(i)))
+                return label->getText().toStdString();
+        return "(none)";
+    }
+
     _jpatcher* document;
 };
 
@@ -348,17 +364,7 @@ TEST_F(Inspector, ShowsTheSettingsOfAParameterThatUndoPutsBack) {
     _jbox* const slider = box("slider");
     object_attr_setlong(slider, "parameter_enable"_sym, 1);
     Inspected shown(view, {slider});
-    DataViewComponent* const table = jdataview_firstview(shown.x->table);
-    ASSERT_NE(table, nullptr);
-    table->setSize(400, 5000);
-    const auto seen = [&](const char* name) {
-        settle();
-        juce::Component* const cell = cell_of(*table, "value", (long)shown.row(name));
-        for (int i = 0; cell && i < cell->getNumChildComponents(); ++i)
-            if (const auto* const label = dynamic_cast<juce::Label*>(cell->getChildComponent(i)))
-                return label->getText().toStdString();
-        return std::string("(none)");
-    };
+    const auto seen = [&](const char* name) { return text_in_cell(shown, name); };
     for (const char* const name : {"_parameter_longname", "_parameter_shortname"}) {
         shown.set(name, "first");
         shown.set(name, "second");
@@ -366,6 +372,20 @@ TEST_F(Inspector, ShowsTheSettingsOfAParameterThatUndoPutsBack) {
         jpatchercontroller_undo(controller());
         EXPECT_EQ(seen(name), "first");
     }
+}
+
+TEST_F(Inspector, ShowsWhatOneSettingOfAParameterMakesOfTheOthers) {
+    _jbox* const slider = box("slider");
+    object_attr_setlong(slider, "parameter_enable"_sym, 1);
+    Inspected shown(view, {slider});
+    EXPECT_EQ(text_in_cell(shown, "_parameter_range"), "0 127");
+    shown.set("size", "12");
+    EXPECT_EQ(text_in_cell(shown, "_parameter_range"), "0 11");
+    jbox_set_varname(slider, "volume"_sym);
+    shown.set("_parameter_linknames", "1");
+    EXPECT_EQ(text_in_cell(shown, "_parameter_longname"), "volume");
+    shown.set("varname", "loudness");
+    EXPECT_EQ(text_in_cell(shown, "_parameter_longname"), "loudness");
 }
 
 TEST_F(Inspector, FindsLabelsAndNames) {
@@ -590,6 +610,44 @@ TEST_F(Inspector, AddsRenamesAndRemovesSettingsOfOneObject) {
     EXPECT_EQ(object_attr_get(slider, "untitled_attr_1"_sym), nullptr);
     jinspector_tool_removeinstance(shown.x, shown.row("bgcolor")); // the class's stays
     EXPECT_NE(object_attr_get(slider, "bgcolor"_sym), nullptr);
+}
+
+// A new one, or another name, mustn't take the place of what a box has.
+TEST_F(Inspector, LeavesTheSettingsThatOnlyOneOfSeveralBoxesHas) {
+    _jbox *const one = box("slider"), *const other = box("slider");
+    {
+        Inspected alone(view, {other});
+        jinspector_tool_addinstance(alone.x);
+        alone.set("untitled_attr_1", "5");
+    }
+    Inspected both(view, {one, other});
+    attreditor* const row = jinspector_tool_addinstance(both.x);
+    EXPECT_STREQ(row->name->name, "untitled_attr_2");
+    EXPECT_EQ(describe(other, "untitled_attr_1"), "l5");
+
+    DataViewComponent* const table = jdataview_firstview(both.x->table);
+    ASSERT_NE(table, nullptr);
+    table->setSize(400, 5000);
+    settle();
+    const auto cell = [&] { return cell_of(*table, "name", (long)row); };
+    for (const char* const taken : {"untitled_attr_1", "bgcolor", ""}) {
+        ASSERT_NE(cell(), nullptr);
+        cell()->edit();
+        ASSERT_NE(cell()->getTextEditor(), nullptr) << taken;
+        cell()->getTextEditor()->setText(taken, true);
+        cell()->getTextEditor()->keyPressed(juce::KeyPress(juce::KeyPress::returnKey));
+        settle();
+        const auto* const label = dynamic_cast<juce::Label*>(cell()->findChildWithID("text"));
+        ASSERT_NE(label, nullptr);
+        EXPECT_EQ(label->getText(), "untitled_attr_2") << taken;
+    }
+    EXPECT_EQ(describe(other, "untitled_attr_1"), "l5");
+
+    object_attr_setlong(one, "untitled_attr_2"_sym, 7);
+    object_attr_setlong(other, "untitled_attr_2"_sym, 8);
+    atom name = symbol_atom("mood");
+    jdataview_setcellvalue(both.x->table, "name"_sym, row, 1, &name);
+    EXPECT_EQ(describe(one, "mood") + describe(other, "mood"), "l7l8");
 }
 
 TEST_F(Inspector, MakesTheMessageThatSetsADroppedSetting) {

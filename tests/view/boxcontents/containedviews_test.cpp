@@ -4,6 +4,7 @@
 #include "patcher/editing/undomanager.h"
 #include "patcher/patcher.h"
 #include "tests/support/folder.h"
+#include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
@@ -299,6 +300,32 @@ TEST_F(PatchersInBoxes, KeepUnsavedEditsThroughUndo) {
         jpatchercontroller_undo(p->controller);
         object_free(box());
     }
+}
+
+TEST_F(PatchersInBoxes, HearWhetherTheirWindowIsActive) {
+    write("front.zubpat", R"({"patcher": {"boxes": [
+        {"box": {"zubclass": "newobj", "id": "front", "text": "active"}}], "lines": []}})");
+    _jbox* const box = add(R"(, "name": "front.zubpat")");
+    ASSERT_NE(in(box, "front"), nullptr);
+    receiver* const out = receiver_new("front");
+    outlet_add(jbox_getoutlet(in(box, "front"), 0), out);
+    ::heard();
+    object_method(view, "activate"_sym, 1L);
+    EXPECT_EQ(::heard(), "front: int 1");
+    object_free(view);
+    EXPECT_EQ(::heard(), "front: int 0");
+    outlet_rm(jbox_getoutlet(in(box, "front"), 0), out);
+    freeobject(out);
+}
+
+// The message "wclose" of "thispatcher" or "pcontrol".
+TEST_F(PatchersInBoxes, StayWhenTheirPatcherClosesItsWindows) {
+    _jbox* const box = add(R"(, "name": "small.zubpat")");
+    show(inside(box));
+    EXPECT_EQ(linklist_getsize(inside(box)->views), 2);
+    typedmess(inside(box), "wclose"_sym, 0, nullptr);
+    EXPECT_EQ(linklist_getsize(inside(box)->views), 1);
+    EXPECT_TRUE(is_red(50 + 40, 40 + 25));
 }
 
 TEST_F(PatchersInBoxes, KeepUnsavedEditsWithOtherArguments) {
