@@ -22,6 +22,7 @@
 #include "view/commands/viewcommands.h"
 #include "view/frame/ErrorBar.h"
 #include "view/frame/PatcherFrameComponent.h"
+#include "view/frame/PatcherTabbedComponent.h"
 #include "view/frame/besidepanel.h"
 #include "view/frame/find.h"
 #include "view/frame/sidebarcontroller.h"
@@ -245,6 +246,10 @@ static void patcherview_boxnotify(_patcherview* x, symbol*, long count, atom* at
     symbol* const what = atom_getsym(atoms);
     auto* const box = (_jbox*)atom_getobj(atoms + 1);
     x->canvas->boxnotify(what, box);
+    for (symbol* const change : {"free"_sym, "newobject"_sym, "hidden"_sym, "presentation"_sym,
+                                 "varname_set"_sym, "varname_unset"_sym})
+        if (what == change)
+            find_updatelater(x);
     if (what == "newobject"_sym && !x->freeing)
         greet(x, box);
 }
@@ -702,17 +707,34 @@ static void set_active(_patcherview* x, bool active) {
     tell_active(x, active);
 }
 
+// Those that other tabs hide stay active as long as their window is.
+static void deactivate_tabs(_patcherview* root) {
+    if (!root->frame || !root->frame->getTabs())
+        return;
+    const Busy busy(root);
+    const auto tabs = [&] { return busy.there() ? root->frame->getTabs() : nullptr; };
+    for (int i = 0; tabs() && i < tabs()->getNumTabs(); ++i)
+        if (_patcherview* const each = tabs()->getPatcherviewForTab(i))
+            set_active(each, false);
+}
+
 // A page of the sidebar is active with its window.
 static void patcherview_activate(_patcherview* x, long how) {
     if (x->freeing)
         return;
+    const Busy busy(x);
+    if (!how)
+        deactivate_tabs(patcherview_getrootview(x));
+    if (!busy.there())
+        return;
     _patcherview* const root = patcherview_getrootview(x);
     _patcherview* const front = root->frame ? root->frame->getActivePatcherview() : x;
-    const Busy busy(x);
     if (front != x)
         set_active(front, how != 0);
     if (busy.there())
         set_active(x, how != 0);
+    if (how && busy.there())
+        find_updatelater(x); // other windows may have changed its subpatchers
     object* const panel =
         !how && busy.there() && juce::Process::isForegroundProcess() ? panel_beside(x) : nullptr;
     if (panel)
@@ -958,7 +980,7 @@ void patcherview_initclass() {
         {"droprefused", (method)patcherview_droprefused},
         {"addclickscreen", (method)patcherview_addclickscreen},
         {"removeclickscreen", (method)patcherview_removeclickscreen},
-        {"showtab", (method)patcherview_showtab},
+        {"showtab", (method)patcherview_choosetab},
         {"tabmenu", (method)patcherview_tabmenu},
         {"tabmenu_result", (method)patcherview_tabmenu_result},
         {"getdrawerwidth", (method)patcherview_getdrawerwidth},

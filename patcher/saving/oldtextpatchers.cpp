@@ -10,6 +10,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/undomanager.h"
 #include "patcher/functions.h"
 #include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
@@ -33,6 +34,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cstring>
 #include <string>
 #include <utility>
 #include <vector>
@@ -189,6 +191,38 @@ static void set_font(_jpatcher* x, long argc, const atom* argv) {
 
 // The messages.
 
+// A clock may go on telling a closed window what to be. Only the last of such messages counts: a
+// size, for one, takes the place of the former one.
+static void forget_former(const _jpatcher* x, long argc, const atom* argv) {
+    symbol* const what = atom_getsym(argv);
+    const auto same = [](const atom& a, const atom& b) {
+        return a.type == b.type && a.value.as_long == b.value.as_long;
+    };
+    const auto is_former = [=](const invocation& waiting) {
+        const atom* const atoms = waiting.atoms;
+        return waiting.message == "window"_sym && atom_getsym(atoms) == what &&
+               (what != "flags"_sym ||
+                std::equal(argv, argv + argc, atoms, atoms + waiting.count, same));
+    };
+    for (long i = x->vismessages ? linklist_getsize(x->vismessages) : 0; i-- > 0;)
+        if (is_former(*(const invocation*)linklist_getindex(x->vismessages, i)))
+            linklist_deleteindex(x->vismessages, i);
+}
+
+static bool is_flag(const atom& a, const symbol* flag) {
+    return a.type == ATYPE_SYM && a.value.as_sym == flag;
+}
+
+static bool waits_for(const _jpatcher* x, const symbol* flag) {
+    for (const linklistelem* e = x->vismessages ? x->vismessages->head : nullptr; e; e = e->next) {
+        const auto& waiting = *(const invocation*)e->thing;
+        if (std::any_of(waiting.atoms, waiting.atoms + waiting.count,
+                        [=](const atom& a) { return is_flag(a, flag); }))
+            return true;
+    }
+    return false;
+}
+
 static void window_without_view(_jpatcher* x, long argc, atom* argv) {
     if (atom_getsym(argv) == "getsize"_sym) {
         const _rect& r = x->defrect;
@@ -202,10 +236,16 @@ static void window_without_view(_jpatcher* x, long argc, atom* argv) {
             outlet_anything(to, "window"_sym, 5, answer);
         return;
     }
-    jpatcher_appendvismessage(x, "window"_sym, argc, argv);
-    const auto is_nogrow = [](const atom& a) {
-        return a.type == ATYPE_SYM && a.value.as_sym == "nogrow"_sym;
-    };
+    if (!strncmp(atom_getsym(argv)->name, "get", 3))
+        return; // there is nothing to tell, and nobody would wait for it
+    forget_former(x, argc, argv);
+    std::vector<atom> atoms(argv, argv + argc);
+    // A new window can grow. Saying so would only bring back scroll bars that the patcher doesn't
+    // want.
+    if (!waits_for(x, "nogrow"_sym))
+        std::erase_if(atoms, [](const atom& a) { return is_flag(a, "grow"_sym); });
+    jpatcher_appendvismessage(x, "window"_sym, (long)atoms.size(), atoms.data());
+    const auto is_nogrow = [](const atom& a) { return is_flag(a, "nogrow"_sym); };
     if (x->importing && std::any_of(argv, argv + argc, is_nogrow)) {
         auto& toolbars = record_of<patchertoolbars>(x);
         toolbars.statusbarvisible = toolbars.toolbarvisible = 0;

@@ -375,11 +375,10 @@ void ZubTopLevelWindow::makeVisible() {
     const bool appears = !isVisible(), behind = AppearBehind::isOn();
     if (appears && behind)
         appear_unfocused(*this);
+    updateLayer(true); // first: a window manager may miss it while it takes the window in
     setVisible(true);
     if (appears && behind && !floating)
         stay_behind(*this);
-    if (floating) // dialogs know then that they have to lie above it
-        setTopmost(true);
     if (behind)
         return;
     toFront(true);
@@ -433,8 +432,7 @@ bool ZubTopLevelWindow::canBeReached() const {
 void ZubTopLevelWindow::makeInvisible() {
     if (isVisible() && !isFullScreen())
         hiddenPlace = getPosition();
-    if (floating)
-        setTopmost(false);
+    updateLayer(false);
     setVisible(false);
     jwind_checkactive(window);
     clearContentComponent();
@@ -584,7 +582,8 @@ void ZubTopLevelWindow::recreateDesktopWindow() {
             });
         return;
     }
-    const bool wasVisible = isVisible(), wasFull = reallyFullScreen;
+    const bool wasVisible = isVisible(), wasFull = reallyFullScreen, wasMinimised = isMinimised(),
+               wasMaximised = getPeer()->isMaximised();
     if (owner)
         object_method(owner, "recreate_invis"_sym);
     setVisible(false);
@@ -611,14 +610,20 @@ void ZubTopLevelWindow::recreateDesktopWindow() {
 
     if (reallyFullScreen) // before it appears: a window manager may miss it while it takes it in
         getPeer()->setFullScreen(true);
+    updateLayer(wasVisible);
+    if (wasMaximised)
+        getPeer()->setMaximised(true);
     if (wasVisible) {
         appearHere();
-        toFront(true);
+        if (!wasMinimised)
+            toFront(true);
     }
     getPeer()->setDocumentEditedStatus(editedMark);
     if (!plainBorder && !reallyFullScreen && !floating)
         setProxyIcon();
     setVisible(wasVisible);
+    if (wasVisible && wasMinimised)
+        setMinimised(true);
     if (owner)
         object_method(owner, "recreate_vis"_sym);
 }
@@ -635,8 +640,15 @@ void ZubTopLevelWindow::setReallyFullScreen(bool on) {
 }
 
 void ZubTopLevelWindow::setTopmost(bool on) {
+    topmost = on;
+    updateLayer(isVisible());
+}
+
+// Dialogs know then that they have to lie above it. Of hidden windows, the window manager forgets
+// it.
+void ZubTopLevelWindow::updateLayer(bool isSeen) {
     if (juce::ComponentPeer* const peer = getPeer())
-        peer->setAlwaysOnTop(on);
+        peer->setAlwaysOnTop(isSeen && (floating || topmost));
 }
 
 void ZubTopLevelWindow::fullScreenChanged(bool on) {
@@ -700,7 +712,9 @@ bool ZubTopLevelWindow::keyPressed(const juce::KeyPress& key) {
     const juce::Component* const focused = getCurrentlyFocusedComponent();
     if ((focused && focused != this) || !owner || object_classname(owner) != "patcherview"_sym)
         return false;
-    object_method(owner, "select"_sym);
+    void* view = nullptr;
+    object_method(owner, "currenttabpatcherview"_sym, &view);
+    object_method(view, "select"_sym);
     juce::Component* const canvas = getCurrentlyFocusedComponent();
     return canvas && canvas != this && canvas->keyPressed(key);
 }

@@ -98,6 +98,7 @@ public:
 
 private:
     void change(bool& flag, bool on);
+    void updateLayer(bool isSeen);
     bool isPressed() const;
     juce::Point<int> cascadePlace(int slot);
     juce::Point<int> getCanonicalPosition();
@@ -130,6 +131,7 @@ private:
     bool floating = false;
     bool plainBorder = false;
     bool hud = false;
+    bool topmost = false;
     bool reallyFullScreen = false;
     bool hasZoomButton = true, hasCloseButton = true, hasMinimiseButton = true;
     bool recreatePending = false;

@@ -132,11 +132,6 @@ static const std::vector<Switch>& switches() {
 }
 
 static void apply(_jwind* x, symbol* flag) {
-    if (flag == "maximize"_sym || flag == "restore"_sym) {
-        if (juce::ComponentPeer* const peer = x->component->getPeer())
-            peer->setMaximised(flag == "maximize"_sym);
-        return;
-    }
     for (const Switch& each : switches())
         if (flag == each.on || flag == each.off)
             for (symbol* const attribute : each.attributes)
@@ -147,10 +142,15 @@ static void jw_exec(_jwind* x, void*, long, atom*) {
     LegacyWindow& legacy = legacy_of(x);
     if (symbol* const name = std::exchange(legacy.rectname, nullptr); name && x->assoc)
         object_attr_setvalueof(x->assoc, name, 4, legacy.rect.data());
+    const std::vector<symbol*> flags = std::exchange(legacy.flags, {});
     x->component->setRecreateDisabled(true);
-    for (symbol* const flag : std::exchange(legacy.flags, {}))
+    for (symbol* const flag : flags)
         apply(x, flag);
     x->component->setRecreateDisabled(false);
+    for (symbol* const flag : flags) // of the window as it is now
+        if (juce::ComponentPeer* const peer = x->component->getPeer();
+            peer && (flag == "maximize"_sym || flag == "restore"_sym))
+            peer->setMaximised(flag == "maximize"_sym);
 }
 
 // --- Answers, through the object "thispatcher" that asks
@@ -210,15 +210,21 @@ static void jw_getflags(_jwind* x, void*, long, atom*) {
 
 // --- As messages of an old text file
 
+static bool is_on(_jwind* x, symbol* attribute) {
+    // Without a title bar no edge can be pulled, but that isn't what was asked for.
+    return attribute == "hasgrow"_sym ? x->component->isResizable()
+                                      : object_attr_getchar(x, attribute) != 0;
+}
+
 static std::vector<atom> limits_of(_jwind* x) {
     const std::array<long, 4> content = x->legacy ? x->legacy->content : std::array<long, 4>{};
     const bool ofcontent = content != std::array<long, 4>{};
     const auto& constrainer = *x->component->getConstrainer();
     const std::array<long, 4> limits =
-        ofcontent ? content
-                  : std::array<long, 4>{
-                        constrainer.getMinimumWidth(), constrainer.getMinimumHeight(),
-                        constrainer.getMaximumWidth(), constrainer.getMaximumHeight()};
+        ofcontent
+            ? content
+            : std::array<long, 4>{constrainer.getMinimumWidth(), constrainer.getMinimumHeight(),
+                                  constrainer.getMaximumWidth(), constrainer.getMaximumHeight()};
     std::vector<atom> atoms = {symbol_value(ofcontent ? "constraincontent"_sym : "constrain"_sym)};
     for (const long limit : limits)
         atoms.push_back(long_value(limit));
@@ -232,18 +238,18 @@ static void jwind_savewindow(_jwind* x, binbuf* messages, symbol* prefix) {
         atoms.insert(atoms.begin(), {symbol_value(prefix), symbol_value("window"_sym)});
         binbuf_insert(messages, nullptr, (long)atoms.size(), atoms.data());
     };
-    const auto is_on = [x](symbol* attribute) { return object_attr_getchar(x, attribute) != 0; };
-    save({symbol_value("flags"_sym), symbol_value(is_on("hasgrow"_sym) ? "grow"_sym : "nogrow"_sym),
-          symbol_value(is_on("hasclose"_sym) ? "close"_sym : "noclose"_sym),
-          symbol_value(is_on("haszoom"_sym) ? "zoom"_sym : "nozoom"_sym),
-          symbol_value(is_on("floating"_sym) ? "float"_sym : "nofloat"_sym),
-          symbol_value(is_on("hasmenu"_sym) ? "menu"_sym : "nomenu"_sym),
-          symbol_value(is_on("hasminimize"_sym) ? "minimize"_sym : "nominimize"_sym)});
+    save({symbol_value("flags"_sym),
+          symbol_value(is_on(x, "hasgrow"_sym) ? "grow"_sym : "nogrow"_sym),
+          symbol_value(is_on(x, "hasclose"_sym) ? "close"_sym : "noclose"_sym),
+          symbol_value(is_on(x, "haszoom"_sym) ? "zoom"_sym : "nozoom"_sym),
+          symbol_value(is_on(x, "floating"_sym) ? "float"_sym : "nofloat"_sym),
+          symbol_value(is_on(x, "hasmenu"_sym) ? "menu"_sym : "nomenu"_sym),
+          symbol_value(is_on(x, "hasminimize"_sym) ? "minimize"_sym : "nominimize"_sym)});
 
     if (x->component->getConstrainer())
         save(limits_of(x));
     save(corners("size"_sym, rect_of(x, nullptr)));
-    save({symbol_value(is_on("hastitlebar"_sym) ? "title"_sym : "notitle"_sym)});
+    save({symbol_value(is_on(x, "hastitlebar"_sym) ? "title"_sym : "notitle"_sym)});
     save({symbol_value("exec"_sym)});
 }
 
@@ -256,7 +262,7 @@ static void jwind_handon(_jwind* x, void* patcher) {
     };
     std::vector<atom> flags = {symbol_value("flags"_sym)};
     for (const Switch& each : switches())
-        if (const bool on = object_attr_getchar(x, each.attributes[0]); on != each.usual)
+        if (const bool on = is_on(x, each.attributes[0]); on != each.usual)
             flags.push_back(symbol_value(on ? each.on : each.off));
     if (x->legacy->limits && x->component->getConstrainer())
         hand_on(limits_of(x));

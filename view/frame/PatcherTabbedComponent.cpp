@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "patcher/records.h"
+#include "patcher/views/activewindow.h"
 #include "patcher/views/patchertabs.h"
 #include "ui/DrawableRemapper.h"
 #include "ui/frameclue.h"
@@ -327,21 +328,30 @@ void PatcherTabbedComponent::showCurrentTab() {
         object_attr_setchar(now, "visible"_sym, view->visible);
 }
 
+// A script may change the tab while somebody works in another window, which then keeps the commands
+// and the keyboard.
+static bool is_infront(const _patcherview* view) {
+    void* const front = "zub"_sym->thing ? interface_gettopwindow() : nullptr;
+    return !front || front == view->holder;
+}
+
 void PatcherTabbedComponent::activateCurrentTabPatcherview() {
     _patcherview* const target = getCurrentTabPatcherview();
     const Busy busy(view);
     const SafePointer<PatcherTabbedComponent> alive(this);
+    const bool isInFront = is_infront(view);
     if (view->frame)
         view->frame->updateCommandTarget();
-    object_method(target, "activate"_sym, 1L);
-    if (void* const zub = alive && view->visible ? "zub"_sym->thing : nullptr)
+    if (isInFront)
+        object_method(target, "activate"_sym, 1L);
+    if (void* const zub = alive && isInFront && view->visible ? "zub"_sym->thing : nullptr)
         object_attr_setobj(zub, "activewindow"_sym, view->holder);
     if (!alive)
         return;
     object_method(target, "refreshtoolbars"_sym);
     object_method(view, "updatefind"_sym); // the search goes on in this patcher
     object_notify(view, "activetabviewchanged"_sym, target);
-    const TabData* const current = alive ? dataForTab(getCurrentTabIndex()) : nullptr;
+    const TabData* const current = alive && isInFront ? dataForTab(getCurrentTabIndex()) : nullptr;
     if (current && current->focused && current->focused->isShowing())
         current->focused->grabKeyboardFocus();
 }

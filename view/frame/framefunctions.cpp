@@ -121,14 +121,21 @@ void patcherview_setsearchbartext(void* view, const char* text) {
 
 // --- Tabs
 
-long patcherview_showtab(void* view) {
-    auto* const x = (_patcherview*)view;
+long patcherview_choosetab(_patcherview* x) {
     const _patcherview* const root = x ? patcherview_getrootview(x) : nullptr;
     PatcherTabbedComponent* const tabs = root && root->frame ? root->frame->getTabs() : nullptr;
     const int index = tabs ? tabs->getIndexForPatcherview(x) : -1;
     if (index < 0)
         return -1;
     tabs->setCurrentTabIndex(index);
+    return 0;
+}
+
+long patcherview_showtab(void* view) {
+    auto* const x = (_patcherview*)view;
+    const _patcherview* const root = x ? patcherview_getrootview(x) : nullptr;
+    if (patcherview_choosetab(x))
+        return -1;
     object_method(root->holder, "bringtofront"_sym);
     return 0;
 }

@@ -5,6 +5,12 @@
 
 #include "zub/base.h"
 
+struct _patcherview;
+
+// The message "showtab": its tab comes to the front of its window, which stays where it is. -1: it
+// has none.
+long patcherview_choosetab(_patcherview* x);
+
 extern "C" {
 void tabmenu_popup(void* view, symbol* name, void* menu, void** list);
 void tabmenu_result(void* view, symbol* name, void* menu, long item);

@@ -12,7 +12,9 @@
 #include "tests/support/insisting.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/binbuf.h"
 #include "zub/class.h"
+#include "zub/format.h"
 #include "zub/json.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
@@ -321,6 +323,31 @@ TEST_F(Saving, TellsWhichWindowsInsideAreOpen) {
     show((_jpatcher*)jbox_get_object(jpatcher_getboxfromid(p, "obj-1"_sym)));
     EXPECT_NE(saved(p).find("\"visible\":1"), std::string::npos);
     posted();
+}
+
+// A clock may ask and tell a closed window the same for hours.
+TEST_F(Saving, KeepsTheLastWordOfEachKindForAClosedWindow) {
+    _jpatcher* const p = new_patcher();
+    for (const char* const each :
+         {"size 1 2 3 4", "flags nogrow", "exec", "getflags", "flags float", "flags nogrow",
+          "size 5 6 7 8", "exec", "getwindowrect"}) {
+        long count = 0;
+        atom* atoms = nullptr;
+        atom_setparse(&count, &atoms, each);
+        object_method_typed(p, "window"_sym, count, atoms, nullptr);
+        sysmem_freeptr(atoms);
+    }
+    binbuf* const messages = binbuf_new();
+    object_method(p, "savewindow"_sym, messages, "#Q"_sym);
+    sysmem_handle text = sysmem_newhandle(0);
+    long size = 0;
+    binbuf_totext(messages, text, &size);
+    std::string saved(*text, (size_t)size);
+    sysmem_freehandle(text);
+    object_free(messages);
+    std::replace(saved.begin(), saved.end(), '\r', '\n');
+    EXPECT_EQ(saved, "#Q window flags float;\n#Q window flags nogrow;\n"
+                     "#Q window size 5 6 7 8;\n#Q window exec;\n");
 }
 
 TEST_F(Saving, LeavesOutDefaults) {

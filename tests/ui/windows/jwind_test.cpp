@@ -748,6 +748,57 @@ TEST_F(Windows, StayFullScreenAndFindTheirTitleBarAgain) {
     EXPECT_NE(object_attr_getchar(o->window, "hastitlebar"_sym), 0);
 }
 
+// Another style takes a new desktop window, of which the window manager knows nothing yet.
+TEST_F(Windows, KeepTheirStateWhenTheirStyleChanges) {
+    if (!runs_on_display())
+        return;
+    const WindowManager manager;
+    owner *const above = open(120, 130), *const other = open(160, 170);
+    const auto set = [&](const char* attribute, int value) {
+        object_attr_setchar(above->window, gensym(attribute), (char)value);
+        handle_messages(300);
+    };
+    const auto stays_above = [&] {
+        object_method(other->window, "bringtofront"_sym);
+        handle_messages(300);
+        return wait_until([&] {
+            return lies_in_front(object_method(above->window, "getsyswind"_sym),
+                                 object_method(other->window, "getsyswind"_sym));
+        });
+    };
+    for (const owner* each : {above, other})
+        object_method(each->window, "vis"_sym);
+    handle_messages(300);
+    object_method(above->window, "topmost"_sym, 1L);
+    EXPECT_TRUE(stays_above());
+    set("hasclose", 0);
+    EXPECT_TRUE(stays_above());
+    object_method(above->window, "invis"_sym);
+    handle_messages(300);
+    object_method(above->window, "vis"_sym);
+    EXPECT_TRUE(stays_above());
+
+    set("minimized", 1);
+    EXPECT_TRUE(wait_until([&] { return jwind_component(above->window)->isMinimised(); }));
+    set("hasclose", 1);
+    EXPECT_TRUE(wait_until([&] { return jwind_component(above->window)->isMinimised(); }));
+    set("minimized", 0);
+
+    const auto fills = [&] { return jwind_component(above->window)->getWidth() > 1200; };
+    atom words[] = {atom{}, atom{}, atom{}};
+    for (const auto& [place, word] : {std::pair(0, "flags"), {1, "maximize"}, {2, "notitle"}})
+        atom_setsym(words + place, gensym(word));
+    object_method(above->window, "window"_sym, nullptr, 3L, words);
+    atom_setsym(words, "exec"_sym);
+    object_method(above->window, "window"_sym, nullptr, 1L, words);
+    handle_messages(300);
+    EXPECT_TRUE(wait_until(fills)) << rect_of(above);
+    set("hastitlebar", 1);
+    EXPECT_TRUE(wait_until([&] {
+        return jwind_component(above->window)->getPeer()->isMaximised() && fills();
+    })) << rect_of(above);
+}
+
 static _patcherview* open_window(_jpatcher* p, symbol* kind = nullptr, void* holder = nullptr) {
     atom arguments[3];
     atom_setobj(arguments, p);

@@ -10,6 +10,7 @@
 #include "ui/windows/jclue.h"
 #include "ui/windows/jwind.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/format.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
@@ -82,6 +83,59 @@ TEST_F(PatcherWindow, AnswersItsPatcher) {
     outlet_rm(asking->outlets, listener);
     freeobject(listener);
     expect_stored("tests/ui/windows/answers.txt", all);
+}
+
+// Without a title bar no edge can be pulled, but nobody has asked for a window of one size.
+TEST_F(PatcherWindow, IsOnlyWithoutWhatItWasToldToLose) {
+    if (!runs_on_display())
+        return;
+    _patcherview* view = open(R"({"rect": [100, 120, 400, 300]})");
+    const auto tell = [&](const char* text) {
+        long count = 0;
+        atom* atoms = nullptr;
+        atom_setparse(&count, &atoms, text);
+        object_method_typed(patcher, "window"_sym, count, atoms, nullptr);
+        sysmem_freeptr(atoms);
+    };
+    tell("flags notitle");
+    tell("exec");
+    object_method(view, "wclose"_sym);
+    handle_messages(30);
+    ASSERT_EQ(jpatcher_get_firstview(patcher), nullptr);
+    view = open();
+    ASSERT_NE(view, nullptr);
+    EXPECT_EQ(object_attr_getchar(view->holder, "hastitlebar"_sym), 0);
+    EXPECT_NE(view->enablehscroll, 0);
+    EXPECT_NE(view->enablevscroll, 0);
+    tell("flags title");
+    tell("exec");
+    EXPECT_NE(object_attr_getchar(view->holder, "hasgrow"_sym), 0);
+}
+
+// "savewindow" of the object "thispatcher" puts such lines into the file.
+TEST_F(PatcherWindow, HasTheScrollBarsThatItsPatcherWants) {
+    if (!runs_on_display())
+        return;
+    const struct {
+        std::vector<const char*> flags;
+        bool wanted;
+    } cases[] = {{{"grow close"}, false}, {{"nogrow", "grow"}, true}};
+    for (const auto& each : cases) {
+        patcher = new_patcher(R"({"rect": [100, 120, 400, 300], "enablehscroll": 0})");
+        for (std::string line : each.flags) {
+            long count = 0;
+            atom* atoms = nullptr;
+            atom_setparse(&count, &atoms, ("flags " + line).c_str());
+            object_method_typed(patcher, "window"_sym, count, atoms, nullptr);
+            sysmem_freeptr(atoms);
+        }
+        atom exec;
+        atom_setsym(&exec, "exec"_sym);
+        object_method_typed(patcher, "window"_sym, 1, &exec, nullptr);
+        const _patcherview* const view = open();
+        EXPECT_EQ(view->enablehscroll != 0, each.wanted);
+        EXPECT_NE(object_attr_getchar(view->holder, "hasgrow"_sym), 0);
+    }
 }
 
 TEST_F(PatcherWindow, KeepsItsLimitsAtEachEdge) {

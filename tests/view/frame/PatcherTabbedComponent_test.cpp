@@ -1,11 +1,15 @@
+#include "app/zubobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
+#include "patcher/views/activewindow.h"
 #include "tests/support/atoms.h"
 #include "tests/ui/support/clicks.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/ui/support/menukeys.h"
 #include "tests/view/support/view.h"
+#include "ui/windows/ZubTopLevelWindow.h"
+#include "ui/windows/jwind.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/PatcherTabbedComponent.h"
 #include "zub/atom.h"
@@ -94,6 +98,56 @@ TEST_F(Tabs, ComeToTheFrontWhenAMessageNamesThem) {
         object_method_typed(messenger, "setactivetab"_sym, 1, &name, nullptr);
         settle();
         EXPECT_EQ(tabs().getCurrentTabIndex(), index);
+    }
+}
+
+// A clock may turn the tabs of a window behind the one in which somebody works.
+TEST_F(Tabs, LeaveCommandsAndKeysToTheWindowInFront) {
+    if (!runs_on_display())
+        return;
+    const WindowManager manager;
+    m_obj_init(); // which knows the window in front
+    open();
+    ASSERT_TRUE(wait_until([&] { return interface_gettopwindow() == view->holder; }));
+    tabs().setCurrentTabIndex(2);
+    ASSERT_TRUE(wait_until([&] {
+        tabs().getCurrentTabPatcherview()->canvas->grabKeyboardFocus();
+        settle();
+        return tabs().getCurrentTabPatcherview()->canvas->hasKeyboardFocus(true);
+    }));
+    tabs().setCurrentTabIndex(0);
+    EXPECT_TRUE(view->active && tabs().getPatcherviewForTab(2)->active);
+
+    _jpatcher* const other = new_patcher(R"({"rect": [150, 150, 300, 200]})");
+    object_method(other, "vis"_sym);
+    auto* const front = (_patcherview*)jpatcher_get_firstview(other);
+    ASSERT_TRUE(wait_until([&] { return front->active && front->canvas->hasKeyboardFocus(true); }));
+    const auto is_active = [&] { return view->active || tabs().getPatcherviewForTab(2)->active; };
+    EXPECT_TRUE(wait_until([&] { return !is_active(); }));
+    void* const messenger = jbox_get_object(jpatcher_getboxfromid(host, "to"_sym));
+    for (const long tab : {2L, 0L, 2L}) {
+        atom index = long_atom(tab);
+        object_method_typed(messenger, "setactivetab"_sym, 1, &index, nullptr);
+        handle_messages(200);
+        EXPECT_EQ(tabs().getCurrentTabIndex(), tab);
+        EXPECT_EQ(interface_gettopwindow(), front->holder);
+        EXPECT_TRUE(front->canvas->hasKeyboardFocus(true));
+        EXPECT_FALSE(is_active());
+    }
+}
+
+// What had the keys may be gone, such as a field for a name.
+TEST_F(Tabs, GetTheKeysThatNobodyHas) {
+    if (!runs_on_display())
+        return;
+    const WindowManager manager;
+    open();
+    ASSERT_TRUE(wait_until([&] { return view->canvas->getPeer()->isFocused(); }));
+    for (const int tab : {2, 0}) {
+        tabs().setCurrentTabIndex(tab);
+        juce::Component::unfocusAllComponents();
+        jwind_component(view->holder)->keyPressed(juce::KeyPress('7'));
+        EXPECT_TRUE(tabs().getPatcherviewForTab(tab)->canvas->hasKeyboardFocus(true));
     }
 }
 
