@@ -289,11 +289,15 @@ static t_pathid copy_into_project(_project* x, dataspec* item, const char* name,
     project_filewatchers_start(x);
     if (!copied) {
         object_error(x, "could not copy %s into the project", name);
-        project_tell(str_tr("This file can't be copied into the project:"), name);
         return 0;
     }
     project_pathcache_rebuild(x);
     return target;
+}
+
+// At the end: the item may go, and its project close, while the dialog is open.
+static void tell_uncopied(const char* name) {
+    project_tell(str_tr("This file can't be copied into the project:"), name);
 }
 
 static void toggle_locality(_project* x, dataspec* item) {
@@ -316,8 +320,10 @@ static void toggle_locality(_project* x, dataspec* item) {
     }
     if (found && !item->local && !local) {
         const t_pathid copied = copy_into_project(x, item, name, folder);
-        if (!copied)
-            return project_watch_dataspec(x, item);
+        if (!copied) {
+            project_watch_dataspec(x, item);
+            return tell_uncopied(name);
+        }
         folder = copied;
         item->path = 0;
     }
@@ -335,7 +341,7 @@ static void copy_to_folder(_project* x, dataspec* item) {
         return;
     const t_pathid copied = copy_into_project(x, item, name, folder);
     if (!copied)
-        return;
+        return tell_uncopied(name);
     item->local = true;
     item->localchanged = false;
     item->path = 0;
@@ -425,6 +431,7 @@ void project_contextualmenuresult(_project* x, catref* category, symbol* name, l
     dataspec* const item = find_item(x, category, name);
     if (!item)
         return;
+    const ObjectWatch there(x);
     switch (index) {
     case 0:
         project_open_dataspec_vis(x, item, 1);
@@ -455,7 +462,7 @@ void project_contextualmenuresult(_project* x, catref* category, symbol* name, l
     default:
         return;
     }
-    if (index > 1) {
+    if (index > 1 && there) {
         project_changed(x);
         project_view_update(x);
     }
