@@ -124,11 +124,13 @@ static bool take_dragged(_project* x, catref* category, symbol* before, void* so
     if (!items)
         return false;
     dataspec* item = project_spec_from_cat_item_impl(x, category, text.c_str(), 1);
-    if (item && source != x->projectview && !is_file_of(x, item, folder)) {
+    const bool replaces = item && source != x->projectview && !is_file_of(x, item, folder);
+    if (replaces) {
         project_delete_dataspec(x, item, 1);
         item = nullptr;
     }
-    if (!item && folder < 0 && !project_add_file(x, text.c_str(), folder, nullptr, &item))
+    if (!item && folder < 0 && !project_add_file(x, text.c_str(), folder, nullptr, &item) &&
+        !replaces) // else the former one comes back
         return false;
     if (!item) {
         const bool first = category->name == "patchers"_sym && !dictionary_getentrycount(items);
