@@ -245,11 +245,11 @@ static void patcherview_boxnotify(_patcherview* x, symbol*, long count, atom* at
         return;
     symbol* const what = atom_getsym(atoms);
     auto* const box = (_jbox*)atom_getobj(atoms + 1);
-    x->canvas->boxnotify(what, box);
     for (symbol* const change : {"free"_sym, "newobject"_sym, "hidden"_sym, "presentation"_sym,
                                  "varname_set"_sym, "varname_unset"_sym})
         if (what == change)
             find_updatelater(x);
+    x->canvas->boxnotify(what, box); // whoever hears of it may free the view
     if (what == "newobject"_sym && !x->freeing)
         greet(x, box);
 }

@@ -164,6 +164,7 @@ static void sysmidi_autosetup(sysmidi* x) {
         });
         x->settings->numberAbsent(isinput, i);
     }
+    x->settings->writeSoon(); // also when none is there
     for (const long isinput : {1L, 0L}) // once all have their letters
         for_each_port(isinput, [=](_midiportinfo* port) { sysmidi_updateobjects(port, isinput); });
     object_method(x, gensym("midisetup_invalidate"));

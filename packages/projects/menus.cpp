@@ -124,11 +124,13 @@ static bool take_dragged(_project* x, catref* category, symbol* before, void* so
     if (!items)
         return false;
     dataspec* item = project_spec_from_cat_item_impl(x, category, text.c_str(), 1);
-    if (item && source != x->projectview && !is_file_of(x, item, folder)) {
+    const bool replaces = item && source != x->projectview && !is_file_of(x, item, folder);
+    if (replaces) {
         project_delete_dataspec(x, item, 1);
         item = nullptr;
     }
-    if (!item && folder < 0 && !project_add_file(x, text.c_str(), folder, nullptr, &item))
+    if (!item && folder < 0 && !project_add_file(x, text.c_str(), folder, nullptr, &item) &&
+        !replaces) // else the former one comes back
         return false;
     if (!item) {
         const bool first = category->name == "patchers"_sym && !dictionary_getentrycount(items);
@@ -289,11 +291,15 @@ static t_pathid copy_into_project(_project* x, dataspec* item, const char* name,
     project_filewatchers_start(x);
     if (!copied) {
         object_error(x, "could not copy %s into the project", name);
-        project_tell(str_tr("This file can't be copied into the project:"), name);
         return 0;
     }
     project_pathcache_rebuild(x);
     return target;
+}
+
+// At the end: the item may go, and its project close, while the dialog is open.
+static void tell_uncopied(const char* name) {
+    project_tell(str_tr("This file can't be copied into the project:"), name);
 }
 
 static void toggle_locality(_project* x, dataspec* item) {
@@ -316,8 +322,10 @@ static void toggle_locality(_project* x, dataspec* item) {
     }
     if (found && !item->local && !local) {
         const t_pathid copied = copy_into_project(x, item, name, folder);
-        if (!copied)
-            return project_watch_dataspec(x, item);
+        if (!copied) {
+            project_watch_dataspec(x, item);
+            return tell_uncopied(name);
+        }
         folder = copied;
         item->path = 0;
     }
@@ -335,7 +343,7 @@ static void copy_to_folder(_project* x, dataspec* item) {
         return;
     const t_pathid copied = copy_into_project(x, item, name, folder);
     if (!copied)
-        return;
+        return tell_uncopied(name);
     item->local = true;
     item->localchanged = false;
     item->path = 0;
@@ -425,6 +433,7 @@ void project_contextualmenuresult(_project* x, catref* category, symbol* name, l
     dataspec* const item = find_item(x, category, name);
     if (!item)
         return;
+    const ObjectWatch there(x);
     switch (index) {
     case 0:
         project_open_dataspec_vis(x, item, 1);
@@ -455,7 +464,7 @@ void project_contextualmenuresult(_project* x, catref* category, symbol* name, l
     default:
         return;
     }
-    if (index > 1) {
+    if (index > 1 && there) {
         project_changed(x);
         project_view_update(x);
     }

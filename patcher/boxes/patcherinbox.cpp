@@ -434,9 +434,11 @@ void remake(_jbpatcher* x, bool saveundo) {
 
 // Whoever shows the name hears of another one, which has been loaded already.
 void tell_name(_jbpatcher* x) {
+    const ObjectWatch there(x);
     const long before = std::exchange(x->ready, 0);
     object_notify(x, "attr_modified"_sym, object_attr_get(x, "name"_sym));
-    x->ready = before;
+    if (there)
+        x->ready = before;
 }
 
 void replace_now(_jbpatcher* x, symbol* name, long, atom*) {

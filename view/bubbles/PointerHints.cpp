@@ -93,10 +93,11 @@ void PointerHints::showPort(BoxComponent& forBox, int index, bool outlet) {
 
 // Windows of the program are made of patchers, too. Their buttons have no names.
 static bool is_programs(const _jpatcher* patcher) {
-    const symbol* const file = jpatcher_get_filepath((void*)patcher);
-    return jpatcher_get_noedit((void*)patcher) &&
-           jpatcher_get_toppatcher((void*)patcher) == patcher && (!file || !*file->name) &&
-           !patcher_collective(patcher);
+    if (!jpatcher_get_noedit((void*)patcher) || patcher_collective(patcher) ||
+        jpatcher_get_toppatcher((void*)patcher) != patcher)
+        return false;
+    const symbol* const file = jpatcher_get_filepath((void*)patcher); // takes longest
+    return !file || !*file->name;
 }
 
 void PointerHints::showBox(BoxComponent* forBox) {
