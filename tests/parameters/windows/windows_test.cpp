@@ -583,6 +583,33 @@ TEST_F(ParameterWindows, ListParametersAndChangeTheirSettings) {
     EXPECT_EQ(jcolumn_getwidth(jdataview_getnamedcolumn(next->table, "parameter_range"_sym)), 222);
 }
 
+TEST_F(ParameterWindows, ListWhatIsSearchedAloneWhateverComesMeanwhile) {
+    if (!runs_on_display())
+        return;
+    new_parameter("volume", 20);
+    new_parameter("cutoff", 60);
+    auto* const hub = (param_hub*)parameter_get_hub_for_patcher(p, 0);
+    object_method(hub, "show_window"_sym);
+    void* const window = hub->data->window;
+    ASSERT_NE(window, nullptr);
+    settle();
+    object_method(window, "performsearch"_sym, "cut");
+    const auto rename = [this](const char* id, const char* name) {
+        object_attr_setsym(jpatcher_getboxfromid(p, gensym(id)), "_parameter_longname"_sym,
+                           gensym(name));
+        settle();
+    };
+    new_parameter("attack", 100);
+    rename("volume", "gain");
+    EXPECT_EQ(column(window, "parameter_longname"), "cutoff");
+    rename("volume", "shortcut");
+    rename("cutoff", "tone"); // stays under the hand that types it
+    EXPECT_EQ(column(window, "parameter_longname"), "tone, shortcut");
+    object_method(window, "performsearch"_sym, "");
+    new_parameter("release", 140);
+    EXPECT_TRUE(column(window, "parameter_longname").ends_with("release"));
+}
+
 // Its record may lie where that of the last one did that went.
 TEST_F(ParameterWindows, GiveNewParametersARowOfTheirOwn) {
     if (!runs_on_display())
