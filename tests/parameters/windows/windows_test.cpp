@@ -610,6 +610,34 @@ TEST_F(ParameterWindows, ListWhatIsSearchedAloneWhateverComesMeanwhile) {
     EXPECT_TRUE(column(window, "parameter_longname").ends_with("release"));
 }
 
+TEST_F(ParameterWindows, TellTheNameThatThePatcherHasNow) {
+    if (!runs_on_display())
+        return;
+    static zubclass* const c =
+        class_new("rondoowner", nullptr, nullptr, sizeof(object), nullptr, 0);
+    class_register("titletest"_sym, c);
+    void* const device = object_alloc(c); // only such a device has banks
+    object_obex_storeflags(p, "##plugdevice##"_sym, device, KFLAG_REF);
+    new_parameter("volume", 20);
+    show(p);
+    auto* const hub = (param_hub*)parameter_get_hub_for_patcher(p, 0);
+    object_method(hub, "show_window"_sym);
+    object_method(hub, "showbankswindow"_sym);
+    void* const mappings = parameter_map_showmappings(p);
+    object_method(mappings, "makepatcherview"_sym, 1L);
+    settle();
+    jpatcher_filename(p, "new song.zubpat", 0);
+    for (void* const window : {hub->data->window, hub->data->bankswindow, mappings}) {
+        void* const table = object_method(window, "getviewer"_sym);
+        const std::string title = object_attr_getsym(jbox_get_patcher(table), "title"_sym)->name;
+        EXPECT_TRUE(title.ends_with(" in new\u00a0song")) << title;
+    }
+    object_free(mappings);
+    object_free(p);
+    settle();
+    object_free(device);
+}
+
 // Its record may lie where that of the last one did that went.
 TEST_F(ParameterWindows, GiveNewParametersARowOfTheirOwn) {
     if (!runs_on_display())
