@@ -9,6 +9,7 @@
 #include "patcher/boxes/restoring.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/clipboard.h"
+#include "patcher/editing/encapsulation.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/stack.h"
@@ -183,11 +184,13 @@ long jpatchercontroller_pastefromdictionary(void* controller, _dictionary* d, lo
         offset.emplace(x, x->pasteoffset);
     if (bits & NEWOBJECTS_CONNECT)
         jpatchercontroller_saveselections(x);
-    _dictionary* const group = dictionary_in(d, "group"_sym);
+    _dictionary *const group = dictionary_in(d, "group"_sym), *const outer = group ? group : d,
+                       *const inner = dictionary_in(outer, "patcher"_sym);
+    record_newstyles(x, inner ? inner : outer);
     const NewBoxes made(x);
     const InFront infront(x->patcher, bits & NEWOBJECTS_TOFRONT && !is_replaying(x));
     jboxgroup_beginlognewgroups();
-    const long result = jpatcher_pastefromdictionary(x->patcher, group ? group : d);
+    const long result = jpatcher_pastefromdictionary(x->patcher, outer);
     made.process(bits);
     if (!is_replaying(x))
         play_controls(x->patcher, made.get());

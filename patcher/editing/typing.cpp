@@ -9,6 +9,7 @@
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/defaults/prototypes.h"
 #include "patcher/editing/corners.h"
+#include "patcher/editing/encapsulation.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
@@ -292,6 +293,7 @@ static long replace(jpatchercontroller* x, symbol* message, long count, atom* at
         return KERR_GENERIC;
     RegroupBoxes groups(x, idcount, ids);
     if (step) {
+        record_newstyles(x, (_dictionary*)atoms->value.as_obj);
         append_do(x, "removeobjects"_sym, Arguments().add_monikers(x, idcount, ids));
         save_boxes(x, x->command, x->command->undo_list, bits, idcount, ids);
     }

@@ -250,11 +250,7 @@ long jpatcher_canbevisible(void* patcher) {
 // Text layouts wait until somebody sees them: sizes of text depend on the view's fonts.
 
 static void lay_text_out(_jbox* box, const boxtextinfo& info) {
-    if (info.fixwidth) {
-        atom name;
-        atom_setsym(&name, "patching_rect"_sym);
-        jbox_bfixwidth(box, "bfixwidth"_sym, 1, &name);
-    }
+    jbox_fixnewwidth(box, info);
     symbol* kind = object_classname(box);
     if (kind != "newobj"_sym && kind != "comment"_sym && kind != "message"_sym)
         return;

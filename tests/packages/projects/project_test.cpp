@@ -390,6 +390,18 @@ TEST_F(Projects, ReadOnAfterEachWarning) {
     EXPECT_FALSE(item(x, "KICK.wav")->missing);
 }
 
+TEST_F(Projects, SayOnceThatTheyWereRenamed) {
+    write("song/song.zubproj", R"({"name": "old", "version": 1, "later": [1, 2]})");
+    for (const char* const said : {"project 'old' has been renamed to 'song'", ""}) {
+        _project* const x = open("");
+        ASSERT_TRUE(x);
+        EXPECT_EQ(posted(), said);
+        x->unsaved = 0; // it is only looked at
+        object_free(x);
+    }
+    EXPECT_NE(read("song/song.zubproj").find("later"), std::string::npos);
+}
+
 TEST_F(Projects, FindFilesInsideFirstUnlessTheyAreWantedFromOutside) {
     write("song/media/kick.wav", "inside");
     write("song/media/own.wav", "inside");

@@ -27,6 +27,7 @@
 #include "zub/outlet.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
+#include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/systemclip.h"
 
@@ -69,6 +70,25 @@ TEST_F(Copying, LandsFurtherAwayEachTime) {
     jpatchercontroller_paste(other->controller);
     jpatchercontroller_paste(other->controller);
     EXPECT_EQ(places(other), "10,40 0,0 25,55 15,15");
+}
+
+TEST_F(Copying, TakesStylesAwayAgainThatCameAlong) {
+    make({"a"});
+    for (const bool replaces : {false, true}) {
+        SCOPED_TRACE(replaces);
+        _dictionary* const d = parse(R"({
+            "styles": [{"name": "warm", "default": {"color": [1, 0, 0, 1]}}],
+            "boxes": [{"box": {"zubclass": "newobj", "text": "int", "style": "warm"}}]})");
+        expect_one_step([&] {
+            const atom box = symbol_atom("a");
+            replaces ? jpatchercontroller_replaceboxes(x, d, 1, &box, 0)
+                     : jpatchercontroller_pastefromdictionary(x, d, 0);
+        });
+        EXPECT_TRUE(style_lookup(p, "warm"_sym));
+        jpatchercontroller_undo(x);
+        EXPECT_FALSE(style_lookup(p, "warm"_sym));
+        object_free(d);
+    }
 }
 
 TEST_F(Copying, KeepsTheStackInFrontOfAllOthers) {
