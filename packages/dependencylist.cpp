@@ -38,6 +38,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
 #include <set>
 #include <string>
 #include <utility>
@@ -612,10 +613,36 @@ long dependencylist_getfilteredsize(void* list, long flags) {
     return size;
 }
 
+// The files that a collective would hold under one name: it knows no capital letters.
+class NamesInCollective {
+public:
+    struct File {
+        symbol* name;
+        t_pathid folder;
+    };
+
+    // The one that goes in instead, which holds something else, or null.
+    const File* taken(const File& file) {
+        const auto [place, isfirst] = files.insert({lower_name(file.name->name), file});
+        const File& first = place->second;
+        return isfirst || (first.name == file.name && first.folder == file.folder) ||
+                       !exists_exactly(file.folder, file.name->name) ||
+                       same_content(first.folder, first.name->name, file.folder, file.name->name)
+                   ? nullptr
+                   : &first;
+    }
+
+private:
+    std::map<const symbol*, File> files;
+};
+
 std::vector<std::string> dependencylist_problems(void* list, long flags) {
     std::vector<std::string> problems;
     const auto* const x = (const dependencylist*)list;
     char text[1024];
+    NamesInCollective names;
+    if (given(x->patcher->filename) && x->patcher->path < 0)
+        names.taken({x->patcher->filename, (t_pathid)x->patcher->path});
     for (const linklistelem* e = x->entries->head; e; e = e->next) {
         const auto* const entry = (const dependency*)e->thing;
         const char* const name = entry->name->name;
@@ -625,11 +652,18 @@ std::vector<std::string> dependencylist_problems(void* list, long flags) {
         if (type == FOLDER ? !folder_of(entry) : !entry->path) {
             snprintf(text, sizeof text, format_tr("\"%s\" can't be found"), name);
             problems.emplace_back(text);
-        } else if (entry->otherpath &&
-                   !same_content((t_pathid)entry->path, name, (t_pathid)entry->otherpath, name)) {
+            continue;
+        }
+        const NamesInCollective::File file{entry->name, (t_pathid)entry->path};
+        const bool isapart = entry->path < 0 && !(entry->flags & DEPENDENCY_FLAG_FROMONLYFOLDER);
+        const NamesInCollective::File* first = isapart ? names.taken(file) : nullptr;
+        if (!first && entry->otherpath &&
+            !same_content((t_pathid)entry->path, name, (t_pathid)entry->otherpath, name))
+            first = &file;
+        if (first) {
             snprintf(text, sizeof text,
-                     format_tr("several files are called \"%s\": that of %s goes in"), name,
-                     place_name((t_pathid)entry->path).c_str());
+                     format_tr("several files are called \"%s\": that of %s goes in"),
+                     first->name->name, place_name(first->folder).c_str());
             problems.emplace_back(text);
         }
     }

@@ -182,6 +182,20 @@ void parameter_map_valueof_set(void* patcher, symbol* name) {
 
 // --- Life
 
+// The controller and its channel stay known.
+void parameter_map_rename_outgoing(_parameter_map* x, symbol* from, symbol* to) {
+    const std::lock_guard hold(x->maps->lock);
+    auto& all = x->maps->outgoing;
+    const auto found = all.find(from);
+    if (found == all.end() || !found->second)
+        return;
+    outgoing*& before = found->second;
+    outgoing*& now = all[to];
+    std::swap(before, now);
+    const std::lock_guard holdone(now->lock);
+    now->mapping.dstname = to;
+}
+
 void parameter_map_free_outgoing(_parameter_map* x) {
     critical_enter(nullptr); // one may just be sending
     for (const auto& [name, each] : x->maps->outgoing)

@@ -404,6 +404,7 @@ void parameter_map_parameterrenamed(void* patcher, symbol* from, symbol* to) {
     _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
     if (!x)
         return;
+    parameter_map_rename_outgoing(x, from, to);
     for (symbol* type : parameter_map_types()) {
         const _parameter_mapinfo* const record = parameter_map_lookup_dst(x, type, from);
         if (!record)

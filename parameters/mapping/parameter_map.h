@@ -142,6 +142,7 @@ void parameter_map_repaintfocus(_parameter_map* x);
 void parameter_map_event_handle_outgoing_event(_parameter_map* x,
                                                const _parameter_map_sourceevent* event,
                                                const _parameter_mapinfo* m);
+void parameter_map_rename_outgoing(_parameter_map* x, symbol* from, symbol* to);
 void parameter_map_free_outgoing(_parameter_map* x);
 void parameter_map_outgoing_initclass();
 

@@ -32,6 +32,7 @@ struct param_banks_window {
     param_hub* hub; // null once it is gone
     object* patcher;
     object* view;
+    object* ownerview; // tells when the owner has another name
     tablebox* table;
     std::vector<std::unique_ptr<parameterbank>>* rows; // copies, each in its place
 };
@@ -211,12 +212,31 @@ static void addsomerows(param_banks_window* x) {
 
 // --- The window
 
-static void window_notify(param_banks_window* x, symbol*, symbol* message, void* sender, void*) {
+static std::string name_shown(const param_hub* hub) {
+    for (void* named : {(void*)hub->data->owner, hub->data->plugdevice})
+        if (const symbol* const name = named ? object_attr_getsym(named, "name"_sym) : nullptr;
+            name && *name->name)
+            return name->name;
+    return "[unknown]";
+}
+
+static void set_title(const param_banks_window* x) {
+    const std::string title =
+        toolwindow_titlewithname(format_tr("Parameter Banks in %s"), name_shown(x->hub));
+    object_attr_setsym(x->patcher, "title"_sym, gensym(title.c_str()));
+}
+
+static void window_notify(param_banks_window* x, symbol*, symbol* message, void* sender,
+                          void* data) {
+    if (message == "attr_modified"_sym && sender == x->ownerview && x->hub && x->patcher && data &&
+        (symbol*)object_method(data, "getname"_sym) == "title"_sym)
+        set_title(x);
     if (message != "free"_sym)
         return;
     object_detach_byptr(x, sender);
     const bool ends = sender == x->patcher;
-    for (object** kept : {&x->patcher, &x->view, (object**)&x->table, (object**)&x->hub})
+    for (object** kept :
+         {&x->patcher, &x->view, &x->ownerview, (object**)&x->table, (object**)&x->hub})
         if (*kept == sender)
             *kept = nullptr;
     if (ends)
@@ -246,14 +266,6 @@ static void freepatcherview(tablebox* x, void* view) {
     jdataview_patcherinvis(x->table, view);
 }
 
-static std::string name_shown(const param_hub* hub) {
-    for (void* named : {(void*)hub->data->owner, hub->data->plugdevice})
-        if (const symbol* const name = named ? object_attr_getsym(named, "name"_sym) : nullptr;
-            name && *name->name)
-            return name->name;
-    return "[unknown]";
-}
-
 static void hear(param_banks_window* x, void* other) {
     object_attach_byptr_register(x, other, "nobox"_sym);
 }
@@ -265,9 +277,7 @@ static void* param_banks_window_new(param_hub* hub) {
     x->hub = hub;
     x->rows = new std::vector<std::unique_ptr<parameterbank>>;
     hear(x, hub);
-    const std::string title =
-        toolwindow_titlewithname(format_tr("Parameter Banks in %s"), name_shown(hub));
-    x->patcher = toolwindow_newpatcher(s_rect, title, "parameterbankswindow");
+    x->patcher = toolwindow_newpatcher(s_rect, "", "parameterbankswindow");
     x->table = x->patcher ? toolwindow_addtable(x->patcher, "param_banks_windata",
                                                 {0, 0, s_rect.width, s_rect.height})
                           : nullptr;
@@ -275,6 +285,8 @@ static void* param_banks_window_new(param_hub* hub) {
         object_free(x);
         return nullptr;
     }
+    set_title(x);
+    object_follow(x, x->ownerview, jpatcher_get_firstview(hub->data->owner));
     hear(x, x->patcher);
     hear(x, x->table);
     object_attr_setobj(x->table, "owner"_sym, x);
@@ -288,8 +300,9 @@ static void* param_banks_window_new(param_hub* hub) {
 }
 
 static void window_free(param_banks_window* x) {
-    for (object* heard : {(object*)std::exchange(x->hub, nullptr), std::exchange(x->view, nullptr),
-                          (object*)std::exchange(x->table, nullptr)})
+    for (object* heard :
+         {(object*)std::exchange(x->hub, nullptr), std::exchange(x->view, nullptr),
+          std::exchange(x->ownerview, nullptr), (object*)std::exchange(x->table, nullptr)})
         if (heard)
             object_detach_byptr(x, heard);
     object_freefollowed(x, x->patcher);

@@ -45,6 +45,7 @@ struct parameter_map_window {
     _parameter_map* maps; // null once the patcher is gone
     object* patcher;      // the window
     object* view;
+    object* ownerview; // tells when the patcher has another name
     tablebox* table;
     object* tab;
     object* line;
@@ -483,13 +484,19 @@ static void lay_out(parameter_map_window* x) {
             jbox_set_rect_for_view(box, x->view, place);
 }
 
+static void set_title(const parameter_map_window* x) {
+    const std::string title = toolwindow_titlewithname(format_tr("Mappings in %s"),
+                                                       jpatcher_get_name(x->maps->patcher)->name);
+    object_attr_setsym(x->patcher, "title"_sym, gensym(title.c_str()));
+}
+
 static void window_notify(parameter_map_window* x, symbol*, symbol* message, void* sender,
                           void* data) {
     if (message == "free"_sym) {
         object_detach_byptr(x, sender);
         const bool ends = sender == x->patcher || sender == x->maps;
-        for (object** kept :
-             {&x->patcher, &x->view, &x->tab, &x->line, (object**)&x->table, (object**)&x->maps})
+        for (object** kept : {&x->patcher, &x->view, &x->ownerview, &x->tab, &x->line,
+                              (object**)&x->table, (object**)&x->maps})
             if (*kept == sender)
                 *kept = nullptr;
         if (ends) // it may be one of its own messages that closed it
@@ -504,6 +511,8 @@ static void window_notify(parameter_map_window* x, symbol*, symbol* message, voi
             lay_out(x);
         else if (sender == x->tab && name == "activetab"_sym)
             tab_chosen(x);
+        else if (sender == x->ownerview && name == "title"_sym && x->maps && x->patcher)
+            set_title(x);
     }
 }
 
@@ -533,11 +542,11 @@ static void add_tab(parameter_map_window* x) {
 }
 
 static bool make_patcher(parameter_map_window* x) {
-    const std::string name = jpatcher_get_name(x->maps->patcher)->name;
-    const std::string title = toolwindow_titlewithname(format_tr("Mappings in %s"), name);
-    x->patcher = toolwindow_newpatcher({600, 100, 800, 500}, title, "mappings");
+    x->patcher = toolwindow_newpatcher({600, 100, 800, 500}, "", "mappings");
     if (!x->patcher)
         return false;
+    set_title(x);
+    object_follow(x, x->ownerview, jpatcher_get_firstview(x->maps->patcher));
     object_attach_byptr_register(x, x->patcher, "nobox"_sym);
     x->table = toolwindow_addtable(x->patcher, "parameter_map_windata", {0, 30, 600, 570});
     if (x->table) {
@@ -596,9 +605,10 @@ static parameter_map_window* kept_by(_parameter_map* maps) {
 static void window_free(parameter_map_window* x) {
     if (x->maps && kept_by(x->maps) == x)
         object_obex_chuck(x->maps, "##mappingswindow##"_sym);
-    for (object* heard : {(object*)std::exchange(x->maps, nullptr), std::exchange(x->view, nullptr),
-                          std::exchange(x->tab, nullptr), std::exchange(x->line, nullptr),
-                          (object*)std::exchange(x->table, nullptr)})
+    for (object* heard :
+         {(object*)std::exchange(x->maps, nullptr), std::exchange(x->view, nullptr),
+          std::exchange(x->ownerview, nullptr), std::exchange(x->tab, nullptr),
+          std::exchange(x->line, nullptr), (object*)std::exchange(x->table, nullptr)})
         if (heard)
             object_detach_byptr(x, heard);
     object_freefollowed(x, x->patcher);

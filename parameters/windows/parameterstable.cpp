@@ -34,6 +34,7 @@ namespace {
 struct parameterstable {
     tablebox box;
     const void* changed; // the patcher in which something was edited last; it may be gone
+    symbol* searched;    // what names have to hold to be shown; null or empty: nothing
 };
 
 enum Kind { TOOL, CHECKBOX, ATOMS, INTEGER, NUMBER, TEXT, MENU };
@@ -466,13 +467,19 @@ void* parameterstable_patcher(tablebox* x) {
     return patcher;
 }
 
+static bool is_found(const tablebox* x, const param_object* p) {
+    const symbol* const text = ((const parameterstable*)x)->searched;
+    return !text || strstr(p->longname->name, text->name) || strstr(p->shortname->name, text->name);
+}
+
 void parameterstable_search(tablebox* x, const char* text) {
     param_hub* const hub = hub_of(x);
     if (!hub)
         return;
+    ((parameterstable*)x)->searched = gensym(text);
     std::vector<param_object*> found;
     for (param_object* p : param_hub_parameters(hub))
-        if (!*text || strstr(p->longname->name, text) || strstr(p->shortname->name, text))
+        if (is_found(x, p))
             found.push_back(p);
     show(x, found);
 }
@@ -536,6 +543,8 @@ static void table_notify(tablebox* x, symbol* name, symbol* message, void* sende
         jdataview_clear(x->table);
     } else if (message == param_sym(param_add)) {
         const bool renamed = data == s_gone.row;
+        if (!renamed && !is_found(x, (param_object*)data))
+            return;
         if (renamed)
             jdataview_insertrow(x->table, s_gone.place, data);
         else

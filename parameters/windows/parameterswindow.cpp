@@ -32,7 +32,8 @@ struct param_hub_window {
     _jpatcher* owner; // whose parameters they are
     object* patcher;  // the window
     object* view;
-    _jbox* line; // below the toolbar
+    object* ownerview; // tells when the owner has another name
+    _jbox* line;       // below the toolbar
     tablebox* table;
 };
 } // namespace
@@ -165,12 +166,18 @@ static void stretch_line(const param_hub_window* x) {
         jbox_set_rect_for_view(x->line, x->view, &rect);
 }
 
+static void set_title(const param_hub_window* x) {
+    const std::string title = toolwindow_titlewithname(format_tr("Parameter Objects in %s"),
+                                                       jpatcher_get_name(x->owner)->name);
+    object_attr_setsym(x->patcher, "title"_sym, gensym(title.c_str()));
+}
+
 static void window_notify(param_hub_window* x, symbol*, symbol* message, void* sender, void* data) {
     if (message == "free"_sym) {
         object_detach_byptr(x, sender);
         const bool ends = sender == x->patcher;
-        for (object** kept : {&x->patcher, &x->view, (object**)&x->line, (object**)&x->table,
-                              (object**)&x->owner, (object**)&x->hub})
+        for (object** kept : {&x->patcher, &x->view, &x->ownerview, (object**)&x->line,
+                              (object**)&x->table, (object**)&x->owner, (object**)&x->hub})
             if (*kept == sender)
                 *kept = nullptr;
         if (ends)
@@ -181,6 +188,8 @@ static void window_notify(param_hub_window* x, symbol*, symbol* message, void* s
         const auto* const name = (symbol*)object_method(data, "getname"_sym);
         if (sender == x->view && name == "rect"_sym)
             stretch_line(x);
+        else if (sender == x->ownerview && name == "title"_sym && x->owner && x->patcher)
+            set_title(x);
         else if (sender == x->owner && name == "autosavesnapshot"_sym)
             object_notify(x, "updateautosavesnapshotstate"_sym, nullptr);
         else if (sender == x->owner && name == "cansave"_sym)
@@ -201,13 +210,13 @@ static void hear(param_hub_window* x, void* other) {
 }
 
 static bool make_patcher(param_hub_window* x) {
-    const std::string title = toolwindow_titlewithname(format_tr("Parameter Objects in %s"),
-                                                       jpatcher_get_name(x->owner)->name);
     _dictionary* const saved = read_state();
     if (saved)
         restore_rect(saved);
     const _rect rect = remembered_rect();
-    x->patcher = toolwindow_newpatcher(rect, title, "parameterwindow");
+    x->patcher = toolwindow_newpatcher(rect, "", "parameterwindow");
+    if (x->patcher)
+        set_title(x);
     if (x->patcher)
         x->line =
             toolwindow_newbox(x->patcher, "rondo.line", {0, 0, rect.width, 1}, dictionary_new());
@@ -250,6 +259,7 @@ static void* param_hub_window_new(param_hub* hub) {
         return nullptr;
     }
     follow_owner(x);
+    object_follow(x, x->ownerview, jpatcher_get_firstview(x->owner));
     parameterstable_follow(x->table, hub);
     hear(x, x->table->table);
     return x;
@@ -260,8 +270,8 @@ static void window_free(param_hub_window* x) {
         object_detach_byptr(x, x->table->table);
     for (object* heard :
          {(object*)std::exchange(x->owner, nullptr), (object*)std::exchange(x->hub, nullptr),
-          std::exchange(x->view, nullptr), (object*)std::exchange(x->line, nullptr),
-          (object*)std::exchange(x->table, nullptr)})
+          std::exchange(x->view, nullptr), std::exchange(x->ownerview, nullptr),
+          (object*)std::exchange(x->line, nullptr), (object*)std::exchange(x->table, nullptr)})
         if (heard)
             object_detach_byptr(x, heard);
     object_freefollowed(x, x->patcher);

@@ -269,6 +269,29 @@ TEST_F(Dependencies, MayShareTheirNames) {
     object_free(list);
 }
 
+// Collectives tell no capital letters from small ones, the disk does.
+TEST_F(Dependencies, MayDifferInTheCaseOfTheirNamesAlone) {
+    const struct {
+        const char *name, *content;
+        bool lost;
+    } others[] = {
+        {"Notes.txt", "other", true},
+        {"Notes.txt", "la", false},  // a copy
+        {"Song.zubpat", "{}", true}, // beside the patcher itself
+    };
+    for (const auto& other : others) {
+        write(std::string("apart/") + other.name, other.content);
+        s_report = [&](void* collector) {
+            fileusage_addfile(collector, 0, "notes.txt", id("parts"));
+            fileusage_addfile(collector, 0, other.name, id("apart"));
+        };
+        void* const list = dependencylist_new(song);
+        EXPECT_EQ(dependencylist_problems(list, 0).size(), other.lost ? 1u : 0u)
+            << other.name << other.content;
+        object_free(list);
+    }
+}
+
 // By their places or along the search path, as "read notes.txt" does in a message.
 TEST_F(Dependencies, AreNamedInTexts) {
     write("apart/tune.mid", "MThd");

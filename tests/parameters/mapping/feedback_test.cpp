@@ -64,6 +64,19 @@ TEST_F(Feedback, GoesToTheFaderThatIsMappedNow) {
     EXPECT_EQ(midi->sent(), "Desk: 176 8 100");
 }
 
+// It is still the fader on that channel.
+TEST_F(Feedback, FollowsTheNameOfTheParameter) {
+    dial* const a = new_dial(p, {.name = "a", .max = 127});
+    map("7.ctrl.2.chan.1.port.midi", "a", {.max = 127});
+    play({0xb2, 7, 10});
+    object_attr_setsym(a, "_parameter_longname"_sym, "b"_sym);
+    pass_time(250);
+    EXPECT_EQ(midi->sent(), "Desk: 178 7 10");
+    turn(a, 100);
+    pass_time(1);
+    EXPECT_EQ(midi->sent(), "Desk: 178 7 100");
+}
+
 // One that takes its values later than they come still follows the fader.
 TEST_F(Feedback, WaitsForSlowParametersToo) {
     dial* const a = new_dial(p, {.name = "a", .more = R"(, "parameter_speedlim": 50.)"});

@@ -583,6 +583,61 @@ TEST_F(ParameterWindows, ListParametersAndChangeTheirSettings) {
     EXPECT_EQ(jcolumn_getwidth(jdataview_getnamedcolumn(next->table, "parameter_range"_sym)), 222);
 }
 
+TEST_F(ParameterWindows, ListWhatIsSearchedAloneWhateverComesMeanwhile) {
+    if (!runs_on_display())
+        return;
+    new_parameter("volume", 20);
+    new_parameter("cutoff", 60);
+    auto* const hub = (param_hub*)parameter_get_hub_for_patcher(p, 0);
+    object_method(hub, "show_window"_sym);
+    void* const window = hub->data->window;
+    ASSERT_NE(window, nullptr);
+    settle();
+    object_method(window, "performsearch"_sym, "cut");
+    const auto rename = [this](const char* id, const char* name) {
+        object_attr_setsym(jpatcher_getboxfromid(p, gensym(id)), "_parameter_longname"_sym,
+                           gensym(name));
+        settle();
+    };
+    new_parameter("attack", 100);
+    rename("volume", "gain");
+    EXPECT_EQ(column(window, "parameter_longname"), "cutoff");
+    rename("volume", "shortcut");
+    rename("cutoff", "tone"); // stays under the hand that types it
+    EXPECT_EQ(column(window, "parameter_longname"), "tone, shortcut");
+    object_method(window, "performsearch"_sym, "");
+    new_parameter("release", 140);
+    EXPECT_TRUE(column(window, "parameter_longname").ends_with("release"));
+}
+
+TEST_F(ParameterWindows, TellTheNameThatThePatcherHasNow) {
+    if (!runs_on_display())
+        return;
+    static zubclass* const c =
+        class_new("rondoowner", nullptr, nullptr, sizeof(object), nullptr, 0);
+    class_register("titletest"_sym, c);
+    void* const device = object_alloc(c); // only such a device has banks
+    object_obex_storeflags(p, "##plugdevice##"_sym, device, KFLAG_REF);
+    new_parameter("volume", 20);
+    show(p);
+    auto* const hub = (param_hub*)parameter_get_hub_for_patcher(p, 0);
+    object_method(hub, "show_window"_sym);
+    object_method(hub, "showbankswindow"_sym);
+    void* const mappings = parameter_map_showmappings(p);
+    object_method(mappings, "makepatcherview"_sym, 1L);
+    settle();
+    jpatcher_filename(p, "new song.zubpat", 0);
+    for (void* const window : {hub->data->window, hub->data->bankswindow, mappings}) {
+        void* const table = object_method(window, "getviewer"_sym);
+        const std::string title = object_attr_getsym(jbox_get_patcher(table), "title"_sym)->name;
+        EXPECT_TRUE(title.ends_with(" in new\u00a0song")) << title;
+    }
+    object_free(mappings);
+    object_free(p);
+    settle();
+    object_free(device);
+}
+
 // Its record may lie where that of the last one did that went.
 TEST_F(ParameterWindows, GiveNewParametersARowOfTheirOwn) {
     if (!runs_on_display())
