@@ -750,8 +750,10 @@ void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
             PointerHints::getInstance().showCaption(*component);
     } else if (what == "hidecaption"_sym) {
         PointerHints::forget(component);
-    } else if (what != "varname_set"_sym && what != "varname_unset"_sym &&
-               what != "background"_sym) {
+    } else if (what == "background"_sym) {
+        if (box->background && view->patcher->bglocked)
+            boxSelection.deselect(component);
+    } else if (what != "varname_set"_sym && what != "varname_unset"_sym) {
         component->textfieldChanged(); // its looks, its text or its ports
         component->repaint();
     }

@@ -250,7 +250,18 @@ TEST_F(Gestures, LeaveALockedBackgroundAlone) {
         EXPECT_EQ(selected().size(), locked ? 2 : 3);
         click(210, 210);
         EXPECT_EQ(selected(), locked ? "" : "b");
+        view->canvas->selectIds({"a"_sym, "b"_sym}); // as scripts and undo do
+        EXPECT_EQ(selected(), locked ? "a" : "ba");
+        click(20, 20);
+        view->canvas->handle_scale_menu(BoxScalingComponent::OPEN_SPACE);
+        drag_all_the_way(25, 25, 35, 25);
+        EXPECT_EQ(place_of("b"), locked ? "200 200 50 20" : "210 200 50 20");
+        click(5, 5);
     }
+    run("lockbackground");
+    click(130, 110);
+    run("includebg");
+    EXPECT_EQ(selected(), "");
 }
 
 TEST_F(Gestures, MoveWhatIsSelectedAtEveryZoomInBothLayouts) {
