@@ -342,6 +342,35 @@ TEST_F(Typing, ClosesTheListWithEscapeAndGoesOn) {
     EXPECT_EQ(editor()->getText(), "pack");
 }
 
+// By the wheel, or with the window.
+TEST_F(Typing, TakesTheListAlong) {
+    if (!runs_on_display())
+        return;
+    put_on_screen();
+    new_box(patcher, "newobj",
+            R"({"id": "far", "text": "t", "patching_rect": [20, 2000, 60, 22]})");
+    component(new_box(patcher, "newobj",
+                      R"({"id": "obj-1", "text": "", "patching_rect": [20, 150, 60, 22]})"))
+        ->beginEdit();
+    type("pac");
+    ASSERT_NE(list(), nullptr);
+    const auto below_text = [this] {
+        return list() ? list()->getScreenY() - editor()->getScreenY() : -1;
+    };
+    const int distance = below_text(), before = editor()->getScreenY();
+    view->canvas->scrollTo(0, 60, false);
+    EXPECT_EQ(editor()->getScreenY(), before - 60);
+    EXPECT_EQ(below_text(), distance);
+    view->canvas->setTopLeftPosition(140, 130);
+    EXPECT_EQ(editor()->getScreenY(), before - 30);
+    EXPECT_EQ(below_text(), distance);
+    view->canvas->scrollTo(0, 900, false); // out of sight
+    EXPECT_EQ(list(), nullptr);
+    type("k");
+    EXPECT_NE(list(), nullptr);
+    EXPECT_EQ(below_text(), distance);
+}
+
 // --- What must not happen
 
 // The letters stand in the editor where the box paints them.
