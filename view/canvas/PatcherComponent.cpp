@@ -716,8 +716,11 @@ void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
             if (wasOutermost && !movingBoxes)
                 triggerAsyncUpdate();
         }
-        if (!movingBoxes) // then the outlines of groups follow at the end
-            object_notify(box, "moved_or_resized"_sym, view);
+        if (movingBoxes) // then the outlines of groups follow at the end
+            return;
+        if (scaling && component->isSelected()) // keys, commands and scripts move them, too
+            triggerHandles();
+        object_notify(box, "moved_or_resized"_sym, view);
     } else if (what == "freecontainedview"_sym) {
         jboxview_freepatcherview(box, view);
     } else if (what == "rebuildcontainedview"_sym) {

@@ -981,6 +981,18 @@ TEST_F(Gestures, ScaleBoxesOrTheRoomBetweenThem) {
     }
 }
 
+TEST_F(Gestures, TakeTheFrameAlongThatScales) {
+    start();
+    click(120, 110);
+    click(220, 210, shift);
+    view->canvas->handle_scale_menu(BoxScalingComponent::SCALE_BOXES);
+    const _rect frame = view->canvas->getScaling()->getFrame();
+    type(juce::KeyPress(juce::KeyPress::rightKey));
+    EXPECT_EQ(place_of("a"), "101 100 50 20");
+    handle_messages(10);
+    EXPECT_EQ(view->canvas->getScaling()->getFrame().x, frame.x + 1);
+}
+
 TEST_F(Gestures, OpenSpaceByMovingWhatLiesBeyondAPoint) {
     start();
     click(180, 80);
