@@ -137,6 +137,21 @@ TEST_F(Typing, MakesTheObjectThatWasNamedInOneStep) {
     EXPECT_EQ(text_of_box(), "pack 1 2 3");
 }
 
+TEST_F(Typing, GoesOnInOneViewAtATime) {
+    component(object_box("t b"))->beginEdit();
+    type("t f");
+    _patcherview* const first = std::exchange(view, show(patcher));
+    object_attr_setchar(view, "locked"_sym, 0);
+    component(the_box())->beginEdit();
+    EXPECT_EQ(first->canvas->getCurrentEditBox(), nullptr);
+    component(the_box())->beginEdit(); // now that the first one has made another object
+    ASSERT_NE(editor(), nullptr);
+    EXPECT_EQ(editor()->getText(), "t f");
+    EXPECT_EQ(object_attr_getobj(the_box()->textfield, "editview"_sym), view);
+    first->canvas->endEdit();
+    EXPECT_EQ(object_attr_getobj(the_box()->textfield, "editview"_sym), view);
+}
+
 // Each letter would edit the selected box.
 TEST_F(Typing, GoesOnInANewBoxAfterShiftReturn) {
     m_obj_init(); // which makes the preferences
