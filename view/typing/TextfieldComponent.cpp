@@ -57,7 +57,8 @@ void* TextfieldComponent::getTextfield() const {
 
 void TextfieldComponent::updateMouseInterception() {
     const bool takes =
-        editor || (canvas.getLocked() && textfield_get_editonclick(getTextfield()) != 0);
+        editor || (canvas.getLocked() && !((const _jbox*)box.getObject())->ignoreclick &&
+                   textfield_get_editonclick(getTextfield()) != 0);
     setInterceptsMouseClicks(takes, takes);
 }
 

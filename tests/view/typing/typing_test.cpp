@@ -152,6 +152,22 @@ TEST_F(Typing, GoesOnInOneViewAtATime) {
     EXPECT_EQ(object_attr_getobj(the_box()->textfield, "editview"_sym), view);
 }
 
+TEST_F(Typing, BeginsWithAClickOnALockedBoxUnlessThatIgnoresClicks) {
+    _jbox* const box = object_box("t b");
+    textfield_set_editonclick(box->textfield, 1);
+    object_attr_setchar(view, "locked"_sym, 1);
+    const auto takes_clicks = [&] {
+        bool itself = false, children = false;
+        component(box)->getTextfieldComponent()->getInterceptsMouseClicks(itself, children);
+        return itself;
+    };
+    EXPECT_TRUE(takes_clicks());
+    object_attr_setchar(box, "ignoreclick"_sym, 1);
+    EXPECT_FALSE(takes_clicks());
+    object_attr_setchar(box, "ignoreclick"_sym, 0);
+    EXPECT_TRUE(takes_clicks());
+}
+
 // Each letter would edit the selected box.
 TEST_F(Typing, GoesOnInANewBoxAfterShiftReturn) {
     m_obj_init(); // which makes the preferences
