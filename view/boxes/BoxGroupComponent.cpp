@@ -4,11 +4,15 @@
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "view/boxes/BoxComponent.h"
 #include "view/boxes/BoxScalingComponent.h"
 #include "view/canvas/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
+
+#include <algorithm>
 
 class BoxGroupComponent : public BoxScalingComponent {
 public:
@@ -38,6 +42,14 @@ public:
         updateComponentBounds();
     }
 
+    // A box that has come has no handles of its own any more, and one that has left gets them.
+    void setBoxes(const std::vector<_jbox*>& members) {
+        const bool areSame = getBoxes() == members;
+        updateBoxes(members);
+        if (!areSame)
+            canvas.updateSelectedBoxesForView();
+    }
+
     void fade() {
         juce::Component* const parent = getParentComponent();
         if (!parent)
@@ -48,7 +60,7 @@ public:
 
     void select(bool isSelected) {
         selected = isSelected;
-        setWantsRectangles(selected && !canvas.getGroupIndividualSelection());
+        setWantsRectangles(selected && !boxgroup_isopen(canvas));
         if (!getParentComponent())
             return;
         getLayer().addAndMakeVisible(this);
@@ -75,6 +87,21 @@ private:
     bool selected = false;
 };
 
+bool boxgroup_isopen(const PatcherComponent& canvas) {
+    BoxComponent* const alone = canvas.getGroupIndividualSelection();
+    long count = 0;
+    atom* atoms = nullptr;
+    if (!alone || !alone->isSelected() ||
+        jboxgroup_boxes_forbox((_jbox*)alone->getObject(), &count, &atoms))
+        return false;
+    const bool others = std::any_of(atoms, atoms + count, [&](const atom& a) {
+        const BoxComponent* const member = canvas.boxComponentFromBox(atom_getobj(&a));
+        return member && member != alone && member->isSelected();
+    });
+    sysmem_freeptr(atoms);
+    return !others;
+}
+
 static std::vector<_jbox*> boxes_of(long count, const atom* atoms) {
     std::vector<_jbox*> boxes;
     for (long i = 0; i < count; ++i)
@@ -92,7 +119,7 @@ void boxgroupcomponent_free(void* component) {
 }
 
 void boxgroupcomponent_setboxes(void* component, long count, const atom* boxes) {
-    ((BoxGroupComponent*)component)->updateBoxes(boxes_of(count, boxes));
+    ((BoxGroupComponent*)component)->setBoxes(boxes_of(count, boxes));
 }
 
 void boxgroupcomponent_setselected(void* component, long selected) {

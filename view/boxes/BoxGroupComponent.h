@@ -3,6 +3,11 @@
 
 #include "patcher/boxsets/boxgroups.h"
 
+class PatcherComponent;
+
+// Whether one of its boxes is selected there without the others of its group.
+bool boxgroup_isopen(const PatcherComponent& canvas);
+
 extern "C" {
 void* boxgroupcomponent_new(void* view, _jboxgroup* group, long count,
                             const atom* boxes); // or null

@@ -47,7 +47,8 @@ void BoxScalingComponent::selectObjectsBelowAndToTheRight() {
     std::vector<symbol*> ids;
     for (const linklistelem* e = canvas.getPatcher()->boxes->head; e; e = e->next) {
         auto* const box = (_jbox*)e->thing;
-        if (!box || (canvas.getPresentation() && !box->presentation))
+        if (!box || (canvas.getPresentation() && !box->presentation) ||
+            (canvas.getPatcher()->bglocked && box->background))
             continue;
         const _rect& r = canvas.getPresentation() ? box->presentation_rect : box->patching_rect;
         if (frame.x <= r.x + 0.66 * r.width && frame.y <= r.y + 0.66 * r.height) {

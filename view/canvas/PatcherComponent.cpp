@@ -716,8 +716,11 @@ void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
             if (wasOutermost && !movingBoxes)
                 triggerAsyncUpdate();
         }
-        if (!movingBoxes) // then the outlines of groups follow at the end
-            object_notify(box, "moved_or_resized"_sym, view);
+        if (movingBoxes) // then the outlines of groups follow at the end
+            return;
+        if (scaling && component->isSelected()) // keys, commands and scripts move them, too
+            triggerHandles();
+        object_notify(box, "moved_or_resized"_sym, view);
     } else if (what == "freecontainedview"_sym) {
         jboxview_freepatcherview(box, view);
     } else if (what == "rebuildcontainedview"_sym) {
@@ -750,8 +753,10 @@ void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
             PointerHints::getInstance().showCaption(*component);
     } else if (what == "hidecaption"_sym) {
         PointerHints::forget(component);
-    } else if (what != "varname_set"_sym && what != "varname_unset"_sym &&
-               what != "background"_sym) {
+    } else if (what == "background"_sym) {
+        if (box->background && view->patcher->bglocked)
+            boxSelection.deselect(component);
+    } else if (what != "varname_set"_sym && what != "varname_unset"_sym) {
         component->textfieldChanged(); // its looks, its text or its ports
         component->repaint();
     }

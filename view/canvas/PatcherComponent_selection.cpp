@@ -5,6 +5,7 @@
 #include "patcher/patcher.h"
 #include "ui/colour/colorpanel.h"
 #include "view/boxes/BoxComponent.h"
+#include "view/boxes/BoxGroupComponent.h"
 #include "view/boxes/BoxScalingComponent.h"
 #include "view/boxes/BoxSizingComponent.h"
 #include "view/canvas/PatcherComponent.h"
@@ -86,8 +87,7 @@ void PatcherComponent::editEnded() {
 }
 
 void PatcherComponent::notifySelectionChanged() {
-    const BoxComponent* const alone = getGroupIndividualSelection();
-    if (!alone || !alone->isSelected())
+    if (!boxgroup_isopen(*this))
         individual = nullptr;
     triggerHandles();
     patcherview_invalidatetoolbar(view);
@@ -159,9 +159,10 @@ void PatcherComponent::select(SelectedComponentSet& selection,
 }
 
 void PatcherComponent::selectBox(BoxComponent* component, bool more) {
-    if (component->isSelected() && more)
-        return;
-    select(boxSelection, withGroups({component}), more);
+    if (!more)
+        select(boxSelection, withGroups({component}), false);
+    else if (!component->isSelected())
+        boxSelection.addToSelection(withGroups({component}));
 }
 
 void PatcherComponent::selectAlone(BoxComponent* component) {
@@ -172,8 +173,15 @@ void PatcherComponent::selectAlone(BoxComponent* component) {
 }
 
 void PatcherComponent::deselectBox(BoxComponent* component) {
-    if (component->isSelected())
-        select(boxSelection, withGroups({component}), true);
+    if (!component->isSelected())
+        return;
+    const std::vector<SelectableComponent*> dropped = withGroups({component});
+    const std::unordered_set<SelectableComponent*> all(dropped.begin(), dropped.end());
+    std::vector<SelectableComponent*> others;
+    for (SelectableComponent* const c : boxSelection.getItemArray())
+        if (!all.count(c))
+            others.push_back(c);
+    boxSelection.setSelectedComponents(others);
 }
 
 void PatcherComponent::selectCord(PatchlineComponent* component, bool more) {

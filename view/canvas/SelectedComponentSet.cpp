@@ -1,6 +1,7 @@
 #include "view/canvas/SelectedComponentSet.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "view/canvas/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
@@ -12,8 +13,14 @@
 #include <unordered_set>
 #include <utility>
 
+// Keys and commands would move it.
+static bool lies_in_locked_background(const PatcherComponent& canvas, SelectableComponent& c) {
+    return canvas.getPatcher()->bglocked && c.getType() == "box"_sym &&
+           ((const _jbox*)c.getObject())->background;
+}
+
 bool SelectedComponentSet::select(SelectableComponent* c) {
-    if (c->isSelected() || !c->canSelect())
+    if (c->isSelected() || !c->canSelect() || lies_in_locked_background(canvas, *c))
         return false;
     items.push_back(c);
     c->setSelected(true);

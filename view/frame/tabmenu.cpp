@@ -88,9 +88,9 @@ void tabmenu_result(void* view, symbol*, void*, long item) {
     const Record chosen = s_records[(size_t)item - 1];
     if (!chosen.command || (chosen.header && !chosen.entry))
         return;
-    atom entry;
+    atom entry, result; // without the latter, commands do nothing
     atom_setobj(&entry, chosen.entry);
-    object_method_typed(view, chosen.command->name, chosen.entry != nullptr, &entry, nullptr);
+    object_method_typed(view, chosen.command->name, chosen.entry != nullptr, &entry, &result);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -187,6 +187,7 @@ void PatcherMagnifierComponent::stopMagnifying() {
 }
 
 void PatcherMagnifierComponent::centerMagnifierOnPosition(juce::Point<int> position) {
+    magnified = position;
     const double w = getWidth(), h = getHeight();
     _rect around{};
     patcherview_get_rect(sourceView, &around);
@@ -234,6 +235,9 @@ void PatcherMagnifierComponent::viewNotified(void* sender, symbol* message, void
         else if (std::find(shared.begin(), shared.end(), name) != shared.end()) {
             copyAttribute(name, sender, fromSource ? floatingView : sourceView);
             clipped.repaint();
+        } else if (fromSource && floatingView && name == "visiblecanvasrect"_sym &&
+                   mode != UNDER_CURSOR_WITH_OPTION) { // something else lies there now
+            centerMagnifierOnPosition(magnified);
         }
     }
 }

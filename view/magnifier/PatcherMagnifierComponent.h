@@ -63,6 +63,7 @@ private:
     ClippedToPathComponent clipped;
     juce::Path handlePath, lensPath;
     juce::Point<int> dragStart;
+    juce::Point<int> magnified;   // on the screen
     void* sourceView = nullptr;   // whose canvas is magnified, or null
     void* floatingView = nullptr; // this one's own
     bool menuOpen = false, dragging = false;

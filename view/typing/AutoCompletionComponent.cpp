@@ -6,6 +6,7 @@
 #include "patcher/boxes/completion.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "view/boxes/BoxComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "view/typing/TextfieldTextEditor.h"
 #include "zub/hashtab.h"
 #include "zub/object.h"
@@ -24,7 +25,8 @@ constexpr int name_place = 28; // behind the icon
 AutoCompletionComponent::AutoCompletionComponent(BoxComponent& boxComponent,
                                                  TextfieldTextEditor& textEditor,
                                                  void* completionClient, double bottomMargin)
-    : box(boxComponent), editor(textEditor), client(completionClient), margin(bottomMargin) {
+    : ComponentMovementWatcher(&textEditor), box(boxComponent), editor(textEditor),
+      client(completionClient), margin(bottomMargin) {
     setMouseClickGrabsKeyboardFocus(false);
     setAlwaysOnTop(true);
     setOpaque(!juce::Desktop::canUseSemiTransparentWindows());
@@ -184,6 +186,7 @@ void AutoCompletionComponent::place() {
         height += row_height;
     }
     const juce::Rectangle<int> text = editor.getScreenBounds();
+    textPlace = text.getPosition();
     const int gap =
         6 + juce::roundToInt(margin * box.getMarginForScreen() / BoxComponent::getMargin());
     const auto* const display =
@@ -205,6 +208,20 @@ void AutoCompletionComponent::place() {
         setVisible(true);
     }
     repaint();
+}
+
+// The window moves, and one may scroll or zoom while one types. Beside the canvas the list would
+// lie over something else: the next letter scrolls back and opens it.
+void AutoCompletionComponent::componentMovedOrResized(juce::Component& c, bool moved,
+                                                      bool resized) {
+    ComponentMovementWatcher::componentMovedOrResized(c, moved, resized);
+    const juce::Rectangle<int> text = editor.getScreenBounds();
+    if (!isOnDesktop() || text.getPosition() == textPlace)
+        return;
+    if (box.getPatcherComponent().getViewport().getScreenBounds().intersects(text))
+        place();
+    else
+        close();
 }
 
 void AutoCompletionComponent::close() {

@@ -15,7 +15,7 @@
 class BoxComponent;
 class TextfieldTextEditor;
 
-class AutoCompletionComponent : public juce::Component {
+class AutoCompletionComponent : public juce::Component, private juce::ComponentMovementWatcher {
 public:
     // The client answers "autocompletion_query" and its like. The margin lies between the text and
     // the lower edge of the box, in canvas units.
@@ -65,6 +65,11 @@ private:
     void choose(int row);
     void close();
     void place();
+    void componentMovedOrResized(juce::Component& c, bool moved, bool resized) override;
+    void componentMovedOrResized(bool, bool) override {}
+    void componentPeerChanged() override {}
+    using ComponentMovementWatcher::componentVisibilityChanged;
+    void componentVisibilityChanged() override {}
     int rowAt(const juce::MouseEvent& event) const;
     const juce::Image& iconOf(const Row& row);
 
@@ -73,9 +78,10 @@ private:
     void* const client;
     const double margin;
     std::vector<Row> rows;
+    juce::Point<int> textPlace;  // on the screen, when the list was put there
     juce::AttributedString hint; // below the rows: the arguments
     juce::Range<int> word;       // of the text that a row replaces; empty: the name
-    bool complete = false; // the only row is what is typed
+    bool complete = false;       // the only row is what is typed
     int chosen = -1, touched = -1, first = 0;
     bool closed = false; // by the user, for this name
     bool taking = false;

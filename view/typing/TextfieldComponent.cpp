@@ -57,7 +57,8 @@ void* TextfieldComponent::getTextfield() const {
 
 void TextfieldComponent::updateMouseInterception() {
     const bool takes =
-        editor || (canvas.getLocked() && textfield_get_editonclick(getTextfield()) != 0);
+        editor || (canvas.getLocked() && !((const _jbox*)box.getObject())->ignoreclick &&
+                   textfield_get_editonclick(getTextfield()) != 0);
     setInterceptsMouseClicks(takes, takes);
 }
 
@@ -220,6 +221,11 @@ void TextfieldComponent::beginEdit(const juce::KeyPress* key) {
     }
     const SafePointer<TextfieldComponent> alive(this);
     canvas.endEdit(); // of another box, which may free this one
+    // The same text in another view of the patcher, which may still have the focus.
+    auto* const other =
+        alive ? (_patcherview*)object_attr_getobj(getTextfield(), "editview"_sym) : nullptr;
+    if (other && other->canvas)
+        other->canvas->endEdit();
     if (!alive)
         return;
     editor = std::make_unique<TextfieldTextEditor>(box, *this);

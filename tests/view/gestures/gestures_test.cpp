@@ -250,7 +250,18 @@ TEST_F(Gestures, LeaveALockedBackgroundAlone) {
         EXPECT_EQ(selected().size(), locked ? 2 : 3);
         click(210, 210);
         EXPECT_EQ(selected(), locked ? "" : "b");
+        view->canvas->selectIds({"a"_sym, "b"_sym}); // as scripts and undo do
+        EXPECT_EQ(selected(), locked ? "a" : "ba");
+        click(20, 20);
+        view->canvas->handle_scale_menu(BoxScalingComponent::OPEN_SPACE);
+        drag_all_the_way(25, 25, 35, 25);
+        EXPECT_EQ(place_of("b"), locked ? "200 200 50 20" : "210 200 50 20");
+        click(5, 5);
     }
+    run("lockbackground");
+    click(130, 110);
+    run("includebg");
+    EXPECT_EQ(selected(), "");
 }
 
 TEST_F(Gestures, MoveWhatIsSelectedAtEveryZoomInBothLayouts) {
@@ -970,6 +981,18 @@ TEST_F(Gestures, ScaleBoxesOrTheRoomBetweenThem) {
     }
 }
 
+TEST_F(Gestures, TakeTheFrameAlongThatScales) {
+    start();
+    click(120, 110);
+    click(220, 210, shift);
+    view->canvas->handle_scale_menu(BoxScalingComponent::SCALE_BOXES);
+    const _rect frame = view->canvas->getScaling()->getFrame();
+    type(juce::KeyPress(juce::KeyPress::rightKey));
+    EXPECT_EQ(place_of("a"), "101 100 50 20");
+    handle_messages(10);
+    EXPECT_EQ(view->canvas->getScaling()->getFrame().x, frame.x + 1);
+}
+
 TEST_F(Gestures, OpenSpaceByMovingWhatLiesBeyondAPoint) {
     start();
     click(180, 80);
@@ -1000,6 +1023,47 @@ TEST_F(Gestures, SelectTheGroupFirstAndThenTheBox) {
     drag_all_the_way(130, 130, 140, 130);
     EXPECT_EQ(place_of("b"), "210 220 50 20");
     EXPECT_EQ(place_of("a"), "120 120 50 20");
+}
+
+// From a box that was selected without its group, one goes on to that group, or to another one.
+TEST_F(Gestures, GoFromABoxInAGroupToTheWholeGroup) {
+    start();
+    _jbox* const d = add("d", 331, 293);
+    const auto group = [&](_jbox* first, _jbox* second) {
+        atom members[2];
+        atom_setobj(members, first);
+        atom_setobj(members + 1, second);
+        view->canvas->setSelectedBoxes(2, members);
+        run("boxgroup_create");
+    };
+    group(a, b);
+    group(c, d);
+    const auto has_handle_at = [&](double x, double y) { // which a drag scales the group by
+        handle_messages(10);
+        const std::string before = place_of("a") + place_of("b") + place_of("c") + place_of("d");
+        drag_all_the_way(x, y, x + 30, y + 30);
+        const bool scaled = place_of("a") + place_of("b") + place_of("c") + place_of("d") != before;
+        if (scaled)
+            jpatchercontroller_undo(controller());
+        return scaled;
+    };
+    const auto select_a_alone = [&] {
+        click(20, 20);
+        click(120, 110);
+        click(120, 110);
+        return selected();
+    };
+    EXPECT_EQ(select_a_alone(), "a");
+    click(220, 210);
+    EXPECT_EQ(selected(), "ab");
+    EXPECT_TRUE(has_handle_at(250, 220));
+    EXPECT_EQ(select_a_alone(), "a");
+    click(220, 210, shift);
+    EXPECT_EQ(selected(), "ab");
+    EXPECT_EQ(select_a_alone(), "a");
+    click(350, 100);
+    EXPECT_EQ(selected(), "cd");
+    EXPECT_TRUE(has_handle_at(381, 313));
 }
 
 TEST_F(Gestures, InsertWhatObjectsAskFor) {

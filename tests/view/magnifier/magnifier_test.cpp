@@ -99,6 +99,26 @@ TEST_F(Lens, ShowsTheGridOnlyWhereItIsShown) {
     }
 }
 
+TEST_F(Lens, ShowsWhatIsScrolledToItsPlace) {
+    if (!runs_on_display())
+        return;
+    open();
+    new_box(patcher, "viewbox", R"({"id": "obj-2", "patching_rect": [50, 2000, 40, 20]})");
+    const auto seen_in_the_middle = [this] {
+        double rect[4]{};
+        for (const linklistelem* e = jpatcher_viewlist(patcher)->head; e; e = e->next)
+            if (e->thing != view)
+                object_attr_getdouble_array(e->thing, "visiblecanvasrect"_sym, 4, rect);
+        return rect[1] + rect[3] / 2;
+    };
+    EXPECT_EQ(seen_in_the_middle(), 50);
+    view->canvas->scrollTo(0, 500, false);
+    EXPECT_EQ(seen_in_the_middle(), 550);
+    object_attr_setfloat(view, "zoomfactor"_sym, 2);
+    view->canvas->scrollTo(0, 500, false);
+    EXPECT_EQ(seen_in_the_middle(), 525);
+}
+
 TEST_F(Lens, NeverMagnifiesItself) {
     if (!runs_on_display())
         return;

@@ -137,6 +137,37 @@ TEST_F(Typing, MakesTheObjectThatWasNamedInOneStep) {
     EXPECT_EQ(text_of_box(), "pack 1 2 3");
 }
 
+TEST_F(Typing, GoesOnInOneViewAtATime) {
+    component(object_box("t b"))->beginEdit();
+    type("t f");
+    _patcherview* const first = std::exchange(view, show(patcher));
+    object_attr_setchar(view, "locked"_sym, 0);
+    component(the_box())->beginEdit();
+    EXPECT_EQ(first->canvas->getCurrentEditBox(), nullptr);
+    component(the_box())->beginEdit(); // now that the first one has made another object
+    ASSERT_NE(editor(), nullptr);
+    EXPECT_EQ(editor()->getText(), "t f");
+    EXPECT_EQ(object_attr_getobj(the_box()->textfield, "editview"_sym), view);
+    first->canvas->endEdit();
+    EXPECT_EQ(object_attr_getobj(the_box()->textfield, "editview"_sym), view);
+}
+
+TEST_F(Typing, BeginsWithAClickOnALockedBoxUnlessThatIgnoresClicks) {
+    _jbox* const box = object_box("t b");
+    textfield_set_editonclick(box->textfield, 1);
+    object_attr_setchar(view, "locked"_sym, 1);
+    const auto takes_clicks = [&] {
+        bool itself = false, children = false;
+        component(box)->getTextfieldComponent()->getInterceptsMouseClicks(itself, children);
+        return itself;
+    };
+    EXPECT_TRUE(takes_clicks());
+    object_attr_setchar(box, "ignoreclick"_sym, 1);
+    EXPECT_FALSE(takes_clicks());
+    object_attr_setchar(box, "ignoreclick"_sym, 0);
+    EXPECT_TRUE(takes_clicks());
+}
+
 // Each letter would edit the selected box.
 TEST_F(Typing, GoesOnInANewBoxAfterShiftReturn) {
     m_obj_init(); // which makes the preferences
@@ -340,6 +371,35 @@ TEST_F(Typing, ClosesTheListWithEscapeAndGoesOn) {
     type("k");
     EXPECT_EQ(list(), nullptr);
     EXPECT_EQ(editor()->getText(), "pack");
+}
+
+// By the wheel, or with the window.
+TEST_F(Typing, TakesTheListAlong) {
+    if (!runs_on_display())
+        return;
+    put_on_screen();
+    new_box(patcher, "newobj",
+            R"({"id": "far", "text": "t", "patching_rect": [20, 2000, 60, 22]})");
+    component(new_box(patcher, "newobj",
+                      R"({"id": "obj-1", "text": "", "patching_rect": [20, 150, 60, 22]})"))
+        ->beginEdit();
+    type("pac");
+    ASSERT_NE(list(), nullptr);
+    const auto below_text = [this] {
+        return list() ? list()->getScreenY() - editor()->getScreenY() : -1;
+    };
+    const int distance = below_text(), before = editor()->getScreenY();
+    view->canvas->scrollTo(0, 60, false);
+    EXPECT_EQ(editor()->getScreenY(), before - 60);
+    EXPECT_EQ(below_text(), distance);
+    view->canvas->setTopLeftPosition(140, 130);
+    EXPECT_EQ(editor()->getScreenY(), before - 30);
+    EXPECT_EQ(below_text(), distance);
+    view->canvas->scrollTo(0, 900, false); // out of sight
+    EXPECT_EQ(list(), nullptr);
+    type("k");
+    EXPECT_NE(list(), nullptr);
+    EXPECT_EQ(below_text(), distance);
 }
 
 // --- What must not happen
