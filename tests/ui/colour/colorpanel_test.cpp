@@ -176,6 +176,7 @@ TEST_F(ColorPanel, ColorsWhatIsSelectedInOneStep) {
     EXPECT_EQ(colors(), "0000FF 0000FF " + first.substr(14, 7) + "0000FF ");
     EXPECT_EQ(jpatchercontroller_undo(controller), 0);
     EXPECT_EQ(colors(), first);
+    EXPECT_EQ(selector()->getCurrentColour(), juce_color_from_jrgba(first_color));
     EXPECT_EQ(jpatchercontroller_canundo(controller), 0);
     "zub"_sym->thing = before;
     object_free(front);
