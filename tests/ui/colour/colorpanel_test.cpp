@@ -12,6 +12,7 @@
 #include "zub/jpatchercontroller.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/qelem.h"
 #include "zub/typedmess.h"
 
 #include <optional>
@@ -201,6 +202,13 @@ TEST_F(ColorPanel, IsOneBoxInAllViews) {
     const _jrgba red{1, 0, 0, 1};
     object_attr_setjrgba(box, "color"_sym, &red);
     EXPECT_EQ(in(one).getCurrentColour(), juce::Colours::red);
+    elsewhere([box] { // with overdrive on
+        const _jrgba lime{0, 1, 0, 1};
+        object_attr_setjrgba(box, "color"_sym, &lime);
+    });
+    EXPECT_EQ(in(one).getCurrentColour(), juce::Colours::red);
+    sched_dequeue();
+    EXPECT_EQ(in(one).getCurrentColour(), juce::Colours::lime);
     object_free(one);
 }
 
