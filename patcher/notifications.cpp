@@ -54,6 +54,11 @@ static void tell_views(_jpatcher* x, symbol* selector, symbol* what, void* subje
 }
 
 static void dopatchernotify(_jpatcher* x, symbol* what, void* patcher) {
+    // The list of watchpoints names their patchers.
+    for (const linklistelem* e = what == "title"_sym && x->lines ? x->lines->head : nullptr; e;
+         e = e->next)
+        if (object* const wiretap = ((_jpatchline*)e->thing)->wiretap)
+            object_attr_touch(wiretap, "flags"_sym);
     tell_views(x, "patchernotify"_sym, what, patcher);
 }
 

@@ -42,6 +42,7 @@ TEST_F(FileTypes, GiveEachFileItsKind) {
         {"blur.frag", "shader", filetype("TEXT")},
         {"page.html", "webpage", filetype("TEXT")},
         {"scores.json", "json", filetype("JSON")},
+        {"sea.zubswatches", "zubdatafile", filetype("JSON")},
         {"metro.zubref.xml", "reffile", filetype("TEXT")},
         {"plain.xml", "xmlfile", filetype("TEXT")},
         {"a.zubpat", "patcher", filetype("JSON")},

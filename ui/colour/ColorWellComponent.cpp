@@ -12,8 +12,9 @@
 #include <algorithm>
 #include <string>
 
-ColorWellComponent::ColorWellComponent(colorwell* well)
-    : owner(well), background(juce_color_from_jrgba(well->bgcolor)), fill(well->fill) {
+ColorWellComponent::ColorWellComponent(colorwell* well, void* inView)
+    : owner(well), view(inView), background(juce_color_from_jrgba(well->bgcolor)),
+      fill(well->fill) {
     getPreview();
 }
 
@@ -40,6 +41,7 @@ void ColorWellComponent::setActive(bool isNowActive) {
 // --- The mouse
 
 void ColorWellComponent::mouseEnter(const juce::MouseEvent&) {
+    colorwell_isusedin(owner, view);
     object_method(owner, "showcaption"_sym);
     repaint();
 }
@@ -51,6 +53,7 @@ void ColorWellComponent::mouseExit(const juce::MouseEvent&) {
 
 void ColorWellComponent::mouseDown(const juce::MouseEvent& event) {
     pressedAt = event.x;
+    colorwell_isusedin(owner, view);
     object_method(owner, "hidecaption"_sym);
     repaint();
 }

@@ -10,7 +10,7 @@ struct colorwell;
 
 class ColorWellComponent : public juce::Component {
 public:
-    explicit ColorWellComponent(colorwell* well);
+    ColorWellComponent(colorwell* well, void* inView);
 
     void setFill(const _fillspec& newFill);
     void setActive(bool isNowActive); // a popup or the colour panel edits the well
@@ -29,6 +29,7 @@ private:
     void paintPreview(juce::Graphics& g, juce::Colour colour, float size);
 
     colorwell* const owner;
+    void* const view;
     bool active = false;
     int pressedAt = 0;
     juce::Drawable* preview = nullptr; // belongs to the cache

@@ -277,9 +277,8 @@ void JColourSelector::loadSwatches() {
     const uint32_t types[] = {filetype("JSON")};
     uint32_t type = 0;
     t_pathid path = 0;
-    const SafePointer<JColourSelector> self(this); // it may be closed meanwhile
-    if (!open_dialog(name, &path, &type, types, 1) && !swatches_read(name, path) && self)
-        repaint();
+    if (!open_dialog(name, &path, &type, types, 1) && !swatches_read(name, path))
+        ColourSelectorWithSwatches::repaintAll(); // this one may be closed meanwhile
 }
 
 void JColourSelector::buttonClicked(juce::Button* button) {
@@ -377,6 +376,8 @@ void JColourSelector::mouseDrag(const juce::MouseEvent& event) {
 
 // --- With swatches
 
+static std::vector<ColourSelectorWithSwatches*> s_all;
+
 ColourSelectorWithSwatches::ColourSelectorWithSwatches(int shownSections, int gapAtEdge,
                                                        int gapAroundColourspace)
     : JColourSelector(shownSections, gapAtEdge, gapAroundColourspace) {
@@ -385,6 +386,16 @@ ColourSelectorWithSwatches::ColourSelectorWithSwatches(int shownSections, int ga
     setBroughtToFrontOnMouseClick(true);
     setName("Colour");
     setSize(300, 420);
+    s_all.push_back(this);
+}
+
+ColourSelectorWithSwatches::~ColourSelectorWithSwatches() {
+    std::erase(s_all, this);
+}
+
+void ColourSelectorWithSwatches::repaintAll() {
+    for (ColourSelectorWithSwatches* const each : s_all)
+        each->repaint();
 }
 
 int ColourSelectorWithSwatches::getNumSwatches() const {
@@ -399,6 +410,7 @@ juce::Colour ColourSelectorWithSwatches::getSwatchColour(int index) const {
 void ColourSelectorWithSwatches::setSwatchColour(int index, const juce::Colour& newColour) {
     const _jrgba color = jrgba_from_juce_color(newColour);
     swatches_set(index, &color);
+    repaintAll();
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -82,6 +82,9 @@ private:
 class ColourSelectorWithSwatches : public JColourSelector {
 public:
     ColourSelectorWithSwatches(int shownSections, int gapAtEdge, int gapAroundColourspace);
+    ~ColourSelectorWithSwatches() override;
+
+    static void repaintAll(); // other swatches
 
     int getNumSwatches() const override;
     juce::Colour getSwatchColour(int index) const override;

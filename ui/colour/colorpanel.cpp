@@ -157,12 +157,18 @@ static void open_edit(colorpanel* x, _jpatcher* patcher) {
     colorpanel_startmousetracktimer(x);
 }
 
-static void color_selection(colorpanel* x, const _jrgba& color) {
+// Or null.
+static void* view_in_front() {
     void* const window = interface_gettopnonfloatingwindow();
     if (!window || object_classname(window) != "jwind"_sym)
-        return;
+        return nullptr;
     void* const view = object_attr_getobj(window, "commandtarget"_sym);
-    if (!view || object_classname(view) != "patcherview"_sym)
+    return view && object_classname(view) == "patcherview"_sym ? view : nullptr;
+}
+
+static void color_selection(colorpanel* x, const _jrgba& color) {
+    void* const view = view_in_front();
+    if (!view)
         return;
     std::vector<atom> all = get_atoms(view, "selectedboxes"_sym);
     const std::vector<atom> lines = get_atoms(view, "selectedlines"_sym);
@@ -204,6 +210,12 @@ void colorpanel_notify_selection_changed(PatcherComponent* canvas) {
             return;
         }
     }
+}
+
+void colorpanel_notify_edited(PatcherComponent* canvas) {
+    main_thread_only();
+    if (s_panel && s_panel->shown && !s_panel->client && canvas->getView() == view_in_front())
+        colorpanel_notify_selection_changed(canvas);
 }
 
 static void colorpanel_notify(colorpanel* x, symbol*, symbol* message, void*, void*) {

@@ -24,6 +24,7 @@ void colorproxy_enable(void* proxy, const _jrgba* color, long show);
 void colorproxy_setcolor(void* proxy, const _jrgba* color); // while it is linked
 
 void colorpanel_notify_selection_changed(PatcherComponent* canvas);
+void colorpanel_notify_edited(PatcherComponent* canvas); // what is selected may look different
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

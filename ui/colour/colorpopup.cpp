@@ -332,6 +332,7 @@ static void owner_changed(colorpopup* x) {
         return;
     read_owner(x);
     update_all(x);
+    pick(x, 0); // the panel would keep the old one, and not tell when it is chosen again
 }
 
 static void hear_box(colorpopup* x, symbol* message, const void* sender, void* data) {

@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
+#include "system/mainthread.h"
 #include "ui/colour/JColourSelector.h"
 #include "view/boxcontents/showninviews.h"
 #include "zub/atom.h"
@@ -59,7 +60,7 @@ static void show_color(colorselector* x) {
 
 static long set_color(colorselector* x, void* attribute, long count, atom* atoms) {
     const long result = jgraphics_attr_setrgba(x, attribute, count, atoms);
-    show_color(x);
+    MainThread<show_color>::call(x);
     return result;
 }
 

@@ -7,9 +7,9 @@
 #include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
+#include "system/mainthread.h"
 #include "ui/colour/colorpanel.h"
 #include "ui/colour/colorpopup.h"
-#include "view/boxcontents/givetoview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -24,8 +24,15 @@
 static zubclass* s_class;
 
 static void set_active(colorwell* x, bool active) {
-    if (x->component)
-        x->component->setActive(active);
+    x->shown->each([=](ColorWellComponent& component) { component.setActive(active); });
+}
+
+static void show_fill(colorwell* x, const _fillspec& fill) {
+    x->shown->each([&](ColorWellComponent& component) { component.setFill(fill); });
+}
+
+static void show_own_fill(colorwell* x) {
+    show_fill(x, x->fill);
 }
 
 // --- The colour panel
@@ -120,12 +127,12 @@ static void* colorwell_notify(colorwell* x, symbol* name, symbol* message, void*
         popup_is_gone(x);
         return nullptr;
     }
-    if (message == "free"_sym && sender == x)
-        x->component = nullptr; // views drop it at this message, and the popup still calls
     if (message == "free"_sym && sender == x->view)
         x->view = nullptr;
     if (message == "free"_sym && sender == x->captionview)
         x->captionview = nullptr;
+    if (message == "attr_modified"_sym && sender == x)
+        MainThread<show_own_fill>::call(x);
     if (message == "attr_modified"_sym && x->popup) {
         auto* const changed = (symbol*)object_method(data, "getname"_sym);
         if (sender == x->view && (changed == "rect"_sym || changed == "visiblecanvasrect"_sym))
@@ -139,8 +146,7 @@ static void* colorwell_notify(colorwell* x, symbol* name, symbol* message, void*
 // --- What the popup, and others, ask of it
 
 static void colorwell_updatecolor(colorwell* x, const _jrgba* color) {
-    if (x->component)
-        x->component->setFill(x->fill);
+    show_own_fill(x);
     jbox_redraw(&x->box);
     object_notify(x, "colorchange"_sym, &x->fill);
     colorwell_picker(x, 0, color);
@@ -149,8 +155,7 @@ static void colorwell_updatecolor(colorwell* x, const _jrgba* color) {
 static void colorwell_set(colorwell* x, const _fillspec* fill, long copy, long notify) {
     if (copy)
         x->fill = *fill;
-    if (x->component)
-        x->component->setFill(*fill);
+    show_fill(x, *fill);
     jbox_redraw(&x->box);
     if (notify)
         object_notify(x, "colorchanged"_sym, nullptr);
@@ -193,6 +198,11 @@ static void colorwell_patcherview_vis(colorwell* x, void* view) {
     object_attach_byptr_register(x, view, "nobox"_sym);
 }
 
+void colorwell_isusedin(colorwell* x, void* view) {
+    if (x->view != view && !x->popup)
+        colorwell_patcherview_vis(x, view);
+}
+
 static void colorwell_patcherview_invis(colorwell* x, void* view) {
     if (x->view != view)
         return;
@@ -201,13 +211,11 @@ static void colorwell_patcherview_invis(colorwell* x, void* view) {
 }
 
 static void colorwell_newpatcherview(colorwell* x, void* view) {
-    x->component = give_to_view(view, x, std::make_unique<ColorWellComponent>(x));
-    x->componentview = view;
+    x->shown->add(view, x, std::make_unique<ColorWellComponent>(x, view));
 }
 
 static void colorwell_freepatcherview(colorwell* x, void* view) {
-    if (x->componentview == view)
-        x->component = nullptr;
+    x->shown->remove(view);
 }
 
 // --- Life
@@ -223,10 +231,13 @@ static void colorwell_free(colorwell* x) {
         object_detach_byptr(x, x->captionview);
     if (x->caption)
         object_free(x->caption);
+    delete x->shown;
 }
 
 static void* colorwell_new(symbol*, long count, atom* atoms) {
-    auto* const x = facebox_new<colorwell>(s_class, count, atoms);
+    auto* const x = facebox_new<colorwell>(s_class, count, atoms, [](colorwell* x) {
+        x->shown = new ShownInViews<ColorWellComponent>;
+    });
     if (!x)
         return nullptr;
     x->colorattrname = "color"_sym;

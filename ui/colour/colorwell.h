@@ -2,13 +2,13 @@
 #pragma once
 
 #include "ui/colour/ColorWellComponent.h"
+#include "view/boxcontents/showninviews.h"
 #include "zub/jbox.h"
 
 struct colorwell {
     _jbox box;
-    ColorWellComponent* component; // in the view below
-    void* componentview;
-    void* view;            // that shows it
+    ShownInViews<ColorWellComponent>* shown;
+    void* view;            // the last that showed it, or in which the mouse came to it
     symbol* colorattrname; // of the object for which the well stands
     void* proxy;           // the link to the colour panel, or null
     int64_t popupoffset;   // pixels between the well and its popup
@@ -28,6 +28,9 @@ struct colorwell {
     int8_t isfillattr; // the popup offers gradients
     int8_t enable;
 };
+
+// Its popup and its caption appear there.
+void colorwell_isusedin(colorwell* x, void* view);
 
 // Milliseconds in which a click that has closed the popup may not open it again.
 constexpr double popup_rest = 500;

@@ -238,9 +238,19 @@ static juce::File ask_where(juce::File folder, juce::String name, const char* pr
     }
 }
 
+// Many kinds of files are of one type. What is saved stays of the kind that was proposed, but what
+// is made of a help file is a patcher.
+static juce::String suffix_for(uint32_t type, const juce::String& proposed) {
+    const juce::StringArray suffixes = suffixes_of(type);
+    for (const juce::String& each : suffixes)
+        if (proposed.endsWithIgnoreCase(each) && !each.equalsIgnoreCase(".zubhelp"))
+            return each;
+    return suffixes[0];
+}
+
 // The type that the name tells, or the one that was chosen, whose suffix the name then gets.
 static uint32_t complete_name(juce::File& file, uint32_t chosen, const uint32_t* types, long count,
-                              bool autosuffix) {
+                              const juce::String& proposed, bool autosuffix) {
     if (const juce::String named = file.getFileName(); autosuffix && named.endsWithChar('.'))
         file = file.getSiblingFile(named.trimCharactersAtEnd("."));
     for (long i = 0; i < count; ++i)
@@ -251,8 +261,7 @@ static uint32_t complete_name(juce::File& file, uint32_t chosen, const uint32_t*
     fileformat_type(file.getFileName().toRawUTF8(), &other);
     // "take 1.2" gets one, too, but not a file that is to be replaced, nor "filter.js".
     if (autosuffix && !other && !file.existsAsFile() && !(chosen == text_type && has_suffix(file)))
-        if (const juce::StringArray suffixes = suffixes_of(chosen); !suffixes.isEmpty())
-            file = juce::File(file.getFullPathName() + suffixes[0]);
+        file = juce::File(file.getFullPathName() + suffix_for(chosen, proposed));
     return chosen;
 }
 
@@ -273,7 +282,7 @@ long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* ty
         file = typed = ask_where(folder, offered, prompt, patterns_of(types, count));
         if (file == juce::File())
             return -1;
-        chosen = complete_name(file, usual, types, count, autosuffix);
+        chosen = complete_name(file, usual, types, count, readable_text(proposed), autosuffix);
         const bool inside = file.isDirectory(); // then it is asked for what goes in there
         if (!inside && !is_refused())
             break;

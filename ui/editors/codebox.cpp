@@ -59,10 +59,17 @@ void codebox_typed(_codebox* x, CodeBoxComponent* where) {
     jbox_editedbyhand(&x->box);
 }
 
-// Of several editors the one that was typed into last counts.
+// Of several editors the one that was typed into last counts. There errors have moved with their
+// lines.
 static void updatecode(_codebox* x) {
-    if (CodeBoxComponent* const last = std::exchange(x->views->typed, nullptr))
-        keep_code(x, last->getTextEditor().getDocument().getAllContent().toRawUTF8());
+    CodeBoxComponent* const last = std::exchange(x->views->typed, nullptr);
+    if (!last)
+        return;
+    keep_code(x, last->getTextEditor().getDocument().getAllContent().toRawUTF8());
+    long index = 0;
+    for (const auto& each : last->getTextEditor().getAnnotationComponent().getAnnotations())
+        if (auto* const error = (_dictionary*)linklist_getindex(x->errors, index++))
+            dictionary_appendlong(error, "line"_sym, each->getLine());
 }
 
 static void jsave(_codebox* x, _dictionary* d) {

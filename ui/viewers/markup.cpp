@@ -23,6 +23,7 @@
 #include "zub/jgraphics.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/outlet.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
@@ -116,27 +117,34 @@ constexpr long unquoted = 2;
 
 // --- Messages. They may come from any thread; the text and its component belong to the main one
 
-static void set(_markup* x, symbol*, long count, atom* atoms) {
-    keep_text(x, text_of(count, atoms, 0));
-    lay_out(x);
+static void change_text(_markup* x, const std::string& text, bool laidOut = true) {
+    keep_text(x, text);
+    if (laidOut)
+        lay_out(x);
+    object_attr_touch(x, "text"_sym); // inspectors show it, too
 }
 
-static void appendset(_markup* x, symbol*, long count, atom* atoms) {
+static void set(_markup* x, symbol*, long count, atom* atoms) {
+    change_text(x, text_of(count, atoms, 0));
+}
+
+static void put_behind(_markup* x, long count, const atom* atoms, bool laidOut) {
     const std::string more = text_of(count, atoms, unquoted);
     if (!more.empty())
-        keep_text(x, std::string(x->text ? x->text : "") + " " + more);
+        change_text(x, std::string(x->text ? x->text : "") + " " + more, laidOut);
 }
 
 static void append(_markup* x, symbol*, long count, atom* atoms) {
-    appendset(x, nullptr, count, atoms);
-    if (count > 0)
-        lay_out(x);
+    put_behind(x, count, atoms, true);
+}
+
+static void appendset(_markup* x, symbol*, long count, atom* atoms) {
+    put_behind(x, count, atoms, false);
 }
 
 static void put_before(_markup* x, const std::string& text) {
     const std::string old = x->text ? x->text : "";
-    keep_text(x, old.empty() ? text : text + " " + old);
-    lay_out(x);
+    change_text(x, old.empty() ? text : text + " " + old);
 }
 
 static void prepend(_markup* x, symbol*, long count, atom* atoms) {

@@ -84,6 +84,8 @@ void PatcherComponent::editEnded() {
     boxSelection.editEnded();
     if (alive)
         lineSelection.editEnded();
+    if (alive)
+        colorpanel_notify_edited(this);
 }
 
 void PatcherComponent::notifySelectionChanged() {

@@ -117,6 +117,17 @@ TEST_F(ColourSelector, KeepsOneModeOnAndStoresIntoOneSwatch) {
     swatches_set(1, &white);
 }
 
+TEST_F(ColourSelector, SharesItsSwatchesWithAllOthers) {
+    ColourSelectorWithSwatches other(31, 4, 7);
+    const ListWindow window(other, 300, 500);
+    repainted(other);
+    const _jrgba before = *swatches_get(3);
+    selector->setSwatchColour(3, juce::Colours::lime);
+    EXPECT_EQ(other.getSwatchColour(3), juce::Colours::lime);
+    EXPECT_NE(repainted(other), "");
+    swatches_set(3, &before);
+}
+
 TEST_F(ColourSelector, ReadsFilesOfAnyNumberOfSwatches) {
     const auto file = [](int count) {
         std::string text = R"({"swatches": [)";

@@ -12,6 +12,7 @@
 #include "zub/jpatchercontroller.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/qelem.h"
 #include "zub/typedmess.h"
 
 #include <optional>
@@ -176,6 +177,7 @@ TEST_F(ColorPanel, ColorsWhatIsSelectedInOneStep) {
     EXPECT_EQ(colors(), "0000FF 0000FF " + first.substr(14, 7) + "0000FF ");
     EXPECT_EQ(jpatchercontroller_undo(controller), 0);
     EXPECT_EQ(colors(), first);
+    EXPECT_EQ(selector()->getCurrentColour(), juce_color_from_jrgba(first_color));
     EXPECT_EQ(jpatchercontroller_canundo(controller), 0);
     "zub"_sym->thing = before;
     object_free(front);
@@ -200,6 +202,13 @@ TEST_F(ColorPanel, IsOneBoxInAllViews) {
     const _jrgba red{1, 0, 0, 1};
     object_attr_setjrgba(box, "color"_sym, &red);
     EXPECT_EQ(in(one).getCurrentColour(), juce::Colours::red);
+    elsewhere([box] { // with overdrive on
+        const _jrgba lime{0, 1, 0, 1};
+        object_attr_setjrgba(box, "color"_sym, &lime);
+    });
+    EXPECT_EQ(in(one).getCurrentColour(), juce::Colours::red);
+    sched_dequeue();
+    EXPECT_EQ(in(one).getCurrentColour(), juce::Colours::lime);
     object_free(one);
 }
 

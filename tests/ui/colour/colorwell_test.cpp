@@ -105,6 +105,48 @@ TEST_F(ColorWell, OpensAndClosesItsPopupByClicks) {
     pass_time(0);
 }
 
+TEST_F(ColorWell, OpensItsPopupInTheViewThatIsClicked) {
+    if (!runs_on_display())
+        return;
+    colorwell* const well = make(R"({"patching_rect": [20, 20, 20, 20]})");
+    _patcherview* const first = show(patcher);
+    show(patcher);
+    window.emplace(first);
+    window->click({30, 30});
+    ASSERT_TRUE(well->popup);
+    EXPECT_EQ((void*)((colorpopup*)well->popup)->ownerview, (void*)first);
+    object_free(well);
+    pass_time(0);
+}
+
+TEST_F(ColorWell, ShowsItsGradientInEveryView) {
+    if (!runs_on_display())
+        return;
+    colorwell* const well = make(R"({"patching_rect": [20, 30, 20, 20], "isfillattr": 1,
+        "filltype": 1, "color1": [1, 0, 0, 1], "color2": [0, 0, 1, 1]})");
+    _patcherview* const views[] = {show(patcher, 200, 100), show(patcher, 200, 100)};
+    const auto drawings = [&] {
+        std::string all;
+        for (_patcherview* const view : views) {
+            juce::Component* found = nullptr;
+            object_method(view, "getcontainedcomponent"_sym, well, &found);
+            all += found ? drawing_of(*found) : "none";
+        }
+        return all;
+    };
+    const std::string first = drawings();
+    EXPECT_EQ(first.substr(0, first.size() / 2), first.substr(first.size() / 2));
+    _fillspec fill = well->fill;
+    fill.color1 = {0, 1, 0, 1};
+    object_method(well, "set"_sym, &fill, 1L, 0L);
+    const std::string changed = drawings();
+    EXPECT_NE(changed, first);
+    EXPECT_EQ(changed.substr(0, changed.size() / 2), changed.substr(changed.size() / 2));
+    const _jrgba red{1, 0, 0, 1};
+    object_attr_setjrgba(well, "color1"_sym, &red); // as an undo does
+    EXPECT_EQ(drawings(), first);
+}
+
 // What others make of a well by messages, and what it tells then.
 TEST_F(ColorWell, AnswersThePopupThePanelAndItsView) {
     if (!runs_on_display())
@@ -214,8 +256,7 @@ TEST_F(ColorWell, AnswersThePopupThePanelAndItsView) {
                std::exchange(s_caption, {}) + "\n  colour " + describe(well, "color") +
                ", of the panel " + describe(well, "pickercolor") + what_is_dragged() +
                (well->proxy ? ", linked to the panel" : "") + "\n";
-        if (well->component)
-            all += drawing_of(*well->component);
+        well->shown->each([&](ColorWellComponent& component) { all += drawing_of(component); });
     }
     expect_stored("tests/ui/colour/wellsteps.txt", all);
 }

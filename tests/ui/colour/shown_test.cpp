@@ -9,6 +9,7 @@
 #include "ui/colour/JColourSelector.h"
 #include "ui/colour/colorwell.h"
 #include "zub/object.h"
+#include "zub/typedmess.h"
 
 namespace {
 using Colours = ShownTest;
@@ -90,16 +91,19 @@ TEST_F(Colours, AreShownInWells) {
             auto* const well = (colorwell*)new_box(patcher, "colorwell", json.c_str());
             _patcherview* const view = ViewTest::show(patcher, 100, 50);
             OffscreenWindow window(view);
-            ASSERT_TRUE(well->component);
-            show(std::string(preview) + " " + more, *well->component);
-            well->component->setActive(true);
-            show("  active", *well->component);
+            juce::Component* contained = nullptr;
+            object_method(view, "getcontainedcomponent"_sym, well, &contained);
+            auto* const component = dynamic_cast<ColorWellComponent*>(contained);
+            ASSERT_TRUE(component);
+            show(std::string(preview) + " " + more, *component);
+            component->setActive(true);
+            show("  active", *component);
             window.press({5, 10});
-            show("  pressed", *well->component);
+            show("  pressed", *component);
             window.press({28, 10});
             window.release({90, 40});
             window.press({28, 10});
-            show("  pressed at the right", *well->component);
+            show("  pressed at the right", *component);
             window.press({60, 40});
             window.release({90, 40});
             object_free(view);

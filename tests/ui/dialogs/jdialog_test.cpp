@@ -235,6 +235,26 @@ TEST_F(FileDialogs, SaveBesideAndInFolders) {
     EXPECT_EQ(path, id("tunes/old.zubpat"));
 }
 
+// Patchers, too, are of the type of these.
+TEST_F(FileDialogs, KeepTheKindOfWhatIsSaved) {
+    if (!runs_on_display())
+        return;
+    const uint32_t type = filetype("JSON");
+    for (const char* const suffix : {".zubpat", ".zubhelp", ".zubswatches"})
+        fileformat_add(gensym(suffix), "JSON"_sym, 0, ps_, ps_);
+    const std::pair<const char*, const char*> cases[] = {
+        {"my.zubswatches", ".zubswatches"}, {"my.zubhelp", ".zubpat"}, {"my", ".zubpat"}};
+    for (const auto& [proposed, suffix] : cases) {
+        char name[FILE_NAME_SIZE] = "";
+        t_pathid path = 0;
+        answer("sea", "Save"); // which is typed behind it
+        EXPECT_EQ(
+            filedialog_save(name, &path, nullptr, &type, 1, id(), proposed, nullptr, nullptr, 1),
+            0);
+        EXPECT_EQ(name, std::string(proposed) + "sea" + suffix);
+    }
+}
+
 TEST_F(FileDialogs, NeedANameInEveryFolder) {
     if (!runs_on_display())
         return;

@@ -177,6 +177,21 @@ TEST_F(CodeBox, ShowsErrorsAndRangesThatItsClientNames) {
     }
 }
 
+TEST_F(CodeBox, ShowsErrorsAtTheirLinesInLaterViews) {
+    atom error, answer;
+    atom_setobj(&error, parse(R"({"line": 1, "msg": "wrong"})"));
+    object_method_typed(box, "seterror"_sym, 1, &error, &answer);
+    object_free(atom_getobj(&error));
+    type(view, "// new\n\n");
+    const auto line = [this](_patcherview* v) {
+        return in(v).getTextEditor().getAnnotationComponent().getAnnotations()[0]->getLine();
+    };
+    EXPECT_EQ(line(view), 3);
+    EXPECT_EQ(line(show(patcher)), 3);
+    object_attr_setsym(box, "syntax"_sym, ".lua"_sym);
+    EXPECT_EQ(line(view), 3);
+}
+
 TEST_F(CodeBox, ChangesItsLanguageFontAndFrameAtOnce) {
     EXPECT_EQ(box->margin, 4);
     EXPECT_EQ(box->syntax, ".js"_sym);

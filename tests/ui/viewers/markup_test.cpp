@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
+#include "tests/support/listener.h"
 #include "tests/support/receiver.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
@@ -208,6 +209,20 @@ TEST_F(Markup, IsWrittenByMessages) {
     send("set", "alone");
     view = show(patcher);
     EXPECT_EQ(component().getLayout().getText(), "alone");
+}
+
+TEST_F(Markup, TellsInspectorsOfTextsFromMessages) {
+    std::string shown;
+    Listener inspector([&](symbol* message, void*, void* data) {
+        if (message == "attr_modified"_sym && object_method(data, "getname"_sym) == "text"_sym)
+            shown = source();
+    });
+    inspector.attach(box);
+    for (const char* const message : {"set", "append", "prepend", "appendset"}) {
+        send(message, "word");
+        EXPECT_EQ(shown, source()) << message;
+    }
+    EXPECT_EQ(shown, "word word word word");
 }
 
 TEST_F(Markup, LinksSendMessages) {

@@ -15,6 +15,7 @@
 #include "tests/ui/support/hand.h"
 #include "tests/ui/support/shown.h"
 #include "tests/ui/tables/support/described.h"
+#include "tests/view/support/offscreenwindow.h"
 #include "ui/bubbles/MyBubbleMessageComponent.h"
 #include "ui/editors/JedCodeEditorComponent.h"
 #include "ui/tables/DataViewComponent.h"
@@ -306,6 +307,26 @@ TEST_F(Watchpoint, StandsInATable) {
     g_msg_debug_tracing = 1;
     expect_stored("tests/ui/viewers/watchpoints.txt", all);
     tapviewer_removeall();
+}
+
+TEST_F(Watchpoint, IsListedUnderTheNewNameOfItsPatcher) {
+    watch(line, 0, WIRETAP_WATCH);
+    _jpatcher* const around = new_patcher();
+    ASSERT_TRUE(new_box(around, "tapviewer", R"({"patching_rect": [0, 0, 400, 100]})"));
+    _patcherview* const view = show(around);
+    {
+        OffscreenWindow window(view);
+        const auto repainted = [&] {
+            pass_time(0);
+            handle_messages();
+            return window.take_repaints();
+        };
+        for (int i = 0; i < 20 && repainted(); ++i) {
+        }
+        object_attr_setsym(patcher, "title"_sym, "Renamed"_sym);
+        EXPECT_TRUE(repainted());
+    }
+    object_free(view);
 }
 
 // The window repaints while another thread sends.
