@@ -10,6 +10,7 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/views/eachview.h"
+#include "patcher/views/mainview.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/views/patchertabs.h"
 #include "ui/windows/jclue.h"
@@ -254,12 +255,12 @@ void jpatcher_wclose(_jpatcher* x) {
 
 void jpatcher_fullscreen(_jpatcher* x, long on) {
     atom result;
-    if (void* view = first_view(x))
+    if (void* view = main_view(x))
         object_method_long(view, "fullscreen"_sym, on, &result);
 }
 
 void jpatcher_topmost(_jpatcher* x, long on) {
-    if (void* view = first_view(x))
+    if (void* view = main_view(x))
         object_method(view, "topmost"_sym, x, on);
 }
 

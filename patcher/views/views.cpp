@@ -10,6 +10,7 @@
 #include "patcher/saving/workspace.h"
 #include "patcher/views/activewindow.h"
 #include "patcher/views/eachview.h"
+#include "patcher/views/mainview.h"
 #include "patcher/views/patchertabs.h"
 #include "patcher/windowcalls.h"
 #include "zub/atom.h"
@@ -56,7 +57,7 @@ long jpatcher_setrect(void* patcher, double x, double y, double width, double he
     if (!patcher)
         return KERR_GENERIC;
     const _rect rect{x, y, width, height};
-    if (void* view = first_view((_jpatcher*)patcher))
+    if (void* view = main_view((_jpatcher*)patcher))
         return patcherview_set_rect(view, &rect);
     ((_jpatcher*)patcher)->defrect = rect;
     return KERR_NONE;
