@@ -12,6 +12,7 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/fields.h"
 #include "patcher/markedboxes.h"
+#include "patcher/names/freenames.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/stack.h"
@@ -317,11 +318,7 @@ void jpatcher_unregisterid(_jpatcher* x) {
     if (x->patcherid)
         hashtab_chuckkey(s_patcherids, x->patcherid);
     x->patcherid = nullptr;
-    void* known = nullptr;
-    _hashtab* names = jpatcher_globalnames();
-    if (names && x->globalpatchername && !hashtab_lookup(names, x->globalpatchername, &known) &&
-        known == x)
-        hashtab_chuckkey(names, x->globalpatchername);
+    jpatcher_freeglobalname(x);
 }
 
 void jpatcher_registerid(_jpatcher* x) {

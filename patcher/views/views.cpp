@@ -10,7 +10,6 @@
 #include "patcher/saving/workspace.h"
 #include "patcher/views/activewindow.h"
 #include "patcher/views/eachview.h"
-#include "patcher/views/mainview.h"
 #include "patcher/views/patchertabs.h"
 #include "patcher/windowcalls.h"
 #include "zub/atom.h"
@@ -41,15 +40,16 @@ long jpatcher_getrect_imp(void* patcher, _rect* rect, long forsave) {
     auto* x = (_jpatcher*)patcher;
     if (!x || !rect)
         return KERR_GENERIC;
-    for (const linklistelem* e = x->views ? x->views->head : nullptr; e; e = e->next) {
-        if (!e->thing || !ask_pointer(e->thing, "getholder"_sym))
-            continue;
-        if (!forsave)
-            return patcherview_get_rect(e->thing, rect);
-        g_windows.patcherview_getsaverect(e->thing, rect);
-        return KERR_NONE;
-    }
-    *rect = x->defrect;
+    void* view = view_withwindow(x);
+    for (const linklistelem* e = x->views ? x->views->head : nullptr; !view && e; e = e->next)
+        if (e->thing && ask_pointer(e->thing, "getholder"_sym))
+            view = e->thing;
+    if (view && !forsave)
+        return patcherview_get_rect(view, rect);
+    if (view)
+        g_windows.patcherview_getsaverect(view, rect);
+    else
+        *rect = x->defrect;
     return KERR_NONE;
 }
 
@@ -57,7 +57,7 @@ long jpatcher_setrect(void* patcher, double x, double y, double width, double he
     if (!patcher)
         return KERR_GENERIC;
     const _rect rect{x, y, width, height};
-    if (void* view = main_view((_jpatcher*)patcher))
+    if (void* const view = view_forwindow((_jpatcher*)patcher))
         return patcherview_set_rect(view, &rect);
     ((_jpatcher*)patcher)->defrect = rect;
     return KERR_NONE;
@@ -169,6 +169,11 @@ void* view_withwindow(const _jpatcher* x) {
         if (e->thing && object_attr_getlong(e->thing, "viewownswindow"_sym))
             return e->thing;
     return nullptr;
+}
+
+void* view_forwindow(const _jpatcher* x) {
+    void* const view = view_withwindow(x);
+    return view ? view : first_view(x); // which may lie in a box
 }
 
 void* jpatcher_vis_imp(void* patcher, long tofront) {

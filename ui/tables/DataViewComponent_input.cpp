@@ -13,6 +13,8 @@
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
+#include <algorithm>
+
 // What the client calls a cell. Without a row when the table doesn't have it any more.
 DataViewComponent::Name DataViewComponent::nameOf(const DataViewCell& cell) const {
     auto* section = (_jdvsection*)cell.section;
@@ -137,9 +139,25 @@ void DataViewComponent::notifySectionCellContextualClicked(const DataViewCell& c
         jdataview_contextualclick(model, name.column, name.row);
 }
 
+static juce::Component::SafePointer<DataViewComponent> s_changed; // its selection, last
+
+void jdataview_shareselection(_jdataview* x) {
+    const juce::WeakReference<dataview_parts> there(x->parts);
+    const juce::Component::SafePointer<DataViewComponent> from = s_changed;
+    const auto views = x->parts->views;
+    if (std::find(views.begin(), views.end(), from.getComponent()) == views.end())
+        return;
+    for (const auto& view : views)
+        if (there && from && view && view != from)
+            view->selectRows(from->getSelectedRowReferences());
+}
+
 void DataViewComponent::selectedRowsChangedInSection(void* section, int row) {
-    if (void* const reference = row < 0 ? nullptr : nameOf({section, row, 0}).row)
-        jdataview_selectedrow(model, reference);
+    void* const reference = row < 0 ? nullptr : nameOf({section, row, 0}).row;
+    if (!reference)
+        return;
+    s_changed = this;
+    jdataview_selectedrow(model, reference);
 }
 
 void DataViewComponent::allRowsUnselected() {

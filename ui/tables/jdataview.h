@@ -155,6 +155,10 @@ bool jdataview_findrow(_jdataview* x, void* row, long* index, _jdvsection** sect
 bool jdataview_isenabled(const _jdataview* x, void* row, long column);
 void jdataview_forgetenabled(_jdataview* x, long count, void** rows);
 bool jdataview_hassection(_jdataview* x, const _jdvsection* section);
+// These rows alone, in every view. The client hears of it only when one of them isn't there.
+void jdataview_selectrows(_jdataview* x, const std::vector<void*>& rows);
+// While the client hears of "selectedrow": every view gets the selection of the one that changed.
+void jdataview_shareselection(_jdataview* x);
 void jdataview_initcolumnclass();
 void jdataview_forgetsort(const _jcolumn* column);
 // Colours that nobody has set follow the theme.

@@ -32,6 +32,13 @@ void jdataview_selectcellinview(_jdataview* x, void* patcherview, symbol* column
         jdataview_selectcell(x, column, row);
 }
 
+void jdataview_selectrows(_jdataview* x, const std::vector<void*>& rows) {
+    const juce::WeakReference<dataview_parts> there(x->parts);
+    for (const auto& view : std::vector(x->parts->views))
+        if (there && view)
+            view->selectRows(rows);
+}
+
 void jdataview_selectnone(_jdataview* x) {
     if (DataViewComponent* const view = jdataview_firstview(x))
         view->deselect();

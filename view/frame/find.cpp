@@ -48,7 +48,7 @@ PatcherFrameComponent* frame_of(_patcherview* x) {
 
 FindBar* bar_of(void* view) {
     PatcherFrameComponent* const frame = view ? frame_of((_patcherview*)view) : nullptr;
-    return frame ? (FindBar*)frame->getBar(PatcherFrameComponent::findBar) : nullptr;
+    return frame ? dynamic_cast<FindBar*>(frame->getBar(PatcherFrameComponent::findBar)) : nullptr;
 }
 
 // --- What is found

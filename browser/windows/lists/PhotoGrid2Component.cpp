@@ -83,6 +83,11 @@ void Photo2Component::makeThumbnail() {
         thumbnail.set(key, getImage());
 }
 
+void Photo2Component::renewThumbnail() {
+    thumbnail.renew();
+    repaint();
+}
+
 // --- Painting
 
 void Photo2Component::paint(juce::Graphics& g) {
@@ -332,12 +337,22 @@ void PhotoGrid2ContentComponent::addItem(const std::string& filename, t_pathid f
     addAndMakeVisible(*tiles.back());
 }
 
+void PhotoGrid2ContentComponent::addItemsOf(const PhotoGrid2ContentComponent& other) {
+    for (const auto& each : other.tiles)
+        addItem(each->getFilename(), each->getFolder());
+}
+
 void PhotoGrid2ContentComponent::clear() {
     tiles.clear();
     selection.clear();
     laidOut = 0;
     anchor = preview = -1;
     repaint();
+}
+
+void PhotoGrid2ContentComponent::renewThumbnails() {
+    for (const auto& each : tiles)
+        each->renewThumbnail();
 }
 
 void PhotoGrid2ContentComponent::layOut(const juce::Viewport& grid) {
@@ -468,6 +483,11 @@ PhotoGrid2Component::PhotoGrid2Component(_photogrid2* shownBox)
 void PhotoGrid2Component::addItem(const std::string& filename, t_pathid folder) {
     content.addItem(filename, folder);
     content.layOut(*this);
+}
+
+void PhotoGrid2Component::lookChanged() {
+    content.layOut(*this);
+    content.renewThumbnails();
 }
 
 void PhotoGrid2Component::resized() {

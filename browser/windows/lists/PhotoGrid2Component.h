@@ -23,7 +23,10 @@ public:
     Photo2Component(PhotoGrid2ContentComponent& content, int newIndex, const std::string& file,
                     t_pathid inFolder);
 
+    const std::string& getFilename() const { return filename; }
+    t_pathid getFolder() const { return folder; }
     void endPreview();          // another tile plays
+    void renewThumbnail();      // the box wants another look
     juce::Image getDragImage(); // square, without a frame
 
     void mouseMove(const juce::MouseEvent& event) override;
@@ -72,7 +75,9 @@ public:
     explicit PhotoGrid2ContentComponent(_photogrid2* shownBox);
 
     void addItem(const std::string& filename, t_pathid folder);
+    void addItemsOf(const PhotoGrid2ContentComponent& other);
     void clear();
+    void renewThumbnails();
     int getNumItems() const { return (int)tiles.size(); }
     void layOut(const juce::Viewport& grid);
 
@@ -108,6 +113,7 @@ public:
     explicit PhotoGrid2Component(_photogrid2* shownBox);
 
     void addItem(const std::string& filename, t_pathid folder);
+    void lookChanged(); // attributes of the box that say how tiles look
     void resized() override;
 
     PhotoGrid2ContentComponent& content;

@@ -9,6 +9,7 @@
 #include "patcher/boxes/boxclass.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/startupclasses.h"
+#include "ui/tables/jdataview.h"
 #include "ui/tables/tabletexts.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
@@ -80,17 +81,46 @@ static std::string text_of(long count, const atom* atoms) {
 
 // --- The table, on the main thread
 
+// Of several selected rows the table knows, while somebody sees it.
+static const std::vector<void*>& find_chosen(_chooser* x) {
+    std::vector<void*>& chosen = x->items->chosen;
+    if (!jdataview_firstview(x->table) || !jdataview_getnumrows(x->table))
+        return chosen;
+    void** const rows = jdataview_getselectedrows(x->table);
+    chosen.clear();
+    for (void** row = rows; row && *row; ++row)
+        chosen.push_back(*row);
+    if (rows)
+        sysmem_freeptr(rows);
+    return chosen;
+}
+
 static void show_selected(_chooser* x) {
     if (x->updating) // which does it
         return;
+    x->items->chosen = {row_of(x->selected)};
     x->selecting = 1;
     jdataview_selectcell(x->table, "list"_sym, row_of(x->selected));
     x->selecting = 0;
 }
 
+// After the table has new rows, or a new view.
+static void show_chosen(_chooser* x, std::vector<void*> chosen) {
+    const long count = chooser_count(x);
+    std::erase_if(chosen, [count](void* row) { return index_of(row) >= count; });
+    if (x->multiselect && !chosen.empty()) {
+        x->selecting = 1;
+        jdataview_selectrows(x->table, chosen);
+        x->selecting = 0;
+    } else if (x->shows && x->selected < count) {
+        show_selected(x);
+    }
+}
+
 static void do_update(_chooser* x) {
     if (!x->updating.exchange(0))
         return;
+    const std::vector<void*> chosen = find_chosen(x);
     std::vector<void*> rows((size_t)chooser_count(x));
     for (size_t i = 0; i < rows.size(); ++i)
         rows[i] = row_of((long)i);
@@ -99,8 +129,7 @@ static void do_update(_chooser* x) {
     jdataview_addrows(x->table, (long)rows.size(), rows.data());
     x->selecting = 0;
     jdataview_redrawcolumn(x->table, "list"_sym);
-    if (x->shows && x->selected < (long)rows.size())
-        show_selected(x);
+    show_chosen(x, chosen);
 }
 
 static void update_later(_chooser* x) {
@@ -150,18 +179,18 @@ static void send_item(_chooser* x, outlet* to, const std::string& text) {
 }
 
 static void send_selection(_chooser* x, outlet* items, outlet* indices) {
-    void** const rows = jdataview_getselectedrows(x->table);
     std::vector<atom> texts, numbers;
-    for (void** row = rows; row && *row && texts.size() < most_reported; ++row) {
+    const bool seen = jdataview_firstview(x->table) != nullptr;
+    for (void* const row : find_chosen(x)) {
         std::string text;
-        const bool there = chooser_gettext(x, index_of(*row), text);
+        const bool there = chooser_gettext(x, index_of(row), text);
+        if (texts.size() == most_reported || (!there && !seen))
+            break;
         if (there && x->folder && x->prefix_mode == CHOOSER_CONCATENATE)
             text = chooser_pathname(x, text);
         atom_setsym(&texts.emplace_back(), gensym(text.c_str()));
-        atom_setlong(&numbers.emplace_back(), index_of(*row));
+        atom_setlong(&numbers.emplace_back(), index_of(row));
     }
-    if (rows)
-        sysmem_freeptr(rows);
     if (texts.empty())
         return;
     outlet_send sends;
@@ -463,6 +492,9 @@ static void select_by_user(_chooser* x, void* row, bool doubleclick) {
     clock_getftime(&x->selectiontime);
     x->selected = index_of(row);
     x->shows = 1;
+    x->selecting = 1;
+    jdataview_shareselection(x->table);
+    x->selecting = 0;
     const ObjectWatch there(x);
     object_notify(x, "modified"_sym, nullptr);
     if (there)
@@ -584,13 +616,16 @@ static void invite(_chooser* x, void* view) {
 }
 
 static void chooser_newpatcherview(_chooser* x, void* view) {
+    const std::vector<void*> chosen = find_chosen(x);
     jdataview_patchervis(x->table, view, x);
     object_attach_byptr_register(x, view, "nobox"_sym);
     invite(x, view);
+    show_chosen(x, chosen);
 }
 
 static void chooser_freepatcherview(_chooser* x, void* view) {
     object_detach_byptr(x, view);
+    find_chosen(x); // for the next one
     jdataview_patcherinvis(x->table, view);
 }
 

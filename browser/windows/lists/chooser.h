@@ -25,6 +25,7 @@ struct chooser_items {
     std::mutex lock; // guards the next one, and is never held while anybody is told something
     std::vector<std::string> texts;
     std::vector<object*> drags;  // by row, made when it is first dragged
+    std::vector<void*> chosen;   // rows of the table, when last seen; on the main thread
     std::vector<uint32_t> types; // of files
 };
 

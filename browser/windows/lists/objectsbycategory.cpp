@@ -73,6 +73,7 @@ public:
     }
     void sectionSetOpen(void* s, bool open) override {
         InfoListModel::sectionSetOpen(s, open);
+        open_states()[((infosection*)s)->title] = open; // for boxes that are made next
         object_notify(box, "countchanged"_sym, nullptr);
     }
     void sectionSetShowsAll(void* s, bool all) override {

@@ -7,6 +7,7 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/box_attributes.h"
 #include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
@@ -21,10 +22,25 @@
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
+#include <type_traits>
+
 static zubclass* s_class;
 
+// When the newest view has gone, the one before it answers.
 static PhotoGrid2Component* shown(const _photogrid2* x) {
+    while (!*x->component && !x->others->empty()) {
+        *x->component = x->others->back();
+        x->others->pop_back();
+    }
     return *x->component;
+}
+
+template <class Change> static void change_all(_photogrid2* x, Change change) {
+    if (PhotoGrid2Component* const newest = shown(x))
+        change(*newest);
+    for (const auto& each : *x->others)
+        if (each)
+            change(*each);
 }
 
 // --- Results, one in each turn, so that the window stays at work while many arrive
@@ -38,7 +54,7 @@ static void add_result(_photogrid2* x, _dictionary* result) {
     char name[PATH_NAME_SIZE];
     t_pathid folder = 0;
     if (joined.size() < PATH_NAME_SIZE && !path_frompathname(joined.c_str(), &folder, name))
-        shown(x)->addItem(name, folder);
+        change_all(x, [&](auto& grid) { grid.addItem(name, folder); });
 }
 
 static void photogrid2_populate(_photogrid2* x) {
@@ -56,8 +72,10 @@ static void photogrid2_populate(_photogrid2* x) {
 static void do_refresh(_photogrid2* x) {
     if (!shown(x) || !x->controller)
         return;
-    shown(x)->content.clear();
-    shown(x)->setViewPosition(0, 0);
+    change_all(x, [](auto& grid) {
+        grid.content.clear();
+        grid.setViewPosition(0, 0);
+    });
     long count = 0;
     ask(x->controller, "results_count"_sym, &count);
     x->count = count;
@@ -80,7 +98,7 @@ static void do_additem(_photogrid2* x, symbol* file) {
         return;
     strncpy_zero(name, file->name, sizeof(name));
     if (!locatefile_extended(name, &folder, &type, nullptr, 0))
-        shown(x)->addItem(name, folder);
+        change_all(x, [&](auto& grid) { grid.addItem(name, folder); });
 }
 
 static void photogrid2_additem(_photogrid2* x, symbol* file) {
@@ -135,7 +153,13 @@ static void photogrid2_refreshpreview(_photogrid2* x) {
 // --- Views
 
 static void photogrid2_newpatcherview(_photogrid2* x, void* view) {
-    *x->component = give_to_view(view, x, std::make_unique<PhotoGrid2Component>(x));
+    PhotoGrid2Component* const before = shown(x);
+    auto made = std::make_unique<PhotoGrid2Component>(x);
+    if (before) {
+        made->content.addItemsOf(before->content);
+        x->others->emplace_back(before);
+    }
+    *x->component = give_to_view(view, x, std::move(made));
 }
 
 static void photogrid2_freepatcherview(_photogrid2*, void*) {
@@ -203,6 +227,24 @@ static long set_imagesupplier(_photogrid2* x, void*, long count, atom* atoms) {
     return KERR_NONE;
 }
 
+// A grid that is filled follows at once.
+static void look_changed(_photogrid2* x) {
+    if (x->component)
+        change_all(x, [](auto& grid) { grid.lookChanged(); });
+}
+
+template <auto field> static long set_look(_photogrid2* x, void*, long count, atom* atoms) {
+    x->*field = (std::remove_reference_t<decltype(x->*field)>)(count > 0 ? atom_getlong(atoms) : 0);
+    look_changed(x);
+    return KERR_NONE;
+}
+
+static long set_imagebgcolor(_photogrid2* x, void* attribute, long count, atom* atoms) {
+    const long code = jgraphics_attr_setrgba(x, attribute, count, atoms);
+    look_changed(x);
+    return code;
+}
+
 static void add_attributes(zubclass* c) {
 #define FIELD(name) offsetof(_photogrid2, name)
     const attributerow rows[] = {
@@ -216,13 +258,22 @@ static void add_attributes(zubclass* c) {
         {.name = "imagebgcolor",
          .type = "float64",
          .offset = FIELD(imagebgcolor),
-         .set = jgraphics_attr_setrgba,
+         .set = on_main<set_imagebgcolor, _photogrid2>,
          .size = 4,
          .marks = "paint invisible"},
         {.name = "kind", .type = "symbol", .offset = FIELD(kind)},
-        {.name = "itemsize", .type = "long", .offset = FIELD(itemsize)},
-        {.name = "centeringmode", .type = "char", .offset = FIELD(centeringmode)},
-        {.name = "scalingmode", .type = "char", .offset = FIELD(scalingmode)},
+        {.name = "itemsize",
+         .type = "long",
+         .offset = FIELD(itemsize),
+         .set = on_main<set_look<&_photogrid2::itemsize>, _photogrid2>},
+        {.name = "centeringmode",
+         .type = "char",
+         .offset = FIELD(centeringmode),
+         .set = on_main<set_look<&_photogrid2::centeringmode>, _photogrid2>},
+        {.name = "scalingmode",
+         .type = "char",
+         .offset = FIELD(scalingmode),
+         .set = on_main<set_look<&_photogrid2::scalingmode>, _photogrid2>},
         {.name = "playpreview", .type = "char", .offset = FIELD(playpreview)},
         {.name = "imagesupplier",
          .type = "object",
@@ -250,6 +301,7 @@ static void photogrid2_free(_photogrid2* x) {
     qelem_free(x->populate);
     jbox_free(&x->box);
     delete x->component;
+    delete x->others;
 }
 
 static void* photogrid2_new(symbol*, long count, atom* atoms) {
@@ -257,6 +309,7 @@ static void* photogrid2_new(symbol*, long count, atom* atoms) {
     if (!x)
         return nullptr;
     x->component = new juce::Component::SafePointer<PhotoGrid2Component>;
+    x->others = new std::vector<juce::Component::SafePointer<PhotoGrid2Component>>;
     x->kind = x->controllername = ps_;
     x->itemsize = 80;
     x->centeringmode = x->multiselect = 1;

@@ -28,13 +28,16 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include <vector>
+
 class PhotoGrid2Component;
 
 struct _photogrid2 {
     _jbox box;
-    juce::Component::SafePointer<PhotoGrid2Component>* component; // in the newest view
-    object* view;                                                 // that shows it, or null
-    object* controller;                                           // or null
+    juce::Component::SafePointer<PhotoGrid2Component>* component;           // in the newest view
+    std::vector<juce::Component::SafePointer<PhotoGrid2Component>>* others; // in those before it
+    object* view;       // that shows it, or null
+    object* controller; // or null
     symbol* controllername;
     object* imagesupplier; // or null
     _jrgba bgcolor;

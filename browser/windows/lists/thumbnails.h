@@ -54,6 +54,9 @@ public:
     // An invalid one: there is none. One that is there already stays.
     void set(const ThumbnailKey& key, const juce::Image& made);
 
+    // It is to look different: the next time it is painted, it is made anew.
+    void renew() { askedWidth = 0; }
+
     // Whether to find or to read it now: also when the tile has grown so much that it would blur.
     bool isMissingAt(int width) const { return !reading && !failed && width > askedWidth * 5 / 4; }
 

@@ -109,11 +109,11 @@ TEST_F(ObjectLists, FilterObjectsByCategory) {
     EXPECT_EQ(count(box), 1);
     object_method(box, "disclosecategory"_sym, "Nobody"_sym);
     EXPECT_EQ(count(box), 1);
-    filter(box, ""); // what is closed stays so, also in another box
-    EXPECT_EQ(count(box), 1);
     _jbox* const other = new_box(p, "obc", R"({"patching_rect": [200, 0, 200, 300]})");
-    filter(other, "");
+    filter(other, ""); // what is closed stays so, also in another box
     EXPECT_EQ(count(other), 1);
+    filter(box, "");
+    EXPECT_EQ(count(box), 1);
     object_method(box, "disclosecategory"_sym, ps_);
     EXPECT_EQ(count(box), 3);
     save(paint(view), "objects.png");

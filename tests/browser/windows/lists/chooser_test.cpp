@@ -285,6 +285,55 @@ TEST_F(Chooser, SendsWhatIsClicked) {
                       "item: selecteditems one,index: selectedindices 0");
 }
 
+TEST_F(Chooser, ShowsWhatIsChosenInEveryView) {
+    open(R"(, "items": ["one", ",", "two", ",", "three", ",", "four"])");
+    const auto shown = [this](_patcherview* in) {
+        std::string all;
+        void** const rows = jdataview_getselectedrowsforview(box->table, in);
+        for (void** row = rows; row && *row; ++row)
+            all += std::to_string((long)*row - 1) + " ";
+        if (rows)
+            sysmem_freeptr(rows);
+        return all;
+    };
+    answer("set 2");
+    show_window();
+    EXPECT_EQ(shown(view), "2 ");
+    _patcherview* const other = show(patcher, 240, 140);
+    settle();
+    EXPECT_EQ(shown(other), "2 ");
+    std::optional<OffscreenWindow> second(other);
+    const auto row = (float)jdataview_getheight(box->table);
+    second->click({100, row * 1.5f});
+    settle();
+    EXPECT_EQ(told(), "item: two,index: int 1");
+    EXPECT_EQ(shown(view), "1 ");
+
+    object_attr_setlong(box, "multiselect"_sym, 1);
+    juce::ModifierKeys::currentModifiers = juce::ModifierKeys::commandModifier;
+    second->click({100, row * 3.5f});
+    juce::ModifierKeys::currentModifiers = {};
+    settle();
+    EXPECT_EQ(told(), "item: selecteditems two four,index: selectedindices 1 3");
+    EXPECT_EQ(shown(view), "1 3 ");
+    answer("append five"); // all of them stay selected
+    settle();
+    EXPECT_EQ(shown(view) + shown(other), "1 3 1 3 ");
+
+    // Also while no window is open.
+    second.reset();
+    window.reset();
+    object_free(other);
+    object_free(view);
+    settle();
+    EXPECT_EQ(answer("bang"), "item: selecteditems two four,index: selectedindices 1 3");
+    show_window();
+    EXPECT_EQ(shown(view), "1 3 ");
+    window.reset();
+    object_free(view);
+    EXPECT_EQ(answer("0"), "item: selecteditems one,index: selectedindices 0");
+}
+
 TEST_F(Chooser, MayGoWhileARowIsDragged) {
     open(R"(, "items": ["drum.wav"])");
     _jdrag* const drag = jdrag_new();

@@ -410,6 +410,37 @@ TEST_F(PhotoGrid, TakesPicturesThatAreDropped) {
     EXPECT_EQ(color_at(150, 50), "00FF00");
 }
 
+// Nobody fills such a grid again.
+TEST_F(PhotoGrid, ShowsPicturesOfTheUserAsItIsTold) {
+    add("wide.png", red, 40, 10);
+    patcher = new_patcher();
+    box = (_photogrid2*)new_box(patcher, "photogrid",
+                                R"({"kind": "imagefile", "patching_rect": [0, 0, 400, 400]})");
+    view = show(patcher, 420, 420);
+    atom file = symbol_atom((folder / "wide.png").c_str());
+    for (int i = 0; i < 2; ++i)
+        object_method_typed(box, "additem"_sym, 1, &file, nullptr);
+    EXPECT_EQ(color_at(20, 70), "FF0000"); // it fills the tile
+    object_attr_setlong(box, "scalingmode"_sym, 1);
+    const _jrgba blue{0, 0, 1, 1};
+    object_attr_setjrgba(box, "imagebgcolor"_sym, &blue);
+    EXPECT_EQ(color_at(20, 5), "FF0000");
+    EXPECT_EQ(color_at(20, 70), "0000FF");
+    EXPECT_NE(color_at(180, 180), "0000FF");
+    object_attr_setlong(box, "itemsize"_sym, 200);
+    EXPECT_EQ(color_at(180, 180), "0000FF");
+
+    // In each window, and in the first one when the others have gone.
+    _patcherview* const other = show(patcher, 420, 420);
+    const auto count = [this] { return box->component->getComponent()->content.getNumItems(); };
+    EXPECT_EQ(count(), 2);
+    object_method_typed(box, "additem"_sym, 1, &file, nullptr);
+    EXPECT_EQ(count(), 3);
+    object_free(other);
+    object_method_typed(box, "additem"_sym, 1, &file, nullptr);
+    EXPECT_EQ(count(), 4);
+}
+
 TEST(Thumbnails, KeepOrCropProportions) {
     juce::Image tall(juce::Image::RGB, 200, 800, true);
     tall.clear({0, 300, 200, 200}, juce::Colours::red);

@@ -1,6 +1,7 @@
 // The table of a chooser that nobody sees: the test asks the chooser for what it would draw.
 #include "zub/jdataview.h"
 
+#include "ui/tables/jdataview.h"
 #include "ui/tables/tabletexts.h"
 
 _jdataview* jdataview_new() {
@@ -24,6 +25,16 @@ void jdataview_selectcell(_jdataview*, symbol*, void*) {
 }
 void** jdataview_getselectedrows(_jdataview*) {
     return nullptr;
+}
+long jdataview_getnumrows(_jdataview*) {
+    return 0;
+}
+DataViewComponent* jdataview_firstview(_jdataview*) {
+    return nullptr;
+}
+void jdataview_selectrows(_jdataview*, const std::vector<void*>&) {
+}
+void jdataview_shareselection(_jdataview*) {
 }
 _jcolumn* jdataview_addcolumn(_jdataview*, symbol*, symbol*) {
     return nullptr;
