@@ -2,12 +2,18 @@
 #include "files/loading/openingloops.h"
 #include "kernel/object/patcheraround.h"
 #include "objects/object_class.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "zub/commonsyms.h"
+#include "zub/fileformat.h"
 #include "zub/jpatcher.h"
 #include "zub/loader.h"
 #include "zub/obex.h"
+#include "zub/path.h"
 #include "zub/qelem.h"
+#include "zub/stringutil.h"
 
+#include <cstring>
 #include <vector>
 
 struct pcontrol {
@@ -58,9 +64,33 @@ static void pcontrol_close(pcontrol* x, symbol*, long, atom*) {
     defer_low(x, (method)pcontrol_doclose, nullptr, 0, nullptr);
 }
 
+// One that was opened without a window; those in windows are found by these.
+static _jpatcher* find_shrouded(const char* name) {
+    char found[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    uint32_t types[TYPELIST_MOST], type = 0;
+    short count = 0;
+    typelist_make(types, TYPELIST_PATCHERS, &count);
+    strncpy_zero(found, name, sizeof(found));
+    if (locatefile_extended(found, &folder, &type, types, count))
+        return nullptr;
+    _jpatcher* patcher = nullptr;
+    jpatcher_each([&](_jpatcher* x) {
+        if (!x->box && !x->owner && !jpatcher_get_firstview(x) && x->path == folder &&
+            !strcmp(x->filename->name, found))
+            patcher = x;
+    });
+    return patcher;
+}
+
 static void pcontrol_doload(pcontrol*, symbol* selector, long argc, atom* argv) {
     const Opening opening(atom_getsym(argv + --argc));
-    if (argc && argv->type == ATYPE_SYM)
+    _jpatcher* const shrouded = argc && argv->type == ATYPE_SYM && selector == "loadunique"_sym
+                                    ? find_shrouded(argv->value.as_sym->name)
+                                    : nullptr;
+    if (shrouded)
+        object_method(shrouded, "front"_sym);
+    else if (argc && argv->type == ATYPE_SYM)
         nameload_unique(argv->value.as_sym->name, argc - 1, argv + 1, selector != "shroud"_sym,
                         selector == "loadunique"_sym);
 }

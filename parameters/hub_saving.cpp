@@ -11,13 +11,19 @@
 #include "parameters/hub.h"
 #include "parameters/mapping/banks.h"
 #include "parameters/parameters.h"
+#include "patcher/boxes/typedname.h"
 #include "patcher/editing/controller.h"
 #include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "system/schedulerregion.h"
 #include "zub/atom.h"
 #include "zub/boxlists.h"
+#include "zub/class.h"
+#include "zub/commonsyms.h"
+#include "zub/jbox.h"
 #include "zub/json.h"
+#include "zub/obex.h"
 #include "zub/post.h"
 #include "zub/typedmess.h"
 
@@ -65,6 +71,18 @@ static void append_copy(_dictionary* d, _dictionary* from, symbol* key) {
     }
 }
 
+// In the list of the document itself. What its abstractions have is what their boxes gave them.
+static symbol* name_forfile(const param_hub* hub, const param_object* p) {
+    void* box = class_is_box(object_class(p->owner)) ? p->owner : nullptr;
+    if (!box)
+        object_obex_lookup(p->owner, common_sym(hash_B), &box);
+    _jpatcher* around = box ? (_jpatcher*)jbox_get_patcher(box) : nullptr;
+    while (around && around != hub->data->owner && !around->path)
+        around = jpatcher_getparentpatcher(around);
+    return around && around == hub->data->owner ? jbox_typedname((_jbox*)box, p->longname)
+                                                : p->longname;
+}
+
 static void param_hub_appendtodictionary(param_hub* hub, _dictionary* d) {
     hubdata& data = *hub->data;
     _dictionary *entries = new_record(), *overrides = nullptr;
@@ -77,8 +95,9 @@ static void param_hub_appendtodictionary(param_hub* hub, _dictionary* d) {
             continue;
         symbol* const path = param_object_get_boxpath(p);
         atom identity[3];
-        atom_setsym(identity, p->longname);
-        atom_setsym(identity + 1, p->shortname);
+        atom_setsym(identity, name_forfile(hub, p));
+        atom_setsym(identity + 1,
+                    p->shortname == p->longname ? atom_getsym(identity) : p->shortname);
         atom_setlong(identity + 2, p->order);
         dictionary_appendatoms(entries, path, 3, identity);
         if (p->overrides) {

@@ -72,10 +72,14 @@ static void renumber(banklist& banks) {
         banks[i].index = (long)i;
 }
 
+static void reach(banklist& banks, long index) {
+    while ((long)banks.size() < index)
+        banks.push_back(gap((long)banks.size()));
+}
+
 // Puts it where its index says.
 static void put(banklist& banks, const parameterbank& bank) {
-    while ((long)banks.size() < bank.index)
-        banks.push_back(gap((long)banks.size()));
+    reach(banks, bank.index);
     const auto place = banks.begin() + bank.index;
     if (place != banks.end() && place->isgap)
         *place = bank;
@@ -260,6 +264,20 @@ long param_banks_editbank_fromcontroller(param_hub* hub, void* box, long index, 
 long param_banks_deletebank_fromcontroller(param_hub* hub, void* box, long index) {
     main_thread_only();
     return and_tell(hub, deletebank(hub, box, index));
+}
+
+void param_banks_putback_fromcontroller(param_hub* hub, const parameterbank* bank, long inserts) {
+    main_thread_only();
+    banklist* const banks = banks_of(hub);
+    if (!banks || bank->index < 0 || bank->index >= s_most)
+        return;
+    reach(*banks, bank->index + !inserts);
+    if (inserts)
+        banks->insert(banks->begin() + bank->index, *bank);
+    else
+        (*banks)[(size_t)bank->index] = *bank;
+    renumber(*banks);
+    and_tell(hub, KERR_NONE);
 }
 
 long param_banks_newbank(param_hub* hub, void* box, long index, symbol* name, long count,

@@ -29,6 +29,8 @@ long param_banks_newbank_fromcontroller(param_hub* hub, void* box, long index, s
 long param_banks_editbank_fromcontroller(param_hub* hub, void* box, long index, symbol* name,
                                          long count, const atom* names);
 long param_banks_deletebank_fromcontroller(param_hub* hub, void* box, long index);
+// As it was, also a gap: where its index says, or in place of the one that is there.
+void param_banks_putback_fromcontroller(param_hub* hub, const parameterbank* bank, long inserts);
 
 // --- As the hub's messages. Window and device hear of them a little later.
 

@@ -187,6 +187,32 @@ static Arguments describe_bank(const jpatchercontroller* x, void* box, param_hub
         .add_copies(PARAMETERBANK_SIZE, names);
 }
 
+// Inserted or in place of another, a gap or not, index, name, parameters...
+static Arguments bank_asitis(param_hub* hub, long index, bool inserts) {
+    atom names[PARAMETERBANK_SIZE];
+    param_banks_getbankparamnames(hub, index, PARAMETERBANK_SIZE, names);
+    return Arguments()
+        .add((long)inserts)
+        .add(param_banks_isgap(hub, index))
+        .add(index)
+        .add(param_banks_getbankname(hub, index))
+        .add_copies(PARAMETERBANK_SIZE, names);
+}
+
+// Only undo does so.
+static long put_bank_back(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+    constexpr long first = 4;
+    param_hub* const hub = hub_of(x);
+    if (count < first + PARAMETERBANK_SIZE || !hub || !is_replaying(x))
+        return KERR_GENERIC;
+    parameterbank bank = {
+        atom_getlong(atoms + 2), atom_getsym(atoms + 3), {}, atom_getlong(atoms + 1) != 0};
+    for (long i = 0; i < PARAMETERBANK_SIZE; ++i)
+        bank.slots[i] = atom_getsym(atoms + first + i);
+    param_banks_putback_fromcontroller(hub, &bank, atom_getlong(atoms));
+    return KERR_NONE;
+}
+
 static long change_bank(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     param_hub* const hub = hub_of(x);
     if (count < 2 || !hub)
@@ -202,7 +228,7 @@ static long change_bank(jpatchercontroller* x, symbol* message, long count, atom
     const bool fills = makes && index >= 0 && param_banks_isgap(hub, index);
     Arguments before =
         makes && !fills ? box_and_index(x, box, index < 0 ? param_banks_getbankcount(hub) : index)
-                        : describe_bank(x, box, hub, index);
+                        : bank_asitis(hub, index, removes);
     const long result =
         makes ? param_banks_newbank_fromcontroller(hub, box, index, name, namecount, atoms + 3)
         : removes
@@ -210,10 +236,7 @@ static long change_bank(jpatchercontroller* x, symbol* message, long count, atom
             : param_banks_editbank_fromcontroller(hub, box, index, name, namecount, atoms + 3);
     if (!step || result)
         return result;
-    append_undo(x,
-                removes           ? "parameterbanks_newbank"_sym
-                : makes && !fills ? "parameterbanks_deletebank"_sym
-                                  : "parameterbanks_editbank"_sym,
+    append_undo(x, makes && !fills ? "parameterbanks_deletebank"_sym : "parameterbanks_putback"_sym,
                 std::move(before));
     // As it became: some names may have been refused.
     append_do(x, message,
@@ -224,10 +247,15 @@ static long change_bank(jpatchercontroller* x, symbol* message, long count, atom
 }
 
 const editmessage mapping_edits[] = {
-    {"mapping_state", mapping_state},           {"mapping_update", mapping_update},
-    {"mapping_create", mapping_changed},        {"mapping_delete", mapping_changed},
-    {"parameterbanks_newbank", change_bank},    {"parameterbanks_editbank", change_bank},
-    {"parameterbanks_deletebank", change_bank}, {},
+    {"mapping_state", mapping_state},
+    {"mapping_update", mapping_update},
+    {"mapping_create", mapping_changed},
+    {"mapping_delete", mapping_changed},
+    {"parameterbanks_newbank", change_bank},
+    {"parameterbanks_editbank", change_bank},
+    {"parameterbanks_deletebank", change_bank},
+    {"parameterbanks_putback", put_bank_back},
+    {},
 };
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -13,6 +13,7 @@
 #include "patcher/boxes/objectbox.h"
 #include "patcher/boxes/passage.h"
 #include "patcher/boxes/restoring.h"
+#include "patcher/boxes/typedname.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/inspecting/attributequeries.h"
 #include "patcher/saving/patcherfile.h"
@@ -473,6 +474,20 @@ static std::string text_of(long count, const atom* atoms) {
 // Names are unique: where another parameter had this one, it got a number.
 static bool is_numbered(const std::string& name, const std::string& given) {
     return name.ends_with(']') && name.starts_with(given.substr(0, given.find('[')) + "[");
+}
+
+symbol* jbox_typedname(const _jbox* x, symbol* name) {
+    _dictionary* const settings = Passage::road() < Road::reread ? jbox_typedsettings(x) : nullptr;
+    long count = 0;
+    atom* typed = nullptr;
+    if (!settings || dictionary_getatoms(settings, "parameter_longname"_sym, &count, &typed) ||
+        count != 1)
+        return name;
+    const AttributeValue arguments(x->patcher, "arguments"_sym);
+    atom given = *typed;
+    atom_replacearg(&given, arguments.count, arguments.atoms, '#', 0, 0);
+    const std::string wanted = text_of(1, &given);
+    return name->name == wanted || is_numbered(name->name, wanted) ? atom_getsym(typed) : name;
 }
 
 static _dictionary* record_in(_dictionary* d, symbol* key) {

@@ -11,6 +11,7 @@
 #include "patcher/functions.h"
 #include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/foreignboxes.h"
 #include "patcher/saving/movedfiles.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -334,7 +335,8 @@ long clipboard_clear(void*) {
 
 // A new document.
 
-static t_pathid s_folder;  // of the patcher that the boxes came from
+static symbol* s_from;     // the patcher that the boxes came from
+static t_pathid s_folder;  // of that one
 static long s_copied = -1; // the clipboard's number then
 
 static auto& s_files = *new FilesBeside; // that they use
@@ -373,11 +375,16 @@ Owned<_dictionary> clipboard_takemoved() {
 
 void clipboard_copiedfrom(_jpatcher* x, long count, const atom* boxes, _dictionary* copies) {
     s_moved = {};
+    s_from = jpatcher_patcherid(x);
     s_folder = (t_pathid)owner_of_file(x)->path;
     s_files = files_beside(x, count, boxes, copies);
     for (Part& part : s_files.parts)
         part.box = nullptr; // it may go
     s_copied = systemclip_changenumber();
+}
+
+bool clipboard_isfrom(const _jpatcher* x) {
+    return s_from == jpatcher_patcherid(x) && s_copied == systemclip_changenumber();
 }
 
 void clipboard_bringfiles(_jpatcher* x) {

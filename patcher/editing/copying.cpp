@@ -11,6 +11,7 @@
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/encapsulation.h"
 #include "patcher/editing/newobjects.h"
+#include "patcher/saving/foreignboxes.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/stack.h"
 #include "patcher/views/eachview.h"
@@ -216,6 +217,7 @@ long jpatchercontroller_pastefrombinbuf(void* controller, binbuf* messages, long
 
 static long paste_clipboard(jpatchercontroller* x, long bits) {
     clipboard_bringfiles(x->patcher);
+    const ForeignBoxes foreign(x->patcher, !clipboard_isfrom(x->patcher));
     const long types = jclipboard_datatypes();
     long result = KERR_GENERIC;
     if (const Owned<_dictionary> moved = clipboard_takemoved()) {
@@ -282,6 +284,7 @@ static long pastereplace(jpatchercontroller* x, symbol* message, long count, ato
     if (const long failed = clipboard_todictionary(nullptr, &d))
         return failed;
     clipboard_bringfiles(x->patcher);
+    const ForeignBoxes foreign(x->patcher, !clipboard_isfrom(x->patcher));
     const long result =
         jpatchercontroller_replaceboxes(x, d, count, boxes, NEWOBJECTS_SCROLL | NEWOBJECTS_SELECT);
     object_free(d);
@@ -320,6 +323,7 @@ long jpatchercontroller_duplicateboxes(void* controller, long count, const atom*
 
 long jpatchercontroller_pastedictobjat(void* controller, _dictionary* d, double x, double y) {
     const PasteOffset offset(self(controller), {x, y});
+    const ForeignBoxes foreign(self(controller)->patcher);
     jpatchercontroller_pastefromdictionary(controller, d, at_a_point);
     return KERR_NONE;
 }
@@ -356,6 +360,7 @@ static void paste_json(void* controller, const char* name, t_pathid folder, long
     dictionary_read(name, folder, &file);
     if (_dictionary* const patcher = dictionary_in(file, "patcher"_sym)) {
         _dictionary* const group = asgroup ? wrap_as_group(name, patcher) : nullptr;
+        const ForeignBoxes foreign(self(controller)->patcher);
         jpatchercontroller_pastefromdictionary(controller, group ? group : patcher, at_a_point);
         object_free(group);
     }

@@ -120,8 +120,8 @@ long jpreset_setdata(jpreset* x, void*, long count, atom* atoms) {
             dictionary_getatoms(record, "data"_sym, &length, &lines))
             continue;
         const auto content = std::make_shared<presetcontent>();
-        slots.addSaved(*content, length, lines);
-        slots.set(n, content);
+        if (slots.addSaved(*content, length, lines))
+            slots.set(n, content);
     }
     jbox_redraw(&x->box);
     return KERR_NONE;

@@ -7,6 +7,7 @@
 #include "kernel/object/watch.h"
 #include "patcher/functions.h"
 #include "patcher/presets/preset.h"
+#include "patcher/saving/foreignboxes.h"
 #include "system/schedulerregion.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -129,13 +130,16 @@ void PresetSlots::add(presetcontent& content, long count, const atom* line) {
     content.values.insert(content.values.end(), line + 3, line + count);
 }
 
-void PresetSlots::addSaved(presetcontent& content, long count, const atom* lines) {
+bool PresetSlots::addSaved(presetcontent& content, long count, const atom* lines) {
     constexpr long shortest = 4;
+    bool leavesout = false;
     while (count >= shortest) {
         const long length = lines->type == ATYPE_LONG ? lines->value.as_long : 0;
         if (length < shortest || length > count)
-            return;
-        if (!has_objects(lines + shortest, lines + length)) {
+            break;
+        if (ForeignBoxes::leftBehind(patcher, atom_getsym(lines + 1))) {
+            leavesout = true; // the box that has this id here is another one
+        } else if (!has_objects(lines + shortest, lines + length)) {
             // One that is pasted along has another id now.
             symbol* const id = jpatcher_getnamechange(patcher, atom_getsym(lines + 1));
             if (patcher && !jpatcher_getboxfromid(patcher, id)) // it may have been deleted before
@@ -148,6 +152,7 @@ void PresetSlots::addSaved(presetcontent& content, long count, const atom* lines
         lines += length;
         count -= length;
     }
+    return !leavesout || !content.messages.empty();
 }
 
 void preset_rename(_dictionary* record, const std::map<symbol*, symbol*>& ids) {

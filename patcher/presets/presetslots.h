@@ -49,7 +49,8 @@ public:
     // Adds a line: object, class, message, arguments. Others are left out.
     void add(presetcontent& content, long count, const atom* line);
     // The same with the id of the object's box instead of it, for as many lines as there are.
-    void addSaved(presetcontent& content, long count, const atom* lines);
+    // False when all those boxes stayed in the patcher that this one was copied from.
+    bool addSaved(presetcontent& content, long count, const atom* lines);
     // Files name the objects of the patcher, which has to be complete: finds them.
     void convert();
 

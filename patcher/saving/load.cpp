@@ -19,6 +19,7 @@
 #include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
+#include "patcher/saving/foreignboxes.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/saving/savedsettings.h"
@@ -306,11 +307,31 @@ static void each_dictionary(_dictionary* d, symbol* key, Use use, bool goes = fa
     }
 }
 
-// Names for the boxes whose own are taken, before anything refers to them.
+static const _jpatcher* s_takesforeign;
+
+ForeignBoxes::ForeignBoxes(const _jpatcher* into, bool foreign)
+    : outer(std::exchange(s_takesforeign, foreign ? into : nullptr)) {
+}
+
+ForeignBoxes::~ForeignBoxes() {
+    s_takesforeign = outer;
+}
+
+bool ForeignBoxes::leftBehind(const _jpatcher* patcher, symbol* id) {
+    return patcher && patcher == s_takesforeign && patcher->namechanges &&
+           !dictionary_hasentry(patcher->namechanges, id);
+}
+
+// Names for the boxes whose own are taken, before anything refers to them. The list then has all
+// boxes that come from elsewhere.
 static void choose_ids(_jpatcher* x, _dictionary* d) {
     const auto choose = [x](symbol* id) {
-        if (id != ps_ && jpatcher_getnamechange(x, id) == id && jpatcher_getboxfromid(x, id))
+        if (id == ps_ || jpatcher_getnamechange(x, id) != id)
+            return;
+        if (jpatcher_getboxfromid(x, id))
             jpatcher_appendnamechange(x, id, jpatcher_newobjid(x));
+        else if (x == s_takesforeign)
+            jpatcher_appendnamechange(x, id, id);
     };
     for (const std::string& id : WaitingRecords::ids(d))
         choose(gensym(id.c_str()));

@@ -1,9 +1,13 @@
 // Boxes that deal with their patcher, with others by name, and with the keyboard.
+#include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "objects/builtin.h"
+#include "patcher/functions.h"
 #include "patcher/loadbangs.h"
+#include "patcher/patcher.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/atoms.h"
+#include "tests/support/folder.h"
 #include "tests/support/goingon.h"
 #include "tests/support/objects.h"
 #include "zub/attr.h"
@@ -353,6 +357,29 @@ TEST_F(PatcherObjects, PcontrolSwitchesTheObjectsOfOtherPatchers) {
         boxes[i]->firstin = &boxes[i]->header;
         freeobject(lamps[i]);
     }
+}
+
+TEST_F(PatcherObjects, PcontrolFindsAPatcherThatItOpenedWithoutAWindow) {
+    const TestFolder files;
+    files.write("voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    void* const x = make_in(new_patcher(), "pcontrol");
+    std::vector<_jpatcher*> open;
+    for (const auto& [message, count] : {std::pair("loadunique", 1), {"shroud", 2}}) {
+        for (const char* const each : {"shroud", message}) {
+            send_text(x, 0,
+                      std::string(each) + " \"" + (files.folder / "voice.zubpat").string() + '"');
+            sched_dequeue();
+        }
+        open.clear();
+        jpatcher_each([&](_jpatcher* p) {
+            if (p->filename == "voice.zubpat"_sym)
+                open.push_back(p);
+        });
+        EXPECT_EQ(open.size(), (size_t)count) << message;
+        for (_jpatcher* const each : open)
+            object_free(each);
+    }
+    freeobject(x);
 }
 
 TEST_F(PatcherObjects, KeysReachEveryKeyObject) {

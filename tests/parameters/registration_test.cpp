@@ -61,6 +61,12 @@ TEST_F(Registration, TakesItsNameFromArgumentsAndKeepsThePlaceholderInFiles) {
             EXPECT_TRUE(has(c.id, c.typed)) << saved_box(find(c.id));
             EXPECT_EQ(saved_box(find(c.id)).find("pitch"), std::string::npos);
         }
+        // Nor does the patcher's own list have them, as it would give it to others.
+        _dictionary* const list = dictionary_new();
+        object_method(hub(patcher), "appendtodictionary"_sym, list);
+        EXPECT_EQ(json(list).find("pitch"), std::string::npos) << json(list);
+        EXPECT_NE(json(list).find(R"("obj-4":["#1 low",)"), std::string::npos) << json(list);
+        object_free(list);
         const atom gone[] = {symbol_atom("obj-2"), symbol_atom("obj-3")};
         jpatchercontroller_removeobjects(jpatcher_get_controller(patcher), 2, gone);
         ASSERT_EQ(find("obj-2"), nullptr);

@@ -151,6 +151,9 @@ TEST_F(Banks, AreEditedInStepsAndSaved) {
         {"parameterbanks_editbank", {long_atom(1), symbol_atom("named"), symbol_atom("a")}},
         {"parameterbanks_deletebank", {long_atom(1)}},
         {"parameterbanks_deletebank", {long_atom(3)}},
+        {"parameterbanks_deletebank", {long_atom(3)}}, // before a gap
+        {"parameterbanks_newbank", {long_atom(4), symbol_atom("in a gap")}},
+        {"parameterbanks_editbank", {long_atom(5), symbol_atom("edited gap")}},
     };
     for (const auto& edit : edits) {
         SCOPED_TRACE(&edit - edits);

@@ -6,6 +6,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/textbox.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/receiver.h"
 #include "zub/atom.h"
@@ -246,6 +247,48 @@ TEST_F(Preset, AsksWhomItsCordsSay) {
         send("int", slot);
         EXPECT_EQ(std::to_string(a->value) + std::to_string(b->value), expected) << slot;
     }
+}
+
+// The boxes that have the same ids in another patcher are others.
+TEST_F(Preset, KnowsNobodyWhereItIsPastedAlone) {
+    const auto pasted = [](_jpatcher* into, std::vector<atom> boxes, _jpatcher* from) {
+        jpatchercontroller_copyboxes(jpatcher_get_controller(from), (long)boxes.size(),
+                                     boxes.data(), 0);
+        jpatchercontroller_paste(jpatcher_get_controller(into));
+        for (_jbox* b = jpatcher_get_firstobject(into); b; b = jbox_get_nextobject(b))
+            if (object_classname(b) == "preset"_sym && b->id != "preset"_sym)
+                return (jpreset*)b;
+        return (jpreset*)nullptr;
+    };
+    keeper* const a = add("a");
+    a->value = 5;
+    send("store", "1");
+    _jpatcher *const own = p, *const other = new_patcher();
+    p = other;
+    make("preset", R"({"id": "preset"})"); // so that the pasted one gets another id
+    keeper* const stranger = add("a");
+    p = own;
+    const auto recall = [](jpreset* preset) {
+        ASSERT_TRUE(preset);
+        object_method_parse(preset, "int"_sym, "1", nullptr);
+    };
+    stranger->value = 1;
+    jpreset* const alone = pasted(other, {symbol_atom("preset")}, own);
+    recall(alone);
+    EXPECT_EQ(stranger->value, 1);
+    EXPECT_EQ(jpreset_getstate(alone, 1), PRESET_EMPTY);
+    object_free(alone);
+
+    recall(pasted(other, {symbol_atom("preset"), symbol_atom("a")}, own));
+    EXPECT_EQ(stranger->value, 1);
+    EXPECT_EQ(((keeper*)jpatcher_getboxfromid(other, "a"_sym))->value, 1);
+
+    // Beside the boxes that it keeps it goes on to do so.
+    a->value = 1;
+    jpreset* const beside = pasted(own, {symbol_atom("preset")}, own);
+    recall(beside);
+    EXPECT_EQ(a->value, 5);
+    object_free(beside);
 }
 
 // Controls that one sees beside the preset, but that it doesn't keep.

@@ -9,13 +9,17 @@
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/hashtab.h"
 #include "zub/jpatcher.h"
 #include "zub/loader.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/patcherview.h"
+#include "zub/typedmess.h"
 #include "zub/window.h"
 
 #include <cstddef>
@@ -73,6 +77,40 @@ protected:
 
     void* other = nullptr; // what a window shows that is no patcher
 };
+
+TEST_F(OpenWindows, HearWhatIsMeantForThemThoughABoxShowsThePatcherFirst) {
+    _jpatcher* const p = new_patcher();
+    static std::string told;
+    told.clear();
+    void* views[2]; // in a box, and in a window
+    for (void*& view : views) {
+        atom arguments[2];
+        atom_setobj(arguments, p);
+        atom_setobj(arguments + 1, p);
+        view = object_new_typed("nobox"_sym, "patcherview"_sym, &view == views ? 2 : 1, arguments);
+        const auto hear = +[](void* x, void*, long on) {
+            told += (object_attr_getlong(x, "viewownswindow"_sym) ? "window " : "box ") +
+                    std::to_string(on) + ", ";
+        };
+        const auto hear_typed = +[](void* x, long on) {
+            told += (object_attr_getlong(x, "viewownswindow"_sym) ? "window full " : "box full ") +
+                    std::to_string(on) + ", ";
+        };
+        object_addmethod(view, (method)hear, "topmost", ATYPE_CANT, 0);
+        object_addmethod(view, (method)hear_typed, "fullscreen", ATYPE_LONG, 0);
+    }
+    object_method(p, "topmost"_sym, 1L);
+    object_method(p, "fullscreen"_sym, 1L);
+    EXPECT_EQ(told, "window 1, window full 1, ");
+    jpatcher_setrect(p, 1, 2, 30, 40);
+    for (void* const view : views) {
+        _rect rect{};
+        patcherview_get_rect(view, &rect);
+        EXPECT_EQ(rect.width, view == views[1] ? 30 : 0);
+    }
+    for (void* const view : views)
+        object_free(view);
+}
 
 TEST_F(OpenWindows, AreSearchedFromTheFirstOneUntilOneFits) {
     _jpatcher *const a = new_patcher(), *const b = new_patcher(), *const c = new_patcher();
