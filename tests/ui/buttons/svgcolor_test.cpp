@@ -97,6 +97,10 @@ TEST_F(SvgButton, HasColorsForEachState) {
     atom state = symbol_atom("on");
     object_method_typed(x, "clear"_sym, 1, &state, nullptr);
     EXPECT_EQ(colors(), "00FF00 0000FF");
+    remap(x, "remap_on", black, cyan);
+    state = symbol_atom("remap_on");
+    object_method_typed(x, "clear"_sym, 1, &state, nullptr);
+    EXPECT_EQ(colors(), "00FF00 0000FF");
     object_method_typed(x, "clear"_sym, 0, nullptr, nullptr);
     EXPECT_EQ(colors(), "000000 FFFFFF");
 
