@@ -183,6 +183,7 @@ template <auto field> static long set_flag(svgcolor* x, void*, long count, atom*
     x->components->each([x](SvgButtonComponent& c) {
         c.toggles = x->togglemode;
         c.drawsContentArea = x->drawcontentarea;
+        c.square = !x->freesize;
         c.setVisible(x->visible);
         c.repaint();
     });
@@ -217,7 +218,10 @@ static void add_attributes(zubclass* c) {
          .label = "Draggable",
          .style = "onoff",
          .marks = "save"},
-        {.name = "freesize", .type = "char", .offset = FIELD(freesize)},
+        {.name = "freesize",
+         .type = "char",
+         .offset = FIELD(freesize),
+         .set = on_main<set_flag<&svgcolor::freesize>, svgcolor>},
         {.name = "visible",
          .type = "char",
          .offset = FIELD(visible),

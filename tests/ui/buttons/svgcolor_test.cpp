@@ -227,7 +227,11 @@ TEST_F(SvgButton, KeepsItsPictureWhenTheNextOneIsMissing) {
     EXPECT_EQ(colors(), "000000 FFFFFF");
     const _rect wide{10, 10, 80, 20};
     jbox_set_rect_for_sym(x, "patching_rect"_sym, &wide);
-    EXPECT_EQ(colors(), "000000 FFFFFF"); // a square at its left
+    EXPECT_EQ(colors(), "000000 FFFFFF");      // a square at its left
+    object_attr_setlong(x, "freesize"_sym, 1); // in the middle
+    EXPECT_NE(colors(), "000000 FFFFFF");
+    object_attr_setlong(x, "freesize"_sym, 0);
+    EXPECT_EQ(colors(), "000000 FFFFFF");
     object_attr_setlong(x, "visible"_sym, 0);
     EXPECT_NE(colors(), "000000 FFFFFF");
     atom name = symbol_atom("no such thing");
