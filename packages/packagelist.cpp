@@ -2,6 +2,8 @@
 #include "packages/packagelist.h"
 
 #include "app/settings/preferences.h"
+#include "files/paths/folderplace.h"
+#include "files/paths/pathobject.h"
 #include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
 #include "files/userfolders/productfolder.h"
@@ -23,6 +25,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <string>
 #include <strings.h>
 #include <unordered_map>
@@ -239,7 +242,13 @@ t_pathid packages_makeuserroot() {
     find_user_root();
     if (package_path_user == NO_ROOT && product_subfolder("Packages"))
         find_user_root();
-    return package_path_user == NO_ROOT ? (t_pathid)0 : package_path_user;
+    const pathobject* const root =
+        package_path_user == NO_ROOT ? nullptr : path_indexlookup(package_path_user);
+    if (!root)
+        return 0;
+    std::error_code failed;
+    std::filesystem::create_directory(place_lastpath(root->ref.folder), failed); // when it has gone
+    return failed ? (t_pathid)0 : package_path_user;
 }
 
 _dictionary* packages_list() {

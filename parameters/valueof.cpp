@@ -50,6 +50,14 @@ void param_object_takeitem(param_object* p, long* count, atom** atoms, atom* pla
     *count = 1;
 }
 
+bool param_object_isnovalue(param_object* p, long count, const atom* atoms) {
+    if (count < 1 || !atoms || atoms->type != ATYPE_SYM || atoms->value.as_sym == ps_)
+        return false;
+    return p->type == PARAMETER_TYPE_ENUM
+               ? param_object_itemnamed(p, count, atoms) < 0
+               : p->type == PARAMETER_TYPE_FLOAT || p->type == PARAMETER_TYPE_INT;
+}
+
 static long nothing(long* count) {
     *count = 0;
     return KERR_NONE;
@@ -141,9 +149,12 @@ static long object_parameter_maxval_get(attr_param* x, void*, long* count, atom*
 }
 
 static long object_parameter_maxval_set(attr_param* x, void*, long count, atom* atoms) {
-    return parameter_of(x) && count > 0
-               ? object_attr_setvalueof(x->owner, param_sym(valueof), count, atoms)
-               : (long)KERR_NONE;
+    param_object* const p = parameter_of(x);
+    if (!p || count < 1)
+        return KERR_NONE;
+    if (param_object_isnovalue(p, count, atoms))
+        return KERR_GENERIC;
+    return object_attr_setvalueof(x->owner, param_sym(valueof), count, atoms);
 }
 
 static long object_parameter_liveval_set(attr_param* x, void* attribute, long count, atom* atoms) {
@@ -163,6 +174,8 @@ static long object_parameter_initial_set(attr_param* x, _attr* attribute, long c
     param_object* const p = parameter_of(x);
     if (!p)
         return KERR_NONE;
+    if (param_object_isnovalue(p, count, atoms))
+        return KERR_GENERIC;
     if (const long result = object_attr_setvalueof(p, attribute->name, count, atoms))
         return result;
     const bool on = count > 0 && atoms;

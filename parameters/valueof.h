@@ -12,6 +12,8 @@ struct param_object;
 long param_object_itemnamed(param_object* p, long count, const atom* atoms);
 // ... which then stands for them, in `place`.
 void param_object_takeitem(param_object* p, long* count, atom** atoms, atom* place);
+// A word that is no value: it would become 0.
+bool param_object_isnovalue(param_object* p, long count, const atom* atoms);
 
 extern "C" {
 void attr_param_init();

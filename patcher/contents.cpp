@@ -12,6 +12,7 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/fields.h"
 #include "patcher/markedboxes.h"
+#include "patcher/names/freenames.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/stack.h"
@@ -186,11 +187,14 @@ static long number_in(std::string_view id, std::string_view start) {
     return found && number < most ? number : 0;
 }
 
+void patcher_reserveid(_jpatcher* x, const symbol* id) {
+    x->nextboxnumber = std::max(x->nextboxnumber, number_in(id->name, id_start(x)) + 1);
+}
+
 void jpatcher_unlinkbox(void* patcher, void* box) {
     auto* x = (_jpatcher*)patcher;
-    // Undo may bring it back under its id, which no new box takes meanwhile.
     if (const symbol* const id = ((_jbox*)box)->id; id && !x->freeing)
-        x->nextboxnumber = std::max(x->nextboxnumber, number_in(id->name, id_start(x)) + 1);
+        patcher_reserveid(x, id); // undo may bring it back
     editorlog_boxlinked(x, (_jbox*)box);
     if (peek_record<newinfront>(x).lowest == box)
         record_of<newinfront>(x).lowest = box_above(x, (const _jbox*)box);
@@ -314,11 +318,7 @@ void jpatcher_unregisterid(_jpatcher* x) {
     if (x->patcherid)
         hashtab_chuckkey(s_patcherids, x->patcherid);
     x->patcherid = nullptr;
-    void* known = nullptr;
-    _hashtab* names = jpatcher_globalnames();
-    if (names && x->globalpatchername && !hashtab_lookup(names, x->globalpatchername, &known) &&
-        known == x)
-        hashtab_chuckkey(names, x->globalpatchername);
+    jpatcher_freeglobalname(x);
 }
 
 void jpatcher_registerid(_jpatcher* x) {

@@ -58,6 +58,8 @@ void* jpatcher_getclassfactory(void* patcher); // makes objects from messages
 
 // KERR_GENERIC when the id is empty or another box's.
 long patcher_changeboxid(_jpatcher* x, _jbox* box, symbol* id);
+// No new box gets it: somebody knows one by it that is not there, and would take it for that.
+void patcher_reserveid(_jpatcher* x, const symbol* id);
 
 // Clears what the system still remembers of a box, a cord or a patcher that is being freed.
 void patcher_forget(void* x);

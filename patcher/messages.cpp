@@ -2,11 +2,13 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/valueatoms.h"
+#include "kernel/text/atomtext.h"
 #include "objects/builtin.h"
 #include "parameters/parameters.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/undomanager.h"
 #include "patcher/functions.h"
+#include "patcher/names/freenames.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/views/eachview.h"
@@ -254,12 +256,12 @@ void jpatcher_wclose(_jpatcher* x) {
 
 void jpatcher_fullscreen(_jpatcher* x, long on) {
     atom result;
-    if (void* view = first_view(x))
+    if (void* const view = view_forwindow(x))
         object_method_long(view, "fullscreen"_sym, on, &result);
 }
 
 void jpatcher_topmost(_jpatcher* x, long on) {
-    if (void* view = first_view(x))
+    if (void* const view = view_forwindow(x))
         object_method(view, "topmost"_sym, x, on);
 }
 
@@ -294,8 +296,13 @@ void* jpatcher_editobject(_jpatcher* x) {
 
 // Names, colours and flags.
 
+// What stands behind "p" in its box, which may be a number, or nothing any more.
 void jpatcher_patcher(_jpatcher* x, symbol*, long count, atom* atoms) {
-    object_attr_setvalueof(x, "name"_sym, count, atoms);
+    atom name;
+    atom_setsym(&name, count < 1                  ? ps_
+                       : atoms->type == ATYPE_SYM ? atoms->value.as_sym
+                                                  : gensym(message_text(1, atoms).c_str()));
+    object_attr_setvalueof(x, "name"_sym, 1, &name);
     jpatcher_patchernotify(x, "title"_sym);
 }
 
@@ -435,7 +442,13 @@ void jpatcher_backtodefault(_jpatcher* x) {
         object_method(hub, "backtodefault"_sym);
 }
 
+// The one that takes its place is made first, and gets the names.
 void* jpatcher_preparetofree(_jpatcher* x) {
+    const auto free_name = [](_jpatcher* inner) -> long {
+        jpatcher_freeglobalname(inner);
+        return 0;
+    };
+    jpatcher_traverse(x, (method) + free_name, nullptr, nullptr);
     void* hub = parameter_get_hub_for_patcher(jpatcher_get_toppatcher(x), 0);
     return hub ? object_method(hub, "bogusify"_sym, x) : nullptr;
 }

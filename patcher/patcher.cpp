@@ -521,6 +521,8 @@ _jpatcher* jpatcher_new(symbol*, long argc, atom* argv) {
         open = read_dictionary(x, d);
     else if (legacy)
         open = read_legacy(x, around, argc, argv);
+    if (c.topofload)
+        jpatcher_snapshots_reserveids(x);
     define_attributes(x, d);
     if (c.topofload && patcher_project(x))
         patcher_namedevice(x);

@@ -29,6 +29,8 @@ int g_chosenitem;
 std::string g_popupmenus;
 long g_heldmodifiers;
 symbol* g_labelledcommand;
+long (*g_searchfiles)(_dictionary*, _dictionary*);
+void* g_filelistener;
 
 bool g_cancelled;
 
@@ -117,14 +119,14 @@ long unibrowser_search_dosearch(const char*, _dictionary*) {
 }
 void zubdb_setdroponquit(long) {
 }
-long zubdb_search(_dictionary*, _dictionary*) {
-    return -1;
+long zubdb_search(_dictionary* result, _dictionary* query) {
+    return g_searchfiles ? g_searchfiles(result, query) : -1;
 }
 long zubdb_search_or(_dictionary*, _dictionary**, long) {
     return -1;
 }
 void* zubdb_getlistener() {
-    return nullptr;
+    return g_filelistener;
 }
 long zubdb_getstate() {
     return -1;

@@ -246,6 +246,10 @@ static void patcherview_boxnotify(_patcherview* x, symbol*, long count, atom* at
     symbol* const what = atom_getsym(atoms);
     auto* const box = (_jbox*)atom_getobj(atoms + 1);
     x->canvas->boxnotify(what, box);
+    for (symbol* const change : {"free"_sym, "newobject"_sym, "hidden"_sym, "presentation"_sym,
+                                 "varname_set"_sym, "varname_unset"_sym})
+        if (what == change)
+            find_updatelater(x);
     if (what == "newobject"_sym && !x->freeing)
         greet(x, box);
 }
@@ -729,6 +733,8 @@ static void patcherview_activate(_patcherview* x, long how) {
         set_active(front, how != 0);
     if (busy.there())
         set_active(x, how != 0);
+    if (how && busy.there())
+        find_updatelater(x); // other windows may have changed its subpatchers
     object* const panel =
         !how && busy.there() && juce::Process::isForegroundProcess() ? panel_beside(x) : nullptr;
     if (panel)

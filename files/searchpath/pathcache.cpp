@@ -578,6 +578,14 @@ long pathcache_fast_locate_entry(pathcache_fast* cache, char* name, t_pathid* id
     return file->link ? path_resolvefile(name, file->id, id) : (long)KERR_NONE;
 }
 
+std::vector<t_pathid> pathcache_foldersof(pathcache_fast* cache, const char* name) {
+    std::vector<t_pathid> all;
+    const chain* const files = cache ? find_chain(cache->tables->names, name_key(name)) : nullptr;
+    for (const file_entry* each = files ? files->first : nullptr; each; each = each->nextname)
+        all.push_back(each->id);
+    return all;
+}
+
 // ---- For people
 
 static std::string date_text(uint64_t seconds) {

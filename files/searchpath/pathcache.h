@@ -3,6 +3,11 @@
 
 #include "zub/path.h"
 
+#include <vector>
+
+// The folders of all files of this name, in the order of the search path. Some may have gone.
+std::vector<t_pathid> pathcache_foldersof(pathcache_fast* cache, const char* name);
+
 extern "C" {
 // Reads a folder again. Its files keep their place among files of the same name.
 long pathcache_rereadfolder(pathcache_fast* cache, t_pathid id);

@@ -54,7 +54,7 @@ static bool end_keys(midiseq* x, const heldkeys& keys) {
     return (bool)x_lives;
 }
 
-static bool let_go(midiseq* x) {
+bool midiseq_letgo(midiseq* x) {
     heldkeys held;
     {
         const Lock hold(*x->lock);
@@ -76,7 +76,7 @@ bool midiseq_stop(midiseq* x) {
     }
     if (incomplete)
         object_post(x, "incomplete sysex");
-    return let_go(x);
+    return midiseq_letgo(x);
 }
 
 static void start_recording(midiseq* x, double offset) {
@@ -88,7 +88,7 @@ static void start_recording(midiseq* x, double offset) {
 }
 
 static void midiseq_record(midiseq* x) {
-    if (!let_go(x))
+    if (!midiseq_letgo(x))
         return;
     const Lock hold(*x->lock);
     midiseq_dropevents(x);
@@ -112,7 +112,7 @@ static void midiseq_clear(midiseq* x) {
         midiseq_dropevents(x);
         jmidifile_clear(x->store);
     }
-    let_go(x); // what would have ended them has gone
+    midiseq_letgo(x); // what would have ended them has gone
 }
 
 // --- Playback
@@ -246,6 +246,14 @@ static void midiseq_outerlinecut(midiseq* x, void* line, const void* port) {
 
 // --- Times
 
+// What comes next still does, however its time has moved: it would never play behind the position.
+static void stay_at_next(midiseq* x) {
+    needs_lock(*x->lock);
+    _midifile_event event;
+    if (x->playing && x->syncmode == 0 && !jmidifile_getevent(x->store, x->next, &event))
+        x->position = event.time;
+}
+
 // Moves events and warns when that can't be.
 template <class Move> static void move_events(midiseq* x, const char* refusal, Move move) {
     const char* warning = nullptr;
@@ -257,6 +265,7 @@ template <class Move> static void move_events(midiseq* x, const char* refusal, M
             warning = refusal;
         else if (x->recorded)
             midiseq_noteedit(x);
+        stay_at_next(x);
     }
     if (warning)
         object_warn(x, "%s", warning);
@@ -279,10 +288,7 @@ static void midiseq_hook(midiseq* x, double factor) {
     if (x->recorded)
         midiseq_noteedit(x);
     x->position *= factor;
-    // Rounding must not leave it a hair before the next event, which would never play then.
-    _midifile_event event;
-    if (x->playing && x->syncmode == 0 && !jmidifile_getevent(x->store, x->next, &event))
-        x->position = event.time;
+    stay_at_next(x);
 }
 
 // --- Printing

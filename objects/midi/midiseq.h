@@ -52,7 +52,8 @@ void midiseq_teardown(midiseq* x);
 void midiseq_addcommon(zubclass* c);
 
 void midiseq_int(midiseq* x, long byte); // records it
-bool midiseq_stop(midiseq* x); // ends the notes that sound. False when a receiver freed it
+bool midiseq_stop(midiseq* x);  // ends the notes that sound. False when a receiver freed it
+bool midiseq_letgo(midiseq* x); // only ends these
 
 void midiseq_playafter(midiseq* x, double delay); // the next event. With the lock held
 double midiseq_now(midiseq* x);                   // its scheduler's time

@@ -18,7 +18,8 @@ using Lock = std::lock_guard<std::recursive_mutex>;
 
 static constexpr uint32_t types[] = {filetype("Midi"), filetype("TEXT")};
 
-// The old events may be playing on another thread until this moment.
+// The old events may be playing on another thread until this moment. What would have ended their
+// notes goes with them. Receivers of that may free the object.
 static void replace_store(midiseq* x, jmidifile* store) {
     jmidifile* old;
     {
@@ -27,6 +28,7 @@ static void replace_store(midiseq* x, jmidifile* store) {
         old = std::exchange(x->store, store);
     }
     object_free(old);
+    midiseq_letgo(x);
 }
 
 // --- Reading

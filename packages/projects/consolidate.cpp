@@ -17,7 +17,6 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/activewindow.h"
-#include "platform/desktop.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
@@ -96,8 +95,7 @@ static void reopen(_project* x, dataspec* item) {
         defer_low(x, (method)open_again, item->name, 0, nullptr);
 }
 
-// A document and the patchers that it shows belong to the same files at their new places.
-static void follow_items(_project* x) {
+void project_follow_items(_project* x) {
     std::vector<std::pair<_jpatcher*, dataspec*>> all;
     const auto add = +[](_jpatcher* each, std::vector<std::pair<_jpatcher*, dataspec*>>* all) {
         if (each->path < 0 && each->filename != ps_)
@@ -331,7 +329,7 @@ static void tell_unchanged(const Consolidation& run, const char* message) {
     std::string names;
     for (const std::string& each : run.unchanged)
         names += (names.empty() ? "" : "\n") + each;
-    g_desktop.advise(nullptr, message, names.c_str(), str_tr("OK"), nullptr, nullptr, 1, 0, 0);
+    project_tell(message, names);
 }
 
 enum class collecting { originals, files, copies }; // copies: what is there stays in its place
@@ -408,7 +406,7 @@ static long consolidate(_project* x, collecting what) {
     }
     x->busy = 0;
     project_pathcache_rebuild(x);
-    follow_items(x);
+    project_follow_items(x);
     project_follow_files(x);
     project_iterate_specs(x, project_itfn_updateplaces, nullptr);
     if (!shown)
@@ -464,12 +462,15 @@ static void pack_snapshot(_project* x) {
     std::string archive = name;
     if (archive.find(suffix) == std::string::npos)
         archive += suffix;
-    if (device) {
-        if (project_freezedevice_and_ziptofile(x, (stem + inner).c_str(), folder, archive.c_str()))
-            object_error(x, "%s: could not create device project snapshot", x->name->name);
-        return;
-    }
-    project_pack(x, archive.substr(0, archive.find(suffix)).c_str(), folder, archive.c_str());
+    long failed;
+    if (!device)
+        failed = project_pack(x, archive.substr(0, archive.find(suffix)).c_str(), folder,
+                              archive.c_str());
+    else if ((failed = project_freezedevice_and_ziptofile(x, (stem + inner).c_str(), folder,
+                                                          archive.c_str())))
+        object_error(x, "%s: could not create device project snapshot", x->name->name);
+    if (failed)
+        project_tell(str_tr("The project wasn't archived. This file can't be written:"), archive);
 }
 
 // Files outside that links in a folder lead to stand in the place of the links.

@@ -89,6 +89,7 @@ void project_document_gone(_project* x, void* document) {
 static void hold(_project* x, dataspec* item, void* document) {
     if (item->document == document)
         return;
+    project_view_update(x); // which says what is open
     for (const auto& [lower, other] : x->parts->byname)
         if (other->document == document) {
             item->document = std::exchange(other->document, nullptr);
@@ -268,6 +269,12 @@ static dataspec* item_for(_project* x, const void* document, const char* name, t
     return item;
 }
 
+void project_release_document(_project* x, dataspec* item) {
+    object_detach_byptr(x, std::exchange(item->document, nullptr));
+    --x->openitemcount;
+    project_document_closed(x);
+}
+
 long project_document_saved(_project* x, void* document, const char* name, long folder) {
     dataspec* old = nullptr;
     for (const auto& [lower, item] : x->parts->byname)
@@ -283,10 +290,7 @@ long project_document_saved(_project* x, void* document, const char* name, long 
         hold(x, item, document);
         project_changed(x);
     } else {
-        old->document = nullptr;
-        object_detach_byptr(x, document);
-        --x->openitemcount;
-        project_document_closed(x);
+        project_release_document(x, old);
     }
     project_view_update(x);
     return item ? KERR_NONE : KERR_GENERIC;

@@ -23,6 +23,7 @@
 #include "zub/typedmess.h"
 
 #include <cstring>
+#include <unistd.h>
 #include <utility>
 
 // --- The folder of a project
@@ -148,7 +149,7 @@ short project_setdefaultpath(short folder, long isdevice) {
 short project_get_defaultpath(_project* x) {
     const long isdevice = x && project_is_device(x);
     const auto& slot = s_defaults[isdevice];
-    if (slot.id)
+    if (slot.id && !access(diskfolder(slot.id).path.c_str(), F_OK)) // nobody has deleted it
         return slot.id;
     t_pathid folder = 0;
     char name[PATH_NAME_SIZE];
@@ -427,6 +428,8 @@ static long close_document(_project* x, dataspec* item, catref*, void*) {
 void project_do_reload(_project* x) {
     const std::string filename = project_filename(x);
     const t_pathid folder = project_getprojectfolder(x);
+    if (!path_exists(folder, filename.c_str())) // somebody has moved or deleted it
+        x->unsaved = 1;
     if (!folder || x->devicepatcher || project_save_now(x) ||
         project_iterate_specs(x, close_document, nullptr))
         return;

@@ -229,6 +229,21 @@ long project_add_dataspec(_project* x, dataspec* item) {
     return KERR_NONE;
 }
 
+void project_take_kind(_project* x, dataspec* item, t_pathid folder) {
+    symbol* const kind = kind_of_file(item->name->name, folder);
+    catref* const category = project_find_cat(kind);
+    _dictionary *const before = project_category_to_dict(x, project_find_cat(gensym(item->kind))),
+                       *const now = project_category_to_dict(x, category);
+    if (!before || !now)
+        return;
+    item->kind = kind->name;
+    if (before == now)
+        return;
+    dictionary_deleteentry(before, item->name);
+    dictionary_appendlong(now, item->name, (long)item);
+    item->category = (int16_t)linklist_objptr2index(project_catrefs, category);
+}
+
 // It keeps its place.
 void project_rename_dataspec(_project* x, dataspec* item, const char* name) {
     symbol *const before = item->name, *const now = gensym(name);
@@ -258,7 +273,7 @@ static void take_out(_project* x, dataspec* item) {
 
 long project_delete_dataspec(_project* x, dataspec* item, long force) {
     if (!force && item->dependents && hashtab_getsize(item->dependents)) {
-        item->isexplicit = false;
+        item->isexplicit = item->toplevel = false;
         return KERR_NONE;
     }
     const bool wasopen = !force && item->document && item->path != PROJECT_INPATCHER;

@@ -4,6 +4,7 @@
 #include "kernel/object/watch.h"
 #include "packages/files.h"
 #include "packages/projects/messages.h"
+#include "patcher/patcher.h"
 #include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -86,48 +87,61 @@ long project_item_acceptsdrag(_project* x, catref* category, symbol*, void* obje
     return category ? accepts(category, drag) : project_cat_from_dragsource(x, drag) != nullptr;
 }
 
-// The folder of an item's file in the project whose tree it comes from; 0: nobody knows.
-static t_pathid folder_in_source(void* source, const char* name) {
+// Where the file that is dragged lies: lists say it in its name, other projects know it. 0: it is
+// looked for by its name. False when it can't be an item.
+static bool locate_dragged(void* source, std::string& name, t_pathid& folder) {
+    char file[PATH_NAME_SIZE] = "";
+    folder = 0;
+    if (!is_plainname(name.c_str())) {
+        if (path_frompathname(name.c_str(), &folder, file) || folder >= 0)
+            return false;
+        name = file;
+        return is_plainname(file);
+    }
     auto* const other = source && object_classname(source) == "projectview"_sym
                             ? (_project*)object_attr_getobj(source, "model"_sym)
                             : nullptr;
     dataspec* item = nullptr;
-    char file[PATH_NAME_SIZE];
-    return other && project_isopen(other) && !project_itemname_is_unique(other, name, &item)
-               ? project_dataspec_topath(other, item, file).path
-               : (t_pathid)0;
+    if (other && project_isopen(other) && !project_itemname_is_unique(other, name.c_str(), &item))
+        folder = project_dataspec_topath(other, item, file).path;
+    return true;
 }
 
-long project_item_dragdrop(_project* x, catref* category, symbol* before, void* object) {
-    auto* const drag = (_jdrag*)object;
-    void* const source = jdrag_getobject(drag, 0);
-    const char* const text = jdrag_getitemstring(drag, 0, 0, 0);
-    if (!category) {
-        category = project_cat_from_dragsource(x, drag);
-        before = nullptr;
-    }
+static bool is_file_of(_project* x, dataspec* item, t_pathid folder) {
+    char name[PATH_NAME_SIZE];
+    return folder ? project_dataspec_topath(x, item, name).path == folder : !item->missing;
+}
+
+static bool take_dragged(_project* x, catref* category, symbol* before, void* source,
+                         std::string text) {
+    t_pathid folder = 0;
+    if (!locate_dragged(source, text, folder))
+        return false;
+    symbol* const kind = source ? object_attr_getsym(source, "dragrole"_sym) : nullptr;
+    if (kind && !project_category_accepts_file(category, kind)) // one of several
+        category = project_find_cat(kind);
     _dictionary* items = category ? project_category_to_dict(x, category) : nullptr;
-    if (!items || !text || !is_plainname(text))
-        return 0;
-    dataspec* item = project_spec_from_cat_item_impl(x, category, text, 1);
-    if (item && source != x->projectview) {
+    if (!items)
+        return false;
+    dataspec* item = project_spec_from_cat_item_impl(x, category, text.c_str(), 1);
+    if (item && source != x->projectview && !is_file_of(x, item, folder)) {
         project_delete_dataspec(x, item, 1);
         item = nullptr;
     }
-    if (const t_pathid folder = item ? (t_pathid)0 : folder_in_source(source, text); folder < 0)
-        project_add_file(x, text, folder, nullptr, &item);
+    if (!item && folder < 0 && !project_add_file(x, text.c_str(), folder, nullptr, &item))
+        return false;
     if (!item) {
-        symbol* const kind = source ? object_attr_getsym(source, "dragrole"_sym) : nullptr;
         const bool first = category->name == "patchers"_sym && !dictionary_getentrycount(items);
-        item = project_create_dataspec(x, gensym(text)->name, kind ? kind->name : nullptr, 1, 0,
-                                       first, 0);
+        item =
+            project_create_dataspec(x, text.c_str(), kind ? kind->name : nullptr, 1, 0, first, 0);
         if (!item)
-            return 1;
+            return true;
         if (project_add_dataspec(x, item)) {
             project_free_dataspec(x, item);
-            return 1;
+            return true;
         }
     }
+    item->isexplicit = true;
     symbol* const name = item->name;
     items = project_category_to_dict(x, project_find_cat(gensym(item->kind))); // its file says so
     const std::vector<symbol*> names = keys_of(items);
@@ -136,6 +150,25 @@ long project_item_dragdrop(_project* x, catref* category, symbol* before, void* 
         project_reorderitem(x, items, name, place - names.begin());
     else if (!before && names.back() != name)
         project_moveitem_last(items, name);
+    return true;
+}
+
+long project_item_dragdrop(_project* x, catref* category, symbol* before, void* object) {
+    auto* const drag = (_jdrag*)object;
+    if (!category) {
+        category = project_cat_from_dragsource(x, drag);
+        before = nullptr;
+    }
+    if (!category)
+        return 0;
+    std::vector<std::pair<void*, std::string>> dragged;
+    for (long i = 0; i < jdrag_itemcount(drag); ++i)
+        dragged.emplace_back(jdrag_getobject(drag, i), jdrag_getitemstring(drag, i, 0, 0));
+    bool any = false;
+    for (const auto& [source, name] : dragged)
+        any |= take_dragged(x, category, before, source, name);
+    if (!any)
+        return 0;
     project_changed(x);
     project_view_update(x);
     return 1;
@@ -204,13 +237,11 @@ long project_getcontextualmenu(_project* x, catref* category, symbol* name, long
         return KERR_GENERIC;
     if (item->path == PROJECT_INPATCHER)
         return give_labels({"Open"}, count, labels);
+    const char* const membership = item->isexplicit ? "Remove From Project" : "Include in Project";
     if (!project_has_path(x) || item->missing)
-        return give_labels({"(Open", "(Show in File Manager", "-", "Remove From Project"}, count,
-                           labels);
+        return give_labels({"(Open", "(Show in File Manager", "-", membership}, count, labels);
     const bool patcher = project_spec_ispatcher(item);
-    std::vector<std::string> texts = {"Open", "Show in File Manager", "-",
-                                      item->isexplicit ? "Remove From Project"
-                                                       : "Include in Project",
+    std::vector<std::string> texts = {"Open", "Show in File Manager", "-", membership,
                                       !patcher || !item->isexplicit ? "(Open on Project Load"
                                       : item->toplevel              ? "Don't Open on Project Load"
                                                                     : "Open on Project Load"};
@@ -237,6 +268,9 @@ static void settle(_project* x, dataspec* item, t_pathid folder) {
     symbol* const name = item->name;
     project_unwatch_dataspec(x, item);
     project_watch_dataspec_forfile(x, item, folder);
+    project_follow_items(x); // a patcher that is open is saved there from now on
+    if (folder && project_playsitem(item) && ((_jpatcher*)item->document)->path != folder)
+        project_release_document(x, item);
     object_notify(x, "modified"_sym, &record);
     project_changed(x);
     project_view_update(x);
@@ -255,6 +289,7 @@ static t_pathid copy_into_project(_project* x, dataspec* item, const char* name,
     project_filewatchers_start(x);
     if (!copied) {
         object_error(x, "could not copy %s into the project", name);
+        project_tell(str_tr("This file can't be copied into the project:"), name);
         return 0;
     }
     project_pathcache_rebuild(x);
@@ -288,6 +323,7 @@ static void toggle_locality(_project* x, dataspec* item) {
     }
     item->local = !item->local;
     item->localchanged = false;
+    item->isexplicit |= !item->local; // nothing is kept of those that others need
     settle(x, item, found ? folder : (t_pathid)0);
 }
 

@@ -27,8 +27,11 @@ void project_check_missing(_project* x) {
             back && path_exists(back, item->name->name))
             item->path = back;
         const bool missing = project_locate_dataspec(x, item, name, &folder, &local) || !folder;
+        const bool came = item->missing && !missing;
         any |= missing != item->missing;
         item->missing = missing;
+        if (came && folder < 0)
+            project_take_kind(x, item, folder);
         if (!missing) {
             project_watch_dataspec_forfile(x, item, folder);
             if (project_spec_ispatcher(item))

@@ -2,6 +2,7 @@
 #include "files/paths/diskname.h"
 #include "files/paths/disktree.h"
 #include "files/types/filetype.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/archive.h"
 #include "packages/bundleproperties.h"
@@ -275,15 +276,18 @@ static bool refused_external(_project* x, const char* name) {
     return false;
 }
 
+void project_tell(const char* message, const std::string& names) {
+    g_desktop.advise(nullptr, message, names.c_str(), str_tr("OK"), nullptr, nullptr, 1, 0, 0);
+}
+
 static void tell_refused(_project* x) {
     std::string names;
     for (const std::string& each : std::exchange(x->parts->refused, {}))
         names += (names.empty() ? "" : "\n") + each;
     if (!names.empty())
-        g_desktop.advise(nullptr,
-                         str_tr("The project already has other files of these names. Rename them "
-                                "to add them, too:"),
-                         names.c_str(), str_tr("OK"), nullptr, nullptr, 1, 0, 0);
+        project_tell(str_tr("The project already has other files of these names. Rename them to "
+                            "add them, too:"),
+                     names);
 }
 
 // Told soon: a whole folder may be on its way.
@@ -318,7 +322,6 @@ long project_add_file(_project* x, const char* name, short folder, symbol* befor
             }
             return 0;
         }
-        project_delete_dataspec(x, item, 1);
     }
     std::string itemname = name;
     t_pathid fixed = 0, there = 0;
@@ -350,10 +353,20 @@ long project_add_file(_project* x, const char* name, short folder, symbol* befor
             fixed = 0;
         }
     }
-    const bool first = category->name == "patchers"_sym && !dictionary_getentrycount(items);
-    item = project_create_dataspec_forfile(x, itemname.c_str(), there, 1, local, first, fixed != 0);
+    // In the place of a missing one, which patchers may need, and which may open with the project.
+    Owned<_hashtab> dependents;
+    bool toplevel = false;
+    if (!project_itemname_is_unique(x, name, &item)) {
+        dependents.reset(std::exchange(item->dependents, nullptr));
+        toplevel = item->toplevel;
+        project_delete_dataspec(x, item, 1);
+    }
+    toplevel |= category->name == "patchers"_sym && !dictionary_getentrycount(items);
+    item =
+        project_create_dataspec_forfile(x, itemname.c_str(), there, 1, local, toplevel, fixed != 0);
     if (!item)
         return 0;
+    item->dependents = dependents.release();
     if (project_add_dataspec(x, item)) {
         project_free_dataspec(x, item);
         return 0;
@@ -393,9 +406,23 @@ bool project_write_newpatcher(const char* name, t_pathid folder) {
     return !failed;
 }
 
+static void tell_unmade(_project* x, const char* name) {
+    object_error(x, "could not create file %s", name);
+    project_tell(str_tr("This file can't be made. Perhaps the project has one of that name:"),
+                 name);
+}
+
 void project_do_add_newfile(_project* x, catref* category) {
     static constexpr uint32_t types[] = {filetype("JSON"), filetype("TEXT")};
-    char name[PATH_NAME_SIZE] = "New File.zubpat";
+    char name[PATH_NAME_SIZE];
+    strncpy_zero(name,
+                 free_name("New File.zubpat",
+                           [x](const std::string& each) {
+                               dataspec* item = nullptr;
+                               return !project_itemname_is_unique(x, each.c_str(), &item);
+                           })
+                     .c_str(),
+                 sizeof name);
     t_pathid folder = 0;
     uint32_t type = 0;
     if (project_has_path(x))
@@ -412,7 +439,7 @@ void project_do_add_newfile(_project* x, catref* category) {
     if (project_has_path(x) && folder == x->path) {
         folder = project_getpathforcategory(x, project_find_cat(kind));
         if (!folder || exists_exactly(folder, name)) // the user wasn't asked about that one
-            return object_error(x, "could not create file %s", name);
+            return tell_unmade(x, name);
     }
     project_filewatchers_stop(x);
     bool written;
@@ -427,7 +454,7 @@ void project_do_add_newfile(_project* x, catref* category) {
     }
     project_filewatchers_start(x);
     if (!written)
-        return object_error(x, "could not create file %s", name);
+        return tell_unmade(x, name);
     project_pathcache_rebuild(x);
     dataspec* item = nullptr;
     if (!project_add_file(x, name, folder, nullptr, &item))

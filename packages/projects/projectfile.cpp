@@ -334,13 +334,18 @@ long project_deserialize_searchpath(_project* x, _dictionary* searchpath) {
     return KERR_NONE;
 }
 
+// In its file, when that isn't its name any more.
+static std::string former_name(_project* x, _dictionary* d) {
+    const std::string name = conformed_at(d, "name"_sym);
+    return !project_is_device(x) && x->name && name != x->name->name ? name : "";
+}
+
 static void read_name(_project* x, _dictionary* d) {
     if (project_is_device(x)) {
         x->name = project_devicename(x->devicepatcher);
         if (x->name == ps_)
             object_warn(x, "missing device name");
-    } else if (const std::string name = conformed_at(d, "name"_sym);
-               !name.empty() && x->name && name != x->name->name) {
+    } else if (const std::string name = former_name(x, d); !name.empty()) {
         object_warn(x, "project '%s' has been renamed to '%s'", name.c_str(), x->name->name);
     }
     if (!x->name || x->name == ps_)
@@ -427,7 +432,14 @@ long project_initload(_project* x) {
         return KERR_GENERIC;
     }
     project_remove_items(x);
+    const bool renamed = !former_name(x, d).empty();
     project_deserialize(x, d);
+    if (renamed) { // which has been said: the rest of the file stays as it is
+        dictionary_appendstring(d, "name"_sym, x->name->name);
+        project_filewatchers_stop(x);
+        dictionary_write(d, name.c_str(), folder);
+        project_filewatchers_start(x);
+    }
     object_free(d);
     const auto take_opened = +[](_project* x, dataspec* item, catref*, void*) {
         project_take_opened(x, item);

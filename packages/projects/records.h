@@ -248,11 +248,15 @@ extern const char* const CONSOLIDATING_FOLDER;
 bool project_may_move(const char* name);
 // Patchers that were opened without the project are saved where it has moved their files.
 void project_follow_files(_project* x);
+// Documents and the patchers that they show belong to the same files at their new places.
+void project_follow_items(_project* x);
 // For others: with all that it needs, and without what was removed from it.
 long project_pack(_project* x, const char* clonename, t_pathid folder, const char* archive);
 _project* project_clone_forothers(_project* x, const char* name, t_pathid destination);
 // Asks about edits that aren't on disk yet. False when the user cancels.
 bool project_save_edits(_project* x);
+// In a dialog, below the message: the console may be closed.
+void project_tell(const char* message, const std::string& names);
 // The program's own files in the folders of open projects join them soon, or now.
 void project_take_savedfiles();
 void project_watch_savedfiles(long open); // as long as there are open projects
@@ -272,6 +276,8 @@ t_pathid project_saved_place(_project* x, _dictionary* place); // 0: no such fol
 bool project_endquiet(_project* x); // as if it were read now; false when it isn't quiet
 void project_remove_items(_project* x);
 void project_rename_dataspec(_project* x, dataspec* item, const char* name);
+// What its file is, which nobody knows of one that is missing.
+void project_take_kind(_project* x, dataspec* item, t_pathid folder);
 void project_unwatch_dataspec(_project* x, dataspec* item);
 void project_moveitem_last(_dictionary* items, symbol* name);
 void project_itfn_updatepathids(_project* x); // all items, and patchers that are open
@@ -303,8 +309,9 @@ bool project_save_played(_project* x, const dataspec* only = nullptr);
 // Closes its document, if one is open. False when it stays, as the user wants, or when the item
 // went while the user was asked.
 bool project_close_dataspec(_project* x, dataspec* item);
-void project_close_document(_project* x, dataspec* item); // as the item goes
-void project_document_closed(_project* x);                // the last may end the project
+void project_release_document(_project* x, dataspec* item); // it stays open, with another file
+void project_close_document(_project* x, dataspec* item);   // as the item goes
+void project_document_closed(_project* x);                  // the last may end the project
 void project_document_gone(_project* x, void* document);
 
 // What patchers need: looked up soon, for one or for all (null).

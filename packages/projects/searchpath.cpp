@@ -464,6 +464,36 @@ static bool find_beside_patcher(const _project* x, char* name, short* path, uint
     return folder < 0 && !path_findfile(name, folder, path, type, types, 0, count, 1);
 }
 
+// The folders that a path name goes through, the last one first.
+static std::vector<std::string> folders_in(std::string pathname) {
+    std::vector<std::string> all;
+    for (size_t slash; (slash = pathname.rfind('/')) != pathname.npos;) {
+        pathname.resize(slash);
+        all.push_back(name_key(pathname.substr(pathname.rfind('/') + 1)));
+    }
+    return all;
+}
+
+// Of several files of that name the one whose folders are those that were asked for:
+// "takes/2/kick.wav" isn't the one in "takes/1".
+static void prefer_itsfolder(_project* x, const std::string& asked, const char* name, short* path) {
+    const std::vector<t_pathid> all = pathcache_foldersof(x->pathcache, name);
+    if (all.size() < 2 || *path >= 0)
+        return;
+    const std::vector<std::string> wanted = folders_in(asked);
+    const auto agreeing = [&](t_pathid folder) {
+        const std::vector<std::string> there = folders_in(full_pathname(folder) + "/" + name);
+        return std::mismatch(wanted.begin(), wanted.end(), there.begin(), there.end()).first -
+               wanted.begin();
+    };
+    auto most = agreeing(*path);
+    for (const t_pathid each : all)
+        if (const auto own = agreeing(each); own > most && path_exists(each, name)) {
+            most = own;
+            *path = each;
+        }
+}
+
 static bool find(_project* x, char* name, short* path, uint32_t* type, const uint32_t* types,
                  short count, long* local, long flags) {
     const bool outside = local && !*local, collectives = !(flags & LOCATE_NO_COLLECTIVES);
@@ -479,6 +509,13 @@ static bool find(_project* x, char* name, short* path, uint32_t* type, const uin
     const bool infolder = path_namehasseparators(name, nullptr);
     if ((infolder || outside) && globally())
         return true;
+    const std::string asked = infolder ? name : "";
+    const auto take = [&](long where) {
+        if (infolder && where)
+            prefer_itsfolder(x, asked, name, path);
+        take_type(name, *path, type, types, count);
+        return tell(where);
+    };
     if (infolder) {
         char last[PATH_NAME_SIZE];
         path_lastname(name, last);
@@ -487,15 +524,11 @@ static bool find(_project* x, char* name, short* path, uint32_t* type, const uin
 
     dataspec* item = nullptr;
     if (!project_docontainsfile(x, name, path, types, count, &item, collectives) && *path &&
-        (!local || !collectives || item->local == !outside)) {
-        take_type(name, *path, type, types, count);
-        return tell(item->local);
-    }
+        (!local || !collectives || item->local == !outside))
+        return take(item->local);
     if (types && count > 0 ? !resolve_of_types(x, name, path, types, count, collectives)
-                           : !project_resolvefile(x, name, path, collectives)) {
-        take_type(name, *path, type, types, count);
-        return tell(1);
-    }
+                           : !project_resolvefile(x, name, path, collectives))
+        return take(1);
     if (find_beside_patcher(x, name, path, type, types, count))
         return tell(1);
     if (!outside && globally())

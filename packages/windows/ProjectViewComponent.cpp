@@ -362,6 +362,10 @@ public:
         setDefaultOpenness(true);
         setRootItemVisible(false);
         setMultiSelectEnabled(false);
+        lookAndFeelChanged();
+    }
+
+    void lookAndFeelChanged() override { // the theme
         setColour(dragAndDropIndicatorColourId, interface_color("inspector_selectedrow"_sym));
     }
 
@@ -376,6 +380,12 @@ private:
 
 ProjectItem* selected_item(juce::TreeView& tree) {
     return dynamic_cast<ProjectItem*>(tree.getSelectedItem(0));
+}
+
+// The patcher below which it stands; null for others.
+symbol* patcher_above(const ProjectItem& item) {
+    const auto* const above = dynamic_cast<ProjectItem*>(item.getParentItem());
+    return above ? above->name : nullptr;
 }
 
 } // namespace
@@ -457,8 +467,10 @@ void ProjectViewComponent::regenerateTree() {
     if (!tree || !model)
         return;
     ProjectItem* const selected = selected_item(*tree);
-    if (selected)
+    if (selected) {
         selected->cacheSelection();
+        selectedBelow = patcher_above(*selected);
+    }
     const std::unique_ptr<juce::XmlElement> openness(tree->getOpennessState(true));
     root->clearSubItems();
     const juce::String filter = filtertext_tolower(box->filtertext->name);
@@ -468,8 +480,11 @@ void ProjectViewComponent::regenerateTree() {
         addCategory(i, filter);
     if (openness)
         tree->restoreOpennessState(*openness, false);
-    if (selected)
+    if (selected) {
         object_method(model, "regenerate_restoreselection"_sym);
+        if (!selected_item(*tree)) // it isn't shown any more
+            object_method(model, "categoryitemselected"_sym, nullptr, nullptr);
+    }
     root->treeHasChanged();
     repaint();
 }
@@ -491,18 +506,18 @@ bool ProjectViewComponent::getSelection(void** category, symbol** name) const {
 }
 
 void ProjectViewComponent::restoreSelection(void* category, const symbol* name) {
-    const std::function<bool(juce::TreeViewItem*)> select = [&](juce::TreeViewItem* item) {
+    ProjectItem* found = nullptr;
+    const std::function<void(juce::TreeViewItem*)> look = [&](juce::TreeViewItem* item) {
         auto* const row = dynamic_cast<ProjectItem*>(item);
-        if (row && row->getCategory() == category && row->name == name) {
-            row->setSelected(true, true);
-            return true;
-        }
+        if (row && row->getCategory() == category && row->name == name &&
+            (!found || patcher_above(*row) == selectedBelow)) // several patchers may need it
+            found = row;
         for (int i = 0; i < item->getNumSubItems(); ++i)
-            if (select(item->getSubItem(i)))
-                return true;
-        return false;
+            look(item->getSubItem(i));
     };
-    select(root.get());
+    look(root.get());
+    if (found)
+        found->setSelected(true, true);
 }
 
 void ProjectViewComponent::deselectSelection() {

@@ -33,7 +33,8 @@ private:
     void addCategory(long index, const juce::String& filter);
 
     void* const view;
-    bool flat = false; // no items below others
+    bool flat = false;               // no items below others
+    symbol* selectedBelow = nullptr; // the patcher above the row that was selected last, or null
     std::unique_ptr<juce::TreeViewItem> root;
     std::unique_ptr<juce::TreeView> tree;
 

@@ -355,11 +355,10 @@ static bool is_refused(const column& c, param_object* p, long count, const atom*
     if (c.kind == INTEGER || c.kind == NUMBER)
         return true;
     const std::string_view name = c.name;
-    const bool value = name == "parameter_initial" || name == "parameter_maxval";
-    if (p->type == PARAMETER_TYPE_ENUM)
-        return value && param_object_itemnamed(p, count, atoms) < 0;
+    if (name == "parameter_initial" || name == "parameter_maxval")
+        return param_object_isnovalue(p, count, atoms);
     const bool plain = p->type == PARAMETER_TYPE_FLOAT || p->type == PARAMETER_TYPE_INT;
-    return plain && (value || name == "parameter_range" || name == "parameter_modrange");
+    return plain && (name == "parameter_range" || name == "parameter_modrange");
 }
 
 // The box has this text, too, and a parameter follows its box.

@@ -253,8 +253,7 @@ static void fit_text(_jbox* x) {
     const boxtextinfo text = *(boxtextinfo*)found;
     object_obex_chuck(x, "boxtextinfo"_sym);
     sysmem_freeptr(found);
-    if (text.fixwidth)
-        jbox_bfixwidth(x, "bfixwidth"_sym, 0, nullptr);
+    jbox_fixnewwidth(x, text);
     if (x->growboth) // the box has the size that it was given
         return;
     jbox_reline(x, "patching_rect"_sym, text.linecount);

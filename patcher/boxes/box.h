@@ -19,11 +19,13 @@ inline _jpatcher* patcher_of(const _jbox* x) {
 // How a new box's text is laid out. It waits under "boxtextinfo" until the class has told the
 // text's margins, and as long as nothing shows the patcher.
 struct boxtextinfo {
-    int64_t fixwidth;
+    int64_t fixwidth; // where the box gets the width of its text
     int64_t linecount;
     int64_t presentation_linecount;
 };
+enum { FIXWIDTH_PATCHING = 1, FIXWIDTH_PRESENTATION = 2 };
 bool jbox_isunfitted(_jbox* box); // it waits
+void jbox_fixnewwidth(_jbox* box, const boxtextinfo& info);
 
 // What a box's text needs when it is laid out in a given width, margins included.
 struct textlayoutinfo {

@@ -197,13 +197,43 @@ struct textmeasurement {
     double ratio; // of the text's width to the box's
 };
 
+struct boxfont {
+    const symbol* name;
+    double size;
+    int8_t face;
+
+    bool operator==(const boxfont&) const = default;
+};
+
 struct boxtextmeasurements {
     textmeasurement patching, presentation;
     int8_t presented; // the second was taken
+    boxfont font;
+    _size sizes[2]; // of the box, in both layouts
+};
+
+// A box that gets back the font that it had before the last one gets back its size, too: widths are
+// rounded, and would creep.
+struct boxbeforefont {
+    boxfont font;
+    _size before[2], after[2];
 };
 
 typedef void (*measure_method)(void* x, symbol* name, long* lines, double* ratio);
 typedef void (*fontfixwidth_method)(void* x, symbol* name, long lines, double ratio);
+
+static boxfont font_of(const _jbox* x) {
+    return {x->fontname, x->fontsize, x->fontface};
+}
+
+static void get_sizes(const _jbox* x, _size* sizes) {
+    sizes[0] = {x->patching_rect.width, x->patching_rect.height};
+    sizes[1] = {x->presentation_rect.width, x->presentation_rect.height};
+}
+
+static bool same(const _size& a, const _size& b) {
+    return a.width == b.width && a.height == b.height;
+}
 
 void jbox_prepareforfontchanges(_jbox* x) {
     const auto measure = (measure_method)zgetfn(x, "measuretext"_sym);
@@ -223,6 +253,8 @@ void jbox_prepareforfontchanges(_jbox* x) {
         kept->presentation = take("presentation_rect"_sym);
         kept->presented = 1;
     }
+    kept->font = font_of(x);
+    get_sizes(x, kept->sizes);
     object_obex_storeflags(x, "boxtextmeasurements"_sym, kept, KFLAG_MEMORY);
 }
 
@@ -237,9 +269,31 @@ void jbox_updatesizeafterfontchanges(_jbox* x) {
     const auto fix = (fontfixwidth_method)zgetfn(x, "fontfixwidth"_sym);
     if (!fix)
         return;
-    fix(x, "patching_rect"_sym, kept.patching.lines, kept.patching.ratio);
-    if (kept.presented)
-        fix(x, "presentation_rect"_sym, kept.presentation.lines, kept.presentation.ratio);
+    const textmeasurement* const texts[] = {&kept.patching,
+                                            kept.presented ? &kept.presentation : nullptr};
+    void* found = nullptr;
+    object_obex_lookup(x, "boxbeforefont"_sym, &found);
+    const boxbeforefont last = found ? *(boxbeforefont*)found : boxbeforefont{};
+    for (int i = 0; i < 2; ++i) {
+        symbol* const name = i ? "presentation_rect"_sym : "patching_rect"_sym;
+        if (!texts[i])
+            continue;
+        fix(x, name, texts[i]->lines, texts[i]->ratio);
+        if (found && last.font == font_of(x) && same(last.after[i], kept.sizes[i])) {
+            const _rect& rect = *rect_named(x, name);
+            jbox_setrect(x, name, rect.x, rect.y, last.before[i].width, last.before[i].height);
+        }
+    }
+    if (font_of(x) == kept.font)
+        return;
+    auto* const next = (boxbeforefont*)(found ? found : sysmem_newptrclear(sizeof(boxbeforefont)));
+    if (!next)
+        return;
+    next->font = kept.font;
+    std::copy_n(kept.sizes, 2, next->before);
+    get_sizes(x, next->after);
+    if (!found)
+        object_obex_storeflags(x, "boxbeforefont"_sym, next, KFLAG_MEMORY);
 }
 
 void jbox_updatefont(_jbox* x, symbol* attr, symbol* fontname, long fontface,

@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <cmath>
 #include <string>
+#include <utility>
 
 textlayoutinfo jbox_layouttext(_jbox* x, double width, double height) {
     textlayoutinfo info = {width, height, 0, 0, 0};
@@ -90,6 +91,16 @@ void jbox_bfixwidth(_jbox* x, symbol* selector, long argc, atom* argv) {
     textfield_sizeboxtofittext(x->textfield, name, jbox_iowidth(x),
                                view ? room_for_text(x, name, view) : 600);
     jpatcher_boxnotify(x->patcher, x, "textchanged"_sym);
+}
+
+void jbox_fixnewwidth(_jbox* x, const boxtextinfo& info) {
+    for (const auto& [where, rect] : {std::pair(FIXWIDTH_PATCHING, "patching_rect"_sym),
+                                      {FIXWIDTH_PRESENTATION, "presentation_rect"_sym}})
+        if (info.fixwidth & where && (where == FIXWIDTH_PATCHING || x->presentation)) {
+            atom name;
+            atom_setsym(&name, rect);
+            jbox_bfixwidth(x, "bfixwidth"_sym, 1, &name);
+        }
 }
 
 static bool rect_in(_dictionary* d, symbol* key, _size& size) {

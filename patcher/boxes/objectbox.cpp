@@ -110,10 +110,13 @@ static void copy_position(_dictionary* from, _dictionary* to, symbol* position, 
 }
 
 void fit_message(const zubclass* c, _dictionary* record) {
-    if (c->name == "message"_sym && !dictionary_hasentry(record, "patching_rect"_sym) &&
-        !dictionary_hasentry(record, "patching_size"_sym) &&
-        !dictionary_hasentry(record, "rect"_sym))
-        dictionary_appendlong(record, "fixwidth"_sym, 1);
+    if (c->name != "message"_sym || dictionary_hasentry(record, "patching_rect"_sym) ||
+        dictionary_hasentry(record, "patching_size"_sym) || dictionary_hasentry(record, "rect"_sym))
+        return;
+    const bool presented = dictionary_hasentry(record, "presentation_rect"_sym) ||
+                           dictionary_hasentry(record, "presentation_size"_sym);
+    dictionary_appendlong(record, "fixwidth"_sym,
+                          FIXWIDTH_PATCHING | (presented ? 0 : FIXWIDTH_PRESENTATION));
 }
 
 // What was typed behind the name of a box for text is its text, up to the first setting.

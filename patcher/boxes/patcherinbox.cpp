@@ -249,9 +249,19 @@ _jpatcher* extract_from(_jbpatcher* x, _jpatcher* loaded) {
     return loaded;
 }
 
-void jbpatcher_setpatcher(_jbpatcher* x, void* object) {
-    if (object && object == x->patcher)
-        return;
+void set_disabled(_jbpatcher* x, symbol* attribute, bool disabled) {
+    if (disabled != (object_attr_getdisabled(x, attribute) != 0))
+        object_attr_setdisabled(x, attribute, disabled);
+}
+
+// Another file would take unsaved edits along.
+void protect_edits(_jbpatcher* x) {
+    const bool dirty = x->patcher && jpatcher_get_dirty(x->patcher);
+    set_disabled(x, "args"_sym, dirty);
+    set_disabled(x, "name"_sym, dirty || x->embed);
+}
+
+void show_patcher(_jbpatcher* x, void* object) {
     const KeptCords cords(x);
     if (x->patcher)
         drop_patcher(x);
@@ -283,6 +293,14 @@ void jbpatcher_setpatcher(_jbpatcher* x, void* object) {
         object_method(shown, "setclass"_sym);
     if (is_named(x))
         object_method(shown, "filename"_sym, x->name->name, x->embed ? 0L : (long)x->path, 0L);
+}
+
+void jbpatcher_setpatcher(_jbpatcher* x, void* object) {
+    if (object && object == x->patcher)
+        return;
+    show_patcher(x, object);
+    if (x->ready)
+        protect_edits(x);
 }
 
 // --- From files
@@ -414,8 +432,18 @@ void remake(_jbpatcher* x, bool saveundo) {
     jbpatcher_doreplace(x, x->name, saveundo);
 }
 
+// Whoever shows the name hears of another one, which has been loaded already.
+void tell_name(_jbpatcher* x) {
+    const long before = std::exchange(x->ready, 0);
+    object_notify(x, "attr_modified"_sym, object_attr_get(x, "name"_sym));
+    x->ready = before;
+}
+
 void replace_now(_jbpatcher* x, symbol* name, long, atom*) {
+    const ObjectWatch there(x);
     jbpatcher_doreplace(x, name, false);
+    if (there.x)
+        tell_name(x);
 }
 
 // Clocks send it, too.
@@ -442,6 +470,7 @@ void jbpatcher_filerenamed(_jbpatcher* x, symbol* filename) {
     x->name = filename;
     x->path = (short)x->patcher->path;
     x->filetype = jpatcher_filetype(x->patcher);
+    tell_name(x);
 }
 
 void jbpatcher_updatepath(_jbpatcher* x) {
@@ -639,9 +668,7 @@ void* jbpatcher_notify(_jbpatcher* x, symbol* sendername, symbol* message, void*
                 return nullptr;
             }
         } else if (name == "dirty"_sym && object_classname(sender) == "patcherview"_sym) {
-            const bool dirty = x->patcher && jpatcher_get_dirty(x->patcher);
-            object_attr_setdisabled(x, "args"_sym, dirty);
-            object_attr_setdisabled(x, "name"_sym, dirty || x->embed);
+            protect_edits(x);
         }
     }
     return jbox_notify(&x->box, sendername, message, sender, data);

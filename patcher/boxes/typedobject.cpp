@@ -34,6 +34,7 @@
 #include <cstring>
 #include <string>
 #include <unordered_map>
+#include <vector>
 
 static std::unordered_map<symbol*, std::string>& substitutions() {
     static std::unordered_map<symbol*, std::string> all;
@@ -84,6 +85,26 @@ static void retype(_jnewobj* x, const std::string& text) {
                         [x] { atombuf_eval(x->box.text, 0, nullptr, x->box.firstin); });
 }
 
+// As object boxes read it: commas and semicolons are letters.
+static std::vector<atom> words_in(const std::string& text) {
+    std::vector<atom> words;
+    atombuf* read = atombuf_new(0, nullptr);
+    char* from = (char*)text.c_str();
+    atombuf_text_flags(&read, &from, (long)text.size(), ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI);
+    if (read) {
+        words.assign(read->atoms, read->atoms + read->count);
+        atombuf_free(read);
+    }
+    return words;
+}
+
+// Where the patcher's arguments stand in place of "#1" and so on: the text with these, else null.
+static const char* text_withplaceholders(_jnewobj* x) {
+    void* const text =
+        object_attr_get(x, "frozen_text"_sym) ? object_attr_getobj(x, "frozen_text"_sym) : nullptr;
+    return text ? string_getptr((_string*)text) : nullptr;
+}
+
 // Without the suffix, unless that would make an object of this name.
 static symbol* word_forfile(_jnewobj* x, symbol* filename) {
     uint32_t types[TYPELIST_MOST];
@@ -93,8 +114,9 @@ static symbol* word_forfile(_jnewobj* x, symbol* filename) {
     strncpy_zero(word, filename->name, sizeof word);
     fileformat_stripsuffix(word, types, count);
     symbol* const name = gensym(word);
-    return names_subpatcher(name) || class_findbyname(jnewobj_classnamespace(x), name) ? filename
-                                                                                       : name;
+    return names_subpatcher(name) || class_findbyname_casefree(jnewobj_classnamespace(x), name)
+               ? filename
+               : name;
 }
 
 void jnewobj_filerenamed(_jnewobj* x, symbol* filename) {
@@ -102,10 +124,12 @@ void jnewobj_filerenamed(_jnewobj* x, symbol* filename) {
     if (!before || !before->count || jnewobj_containspatcher(x))
         return;
     std::vector<atom> words(before->atoms, before->atoms + before->count);
+    if (const char* const typed = text_withplaceholders(x))
+        words = words_in(typed);
+    words.resize(std::max<size_t>(words.size(), 1));
     atom_setsym(words.data(), word_forfile(x, filename));
-    const std::string text = message_text((long)words.size(), words.data());
-    jbox_settext(&x->box, text.c_str());
-    take_text(x, text);
+    jbox_settext(&x->box, message_text((long)words.size(), words.data()).c_str());
+    jbox_entertext(&x->box);
 }
 
 static void copy_looks(_jnewobj* x, _dictionary* d) {
@@ -191,19 +215,12 @@ static _dictionary* wrap_box(_dictionary* record) {
 
 // A text that is typed again, perhaps as its class or its file is there now, means the same box.
 static bool is_sametext(const _jnewobj* x, const std::string& text) {
-    atombuf* typed = atombuf_new(0, nullptr);
-    char* from = (char*)text.c_str();
-    atombuf_text_flags(&typed, &from, (long)text.size(),
-                       ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI);
+    const std::vector<atom> typed = words_in(text);
     const atombuf* const now = x->box.text;
-    const bool same = typed && now &&
-                      std::equal(typed->atoms, typed->atoms + typed->count, now->atoms,
-                                 now->atoms + now->count, [](const atom& a, const atom& b) {
-                                     return a.type == b.type && a.value.as_long == b.value.as_long;
-                                 });
-    if (typed)
-        atombuf_free(typed);
-    return same;
+    return now && std::equal(typed.begin(), typed.end(), now->atoms, now->atoms + now->count,
+                             [](const atom& a, const atom& b) {
+                                 return a.type == b.type && a.value.as_long == b.value.as_long;
+                             });
 }
 
 static void enter(_jnewobj* x, bool anew) {
@@ -269,10 +286,9 @@ void jnewobj_enter(_jnewobj* x) {
 }
 
 void jnewobj_pupdate(_jnewobj* x, void*) {
-    void* const text =
-        object_attr_get(x, "frozen_text"_sym) ? object_attr_getobj(x, "frozen_text"_sym) : nullptr;
+    const char* const text = text_withplaceholders(x);
     if (text && x->box.textfield)
-        object_method(x->box.textfield, "settext"_sym, string_getptr((_string*)text));
+        object_method(x->box.textfield, "settext"_sym, text);
     enter(x, true);
 }
 

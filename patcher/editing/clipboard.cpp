@@ -353,12 +353,21 @@ void clipboard_moves(const _jpatcher* from, std::vector<symbol*> ids, Owned<_dic
     s_moved = {std::move(boxes), jpatcher_patcherid(from), std::move(ids)};
 }
 
-Owned<_dictionary> clipboard_takemoved() {
-    Moved moved = std::exchange(s_moved, {});
-    void* const from = moved.boxes ? jpatcher_frompatcherid(moved.patcher) : nullptr;
-    const bool back = from && std::ranges::any_of(moved.ids, [from](symbol* id) { // by undo
+static void* back_in() { // the patcher, or null
+    void* const from = s_moved.boxes ? jpatcher_frompatcherid(s_moved.patcher) : nullptr;
+    const bool back = from && std::ranges::any_of(s_moved.ids, [from](symbol* id) {
                           return jpatcher_getboxfromid(from, id) != nullptr;
                       });
+    return back ? from : nullptr;
+}
+
+bool clipboard_isbackin(const _jpatcher* x) {
+    return back_in() == x && s_copied == systemclip_changenumber();
+}
+
+Owned<_dictionary> clipboard_takemoved() {
+    const bool back = back_in() != nullptr;
+    Moved moved = std::exchange(s_moved, {});
     return back || s_copied != systemclip_changenumber() ? nullptr : std::move(moved.boxes);
 }
 

@@ -60,6 +60,7 @@ void clipboard_bringfiles(_jpatcher* x); // the boxes are about to be pasted the
 // lies on the clipboard.
 void clipboard_moves(const _jpatcher* from, std::vector<symbol*> ids, Owned<_dictionary> boxes);
 Owned<_dictionary> clipboard_takemoved();
+bool clipboard_isbackin(const _jpatcher* x); // undo has brought them back there, until then
 
 // For pasting it once: many boxes come out of the text one after the other. The dictionary goes
 // when the function returns.

@@ -4,6 +4,7 @@
 #include "patcher/editing/controller.h"
 
 #include "kernel/containers/atomlist.h"
+#include "kernel/messaging/debugger.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping.h"
@@ -189,6 +190,8 @@ static void deselect(void* view) {
 
 long jpatchercontroller_undo_or_redo(void* controller, long undo) {
     jpatchercontroller* const x = self(controller);
+    if (g_msg_debug_intraceloop)
+        return KERR_GENERIC;
     const EditedPatcher kept(x->patcher);
     jpatcher_notifybegintransaction(x->patcher, x->view);
     if (x->view)
@@ -217,14 +220,22 @@ void jpatchercontroller_undo_or_redo_to_position(void*, double) {
     type jpatchercontroller_##function(void* controller) {                                         \
         return undomanager_##function(self(controller)->undo);                                     \
     }
-FORWARD(long, canundo)
-FORWARD(long, canredo)
 FORWARD(const char*, topundoname)
 FORWARD(const char*, topredoname)
 FORWARD(symbol*, topundocategory)
 FORWARD(symbol*, topredocategory)
 FORWARD(long, topserialnumber)
 #undef FORWARD
+
+// Patchers lose no box while the debugger holds a message, so a step might be undone by half.
+
+long jpatchercontroller_canundo(void* controller) {
+    return !g_msg_debug_intraceloop && undomanager_canundo(self(controller)->undo);
+}
+
+long jpatchercontroller_canredo(void* controller) {
+    return !g_msg_debug_intraceloop && undomanager_canredo(self(controller)->undo);
+}
 
 void jpatchercontroller_setpatcherview(void* controller, void* view) {
     self(controller)->view = view;

@@ -9,6 +9,7 @@
 #include "patcher/boxes/restoring.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/clipboard.h"
+#include "patcher/editing/encapsulation.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/stack.h"
@@ -183,11 +184,13 @@ long jpatchercontroller_pastefromdictionary(void* controller, _dictionary* d, lo
         offset.emplace(x, x->pasteoffset);
     if (bits & NEWOBJECTS_CONNECT)
         jpatchercontroller_saveselections(x);
-    _dictionary* const group = dictionary_in(d, "group"_sym);
+    _dictionary *const group = dictionary_in(d, "group"_sym), *const outer = group ? group : d,
+                       *const inner = dictionary_in(outer, "patcher"_sym);
+    record_newstyles(x, inner ? inner : outer);
     const NewBoxes made(x);
     const InFront infront(x->patcher, bits & NEWOBJECTS_TOFRONT && !is_replaying(x));
     jboxgroup_beginlognewgroups();
-    const long result = jpatcher_pastefromdictionary(x->patcher, group ? group : d);
+    const long result = jpatcher_pastefromdictionary(x->patcher, outer);
     made.process(bits);
     if (!is_replaying(x))
         play_controls(x->patcher, made.get());
@@ -231,9 +234,15 @@ static long paste_clipboard(jpatchercontroller* x, long bits) {
     return result;
 }
 
+static void step_aside(jpatchercontroller* x) {
+    if (clipboard_isbackin(x->patcher)) // or the copies would cover them
+        x->pasteoffset = {paste_step, paste_step};
+}
+
 static long paste(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     const Transaction step(x, jpatchercontroller_begintransaction_command, message);
     const long bits = count > 0 ? atom_getlong(atoms) : 0;
+    step_aside(x);
     const long result = paste_clipboard(x, x->depth == 1 ? bits | NEWOBJECTS_RECORDLATER : bits);
     x->pasteoffset.x += paste_step;
     x->pasteoffset.y += paste_step;
@@ -251,9 +260,20 @@ long jpatchercontroller_paste(void* controller) {
                                             NEWOBJECTS_INSIGHT);
 }
 
+// The point is one of the layout that is seen. In the other one the copies land beside the
+// originals, however far away that is.
 long jpatchercontroller_pasteat(void* controller, double x, double y) {
-    const PasteOffset offset(self(controller), {x, y});
-    return paste_with(self(controller), at_a_point);
+    auto* const c = self(controller);
+    const EditedPatcher kept(c->patcher); // what is pasted may delete it
+    const _pt point{x, y};
+    step_aside(c);
+    const PasteOffset offset(c, c->view ? c->pasteoffset : point);
+    const _pt before = std::exchange(c->position, point);
+    const long result =
+        paste_with(c, c->view ? (at_a_point & ~NEWOBJECTS_ATOFFSET) | NEWOBJECTS_ATPOINT
+                              : at_a_point);
+    c->position = before;
+    return result;
 }
 
 static long pastereplace(jpatchercontroller* x, symbol* message, long count, atom* boxes) {

@@ -389,6 +389,13 @@ Record new_styles(_jpatcher* x, _dictionary* styles) {
     return styles_record(style_newto(x, dictionaries_in(styles, "styles"_sym)));
 }
 
+void record_newstyles(jpatchercontroller* x, _dictionary* d) {
+    if (Record added = new_styles(x->patcher, d)) {
+        append_do(x, "holdstyles"_sym, Arguments().add_owned(dictionary_clone(added.get())));
+        append_undo(x, "dropstyles"_sym, Arguments().add_owned(added.release()));
+    }
+}
+
 static long holdstyles(jpatchercontroller* x, symbol*, long count, atom* atoms) {
     long conflicts = 0;
     if (count < 1 || !atomisdictionary(atoms))
@@ -565,10 +572,7 @@ static long deencapsulate(jpatchercontroller* x, symbol* message, long count, at
     const StyleConflicts conflicts;
     const Record styles = styles_in(inner);
     if (styles) {
-        if (Record added = new_styles(x->patcher, styles.get())) {
-            append_do(x, "holdstyles"_sym, Arguments().add_owned(dictionary_clone(added.get())));
-            append_undo(x, "dropstyles"_sym, Arguments().add_owned(added.release()));
-        }
+        record_newstyles(x, styles.get());
         atom all;
         atom_setobj(&all, styles.get());
         holdstyles(x, nullptr, 1, &all);

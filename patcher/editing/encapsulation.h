@@ -29,6 +29,9 @@ std::vector<Record> cords_through(const jpatchercontroller* x, _jbox* box, const
 // a record as in files. Null when there are none, or none that `x` lacks.
 Record styles_in(_jpatcher* inner);
 Record new_styles(_jpatcher* x, _dictionary* styles);
+// Of the styles in `d`, which the running step brings. Before anything else is recorded that
+// follows them.
+void record_newstyles(jpatchercontroller* x, _dictionary* d);
 
 // Around what is recorded of packing and unpacking: undo and redo take the boxes across as they are
 // by then. `by`: how far a box lies from its place inside.

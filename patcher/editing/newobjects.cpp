@@ -403,7 +403,7 @@ static _pt place_in_sight(jpatchercontroller* x, void* view, const _rect& span) 
 static void place_boxes(jpatchercontroller* x, void* view, long bits,
                         const std::vector<atom>& boxes) {
     const bool insight = bits & NEWOBJECTS_INSIGHT && !undomanager_inside_loadfromlogfile(x->undo);
-    if (!insight && !(bits & (NEWOBJECTS_ATOFFSET | NEWOBJECTS_ATPOSITION)))
+    if (!insight && !(bits & (NEWOBJECTS_ATOFFSET | NEWOBJECTS_ATPOSITION | NEWOBJECTS_ATPOINT)))
         return;
     const long count = (long)boxes.size();
     symbol* const name =
@@ -424,6 +424,8 @@ static void place_boxes(jpatchercontroller* x, void* view, long bits,
         jpatcher_getoffset(x->patcher, &offset);
         move_to(offset);
     }
+    if (bits & NEWOBJECTS_ATPOINT)
+        move_to(x->position);
     if (bits & NEWOBJECTS_ATPOSITION)
         jpatchercontroller_assignboxposition(x, count, boxes.data(), name, x->position.x,
                                              x->position.y);
@@ -438,7 +440,7 @@ static void scroll_to(jpatchercontroller* x, void* view, const std::vector<atom>
 // What the records of the boxes say already: redo must not do it once more.
 constexpr long done_with = NEWOBJECTS_ATOFFSET | NEWOBJECTS_AVOIDOTHERS | NEWOBJECTS_INSIGHT |
                            NEWOBJECTS_PROTOTYPE | NEWOBJECTS_ATPOSITION | NEWOBJECTS_CONNECT |
-                           NEWOBJECTS_RECORDLATER;
+                           NEWOBJECTS_ATPOINT | NEWOBJECTS_RECORDLATER;
 
 static void process_boxes(jpatchercontroller* x, long bits, std::vector<atom> boxes) {
     const bool edit = std::exchange(x->autoeditnextbox, 0) && boxes.size() == 1;
@@ -612,12 +614,20 @@ long jpatchercontroller_checkdebugstack(void* controller, long count, const atom
     for (long i = 0; i < count; ++i) {
         auto* const x = (jpatchercontroller*)controller;
         _jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i);
-        if (box && msg_stack_contains_object(jbox_get_object(box))) {
+        if (box && (g_msg_debug_intraceloop || msg_stack_contains_object(jbox_get_object(box)))) {
             object_error(&box->header, "%s: object in use by debugger", name);
             return KERR_GENERIC;
         }
     }
     return KERR_NONE;
+}
+
+bool has_to_stay(jpatchercontroller* x, symbol* key, long count, const atom* boxes) {
+    if (!msg_stack_objectcount() && !g_msg_debug_intraceloop)
+        return false;
+    const char* name = "";
+    g_upcalls.localize_lookupstring("transactions"_sym, key, &name);
+    return jpatchercontroller_checkdebugstack(x, count, boxes, name) != KERR_NONE;
 }
 
 static long removeobjects(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
@@ -629,12 +639,8 @@ static long removeobjects(jpatchercontroller* x, symbol* message, long count, at
     if (count < 1)
         return KERR_GENERIC;
     symbol* const key = count > 1 ? "removeobjects"_sym : "removeobject"_sym;
-    const char* name = "";
-    if (msg_stack_objectcount()) {
-        g_upcalls.localize_lookupstring("transactions"_sym, key, &name);
-        if (jpatchercontroller_checkdebugstack(x, count, atoms, name))
-            return KERR_NONE;
-    }
+    if (has_to_stay(x, key, count, atoms))
+        return KERR_NONE;
     Transaction step(x, jpatchercontroller_begintransaction_localized, key);
     jpatcher_freegroup_withboxes(x->patcher, count, atoms);
     if (step) {

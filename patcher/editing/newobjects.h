@@ -26,6 +26,10 @@ private:
 // run, see Restoring.
 constexpr long NEWOBJECTS_ASTHEYWERE = 0x1000;
 
+// Together at the controller's pending position. In the layout that isn't seen they stay where
+// they are.
+constexpr long NEWOBJECTS_ATPOINT = 0x4000;
+
 // The boxes' records for redo can wait. Only where the step ends with them.
 constexpr long NEWOBJECTS_RECORDLATER = 0x2000;
 void record_waitingboxes();                  // now
@@ -38,6 +42,12 @@ bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* lis
 
 // {"box": ...}, {"box": ...}..., as boxes are now, for "newobjects".
 Arguments describe_records(const jpatchercontroller* x, long count, const atom* boxes);
+
+// Whether the debugger needs one of them: then none may go, which it says. `key` names the step.
+bool has_to_stay(jpatchercontroller* x, symbol* key, long count, const atom* boxes);
+
+// The record of the first one in a dictionary of boxes; or null.
+_dictionary* first_box(_dictionary* container);
 
 // For the message "newoutercords": of each inlet and outlet among the boxes that has cords outside.
 std::vector<Arguments> describe_outer_cords(const jpatchercontroller* x, long count,

@@ -219,7 +219,7 @@ static void take_place(_dictionary* d, _jbox* old, const _size& patching, const 
         dictionary_appendlong(d, "orderfront"_sym, 1);
 }
 
-static _dictionary* first_box(_dictionary* container) {
+_dictionary* first_box(_dictionary* container) {
     long size = 0;
     atom* boxes = nullptr;
     dictionary_getatoms(container, "boxes"_sym, &size, &boxes);

@@ -9,6 +9,7 @@
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/defaults/prototypes.h"
 #include "patcher/editing/corners.h"
+#include "patcher/editing/encapsulation.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
@@ -276,7 +277,9 @@ static long replace(jpatchercontroller* x, symbol* message, long count, atom* at
         bits = atom_getlong(atoms++);
         --count;
     }
-    if (count < 2 || !atomisdictionary(atoms))
+    if (count < 2 || !atomisdictionary(atoms) || !first_box((_dictionary*)atoms->value.as_obj))
+        return KERR_GENERIC;
+    if (has_to_stay(x, message, count - 1, atoms + 1))
         return KERR_GENERIC;
     const Transaction step(x, jpatchercontroller_begintransaction_localized, message);
     // By their ids, which the new boxes take over.
@@ -290,6 +293,7 @@ static long replace(jpatchercontroller* x, symbol* message, long count, atom* at
         return KERR_GENERIC;
     RegroupBoxes groups(x, idcount, ids);
     if (step) {
+        record_newstyles(x, (_dictionary*)atoms->value.as_obj);
         append_do(x, "removeobjects"_sym, Arguments().add_monikers(x, idcount, ids));
         save_boxes(x, x->command, x->command->undo_list, bits, idcount, ids);
     }

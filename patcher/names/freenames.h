@@ -21,6 +21,9 @@ inline uint64_t jpatcher_countnamesfreed() {
     return g_namesfreed.load(std::memory_order_relaxed);
 }
 
+// Main thread. Another patcher may have this one's global name now.
+void jpatcher_freeglobalname(struct _jpatcher* x);
+
 // "osc[3]". Of a stem as long as symbols can be, the end goes rather than the number.
 symbol* name_withnumber(std::string_view stem, long number);
 

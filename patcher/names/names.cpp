@@ -117,6 +117,11 @@ static _jpatcher* global_patcher(symbol* name) {
     return names && !hashtab_lookup(names, name, &x) ? (_jpatcher*)x : nullptr;
 }
 
+void jpatcher_freeglobalname(_jpatcher* x) {
+    if (x->globalpatchername && global_patcher(x->globalpatchername) == x)
+        hashtab_chuckkey(jpatcher_globalnames(), x->globalpatchername);
+}
+
 symbol* jpatcher_uniqueglobalpatchername(void* patcher, symbol* name) {
     long number = 0;
     return unique_name(name, number, [=](symbol* s) {

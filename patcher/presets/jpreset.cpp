@@ -249,6 +249,7 @@ static long slot_at(jpreset* x, void* view, _pt point) {
 
 static void jpreset_mousedown(jpreset* x, void* view, _pt point, long modifiers) {
     presetdata& d = *x->data;
+    jpreset_getstorage(x); // it knows what is stored, and may be back
     const long slot = slot_at(x, view, point);
     d.storing = false;
     d.pressed = 0;

@@ -5,6 +5,7 @@
 #include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
+#include "patcher/functions.h"
 #include "patcher/presets/preset.h"
 #include "system/schedulerregion.h"
 #include "zub/atom.h"
@@ -137,6 +138,8 @@ void PresetSlots::addSaved(presetcontent& content, long count, const atom* lines
         if (!has_objects(lines + shortest, lines + length)) {
             // One that is pasted along has another id now.
             symbol* const id = jpatcher_getnamechange(patcher, atom_getsym(lines + 1));
+            if (patcher && !jpatcher_getboxfromid(patcher, id)) // it may have been deleted before
+                patcher_reserveid(patcher, id);
             content.messages.push_back({targetNamed(id), atom_getsym(lines + 2),
                                         atom_getsym(lines + 3), (uint32_t)content.values.size(),
                                         (uint32_t)(length - shortest)});

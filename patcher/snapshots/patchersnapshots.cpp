@@ -7,6 +7,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/snapshots/snapshotlist.h"
@@ -208,6 +209,30 @@ static std::vector<_dictionary*> payloads_of(void* patcher) {
 template <class Use> static void each_start(const std::string& path, Use use) {
     for (size_t end = path.size(); end != path.npos && end && !use(end);)
         end = path.rfind("::", end - 1);
+}
+
+static void reserve_ids(_jpatcher* x, std::string path) {
+    while (x && !path.empty()) {
+        const size_t end = path.find("::");
+        symbol* const id = gensym(path.substr(0, end).c_str());
+        _jbox* const box = jpatcher_getboxfromid(x, id);
+        if (!box)
+            return patcher_reserveid(x, id);
+        x = jpatcher_subpatcherfrombox_withindex(box, 0);
+        path.erase(0, end == path.npos ? end : end + 2);
+    }
+}
+
+void jpatcher_snapshots_reserveids(void* patcher) {
+    main_thread_only();
+    const _snapshotlist* const list = jpatcher_get_snapshotlist(patcher);
+    for (long i = 0; list && i < snapshotlist_count(list); ++i) {
+        _dictionary* const payload = dictionary_in(snapshotlist_at(list, i), "snapshot"_sym);
+        _dictionary* const children = dictionary_in(payload, "childsnapshots"_sym);
+        for (symbol* const key : keys_of(children))
+            if (_dictionary* const state = dictionary_in(children, key))
+                reserve_ids((_jpatcher*)patcher, text_at(state, "boxpath"_sym)->name);
+    }
 }
 
 bool jpatcher_snapshots_boxesmoved(void* patcher, const BoxMoves& moves) {

@@ -265,7 +265,10 @@ void snapshotlist_name(_snapshotlist* x, symbol* id, symbol* name) {
 }
 
 static void replacecontainer(_snapshotlist* x, symbol* id, _dictionary* container) {
-    snapshotlist_replace(x, dictionary_clone(container), snapshotlist_position(x, id));
+    const long index = snapshotlist_position(x, id);
+    if (index >= 0 && index == x->current)
+        x->valid = 0; // undo brings another state than the client has
+    snapshotlist_replace(x, dictionary_clone(container), index);
 }
 
 // What `copy` gives for each position, as entries that the dictionary owns.

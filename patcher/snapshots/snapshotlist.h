@@ -82,6 +82,7 @@ void jpatcher_init_snapshotlist(void* patcher, _dictionary* d); // d may be null
 void jpatcher_free_snapshotlist(void* patcher);
 _snapshotlist* jpatcher_get_snapshotlist(void* patcher); // or null
 void jpatcher_snapshot_appendtodictionary(void* patcher, _dictionary* d);
+void jpatcher_snapshots_reserveids(void* patcher); // of plug-ins that aren't there any more
 void jpatcher_snapshots_parameterrenamed(void* patcher, symbol* from, symbol* to);
 void jpatcher_aftersnapshotrestore(_jpatcher* x); // tells the patcher's clients and boxes
 

@@ -38,7 +38,9 @@ static void do_deletesnapshot(void* client, symbol*, long argc, atom* argv) {
     const long next = argc > 1 && argv[1].type == ATYPE_LONG ? argv[1].value.as_long : -1;
     if (!lives || next <= 0)
         return;
-    x->current = std::min(next, snapshotlist_count(x) - 1);
+    const long now = std::min(next, snapshotlist_count(x) - 1);
+    if (std::exchange(x->current, now) != now)
+        x->valid = 0; // the client isn't as this one says
     snapshotlist_changed(x);
 }
 

@@ -163,7 +163,8 @@ static void take(_snapshotlist* x, snapshotwish wish) {
         snapshotwriter_addfileref(writer, gensym(filename), gensym(folder), -1);
     if (wish.index < 0)
         wish.index = snapshotlist_count(x);
-    if (wish.replace && !tofile && snapshotlist_at(x, wish.index))
+    const bool replaces = wish.replace && !tofile && snapshotlist_at(x, wish.index);
+    if (replaces)
         replace_at(x, writer, wish.index, wish.sameid);
     else
         add(x, writer, tofile, std::min(wish.index, snapshotlist_count(x)));
@@ -176,7 +177,8 @@ static void take(_snapshotlist* x, snapshotwish wish) {
         dictionary_appendsym(taken, "spare"_sym, snapshot_getname(taken));
         remove_otherspares(x, wish.index);
     }
-    snapshotlist_setvalid(x, 1);
+    if (!replaces || wish.index == x->current) // another one says nothing of the current one
+        snapshotlist_setvalid(x, 1);
     if (tofile && lives)
         snapshotlist_forceupdatefilesnapshots(x);
 }

@@ -14,6 +14,7 @@ inline void* first_view(const _jpatcher* x) {
 }
 
 void* view_withwindow(const _jpatcher* x); // null when none has a window of its own
+void* view_forwindow(const _jpatcher* x);  // for what concerns windows; then any other one
 
 // Calls function(view) for each, in the order of opening. It may close them, and free the patcher.
 template <class Function> void each_view(const _jpatcher* x, Function function) {

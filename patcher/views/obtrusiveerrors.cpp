@@ -25,6 +25,7 @@
 #include <cstdio>
 #include <cstring>
 #include <utility>
+#include <vector>
 
 // Hears when objects and owners of entries go, and takes them out of the entries.
 static object* s_watcher;
@@ -41,20 +42,28 @@ static void* object_in(_dictionary* entry, symbol* key) {
     return found;
 }
 
-// Calls use(entry, key) for each place that holds the object.
+// Calls use(patcher, entry, key) for each place that holds the object.
 template <class Use> static void each_mention(void* object, Use use) {
     jpatcher_each([&](_jpatcher* x) {
         for (long i = 0; _dictionary* const entry = entry_at(x, i); ++i)
             for (symbol* const key : {"object"_sym, "owner"_sym})
                 if (object_in(entry, key) == object)
-                    use(entry, key);
+                    use(x, entry, key);
     });
 }
 
 static void forget(void*, symbol*, symbol* message, void* sender, void*) {
-    if (message == "free"_sym)
-        each_mention(sender,
-                     [](_dictionary* entry, symbol* key) { dictionary_deleteentry(entry, key); });
+    if (message != "free"_sym)
+        return;
+    std::vector<symbol*> shown; // the patchers whose bar may name it
+    each_mention(sender, [&](_jpatcher* x, _dictionary* entry, symbol* key) {
+        dictionary_deleteentry(entry, key);
+        if (key == "object"_sym && !x->freeing)
+            shown.push_back(jpatcher_patcherid(x));
+    });
+    for (symbol* const id : shown)
+        if (_jpatcher* const x = jpatcher_frompatcherid(id))
+            jpatcher_patchernotify(x, "obtrusiveerror"_sym);
 }
 
 static void watch(void* object) {
@@ -71,7 +80,7 @@ static void watch(void* object) {
 static void unwatch(void* object) {
     bool mentioned = !object;
     if (object)
-        each_mention(object, [&](_dictionary*, symbol*) { mentioned = true; });
+        each_mention(object, [&](_jpatcher*, _dictionary*, symbol*) { mentioned = true; });
     if (!mentioned)
         object_detach_byptr(s_watcher, object);
 }

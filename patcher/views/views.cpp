@@ -40,15 +40,16 @@ long jpatcher_getrect_imp(void* patcher, _rect* rect, long forsave) {
     auto* x = (_jpatcher*)patcher;
     if (!x || !rect)
         return KERR_GENERIC;
-    for (const linklistelem* e = x->views ? x->views->head : nullptr; e; e = e->next) {
-        if (!e->thing || !ask_pointer(e->thing, "getholder"_sym))
-            continue;
-        if (!forsave)
-            return patcherview_get_rect(e->thing, rect);
-        g_windows.patcherview_getsaverect(e->thing, rect);
-        return KERR_NONE;
-    }
-    *rect = x->defrect;
+    void* view = view_withwindow(x);
+    for (const linklistelem* e = x->views ? x->views->head : nullptr; !view && e; e = e->next)
+        if (e->thing && ask_pointer(e->thing, "getholder"_sym))
+            view = e->thing;
+    if (view && !forsave)
+        return patcherview_get_rect(view, rect);
+    if (view)
+        g_windows.patcherview_getsaverect(view, rect);
+    else
+        *rect = x->defrect;
     return KERR_NONE;
 }
 
@@ -56,7 +57,7 @@ long jpatcher_setrect(void* patcher, double x, double y, double width, double he
     if (!patcher)
         return KERR_GENERIC;
     const _rect rect{x, y, width, height};
-    if (void* view = first_view((_jpatcher*)patcher))
+    if (void* const view = view_forwindow((_jpatcher*)patcher))
         return patcherview_set_rect(view, &rect);
     ((_jpatcher*)patcher)->defrect = rect;
     return KERR_NONE;
@@ -170,6 +171,11 @@ void* view_withwindow(const _jpatcher* x) {
     return nullptr;
 }
 
+void* view_forwindow(const _jpatcher* x) {
+    void* const view = view_withwindow(x);
+    return view ? view : first_view(x); // which may lie in a box
+}
+
 void* jpatcher_vis_imp(void* patcher, long tofront) {
     auto* x = (_jpatcher*)patcher;
     if (!x)
@@ -250,11 +256,7 @@ long jpatcher_canbevisible(void* patcher) {
 // Text layouts wait until somebody sees them: sizes of text depend on the view's fonts.
 
 static void lay_text_out(_jbox* box, const boxtextinfo& info) {
-    if (info.fixwidth) {
-        atom name;
-        atom_setsym(&name, "patching_rect"_sym);
-        jbox_bfixwidth(box, "bfixwidth"_sym, 1, &name);
-    }
+    jbox_fixnewwidth(box, info);
     symbol* kind = object_classname(box);
     if (kind != "newobj"_sym && kind != "comment"_sym && kind != "message"_sym)
         return;

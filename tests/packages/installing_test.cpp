@@ -72,6 +72,11 @@ TEST_F(Installing, MakesWhatIsInThereFoundAtOnce) {
     EXPECT_EQ(listed("Song"), "(none)");
     EXPECT_FALSE(finds("thing2.0.0.txt"));
     EXPECT_EQ(packages_removepackage(gensym("Kwt")), -1);
+
+    fs::remove(folder / "user/Packages"); // by hand, as nothing is left in there
+    EXPECT_EQ(install("a.zubpack"), 0);
+    EXPECT_EQ(listed("Song"), "user/Packages/Song 1.0.0 4 4");
+    EXPECT_TRUE(finds("thing1.0.0.txt"));
     posted();
 }
 

@@ -196,6 +196,15 @@ TEST_F(Values, OfAnEnumerationAreSetByTheNamesOfItsItems) {
         pass_time(5);
         EXPECT_EQ(x->value, c.value);
     }
+    atom none = symbol_atom("high"); // which is no item
+    void* const value = object_attr_get(x, "valueof"_sym);
+    for (const char* const setting : {"parameter_initial", "parameter_maxval"}) {
+        object_attr_setlong(value, gensym(setting), 1);
+        pass_time(5);
+        object_attr_setvalueof(value, gensym(setting), 1, &none);
+        pass_time(5);
+        EXPECT_EQ(object_attr_getlong(value, gensym(setting)), 1) << setting;
+    }
 }
 
 // Two dials that set each other, one from each thread. PARAMETERS_SECONDS lets it run longer.

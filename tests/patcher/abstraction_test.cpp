@@ -9,7 +9,9 @@
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/listener.h"
 #include "tests/support/objects.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -22,6 +24,7 @@
 #include "zub/legacy.h"
 #include "zub/loader.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/outlet.h"
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
@@ -251,6 +254,8 @@ TEST_F(Abstraction, IsNamedAnewAroundItsNextFile) {
          R"("text" : "\"left adder\" 3 0.25")"},
         {R"("zubclass": "newobj", "text": "adder 3")", "int.zubpat", // an object has that name
          R"("text" : "int.zubpat 3")"},
+        {R"("zubclass": "newobj", "text": "adder 3")", "Route.zubpat", // in any case
+         R"("text" : "Route.zubpat 3")"},
         {R"("zubclass": "bpatcher", "name": "adder.zubpat", "args": [3])", "left adder.zubpat",
          R"("name" : "left adder.zubpat")"},
     };
@@ -277,6 +282,104 @@ TEST_F(Abstraction, IsNamedAnewAroundItsNextFile) {
         EXPECT_EQ(adder()->title, "Adds"_sym);
         EXPECT_EQ(adder()->filename, gensym(c.saved));
     }
+}
+
+// Paths that begin with the name lead on to the boxes in it, though both are there for a while.
+TEST_F(Abstraction, KeepsItsGlobalNameWhenItIsReadAgain) {
+    write("desk.zubpat", R"({"patcher": {"fileversion": 1, "globalpatchername": "desk", "boxes": [
+        {"box": {"zubclass": "testbox", "id": "obj-1", "varname": "volume"}},
+        {"box": {"zubclass": "newobj", "id": "obj-2", "text": "p left",
+                 "patcher": {"globalpatchername": "left", "boxes": []}}}]}})");
+    write("hall.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "desk"}}]}})");
+    write("bar.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "bpatcher", "id": "obj-1", "name": "desk.zubpat"}}]}})");
+    for (const char* around : {"hall.zubpat", "bar.zubpat"}) {
+        SCOPED_TRACE(around);
+        _jpatcher* const p = open(around);
+        const auto desk = [=] { return inside(box(p, "obj-1")); };
+        ASSERT_TRUE(desk());
+        object_method(box(p, "obj-1"), "pupdate"_sym, box(p, "obj-1"), desk());
+        ASSERT_TRUE(desk());
+        EXPECT_STREQ(desk()->globalpatchername->name, "desk");
+        EXPECT_STREQ(inside(box(desk(), "obj-2"))->globalpatchername->name, "left");
+        EXPECT_EQ(jpatcher_resolvebox(p, "global::desk::volume"_sym, nullptr),
+                  box(desk(), "obj-1"));
+        object_free(p);
+        opened.pop_back();
+    }
+}
+
+// While its patcher has unsaved edits, no other file can be chosen in the inspector.
+TEST_F(Abstraction, CanBeChosenAgainOnceItsEditsHaveGone) {
+    write("hall.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "bpatcher", "id": "obj-1", "name": "adder.zubpat"}}]}})");
+    write("other.zubpat", read("adder.zubpat"));
+    _jpatcher* const p = open("hall.zubpat");
+    _jbox* const holder = box(p, "obj-1");
+    const auto disabled = [=] {
+        return object_attr_getdisabled(holder, "name"_sym) &&
+               object_attr_getdisabled(holder, "args"_sym);
+    };
+    _jpatcher* const adder = inside(holder);
+    void* const view = show(adder);
+    object_method(adder, "allowmod"_sym);
+    atom title, name;
+    atom_setsym(&title, "Adds"_sym);
+    atom_setsym(&name, "other.zubpat"_sym);
+    jpatchercontroller_setpatcherattr(adder->controller, "title"_sym, 1, &title);
+    object_method(holder, "notify"_sym, ps_, "attr_modified"_sym, view,
+                  object_attr_get(adder, "dirty"_sym));
+    EXPECT_TRUE(disabled());
+    const atom self = object_atom(holder); // a file is dropped onto the box
+    jpatchercontroller_setattr(p->controller, 1, &self, "name"_sym, -1, 1, &name);
+    EXPECT_EQ(inside(holder)->filename, "other.zubpat"_sym);
+    EXPECT_FALSE(object_attr_getdisabled(holder, "name"_sym));
+    EXPECT_FALSE(object_attr_getdisabled(holder, "args"_sym));
+    jpatchercontroller_undo(p->controller);
+    EXPECT_EQ(inside(holder)->title, "Adds"_sym);
+    EXPECT_TRUE(disabled());
+}
+
+// Inspectors stay open meanwhile.
+TEST_F(Abstraction, TellsWhoShowsItsFileOfTheNextOne) {
+    write("hall.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "bpatcher", "id": "obj-1", "name": "adder.zubpat"}}]}})");
+    write("other.zubpat", read("adder.zubpat"));
+    _jbox* const holder = box(open("hall.zubpat"), "obj-1");
+    std::string names;
+    Listener inspector{[&](symbol* message, void* sender, void* data) {
+        if (message == "attr_modified"_sym && object_method(data, "getname"_sym) == "name"_sym)
+            names += object_attr_getsym(sender, "name"_sym)->name + std::string(" ");
+    }};
+    inspector.attach(holder);
+    atom name;
+    atom_setsym(&name, "other"_sym);
+    object_method_typed(holder, "replace"_sym, 1, &name, nullptr);
+    EXPECT_EQ(names, "other.zubpat ");
+    object_method(inside(holder), "allowmod"_sym);
+    ASSERT_EQ(jpatcher_saveto(inside(holder), nullptr, "next.zubpat", id(), 0), 0);
+    EXPECT_EQ(names, "other.zubpat next.zubpat ");
+}
+
+// The box lies in a copy of another file, whose arguments aren't that file's.
+TEST_F(Abstraction, KeepsThePlaceholdersAroundItsNextFile) {
+    write("hall.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "adder #1 0.25 \"#2\""}}]}})");
+    _jpatcher* const hall = inside(box(open_chain({"hall 5"}), "obj-1"));
+    ASSERT_TRUE(hall);
+    const auto adder = [=] { return inside(box(hall, "obj-1")); };
+    object_method(adder(), "allowmod"_sym);
+    ASSERT_EQ(jpatcher_saveto(adder(), nullptr, "left adder.zubpat", id(), 0), 0);
+    const auto* const shown =
+        (const char*)object_method(box(hall, "obj-1")->textfield, "getptr"_sym);
+    EXPECT_STREQ(shown, "\"left adder\" 5 0.25 0");
+    EXPECT_EQ(saved_box(box(hall, "obj-1"), "text"), R"("\"left adder\" #1 0.25 #2")");
+    ASSERT_EQ(jpatcher_saveto(hall, nullptr, "hall.zubpat", id(), 0), 0);
+    _jbox* const other = box(open_chain({"hall 100"}), "obj-1");
+    EXPECT_EQ(inside(box(inside(other), "obj-1"))->filename, "left adder.zubpat"_sym);
+    _jbox* const next = box(inside(other), "obj-1");
+    EXPECT_EQ(answer(next, next, 1), "end: int 101");
 }
 
 // What lies in the file around it stays there, whatever else it is saved to.

@@ -6,7 +6,9 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
+#include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/patcherview.h"
 #include "zub/typedmess.h"
 
 using PatcherMessages = PatcherTest;
@@ -98,6 +100,58 @@ TEST_F(PatcherMessages, MoveAndSizeBoxesByAnyName) {
     EXPECT_EQ(rect.y, 15);
     EXPECT_EQ(rect.width, 105);
     EXPECT_EQ(rect.height, 45);
+}
+
+// Numbers are names, too.
+TEST_F(PatcherMessages, NameIt) {
+    _jpatcher* p = new_patcher();
+    const struct {
+        std::vector<atom> words;
+        const char* name;
+    } cases[] = {
+        {{symbol_atom("verse"), symbol_atom("one")}, "verse"},
+        {{long_atom(2)}, "2"},
+        {{}, ""},
+    };
+    for (const auto& c : cases) {
+        object_method_typed(p, "p"_sym, (long)c.words.size(), (atom*)c.words.data(), nullptr);
+        EXPECT_STREQ(p->name->name, c.name);
+    }
+}
+
+static void* s_toldview;
+
+// What concerns the window isn't for a box that showed the patcher before.
+TEST_F(PatcherMessages, ReachTheWindowBehindABox) {
+    _jpatcher* p = new_patcher();
+    atom inbox[] = {object_atom(p), symbol_atom("")};
+    void* const embedded = object_new_typed("nobox"_sym, "patcherview"_sym, 2, inbox);
+    const auto note = [](void* view) { s_toldview = view; };
+    const auto ask = [&](void* expected) {
+        for (const char* name : {"fullscreen", "topmost"}) {
+            atom on = long_atom(1);
+            s_toldview = nullptr;
+            object_method_typed(p, gensym(name), 1, &on, nullptr);
+            EXPECT_EQ(s_toldview, expected) << name;
+        }
+    };
+    const auto listen = [&](void* view) {
+        object_addmethod(view, (method) + note, "fullscreen", ATYPE_LONG, 0);
+        object_addmethod(view, (method) + note, "topmost", ATYPE_CANT, 0);
+    };
+    listen(embedded);
+    ask(embedded);
+    void* const window = show(p);
+    listen(window);
+    ask(window);
+    jpatcher_setrect(p, 10, 20, 300, 200);
+    _rect rect{};
+    patcherview_get_rect(window, &rect);
+    EXPECT_EQ(rect.width, 300);
+    patcherview_get_rect(embedded, &rect);
+    EXPECT_EQ(rect.width, 0);
+    jpatcher_getrect_imp(p, &rect, 0);
+    EXPECT_EQ(rect.width, 300);
 }
 
 static std::string order(_jpatcher* p) {

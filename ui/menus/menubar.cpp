@@ -18,6 +18,7 @@
 #include "zub/atomtext.h"
 #include "zub/dictionary.h"
 #include "zub/evaluate.h"
+#include "zub/jbox.h"
 #include "zub/obex.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
@@ -442,8 +443,16 @@ template <long menu> void menubar_add(menubar* x, symbol* selector, long argc, a
         add_item(x, menu, argc, argv);
 }
 
+// What the patcher's file holds differs now. While that is read, the box is still empty.
+void tell_change(menubar* x, symbol*, long, atom*) {
+    void* box = nullptr;
+    if (!object_obex_lookup(x, "#B"_sym, &box) && box && jbox_get_object((_jbox*)box) == x)
+        object_method(box, "contentschanged"_sym);
+}
+
 template <long Script::*number> void menubar_replace(menubar* x, long sent) {
-    x->state->script.*number = sent;
+    if (std::exchange(x->state->script.*number, sent) != sent)
+        defer(x, (method)tell_change, nullptr, 0, nullptr);
 }
 
 void menubar_closeitem(menubar* x) {
@@ -453,7 +462,8 @@ void menubar_closeitem(menubar* x) {
 void menubar_end(menubar* x) {
     if ("#X"_sym->thing == &x->header)
         "#X"_sym->thing = nullptr;
-    x->state->reading = false;
+    if (std::exchange(x->state->reading, false))
+        defer(x, (method)tell_change, nullptr, 0, nullptr);
 }
 
 // --- Changing the menus
@@ -469,6 +479,8 @@ void menubar_doappend(menubar* x, symbol* selector, long argc, atom* argv) {
     add_item(x, menu, argc - 1, argv + 1);
     Item& item = menu_of(x, menu).items.back();
     item.temporary = selector == "append"_sym;
+    if (!item.temporary)
+        tell_change(x, nullptr, 0, nullptr);
     item.pending = item.temporary && s_shown != x;
     const t_jmenu* const native = native_of(menu_of(x, menu));
     if (s_shown != x || !native)
@@ -575,6 +587,7 @@ void read_script(menubar* x, const std::string& text) {
     const bool shown = s_shown == x;
     free_menus(x);
     menubar_init(x);
+    x->state->reading = true; // also without a line that says what it is about
     binbuf* const messages = binbuf_new();
     char* from = (char*)text.data();
     binbuf_text(messages, &from, (long)text.size());

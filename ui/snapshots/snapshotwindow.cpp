@@ -186,9 +186,8 @@ void take(snapshotwindow* x) {
     if (row < 0)
         return;
     const SnapshotEdit editing(x->shown);
+    object_method(x->shown, "setcurrentsnapshot"_sym, row); // the object is as this one says then
     send(x, "snapshot"_sym, {long_value(row)});
-    if (x->shown)
-        object_method(x->shown, "setcurrentsnapshot"_sym, row);
 }
 
 void add(snapshotwindow* x) {

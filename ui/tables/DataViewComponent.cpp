@@ -230,16 +230,8 @@ const std::vector<DataViewComponent::Notification>& DataViewComponent::notificat
         }                                                                                          \
     }
     constexpr auto flags = COLUMN({
-        // The framework changes them only for new columns, and a new column has no place yet.
-        const int index = header.getIndexOfColumnId(column->id, false);
-        const int sorted = header.getSortColumnId(), width = header.getColumnWidth(column->id);
-        const bool forwards = header.isSortedForwards();
-        header.removeColumn(column->id);
-        header.addColumn(readable_text(column->label->name), column->id, std::max(1, width),
-                         jcolumn_getminwidth(column),
-                         std::max(jcolumn_getminwidth(column), jcolumn_getmaxwidth(column)),
-                         determineColumnFlags(column), index);
-        header.setSortColumnId(sorted, forwards);
+        // The framework changes them only for new columns.
+        x.putColumn(column, header.getIndexOfColumnId(column->id, false));
     });
     static const std::vector<Notification> all = {
         {"update"_sym, [](View& x, void*) { x.initializeTable(); }, true, false},
@@ -444,16 +436,33 @@ void DataViewComponent::addColumn(_jcolumn* column) {
                      before < 0 ? -1 : header.getIndexOfColumnId((int)before, false));
 }
 
-// The header counts visible columns only.
-void DataViewComponent::moveColumn(_jcolumn* column) {
+// Made anew at that place among all columns, also hidden ones.
+void DataViewComponent::putColumn(_jcolumn* column, int index) {
     Header& header = listBox->getHeader();
+    const int width = header.getColumnWidth(column->id);
+    int flags = determineColumnFlags(column) & ~Header::sortedForwards;
+    if (header.getSortColumnId() == column->id)
+        flags |= header.isSortedForwards() ? Header::sortedForwards : Header::sortedBackwards;
+    header.removeColumn(column->id);
+    header.addColumn(readable_text(column->label->name), column->id, std::max(1, width),
+                     jcolumn_getminwidth(column),
+                     std::max(jcolumn_getminwidth(column), jcolumn_getmaxwidth(column)), flags,
+                     index);
+}
+
+// The framework moves columns in front of visible ones only.
+void DataViewComponent::moveColumn(_jcolumn* column) {
+    const Header& header = listBox->getHeader();
     const long before =
         column->insertbefore ? jdataview_colname2id(model, column->insertbefore) : -1;
-    const int from = header.getIndexOfColumnId(column->id, true);
-    int to = before < 0 ? -1 : header.getIndexOfColumnId((int)before, true);
-    if (to < 0)
-        to = header.getNumColumns(true);
-    header.moveColumn(column->id, from >= 0 && to > from ? to - 1 : to);
+    const int from = header.getIndexOfColumnId(column->id, false);
+    const int to =
+        before < 0 ? header.getNumColumns(false) : header.getIndexOfColumnId((int)before, false);
+    if (from < 0 || to < 0)
+        return;
+    const int place = to > from ? to - 1 : to;
+    if (place != from)
+        putColumn(column, place);
 }
 
 void DataViewComponent::showInvisibleColumns() {
@@ -763,6 +772,8 @@ juce::Component* DataViewComponent::refreshComponentForSectionCell(void* section
         shown.reset(cell = DataTableComponent::make(this, kind, options, argument));
         if (!cell)
             return nullptr;
+        if (!jdataview_isenabled(model, name.row, columnId))
+            cell->setEnabled(false);
     }
     if (juce::Component* const rowComponent = listBox->getSectionRowComponent(section, row))
         rowComponent->setMouseClickGrabsKeyboardFocus(false);

@@ -211,6 +211,7 @@ private:
 
     void initializeTable();
     void addColumn(_jcolumn* column);
+    void putColumn(_jcolumn* column, int index);
     void moveColumn(_jcolumn* column);
     static int determineColumnFlags(_jcolumn* column);
     void showInvisibleColumns();

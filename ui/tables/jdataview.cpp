@@ -219,12 +219,20 @@ void jdataview_insertrowinsection(_jdataview* x, _jdvsection* section, long inde
     rows_changed(x);
 }
 
+void jdataview_forgetenabled(_jdataview* x, long count, void** rows) {
+    auto& known = x->parts->enabled;
+    for (long i = 0; i < count && !known.empty(); ++i)
+        known.erase(known.lower_bound({rows[i], -1}), known.upper_bound({rows[i], INT64_MAX}));
+}
+
 void jdataview_deleterowfromsection(_jdataview* x, _jdvsection* section, void* row) {
+    jdataview_forgetenabled(x, 1, &row);
     indexmap_delete(section->rows, row);
     rows_changed(x);
 }
 
 void jdataview_deleterowsfromsection(_jdataview* x, _jdvsection* section, long count, void** rows) {
+    jdataview_forgetenabled(x, count, rows);
     indexmap_delete_multi(section->rows, count, rows);
     rows_changed(x);
 }
@@ -250,6 +258,7 @@ void jdataview_deleterows(_jdataview* x, long count, void** rows) {
 }
 
 void jdataview_clear(_jdataview* x) {
+    x->parts->enabled.clear();
     x->parts->sections.resize(1);
     indexmap_clear(first_section(x)->rows);
     rows_changed(x);

@@ -10,7 +10,9 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include <map>
 #include <memory>
+#include <utility>
 #include <vector>
 
 class DataViewComponent;
@@ -76,6 +78,8 @@ struct dataview_parts {
     std::vector<std::unique_ptr<_jdvsection>> sections;                 // at least one
     std::vector<_jcolumn*> columns;                                     // in order
     std::unique_ptr<dataview_navigation> navigation;
+    // What the client has enabled and disabled, by row and column. -1: the others of the row.
+    std::map<std::pair<void*, int64_t>, bool> enabled;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE(dataview_parts)
 };
@@ -148,6 +152,8 @@ DataViewComponent* jdataview_getview(_jdataview* x, void* patcherview);
 void jdataview_forgetview(_jdataview* x, DataViewComponent* view);
 // False, and nothing written, for a row that the table doesn't have.
 bool jdataview_findrow(_jdataview* x, void* row, long* index, _jdvsection** section);
+bool jdataview_isenabled(const _jdataview* x, void* row, long column);
+void jdataview_forgetenabled(_jdataview* x, long count, void** rows);
 bool jdataview_hassection(_jdataview* x, const _jdvsection* section);
 void jdataview_initcolumnclass();
 void jdataview_forgetsort(const _jcolumn* column);

@@ -87,11 +87,23 @@ void jdataview_editcell(_jdataview* x, symbol* column, void* row) {
     schedule_defer(x, (method)edit_cell, 300, column, 1, &argument);
 }
 
+// Cells that come into sight later are like those that are there.
+bool jdataview_isenabled(const _jdataview* x, void* row, long column) {
+    const auto& known = x->parts->enabled;
+    auto found = known.find({row, column});
+    if (found == known.end())
+        found = known.find({row, -1});
+    return found == known.end() || found->second;
+}
+
 static void enable(_jdataview* x, long column, void* row, long on, symbol* message,
                    symbol* refresh) {
     _celldesc_enable cell{{0, column, nullptr}, on != 0};
     if (!jdataview_findrow(x, row, &cell.row, &cell.section))
         return;
+    if (column < 0)
+        jdataview_forgetenabled(x, 1, &row);
+    x->parts->enabled[{row, column}] = on != 0;
     const juce::WeakReference<dataview_parts> there(x->parts);
     jdataview_notifycomponents(x, message, &cell);
     if (there)

@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/names/description.h"
+#include "patcher/saving/patcherproject.h"
 #include "ui/windows/jclue.h"
 #include "view/boxes/BoxComponent.h"
 #include "view/canvas/PatcherComponent.h"
@@ -90,6 +91,14 @@ void PointerHints::showPort(BoxComponent& forBox, int index, bool outlet) {
         wait(forBox, clue.isEmpty() ? juce::String() : told, caught ? 1 : 300);
 }
 
+// Windows of the program are made of patchers, too. Their buttons have no names.
+static bool is_programs(const _jpatcher* patcher) {
+    const symbol* const file = jpatcher_get_filepath((void*)patcher);
+    return jpatcher_get_noedit((void*)patcher) &&
+           jpatcher_get_toppatcher((void*)patcher) == patcher && (!file || !*file->name) &&
+           !patcher_collective(patcher);
+}
+
 void PointerHints::showBox(BoxComponent* forBox) {
     if (box == forBox && port < 0)
         return;
@@ -98,7 +107,8 @@ void PointerHints::showBox(BoxComponent* forBox) {
         return;
     void* const x = forBox->getObject();
     const char* const hint = jbox_get_hintstring(x);
-    if (preferences_getlong("helpinlockedpatchers"))
+    if (preferences_getlong("helpinlockedpatchers") ||
+        is_programs(forBox->getPatcherComponent().getPatcher()))
         wait(*forBox, readable_text(hint), 700);
     box = forBox;
 }

@@ -19,6 +19,7 @@
 #include "view/canvas/PatcherComponentDisableScreen.h"
 #include "view/canvas/modifiers.h"
 #include "view/cords/PatchlineComponent.h"
+#include "view/frame/find.h"
 #include "view/gestures/Gesture.h"
 #include "view/gestures/MoveBoxes.h"
 #include "view/mapping/ParameterMappingOverlay.h"
@@ -180,6 +181,7 @@ void PatcherComponent::modeChanged() {
     for (const auto& [line, component] : lines)
         component->setVisible(isShown((_jpatchline*)line));
     viewport.notifyLocked();
+    find_updatelater(view);
     offerInspectorButton(nullptr);
     backgroundChanged();
     object_method(view, "updatefind"_sym); // which finds what is seen

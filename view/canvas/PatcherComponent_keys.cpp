@@ -348,15 +348,18 @@ bool PatcherComponent::moveWithKey(const juce::KeyPress& key) {
     return true;
 }
 
-// In the order in which one reads.
-static std::vector<_jbox*> reading_order(const PatcherComponent& canvas) {
+static std::vector<_jbox*> seen_boxes(const PatcherComponent& canvas) {
     std::vector<_jbox*> boxes;
     const _linklist* const list = canvas.getPatcher()->boxes;
     for (const linklistelem* e = list->head; e; e = e->next)
         if (const BoxComponent* const c = canvas.boxComponentFromBox(e->thing))
             if (c->isVisible())
                 boxes.push_back((_jbox*)e->thing);
-    const bool presented = canvas.getPresentation();
+    return boxes;
+}
+
+// The order in which one reads.
+static std::vector<_jbox*> in_order(std::vector<_jbox*> boxes, bool presented) {
     std::stable_sort(boxes.begin(), boxes.end(), [presented](const _jbox* a, const _jbox* b) {
         const _rect &ra = presented ? a->presentation_rect : a->patching_rect,
                     &rb = presented ? b->presentation_rect : b->patching_rect;
@@ -379,10 +382,19 @@ bool PatcherComponent::goToNextBox(const juce::KeyPress& key) {
     const std::vector<_jbox*> selected = getSelection();
     _jbox* const from = selected.empty() ? nullptr : selected.front();
     _jbox* next = nullptr;
-    if (const int direction = arrow_of(key.getKeyCode()); !direction || !from)
-        next = next_of(reading_order(*this), from, key.getModifiers().isShiftDown());
-    else
-        jpatcher_findnextbox(view->patcher, view, from, direction, 0, nullptr, &next);
+    std::vector<_jbox*> boxes = seen_boxes(*this);
+    if (view->patcher->bglocked)
+        std::erase_if(boxes, [](const _jbox* box) { return box->background != 0; });
+    if (const int direction = arrow_of(key.getKeyCode()); !direction || !from) {
+        next = next_of(in_order(std::move(boxes), getPresentation()), from,
+                       key.getModifiers().isShiftDown());
+    } else if (!boxes.empty()) {
+        std::vector<atom> atoms(boxes.size());
+        for (size_t i = 0; i < boxes.size(); ++i)
+            atom_setobj(&atoms[i], boxes[i]);
+        jpatcher_findnextbox(view->patcher, view, from, direction, (long)atoms.size(), atoms.data(),
+                             &next);
+    }
     BoxComponent* const component = boxComponentFromBox(next);
     if (!component)
         return true;
@@ -404,7 +416,7 @@ bool PatcherComponent::focusNextBox(bool backwards) {
         next = jpatcher_getnamedbox(view->patcher, (symbol*)name);
     }
     if (!next) {
-        std::vector<_jbox*> boxes = reading_order(*this);
+        std::vector<_jbox*> boxes = in_order(seen_boxes(*this), getPresentation());
         std::erase_if(boxes, [](_jbox* box) {
             return box->ignoreclick || (!box->canhilite && !zgetfn(box, "key"_sym));
         });

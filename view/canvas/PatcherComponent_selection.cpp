@@ -113,6 +113,7 @@ void PatcherComponent::selectIds(const std::vector<symbol*>& ids) {
 
 // --- Clicks
 
+// What lies in a locked background can't be selected, whatever it is grouped with.
 std::vector<SelectableComponent*>
 PatcherComponent::withGroups(const std::vector<SelectableComponent*>& boxes) const {
     std::vector<SelectableComponent*> all;
@@ -124,7 +125,9 @@ PatcherComponent::withGroups(const std::vector<SelectableComponent*>& boxes) con
         if (box != individual && !known.count(c) && !jboxgroup_boxes_forbox(box, &count, &atoms)) {
             for (long i = 0; i < count; ++i)
                 if (BoxComponent* const member = boxComponentFromBox(atom_getobj(atoms + i)))
-                    if (member->isVisible() && known.insert(member).second)
+                    if (const auto* const other = (const _jbox*)member->getObject();
+                        member->isVisible() && !(view->patcher->bglocked && other->background) &&
+                        known.insert(member).second)
                         all.push_back(member);
             sysmem_freeptr(atoms);
         }

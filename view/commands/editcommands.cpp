@@ -235,7 +235,17 @@ static void tell_rectangles(_patcherview* x, const ViewCommand& c, long) {
     edit_in(x, [&](void* controller) { tell(controller, c.message, atoms); });
 }
 
-// The same, and behind it the name of the command, which is the direction.
+// What the view doesn't show keeps its width: the other layout may be made for an audience.
+static void fit_to_text(_patcherview* x, const ViewCommand& c, long) {
+    std::vector<atom> atoms(1);
+    atom_setobj(atoms.data(), x);
+    const std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
+    atoms.insert(atoms.end(), boxes.begin(), boxes.end());
+    const Gliding gliding(x);
+    edit_in(x, [&](void* controller) { tell(controller, c.message, atoms); });
+}
+
+// The name of the rectangle, and behind it that of the command, which is the direction.
 static void tell_direction(_patcherview* x, const ViewCommand& c, long) {
     std::vector<atom> atoms(2);
     atoms[0] = rectangle_of(x);
@@ -580,8 +590,9 @@ static void paste_snippet(_patcherview* x, const ViewCommand& c, long item) {
         patcherview_insertsnippet(x, pathname, gensym(c.name));
 }
 
+// Boxes that were copied as the messages of an old file can only be added.
 static long can_paste_replace(_patcherview* x, const ViewCommand& c) {
-    return enough_boxes(x, c) && can_paste(x, c);
+    return enough_boxes(x, c) && jclipboard_datatypes() & CLIPBOARD_DICTIONARY;
 }
 
 // From a context menu: where it was opened.
@@ -736,7 +747,7 @@ std::span<const ViewCommand> edit_commands() {
         {"align_bottom", tell_direction, enough_boxes, "alignboxes_specific", 2},
         {"distribute_horizontally", tell_direction, enough_boxes, "distribute", 3},
         {"distribute_vertically", tell_direction, enough_boxes, "distribute", 3},
-        {"fixwidth", tell_rectangles, enough_boxes, "fixwidth", 1},
+        {"fixwidth", fit_to_text, enough_boxes, "fixwidth", 1},
         {"scaleobjects", scale<BoxScalingComponent::SCALE_BOXES>, can_scale, nullptr, 1},
         {"scalespacing", scale<BoxScalingComponent::SCALE_SPACING>, can_scale, nullptr, 2},
         {"openspace", scale<BoxScalingComponent::OPEN_SPACE>, can_scale},

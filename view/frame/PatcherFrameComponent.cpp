@@ -198,6 +198,7 @@ void PatcherFrameComponent::makeToolbars() {
                              group ? group->right : nullptr};
     for (int side = 0; side < 4; ++side) {
         std::unique_ptr<Toolbar>& toolbar = toolbars[(size_t)side];
+        const bool slidIn = sliding->isShown(side);
         sliding->setToolbar(side, nullptr);
         const std::unique_ptr<Toolbar> former = std::move(toolbar);
         jtoolbar* const definition = names[side] ? jtoolbar_lookup(names[side]) : nullptr;
@@ -209,6 +210,8 @@ void PatcherFrameComponent::makeToolbars() {
         } else {
             addChildComponent(*toolbar);
             sliding->setToolbar(side, toolbar.get());
+            if (slidIn && former && former->hasKeyboardFocus(true)) // somebody types into it
+                sliding->show(side);
         }
         if (former)
             toolbar->takeOver(*former);

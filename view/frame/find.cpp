@@ -30,11 +30,16 @@
 
 namespace {
 
-class FindBar : public FindComponent {
+class FindBar : public FindComponent, public juce::AsyncUpdater {
 public:
-    FindBar() : FindComponent(true) {}
+    explicit FindBar(_patcherview* root) : FindComponent(true), view(root) {}
 
     const symbol* shown = nullptr; // id of the box that was found last
+
+private:
+    void handleAsyncUpdate() override;
+
+    _patcherview* const view; // owns the frame, which owns this
 };
 
 PatcherFrameComponent* frame_of(_patcherview* x) {
@@ -43,7 +48,7 @@ PatcherFrameComponent* frame_of(_patcherview* x) {
 
 FindBar* bar_of(void* view) {
     PatcherFrameComponent* const frame = view ? frame_of((_patcherview*)view) : nullptr;
-    return frame ? (FindBar*)frame->getBar(PatcherFrameComponent::findBar) : nullptr;
+    return frame ? dynamic_cast<FindBar*>(frame->getBar(PatcherFrameComponent::findBar)) : nullptr;
 }
 
 // --- What is found
@@ -146,6 +151,10 @@ std::vector<_jbox*> update_bar(_patcherview* x) {
     return found;
 }
 
+void FindBar::handleAsyncUpdate() {
+    update_bar(view);
+}
+
 void step(_patcherview* x, int direction) {
     FindBar* const bar = bar_of(x);
     if (!bar)
@@ -179,7 +188,7 @@ void open_bar(_patcherview* x) {
     }
     FindBar* bar = bar_of(x);
     if (!bar) {
-        auto made = std::make_unique<FindBar>();
+        auto made = std::make_unique<FindBar>(frame->getView());
         bar = made.get();
         frame->setBar(PatcherFrameComponent::findBar, std::move(made));
     }
@@ -353,6 +362,11 @@ std::span<const ViewCommand> find_commands() {
         {"findprev", run_step<-1>, has_bar},
     };
     return commands;
+}
+
+void find_updatelater(_patcherview* x) {
+    if (FindBar* const bar = bar_of(x))
+        bar->triggerAsyncUpdate();
 }
 
 void find_forgetmaster(_patcherview* x) {

@@ -102,14 +102,24 @@ public:
             field->getEditor().setText({}, true);
     }
 
-    // The window goes on showing what that one has found.
-    void takeOver(ToolbarSearchBarComponent& former) {
-        if (!former.field || former.field->getEditor().isEmpty())
+    // The window goes on showing what that one has found, and whoever types there goes on typing.
+    void takeOver(const ToolbarSearchBarComponent& former) {
+        const bool typing = former.field && former.field->hasKeyboardFocus(true);
+        if (!typing && (!former.field || former.field->getEditor().isEmpty()))
             return;
-        getField().getEditor().setText(former.field->getEditor().getText(), false);
+        const juce::TextEditor& before = former.field->getEditor();
+        const juce::Range<int> selected = before.getHighlightedRegion();
+        getField().getEditor().setText(before.getText(), false);
         field->setHasClearButton(true); // for that text
-        if (former.field->hasKeyboardFocus(true))
-            field->getEditor().grabKeyboardFocus();
+        if (typing)
+            takeKeyboard();
+        field->getEditor().setHighlightedRegion(selected);
+    }
+
+    void takeKeyboard() {
+        juce::TextEditor& editor = getField().getEditor();
+        editor.setWantsKeyboardFocus(true); // as a click lets it
+        editor.grabKeyboardFocus();
     }
 
     void wantsLiveSearch(void** receiver, method* function) {
@@ -194,10 +204,8 @@ void toolbarsearchbar_setsearchtext(_toolbarsearchbar* x, const char* text) {
 void toolbarsearchbar_beginsearch(_toolbarsearchbar* x) {
     if (!x->component)
         return;
-    juce::TextEditor& editor = x->component->getField().getEditor();
-    editor.setWantsKeyboardFocus(true); // as a click lets it
-    editor.grabKeyboardFocus();
-    editor.selectAll();
+    x->component->takeKeyboard();
+    x->component->getField().getEditor().selectAll();
 }
 
 void toolbarsearchbar_takeover(_toolbarsearchbar* x, _toolbarsearchbar* former) {

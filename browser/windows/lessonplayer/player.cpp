@@ -183,8 +183,10 @@ void tell_film(lessonwindow* x, symbol* message) {
 void position_film(lessonwindow* x, double part) {
     atom a;
     atom_setfloat(&a, part);
-    if (has_film(x))
-        object_method_typed(x->content, "pos"_sym, 1, &a, nullptr);
+    if (!has_film(x))
+        return;
+    object_method_typed(x->content, "pos"_sym, 1, &a, nullptr);
+    clock_fdelay(x->clock, tick); // the time and the knob follow, also while it waits
 }
 
 // --- The card over the patcher in which one works

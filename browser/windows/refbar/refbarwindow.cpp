@@ -64,6 +64,7 @@ struct refbarwindow {
     symbol* refpagename;
     symbol* classnamespace;
     _dictionary* info; // stays the provider's; null: nothing is written about it
+    historyrecord shown; // without a name: the list of operators, or nothing yet
     std::deque<historyrecord>*back, *forward;
     int8_t goingback, goingforward;
     object* ownerpatcherview;
@@ -249,8 +250,8 @@ void make_details(refbarwindow* x) {
 // --- What is shown
 
 void add_to_history(refbarwindow* x) {
-    historyrecord now = {x->objectname, x->refpagename};
-    if (!x->objectname || !x->info) {
+    historyrecord now = x->shown;
+    if (!now.name) {
         if (is_box(x))
             return;
         now = {"operators"_sym, ps_};
@@ -282,10 +283,13 @@ void set_title(refbarwindow* x) {
 void refbarwindow_makepatchercontents(refbarwindow* x, symbol* name, symbol* refpage) {
     if (name == x->objectname && (refpage ? refpage : ps_) == x->refpagename)
         return;
-    add_to_history(x);
     set_object(x, name, refpage);
-    if (!x->info)
+    if (!x->info) // the page of before stays
         return;
+    const historyrecord page = {x->objectname, x->refpagename};
+    if (page.name != x->shown.name || page.refpage != x->shown.refpage)
+        add_to_history(x);
+    x->shown = page;
     set_comment(x, text_in(x->info, "digest"_sym));
     make_refbar(x, x->refpagename);
     make_details(x);
@@ -313,7 +317,9 @@ void refbarwindow_setoperators(refbarwindow* x, bool unfiltered) {
 }
 
 void refbarwindow_showoperators(refbarwindow* x) {
-    add_to_history(x);
+    if (x->shown.name)
+        add_to_history(x);
+    x->shown = {};
     x->objectname = nullptr;
     x->info = nullptr;
     object_follow(x, x->application, nullptr);

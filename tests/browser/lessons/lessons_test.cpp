@@ -11,6 +11,7 @@
 #include "tests/browser/support/film.h"
 #include "tests/browser/support/windowstory.h"
 #include "tests/externals/support/externals.h"
+#include "tests/painted/components.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/stored.h"
@@ -505,7 +506,7 @@ TEST_F(Lessons, OpenWhereTheyAreClicked) {
     for (int i = 0; i <= before; ++i)
         if (const std::string text = shown(*juce::Desktop::getInstance().getComponent(i));
             text.find("7 minutes") != text.npos)
-            bubble = text;
+            bubble = drawing_of(*juce::Desktop::getInstance().getComponent(i));
     EXPECT_TRUE(wait_until([=] { // it goes by itself
         const juce::Desktop& desktop = juce::Desktop::getInstance();
         int seen = 0;
@@ -514,8 +515,7 @@ TEST_F(Lessons, OpenWhereTheyAreClicked) {
                     desktop.getComponent(i)->isVisible();
         return !seen;
     }));
-    for (const char* const text : {"Gamma", "#ffaeb8ba Not Started", "#ffe7eef0 7 minutes"})
-        EXPECT_NE(bubble.find(text), bubble.npos) << bubble;
+    expect_stored("tests/browser/lessons/bubble.txt", bubble);
     press(view, second.x + 21 + 8, second.y + 8);
     release(view, second.x + 21 + 8, second.y + 8);
     settle();

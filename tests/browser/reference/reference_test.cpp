@@ -205,7 +205,13 @@ TEST_F(Reference, ShowsTheSelectedObjectAndGoesBack) {
     EXPECT_EQ(title(), "delay reference");
     EXPECT_FALSE(can("refbar_fwd"));
 
+    // Without a page: the one of before stays, and counts once.
+    for (const char* const link : {"object unheardof", "object delay", "object unheardof"})
+        follow(page, link);
+    EXPECT_EQ(title(), "delay reference");
     run("refbar_back");
+    EXPECT_EQ(title(), "metro reference");
+    EXPECT_FALSE(can("refbar_back"));
     atom entry[2];
     atom_setsym(entry, "attributes"_sym);
     atom_setsym(entry + 1, "interval"_sym);

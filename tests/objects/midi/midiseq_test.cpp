@@ -125,7 +125,10 @@ TEST_F(Sequences, EndTheNotesThatTheyLeave) {
     path_restoredefault(0);
     posted();
     net.listen("x");
-    for (const char* const message : {"stop", "start", "record", "append", "clear"}) {
+    const std::string again = "read " + (folder / "held.txt").string();
+    for (const std::string& message :
+         {std::string("stop"), std::string("start"), std::string("record"), std::string("append"),
+          again, std::string("clear")}) {
         SCOPED_TRACE(message);
         net.send("x", "start");
         for (int i = 0; i < 50; ++i)
@@ -138,9 +141,9 @@ TEST_F(Sequences, EndTheNotesThatTheyLeave) {
         std::replace(bytes.begin(), bytes.end(), '\n', ' ');
         EXPECT_EQ(bytes, "128 60 64 176 64 0 129 62 64");
         net.send("x", "stop");
-        EXPECT_EQ(heard(), "");         // once
-        if (!strcmp(message, "record")) // which has cleared it
-            net.send("x", "read " + (folder / "held.txt").string());
+        EXPECT_EQ(heard(), "");  // once
+        if (message == "record") // which has cleared it
+            net.send("x", again);
     }
 }
 
@@ -198,19 +201,20 @@ TEST_F(Sequences, PlayWhatWasRecordedAtAnySpeed) {
     EXPECT_EQ(posted(), "first event delayed before time 0\nempty\nno sequence");
 }
 
-TEST_F(Sequences, PlayOnWhenTheirTimesAreScaled) {
+TEST_F(Sequences, PlayOnWhenTheirTimesChange) {
     path_setdefault(id(), 0);
     write("two.txt", "0 192 1; 100 192 2;");
-    for (const char* factor : {"0.1", "0.3", "0.4", "0.9", "1.1"}) { // most can't be exact
+    for (const char* change : {"hook 0.1", "hook 0.3", "hook 0.4", "hook 0.9", // most aren't exact
+                               "hook 1.1", "addeventdelay 30."}) {
         Network net("x: seq two.txt");
         net.listen("x");
         net.send("x", "start");
         pass_time(1);
-        net.send("x", std::string("hook ") + factor);
+        net.send("x", change);
         heard();
         for (int i = 0; i < 200; ++i)
             pass_time(1);
-        EXPECT_EQ(heard(), "x 0: int 192\nx 0: int 2\nx 1: bang") << factor;
+        EXPECT_EQ(heard(), "x 0: int 192\nx 0: int 2\nx 1: bang") << change;
     }
     path_restoredefault(0);
 }

@@ -1,6 +1,8 @@
 #include "objects/midi/sysmidi.h"
 #include "tests/objects/midi/support/virtualmidi.h"
+#include "tests/support/scheduler.h"
 #include "zub/object.h"
+#include "zub/qelem.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/timerthread.h"
@@ -125,6 +127,25 @@ TEST_F(MidiSystem, MakesAndDeletesPortsOnRequest) {
     tell_midi("deleteinport New");
     EXPECT_EQ(posted(), "sysmidi: deleteinport: port New cannot be deleted");
     EXPECT_TRUE(input("New"));
+}
+
+// In overdrive, clocks send them from the timer thread.
+TEST_F(MidiSystem, ObeysOtherThreadsOnTheMainOne) {
+    start_midi({"Piano", "Pads"}, {"Synth", "Drums"}, "coremidi");
+    elsewhere([] {
+        for (const char* const message :
+             {"portabbrev innum Piano 0", "abbrev innum 1 7", "offset innum 0 160",
+              "portoffset outnum Drums 48", "portenable Pads 0", "enable 0 0", "outenable 0 0",
+              "mappingenable Synth 1 1", "createinport New", "deleteoutport Synth",
+              "driver hello 3"})
+            tell_midi(message);
+    });
+    EXPECT_EQ(numbering(1) + numbering(0), "Piano 1/0 Pads 2/16 Synth 1/0 Drums 2/16 ");
+    EXPECT_EQ(midi->told(), "");
+    sched_dequeue();
+    EXPECT_EQ(numbering(1) + numbering(0), "Piano 0/160 Pads 7/16 New 1/0 Drums 2/48 ");
+    EXPECT_EQ(midi->told(), "portenable Pads 1\nportenable Piano 1\nportenable Synth 1\n"
+                            "openports\nhello 3");
 }
 
 TEST_F(MidiSystem, OpensPortsOnceAndCountsThoseWithFeedback) {

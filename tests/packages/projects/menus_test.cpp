@@ -1,9 +1,11 @@
 // What the rows of a project's tree offer, and what each entry does to the project and its files.
+#include "files/searchpath/pathcache.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/collectives/record.h"
 #include "packages/projects/messages.h"
+#include "patcher/dragging/jdrag.h"
 #include "platform/launch.h"
 #include "tests/packages/projects/projecttest.h"
 #include "tests/support/fakeopener.h"
@@ -127,6 +129,14 @@ TEST_F(ProjectMenus, ChooseBetweenTheFileInsideAndTheOneOutside) {
     EXPECT_EQ(read("search/clonk.wav"), "outside");
     EXPECT_EQ(listing("song/media"), "clonk.wav thud.wav");
     EXPECT_TRUE(x->parts->unread.empty()); // nobody takes a sound for a patcher
+
+    // Also for one that only a patcher needs, until the project opens again.
+    write("search/voice.zubpat", R"({"patcher": {}})");
+    pathcache_rereadfolder(path_getcache(), id("search"));
+    choose("voice.zubpat", "Use Global Version");
+    object_free(x);
+    x = open("");
+    EXPECT_EQ(located(x, "voice.zubpat"), "search/voice.zubpat");
 }
 
 TEST_F(ProjectMenus, ChooseWhatTheProjectHoldsAndOpens) {
@@ -136,9 +146,11 @@ TEST_F(ProjectMenus, ChooseWhatTheProjectHoldsAndOpens) {
     EXPECT_TRUE(item(x, "main.zubpat")->toplevel);
     choose("voice.zubpat", "Include in Project");
     EXPECT_TRUE(item(x, "voice.zubpat")->isexplicit);
+    choose("voice.zubpat", "Open on Project Load");
     choose("voice.zubpat", "Remove From Project");
     ASSERT_TRUE(item(x, "voice.zubpat")); // the other one needs it
     EXPECT_FALSE(item(x, "voice.zubpat")->isexplicit);
+    EXPECT_FALSE(item(x, "voice.zubpat")->toplevel); // and opens it
     for (const char* each : {"gone.wav", "clank.wav"}) {
         choose(each, "Remove From Project");
         EXPECT_FALSE(item(x, each)) << each;
@@ -188,7 +200,66 @@ TEST_F(ProjectMenus, OpenItemsAndShowTheirFiles) {
     EXPECT_EQ(edited, full_pathname(id("song/code")) + "/fill.js");
     ASSERT_TRUE(item(x, "fill.js"));
     EXPECT_TRUE(item(x, "fill.js")->isexplicit);
+
+    // Several new patchers in a row, and one whose name is taken.
+    static std::string named, told;
+    g_desktop.savefile = [](char* name, short* path, uint32_t* type, const uint32_t*, long,
+                            short start, const char*, const char*, const char*, long) -> long {
+        if (named.empty())
+            told += std::string(name) + " ";
+        else
+            snprintf(name, FILE_NAME_SIZE, "%s", named.c_str());
+        *type = filetype("JSON");
+        *path = start;
+        return 0;
+    };
+    g_desktop.advise = [](void*, const char*, const char* explanation, const char*, const char*,
+                          const char*, long, long, long) {
+        told += "refused " + std::string(explanation);
+        return 1L;
+    };
+    for (const char* const each : {"", "", "main.zubpat"}) {
+        named = each;
+        project_do_add_newfile(x, nullptr);
+    }
+    EXPECT_EQ(told, "New File.zubpat New File 2.zubpat refused main.zubpat");
+    EXPECT_TRUE(item(x, "New File 2.zubpat"));
+    posted();
     g_upcalls = before;
+}
+
+// These say where each file is, and several can be dragged at once.
+TEST_F(ProjectMenus, TakeWhatIsDraggedFromLists) {
+    const auto drop = [this](const char* folder, const char* before,
+                             std::initializer_list<std::pair<const char*, const char*>> files) {
+        _jdrag* const drag = jdrag_new();
+        for (const auto& [name, kind] : files) {
+            const std::string pathname = full_pathname(id(folder)) + "/" + name;
+            jdrag_additem(drag, filedrag_new(ps_, gensym(pathname.c_str()), gensym(kind)));
+        }
+        catref* const to = category(x, before);
+        EXPECT_TRUE(project_item_acceptsdrag(x, to, nullptr, drag));
+        EXPECT_EQ(project_item_dragdrop(x, to, gensym(before), drag), 1);
+        std::string names;
+        for (symbol* const each : keys_of(project_category_to_dict(x, to)))
+            names += std::string(each->name) + " ";
+        return names;
+    };
+    for (const char* const each : {"loops/beat.wav", "loops/hat.wav", "loops/fill.js"})
+        write(each, each);
+    EXPECT_EQ(
+        drop("loops", "clonk.wav",
+             {{"beat.wav", "audiofile"}, {"fill.js", "javascript"}, {"hat.wav", "audiofile"}}),
+        "thud.wav beat.wav hat.wav clonk.wav clank.wav gone.wav ");
+    EXPECT_EQ(located(x, "beat.wav"), "loops/beat.wav");
+    EXPECT_EQ(located(x, "fill.js"), "loops/fill.js");
+
+    // One that the project has plays on.
+    void* const open = project_open_patcher(x, "main.zubpat", 0);
+    ASSERT_TRUE(open);
+    drop("song/patchers", "voice.zubpat", {{"main.zubpat", "patcher"}});
+    EXPECT_EQ(item(x, "main.zubpat")->document, open);
+    object_free(open);
 }
 
 TEST_F(ProjectMenus, SavePatchersAnewWithTodaysSuffix) {
@@ -258,6 +329,27 @@ TEST_F(ProjectMenus, PackTheWholeProject) {
     project_clean_defaultpath(0);
 }
 
+TEST_F(ProjectMenus, SayWhenAnArchiveCantBeWritten) {
+    static t_pathid chosen;
+    static std::string told;
+    chosen = id("unplugged");
+    fs::remove(folder / "unplugged");
+    const KeptDesktop desktop;
+    g_desktop.savefile = [](char*, short* path, uint32_t*, const uint32_t*, long, short,
+                            const char*, const char*, const char*, long) -> long {
+        *path = chosen;
+        return 0;
+    };
+    g_desktop.advise = [](void*, const char*, const char* explanation, const char*, const char*,
+                          const char*, long, long, long) {
+        told = explanation;
+        return 1L;
+    };
+    run("snapshot");
+    EXPECT_TRUE(told.ends_with(".zubzip")) << told;
+    posted();
+}
+
 TEST_F(ProjectMenus, ShowTheProjectsFolderAndReadItAnew) {
     workspace_initclass();
     const FakeOpener opener(*this, "#!/bin/sh\necho \"$1\" > \"${0%/*}/part\"\n"
@@ -297,6 +389,14 @@ TEST_F(ProjectMenus, ShowTheProjectsFolderAndReadItAnew) {
     ASSERT_TRUE(x);
     EXPECT_TRUE(item(x, "drum.js") && !item(x, "beat.js"));
     EXPECT_EQ(object_attr_getlong(x, "kdevtype"_sym), 2);
+
+    // Without a file there is nothing else to read.
+    fs::remove(folder / "song/song.zubproj");
+    project_do_reload(x);
+    x = nullptr;
+    project_each_open([this](_project* each) { x = each; });
+    ASSERT_TRUE(x);
+    EXPECT_TRUE(item(x, "drum.js"));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

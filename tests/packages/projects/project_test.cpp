@@ -131,6 +131,15 @@ TEST_F(Projects, BeginWithAPatcher) {
     EXPECT_FALSE(project_create_named("", id("made")));
 }
 
+TEST_F(Projects, MakeTheFolderForThemAgain) {
+    jpatcher_api_init();
+    start_objects();
+    ASSERT_TRUE(project_setdefaultpath(id("home"), 0));
+    fs::remove(folder / "home/Projects"); // by hand, while the program runs
+    EXPECT_TRUE(project_create_named("fresh", 0));
+    EXPECT_TRUE(fs::exists(folder / "home/Projects/fresh/fresh.zubproj"));
+}
+
 TEST_F(Projects, TellWhatComesAndGoes) {
     write("song/media/kick.wav", "kick");
     _project* const x = open();
@@ -381,6 +390,18 @@ TEST_F(Projects, ReadOnAfterEachWarning) {
     EXPECT_FALSE(item(x, "KICK.wav")->missing);
 }
 
+TEST_F(Projects, SayOnceThatTheyWereRenamed) {
+    write("song/song.zubproj", R"({"name": "old", "version": 1, "later": [1, 2]})");
+    for (const char* const said : {"project 'old' has been renamed to 'song'", ""}) {
+        _project* const x = open("");
+        ASSERT_TRUE(x);
+        EXPECT_EQ(posted(), said);
+        x->unsaved = 0; // it is only looked at
+        object_free(x);
+    }
+    EXPECT_NE(read("song/song.zubproj").find("later"), std::string::npos);
+}
+
 TEST_F(Projects, FindFilesInsideFirstUnlessTheyAreWantedFromOutside) {
     write("song/media/kick.wav", "inside");
     write("song/media/own.wav", "inside");
@@ -567,6 +588,23 @@ TEST_F(Projects, FindFilesAgainThatWereFoundByNameForATime) {
     }
 }
 
+TEST_F(Projects, TakeAFileInThePlaceOfAMissingOne) {
+    write("song/patchers/other.zubpat",
+          R"({"patcher": {"dependency_cache": [{"name": "main.zubpat"}]}})");
+    write("found/main.zubpat", R"({"patcher": {}})");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {"patchers": {
+        "main.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1},
+        "other.zubpat": {"kind": "patcher", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    project_read_needs(x, 0);
+    ASSERT_TRUE(item(x, "main.zubpat")->missing);
+    ASSERT_EQ(project_add_file(x, "main.zubpat", id("found"), nullptr, nullptr), 1);
+    EXPECT_FALSE(item(x, "main.zubpat")->missing);
+    EXPECT_TRUE(item(x, "main.zubpat")->toplevel); // it opens with the project, as before
+
+    EXPECT_TRUE(item(x, "main.zubpat")->dependents); // the other one needs it
+}
+
 TEST_F(Projects, TellWhichFilesAreMissing) {
     write("far/used.wav", "used");
     _project* const x = open();
@@ -579,6 +617,29 @@ TEST_F(Projects, TellWhichFilesAreMissing) {
     fs::rename(folder / "used.wav", folder / "far/used.wav");
     project_check_missing(x);
     EXPECT_FALSE(item(x, "used.wav")->missing);
+}
+
+// Only then is it known what they are.
+TEST_F(Projects, SortMissingFilesOnceTheyCome) {
+    write("song/patchers/main.zubpat", R"({"patcher": {
+        "dependency_cache": [{"name": "late.png"}, {"name": "late.zubpat"}]}})");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    project_read_needs(x, 0);
+    for (const char* const name : {"late.png", "late.zubpat"}) {
+        ASSERT_TRUE(item(x, name)) << name;
+        EXPECT_TRUE(item(x, name)->missing) << name;
+    }
+    write("song/media/late.png", "picture");
+    write("song/patchers/late.zubpat",
+          R"({"patcher": {"dependency_cache": [{"name": "later.zubpat"}]}})");
+    write("song/patchers/later.zubpat", R"({"patcher": {}})");
+    project_pathcache_rebuild(x);
+    project_check_missing(x);
+    project_read_needs(x, 0);
+    EXPECT_EQ(names_in(x, 0), "main.zubpat late.zubpat later.zubpat ");
+    EXPECT_EQ(names_in(x, 1), "late.png ");
 }
 
 TEST_F(Projects, FindMissingFilesThatComeIntoTheirFolders) {
@@ -902,6 +963,42 @@ TEST_F(Projects, LeaveTheirPatchersOpenWhileFilesMove) {
     object_free(idea);
 }
 
+// Else edits would go to a file that the project no longer uses.
+TEST_F(Projects, SaveOpenPatchersWhereTheirItemsAreNow) {
+    jpatcher_api_init();
+    start_objects();
+    const auto patcher = [](const char* box) {
+        return R"({"patcher": {"fileversion": 1, "boxes": [{"box": {"zubclass": "newobj",
+            "text": ")" +
+               std::string(box) + R"("}}]}})";
+    };
+    write("aside/main.zubpat", patcher("int 1"));
+    write("search/voice.zubpat", patcher("int 2"));
+    write("song/patchers/voice.zubpat", patcher("int 3"));
+    search("search");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {
+        "patchers": {"voice.zubpat": {"kind": "patcher", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    ASSERT_EQ(project_add_file(x, "main.zubpat", id("aside"), nullptr, nullptr), 1);
+    auto* const main = (_jpatcher*)project_open_patcher(x, "main.zubpat", 0);
+    auto* const voice = (_jpatcher*)project_open_patcher(x, "voice.zubpat", 0);
+    ASSERT_TRUE(main && voice);
+    constexpr long otherversion = 5, copytofolder = 6;
+    catref* const patchers = project_find_cat("patcher"_sym);
+    project_contextualmenuresult(x, patchers, "main.zubpat"_sym, copytofolder);
+    EXPECT_EQ(item(x, "main.zubpat")->document, &main->header);
+    EXPECT_EQ(main->path, id("song/patchers"));
+
+    // The other version is another piece: this one stays what it is.
+    project_contextualmenuresult(x, patchers, "voice.zubpat"_sym, otherversion);
+    EXPECT_EQ(voice->path, id("song/patchers"));
+    auto* const other = (_jpatcher*)project_open_patcher(x, "voice.zubpat", 0);
+    ASSERT_TRUE(other && other != voice);
+    EXPECT_EQ(other->path, id("search"));
+    for (_jpatcher* const each : {main, voice, other})
+        object_free(each);
+}
+
 TEST_F(Projects, LeaveOneFileUnderTwoNamesAlone) {
     write("song/kick.wav", "kick");
     write("song/snare.wav", "snare");
@@ -955,8 +1052,12 @@ TEST_F(Projects, LeaveFilesInTheFoldersThatTellThemApart) {
     for (int i = 0; i < 2; ++i) {
         turn();
         project_consolidate(x, 1, 0);
-        for (const char* each : takes)
+        for (const char* each : takes) {
             EXPECT_EQ(read(each), each);
+            // Each patcher gets its own, also when the project was on another machine.
+            for (const std::string place : {"", "/another/machine/"})
+                EXPECT_EQ(located(x, (place + (each + 5)).c_str()), each);
+        }
     }
     EXPECT_FALSE(fs::exists(folder / "song/takes/3"));
     posted();

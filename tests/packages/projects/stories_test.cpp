@@ -39,8 +39,12 @@ t_pathid s_chosen;                                   // where dialogs save
 std::vector<std::pair<short, std::string>> s_listed; // the folders in the file database
 
 void hear(const std::string& line) {
-    if (!s_said.ends_with(line + "\n")) // how often the tree is refreshed is a matter of speed
-        s_said += line + "\n";
+    const std::string said = line + "\n";
+    // How often that happens is a matter of speed.
+    if (const size_t before = s_said.find(said); line == "tree refreshed" && before != s_said.npos)
+        s_said.erase(before, said.size());
+    if (!s_said.ends_with(said))
+        s_said += said;
 }
 
 // Stands for the tree in the window, and for what is dragged out of it.

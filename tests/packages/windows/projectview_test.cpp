@@ -1,3 +1,4 @@
+#include "files/paths/pathobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/packages.h"
@@ -14,12 +15,16 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/devicefile.h"
+#include "zub/jcolor.h"
 #include "zub/jdrag.h"
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/objectfiles.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
+
+#include <filesystem>
+#include <set>
 
 namespace {
 
@@ -128,6 +133,18 @@ TEST_F(ProjectTree, MovesAnItemThatIsDragged) {
     component->regenerateTree();
     EXPECT_EQ(shown(), "patchers(verse.zubpat(voice.js)), media(bell.wav, Kick Drum.wav)");
     object_free(patcher);
+}
+
+TEST_F(ProjectTree, MarksTheGoalOfADragInTheColorOfTheTheme) {
+    const t_pathid themes =
+        pathid_fromdiskpath(std::filesystem::absolute("resources/interfaces/themes").string());
+    std::set<juce::uint32> colors;
+    for (const char* const theme : {"light.zubtheme", "default.zubtheme"}) {
+        ASSERT_EQ(jcolor_loadtheme(theme, themes, 0), 0);
+        component->sendLookAndFeelChange();
+        colors.insert(tree().findColour(juce::TreeView::dragAndDropIndicatorColourId).getARGB());
+    }
+    EXPECT_EQ(colors.size(), 2u);
 }
 
 TEST_F(ProjectTree, TakesFilesWhereTheyBelong) {

@@ -136,6 +136,23 @@ TEST_F(ProjectWindow, TellsOfTheSelectedItem) {
     EXPECT_EQ(marked(), "main.zubpat");
     click("kick.wav", juce::ModifierKeys::leftButtonModifier);
     EXPECT_EQ(marked(), "");
+
+    // It stays where it was among the patchers that need it.
+    write("song/patchers/second.zubpat", read("song/patchers/main.zubpat"));
+    project_add_file(x, "second.zubpat", id("song/patchers"), nullptr, nullptr);
+    project_read_needs(x, 0);
+    turn();
+    ASSERT_EQ(row("second.zubpat")->getNumSubItems(), 1);
+    row("second.zubpat")->getSubItem(0)->setSelected(true, true);
+    object_method(x->detailsbox, "action"_sym, "showparents");
+    turn();
+    EXPECT_TRUE(row("second.zubpat")->getSubItem(0)->isSelected());
+
+    // Nothing is said of what isn't shown.
+    EXPECT_NE(details(), "");
+    object_method(x, "performsearch"_sym, "kick");
+    turn();
+    EXPECT_EQ(details(), "");
     project_free_open();
 }
 
@@ -192,6 +209,7 @@ TEST_F(ProjectWindow, ChangesWhatTheProjectHolds) {
     ASSERT_FALSE(project_itemname_is_unique(x, "main.zubpat", &main));
     ASSERT_TRUE(main->document);
     EXPECT_TRUE(jpatcher_get_firstview(main->document));
+    EXPECT_NE(details().find("(currently open)"), std::string::npos) << details();
     object_free(main->document);
     project_free_open();
 }

@@ -17,6 +17,7 @@
 #include "tests/patcher/support/steps.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/objects.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/compression.h"
 #include "zub/format.h"
@@ -26,6 +27,7 @@
 #include "zub/outlet.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
+#include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/systemclip.h"
 
@@ -68,6 +70,25 @@ TEST_F(Copying, LandsFurtherAwayEachTime) {
     jpatchercontroller_paste(other->controller);
     jpatchercontroller_paste(other->controller);
     EXPECT_EQ(places(other), "10,40 0,0 25,55 15,15");
+}
+
+TEST_F(Copying, TakesStylesAwayAgainThatCameAlong) {
+    make({"a"});
+    for (const bool replaces : {false, true}) {
+        SCOPED_TRACE(replaces);
+        _dictionary* const d = parse(R"({
+            "styles": [{"name": "warm", "default": {"color": [1, 0, 0, 1]}}],
+            "boxes": [{"box": {"zubclass": "newobj", "text": "int", "style": "warm"}}]})");
+        expect_one_step([&] {
+            const atom box = symbol_atom("a");
+            replaces ? jpatchercontroller_replaceboxes(x, d, 1, &box, 0)
+                     : jpatchercontroller_pastefromdictionary(x, d, 0);
+        });
+        EXPECT_TRUE(style_lookup(p, "warm"_sym));
+        jpatchercontroller_undo(x);
+        EXPECT_FALSE(style_lookup(p, "warm"_sym));
+        object_free(d);
+    }
 }
 
 TEST_F(Copying, KeepsTheStackInFrontOfAllOthers) {
@@ -175,6 +196,11 @@ TEST_F(Copying, BringsBackInPlaceWhatWasCut) {
     EXPECT_EQ(boxes_of(p), "a");
     expect_one_step([&] { jpatchercontroller_paste(x); });
     EXPECT_EQ(places(p), "0,0 10,40");
+    call(jpatchercontroller_cutboxes, {"a"});
+    jpatchercontroller_undo(x);
+    jpatchercontroller_paste(x); // beside the one that is back
+    EXPECT_EQ(places(p), "0,0 10,40 15,15");
+    jpatchercontroller_undo(x);
     g_desktop.putclipboardtext = [](const char*, long) { return -1L; };
     EXPECT_NE(call(jpatchercontroller_cutboxes, {"a"}), 0);
     EXPECT_EQ(places(p), "0,0 10,40"); // it would be lost
@@ -314,6 +340,23 @@ TEST_F(Copying, PastesAtAPoint) {
     EXPECT_EQ(places(p, 1), "100,200");
     new_textbox(p, "c", 7, 8); // goes where it says
     EXPECT_EQ(box("c")->patching_rect.x, 7);
+}
+
+TEST_F(Copying, PastesBesideTheOriginalWhereThePointIsntSeen) {
+    make({"b"});
+    const _rect shown{30, 40, 60, 20};
+    object_attr_setlong(box("b"), "presentation"_sym, 1);
+    jbox_set_rect_for_sym(box("b"), "presentation_rect"_sym, &shown);
+    copy({"b"});
+    expect_one_step([&] {
+        jpatchercontroller_setpatcherview(x, view);
+        jpatchercontroller_pasteat(x, 700, 800);
+        jpatchercontroller_setpatcherview(x, nullptr);
+    });
+    EXPECT_EQ(places(p, 1), "700,800");
+    const _rect& made = ((const _jbox*)p->boxes->tail->thing)->presentation_rect;
+    EXPECT_EQ(made.x, 45);
+    EXPECT_EQ(made.y, 55);
 }
 
 TEST_F(Copying, LetsANewPatcherFindTheFilesOfTheFirst) {

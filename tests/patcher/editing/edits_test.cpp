@@ -317,6 +317,41 @@ TEST_F(Edits, LeaveBoxesThatTheDebuggerStepsThrough) {
     EXPECT_EQ(steps(), 0);
 }
 
+// It keeps all boxes then: a step that removed none would bring each back beside itself.
+TEST_F(Edits, LeaveAllBoxesWhileTheDebuggerHoldsAMessage) {
+    make({"a"});
+    _dictionary* const d = parse(R"({"boxes": [{"box": {"zubclass": "textbox", "id": "n"}}]})");
+    _dictionary* const one = parse(R"({"zubclass": "textbox", "id": "b"})");
+    jpatchercontroller_createobject(x, one, 0);
+    const std::string before = file();
+    g_msg_debug_intraceloop = 1;
+    EXPECT_FALSE(jpatchercontroller_canundo(x));
+    EXPECT_EQ(jpatchercontroller_undo(x), -1);
+    call(jpatchercontroller_removeobjects, {"a"});
+    EXPECT_NE(posted().find("object in use by debugger"), std::string::npos);
+    const atom a = symbol_atom("a");
+    EXPECT_EQ(jpatchercontroller_replaceboxes(x, d, 1, &a, 0), -1);
+    EXPECT_NE(posted().find("object in use by debugger"), std::string::npos);
+    g_msg_debug_intraceloop = 0;
+    EXPECT_EQ(file(), before);
+    EXPECT_EQ(steps(), 1);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(boxes_of(p), "a");
+    object_free(d);
+    object_free(one);
+}
+
+TEST_F(Edits, ReplaceNothingByNothing) {
+    make({"a"});
+    const atom a = symbol_atom("a");
+    for (const char* empty : {"{}", R"({"boxes": []})", R"({"boxes": [3]})"}) {
+        _dictionary* const d = parse(empty);
+        EXPECT_EQ(jpatchercontroller_replaceboxes(x, d, 1, &a, 0), -1) << empty;
+        object_free(d);
+    }
+    EXPECT_EQ(steps(), 0);
+}
+
 TEST_F(Edits, TypeATextWithItsPlace) {
     new_textbox(p, "a", 5, 5, R"("text": "old", )");
     jpatchercontroller_beginentertext(x, box("a"));

@@ -366,6 +366,30 @@ TEST_F(Preset, IsSavedWithThePatcherAndInFiles) {
     EXPECT_EQ(posted(), "preset: file nowhere.json not found");
 }
 
+// A new box would change in the place of one that was deleted before the patcher was saved.
+TEST_F(Preset, LeavesNewBoxesAloneWhenItIsOpenedAgain) {
+    keeper* const gone = add("obj-1");
+    send("store", "1");
+    object_free(gone);
+    _dictionary* const d = parse(saved(p).c_str());
+    void* record = nullptr;
+    dictionary_getdictionary(d, "patcher"_sym, &record);
+    atom argument;
+    atom_setobj(&argument, record);
+    auto* const again = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+    keeper* added;
+    {
+        const Making making(again);
+        added = (keeper*)new_box(again, "{}", "keeper");
+    }
+    added->value = 5;
+    atom_setlong(&argument, 1);
+    object_method_typed(jpatcher_getboxfromid(again, "preset"_sym), ps_int, 1, &argument, nullptr);
+    EXPECT_EQ(added->value, 5);
+    object_free(again);
+    object_free(d);
+}
+
 // Numbers in a file may be anything.
 TEST_F(Preset, ReadsDamagedData) {
     add("a");
@@ -471,11 +495,19 @@ TEST_F(Preset, HandsItsSlotsToAStorage) {
     object_free(kept);
     send("int", "3");
     EXPECT_EQ(states(), "----");
-    // Another one takes its place.
-    make("teststorage", R"({"varname": "states"})");
-    s_told.clear();
-    send("int", "3");
-    EXPECT_EQ(s_told, "int 3; ");
+    // Another one takes its place, as when it comes back by undo.
+    typedef void (*mousemethod)(void*, void*, _pt, long);
+    for (const bool clicked : {false, true}) {
+        _jbox* const again = make("teststorage", R"({"varname": "states"})");
+        s_told.clear();
+        if (clicked)
+            ((mousemethod)zgetfn(x, "mousedown"_sym))(x, nullptr, {32, 8}, 0);
+        else
+            send("int", "3");
+        EXPECT_EQ(s_told, "int 3; ");
+        ((mousemethod)zgetfn(x, "mouseup"_sym))(x, nullptr, {32, 8}, 0);
+        object_free(again);
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

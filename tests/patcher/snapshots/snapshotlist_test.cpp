@@ -1,4 +1,7 @@
+#include "kernel/containers/dictionary_files.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/class.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/editing/controller.h"
@@ -11,6 +14,11 @@
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
+#include "tests/support/listener.h"
+#include "tests/support/texts.h"
+#include "tests/support/toldcalls.h"
+#include "tests/support/toldstory.h"
+#include "tests/withoutwindows.h"
 #include "zub/eventcontext.h"
 #include "zub/format.h"
 #include "zub/linklist.h"
@@ -22,6 +30,11 @@
 
 #include <algorithm>
 #include <fstream>
+#include <map>
+#include <memory>
+#include <regex>
+#include <stdexcept>
+#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -101,6 +114,17 @@ protected:
 
     void undo() { jpatchercontroller_undo(p->controller); }
     void redo() { jpatchercontroller_redo(p->controller); }
+
+    // The value that the patcher has when it is saved and opened again.
+    double reopened() {
+        EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
+        auto* const again = (_jpatcher*)jpatcher_load("verse.zubpat", id(), 0, nullptr);
+        jpatcher_loadbang(again);
+        settle();
+        const double value = ((dial*)again->boxes->head->thing)->value;
+        object_free(again);
+        return value;
+    }
 
     std::string files() const {
         std::vector<std::string> names;
@@ -304,15 +328,6 @@ TEST_F(Snapshots, DontGiveTheirStateWhenTheCurrentOneIsDeleted) {
     take("addsnapshot", "0 chorus", 1);
     take("addsnapshot", "1 verse", 2);
     settle();
-    const auto reopened = [&] {
-        EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
-        auto* const again = (_jpatcher*)jpatcher_load("verse.zubpat", id(), 0, nullptr);
-        jpatcher_loadbang(again);
-        settle();
-        const double value = ((dial*)again->boxes->head->thing)->value;
-        object_free(again);
-        return value;
-    };
     by_hand([&] { send("deletesnapshot", "1"); });
     EXPECT_EQ(listed(), "chorus:1*");
     EXPECT_EQ(reopened(), 2);
@@ -324,6 +339,31 @@ TEST_F(Snapshots, DontGiveTheirStateWhenTheCurrentOneIsDeleted) {
     settle();
     undo(); // another one was chosen meanwhile
     EXPECT_EQ(listed(), "chorus:1* verse:2");
+}
+
+TEST_F(Snapshots, DontGiveTheirOldStateWhenItsReplacementIsUndone) {
+    take("addsnapshot", "0 chorus", 1);
+    take("addsnapshot", "1 verse", 2);
+    settle();
+    set(knob, 3);
+    settle();
+    by_hand([&] { send("snapshot", "1"); });
+    settle();
+    EXPECT_EQ(object_attr_getlong(p, "snapshotvalid"_sym), 1);
+    undo();
+    EXPECT_EQ(listed(), "chorus:1 verse:2*");
+    EXPECT_EQ(reopened(), 3); // nobody has restored it
+    redo();
+    EXPECT_EQ(reopened(), 3);
+
+    // Nor does the current one when another is replaced.
+    send("restore", "1");
+    settle();
+    set(knob, 4);
+    settle();
+    send("snapshot", "0");
+    EXPECT_EQ(listed(), "chorus:4 verse:3*");
+    EXPECT_EQ(reopened(), 4);
 }
 
 TEST_F(Snapshots, StayInThePatchersFile) {
@@ -347,6 +387,15 @@ TEST_F(Snapshots, StayInThePatchersFile) {
     auto* const copy = (dial*)again->boxes->head->thing;
     EXPECT_EQ(copy->value, 2);
     object_free(again);
+}
+
+// Their states would come into new ones that have the same ids.
+TEST_F(Snapshots, KnowPlugInsThatWereDeletedBeforeThePatcherWasSaved) {
+    _jpatcher* const x = new_patcher(R"({"snapshot": {"filetype": "Vx9Snapshot", "version": 2,
+        "name": "all", "type": "list", "snapshotlist": {"entries": [{"filetype": "Vx9Snapshot",
+            "version": 2, "name": "one", "type": "patcher", "snapshot": {"childsnapshots": {
+                "reverb": {"boxpath": "obj-3"}, "synth": {"boxpath": "obj-5::obj-9"}}}}]}}})");
+    EXPECT_STREQ(new_box(x)->id->name, "obj-6");
 }
 
 TEST_F(Snapshots, OfNewerVersionsArentLost) {
@@ -782,6 +831,386 @@ TEST_F(Snapshots, GetFreeFileNames) {
     const std::string dated = "verse 3-4_" + std::string(day);
     EXPECT_EQ(names, "verse 3-4.zubsnap\n" + dated + ".zubsnap\n" + dated + "_1.zubsnap\n" + dated +
                          "_2.zubsnap\n");
+}
+
+// --- Whole results
+
+// Stories of a patcher with two parameters and their snapshots, each line with all that came of it:
+// what the list holds, what is in files, the values, and what others are told.
+//
+//     send addsnapshot 0 verse      a message to the patcher; "hand" is the same in a window
+//     call movesnapshot 0 1         what only code can send, and what it answers
+//     set level 5, turn level 5     as others do, and as a person
+//     synth                         adds a box that has snapshots of its own
+//     save song.zubpat, open ...    also "log", as unsaved edits are kept
+//     keep, apply                   the state as it is now, and back to it
+//     choose all.zubsnap            in the next dialog; without a name: nothing
+//     index                         there is one of the user's snapshots, which lists search
+//     noticed                       it tells that files have changed
+//
+// "FOLDER" is a folder of the test, "USER" that of the user's snapshots.
+class ToldSnapshots : public Snapshots {
+protected:
+    void SetUp() override {
+        Snapshots::SetUp();
+        s_test = this;
+        object_free(std::exchange(p, nullptr));
+        const auto joined = [this](const ToldStory::Words& w, size_t from) {
+            std::string all;
+            for (size_t i = from; i < w.size(); ++i)
+                all += w[i].empty() ? "" : (all.empty() ? "" : " ") + w[i];
+            return replaced(replaced(all, "FOLDER", folder.string()), "USER", userfolder.string());
+        };
+        story.verbs = {
+            {"send", [=, this](auto& w) { send(w[0].c_str(), joined(w, 1).c_str()); }},
+            {"hand",
+             [=, this](auto& w) { by_hand([&] { send(w[0].c_str(), joined(w, 1).c_str()); }); }},
+            {"call", [this](auto& w) { call(p, w); }},
+            {"callsynth", [this](auto& w) { call(synth, w); }},
+            {"sendsynth",
+             [=, this](auto& w) {
+                 object_method_parse(synth, gensym(w[0].c_str()), joined(w, 1).c_str(), nullptr);
+             }},
+            {"set", [this](auto& w) { set(box_named(w[0]), atof(w[1].c_str())); }},
+            {"turn",
+             [this](auto& w) {
+                 turn(box_named(w[0]), atof(w[1].c_str()));
+                 if (box_named(w[0]) == synth)
+                     object_method(synth, "devalidatesnapshot"_sym);
+             }},
+            {"attribute",
+             [this](auto& w) { object_attr_setlong(p, gensym(w[0].c_str()), atol(w[1].c_str())); }},
+            {"rename",
+             [this](auto& w) {
+                 object_attr_setsym(parameter(box_named(w[0])), "parameter_longname"_sym,
+                                    gensym(w[1].c_str()));
+             }},
+            {"title", [this](auto& w) { p->name = gensym(w[0].c_str()); }},
+            {"synth", [this](auto&) { add_synth(); }},
+            {"undo", [this](auto&) { undo(); }},
+            {"redo", [this](auto&) { redo(); }},
+            {"save",
+             [this](auto& w) {
+                 story.say("answers " +
+                           std::to_string(jpatcher_saveto(p, nullptr, w[0].c_str(), id(), 0)));
+             }},
+            {"log",
+             [this](auto&) {
+                 eventcontext_begin(EVENTCONTEXT_SAVING, EVENTVARIANT_LOG, nullptr, p);
+                 saved(p);
+                 eventcontext_end();
+             }},
+            {"savesynth",
+             [this](auto&) {
+                 _dictionary* const d = dictionary_new();
+                 snapshotlist_appendtodictionary(snapshotlist_of(synth), d);
+                 story.say("holds " + plain(json(d)));
+                 object_free(d);
+             }},
+            {"open",
+             [this](auto& w) {
+                 object_free(std::exchange(p, nullptr));
+                 p = (_jpatcher*)jpatcher_load(w[0].c_str(), id(), 0, nullptr);
+                 listen();
+                 jpatcher_loadbang(p);
+             }},
+            {"delete", [=, this](auto& w) { fs::remove(joined(w, 0)); }},
+            {"copy", [=, this](auto& w) { fs::copy_file(joined({w[0]}, 0), joined({w[1]}, 0)); }},
+            {"write", [=, this](auto& w) { std::ofstream(joined({w[0]}, 0)) << w[1]; }},
+            {"search",
+             [this](auto&) {
+                 snapshotlist_forceupdatefilesnapshots(jpatcher_get_snapshotlist(p));
+             }},
+            {"keep",
+             [this](auto&) {
+                 object_free(std::exchange(kept, nullptr));
+                 snapshotlist_momentary_snapshot(jpatcher_get_snapshotlist(p), &kept);
+                 story.say("holds " + plain(json(kept)));
+             }},
+            {"apply", [this](auto&) { object_method(p, "applysnapshot"_sym, kept); }},
+            {"choose", [this](auto& w) { chosen = w[0]; }},
+            {"index", [](auto&) { g_searchfiles = search_files; }},
+            {"noticed",
+             [this](auto&) {
+                 object_notify(g_filelistener, "update"_sym, nullptr);
+                 settle();
+                 pass_time(1100); // others may follow: it waits
+             }},
+            {"value",
+             [this](auto&) {
+                 _snapshotlist* const list = jpatcher_get_snapshotlist(p);
+                 long count = 0;
+                 atom* atoms = nullptr;
+                 snapshotlist_getvalueof(list, &count, &atoms);
+                 story.say("answers " + std::to_string(count));
+                 turn(box_named("level"), 77);
+                 snapshotlist_setvalueof(list, count, atoms);
+                 if (count)
+                     object_free(atom_getobj(atoms));
+                 sysmem_freeptr(atoms);
+             }},
+            {"filetypes",
+             [this](auto&) {
+                 short count = 0;
+                 uint32_t* types = nullptr;
+                 char allocated = 0;
+                 object_method(p, "filetype"_sym, &count, &types, &allocated);
+                 story.say("answers " + std::to_string(count) + " " +
+                           std::to_string(types[0] == TYPE_SNAPSHOT));
+                 sysmem_freeptr(types);
+             }},
+        };
+        g_filelistener = dictionary_new();
+        object_register("nobox"_sym, symbol_unique(), g_filelistener);
+        story.begin = [this] { begin(); };
+        story.state = [this] { return state(); };
+        story.told = [this] {
+            settle();
+            std::string lines;
+            for (const auto& [what, times] : std::exchange(heard, {}))
+                lines += "told " + what +
+                         (times > 1 ? ", " + std::to_string(times) + " times" : "") + "\n";
+            for (const std::string& each : lines_of(posted()))
+                lines += "posted " + plain(each) + "\n";
+            return lines;
+        };
+        g_desktop.getfile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                               const char*, const char*) { return s_test->choose(name, path); };
+        g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                                const char* prompt, const char*, const char*, long) {
+            s_test->story.say("proposes " + std::string(name) + (prompt ? ": " : "") +
+                              (prompt ? prompt : ""));
+            return s_test->choose(name, path);
+        };
+    }
+    void TearDown() override {
+        object_free(kept);
+        listener.reset();
+        Snapshots::TearDown();
+        g_searchfiles = nullptr;
+        object_free((object*)std::exchange(g_filelistener, nullptr));
+        s_test = nullptr;
+    }
+
+    ToldStory story;
+
+private:
+    long choose(char* name, short* path) {
+        if (chosen.empty())
+            return 1;
+        strcpy(name, chosen.c_str());
+        *path = id();
+        return 0;
+    }
+    // Each file with all the texts that the query asks for, as an index knows it.
+    static long search_files(_dictionary* result, _dictionary* query) {
+        long count = 0;
+        atom* patterns = nullptr;
+        dictionary_getatoms(query, "_meta"_sym, &count, &patterns);
+        std::vector<atom> found;
+        std::vector<fs::path> files(fs::directory_iterator(s_test->userfolder), {});
+        std::sort(files.begin(), files.end());
+        for (const fs::path& file : files) {
+            const std::string text = read_file(file);
+            if (!std::all_of(patterns, patterns + count, [&](const atom& each) {
+                    const std::string pattern = each.value.as_sym->name; // "%...%"
+                    return text.find(replaced(pattern.substr(1, pattern.size() - 2), "\"\"",
+                                              "\"")) != text.npos;
+                }))
+                continue;
+            _dictionary* const meta = dictionary_fromjson(text.c_str());
+            const auto mark = [&](_dictionary* snapshot, long position) {
+                char name[FILE_NAME_SIZE];
+                t_pathid folder = 0;
+                path_frompathname(file.c_str(), &folder, name);
+                dictionary_appendsym(
+                    snapshot, "snapshotfileid"_sym,
+                    snapshot_createfileid(name, folder, snapshot_getorigin(snapshot), position));
+            };
+            mark(meta, -1);
+            if (_dictionary* const list = dictionary_in(meta, "snapshotlist"_sym)) {
+                std::vector<atom> entries;
+                for (_dictionary* const each : dictionaries_in(list, "entries"_sym)) {
+                    mark(each, (long)entries.size());
+                    atom_setobj(&entries.emplace_back(), dictionary_clone(each));
+                }
+                dictionary_deleteentry(meta, "snapshotlist"_sym);
+                dictionary_appendatoms(meta, "snapshotlist"_sym, (long)entries.size(),
+                                       entries.data());
+            }
+            _dictionary* const row = dictionary_new();
+            dictionary_appendsym(row, "_status"_sym, ps_);
+            dictionary_appendsym(row, "_filename"_sym, gensym(file.filename().c_str()));
+            dictionary_appendsym(row, "_path"_sym, gensym(file.parent_path().c_str()));
+            dictionary_appendstring(row, "_meta"_sym, json(meta).c_str());
+            atom_setobj(&found.emplace_back(), row);
+            object_free(meta);
+        }
+        dictionary_appendatoms(result, "results"_sym, (long)found.size(), found.data());
+        return 0;
+    }
+
+    void begin() {
+        if (p)
+            object_free(std::exchange(p, nullptr));
+        synth = nullptr;
+        g_searchfiles = nullptr;
+        chosen.clear();
+        for (const fs::path& each : {userfolder, folder})
+            for (const auto& file : fs::directory_iterator(each))
+                fs::remove_all(file);
+        p = new_patcher();
+        p->name = "song"_sym;
+        for (const char* const name : {"level", "tone colour"})
+            new_dial(p, {.name = name});
+        listen();
+        settle();
+    }
+    void listen() {
+        listener = std::make_unique<Listener>([this](symbol* message, void* sender, void* data) {
+            std::string what = message->name;
+            if (message == "attr_modified"_sym && data)
+                what = ((symbol*)object_method(data, "getname"_sym))->name;
+            ++heard[(sender == p ? "" : "synth ") + what];
+        });
+        listener->attach(p);
+    }
+    dial* box_named(const std::string& name) const {
+        if (name == "synth")
+            return synth;
+        for (_jbox* box = jpatcher_get_firstobject(p); box; box = jbox_get_nextobject(box))
+            if (box != (_jbox*)synth && DialTest::name(box) == name)
+                return (dial*)box;
+        throw std::runtime_error("no parameter " + name);
+    }
+
+    // As audio plug-ins are. Its state is its value.
+    void add_synth() {
+        const messagerow rows[] = {
+            {"cansnapshot", (method) + [](dial*) { return 1L; }},
+            {"snapshotname", (method) + [](dial*) { return "bass"_sym; }},
+            {"getsearchdata", (method) + [](dial*, symbol**, symbol** origin, symbol**,
+                                            symbol**) { *origin = "synth"_sym; }},
+            {"createsnapshotpayload",
+             (method) +
+                 [](dial* x, symbol** type, symbol** kind, symbol** origin, _dictionary** payload) {
+                     *type = "plugin"_sym;
+                     *kind = "voice"_sym;
+                     *origin = "synth"_sym;
+                     *payload = dictionary_new();
+                     dictionary_appendfloat(*payload, "pitch"_sym, x->value);
+                 }},
+            {"applysnapshotpayload", (method) +
+                                         [](dial* x, _dictionary* payload) {
+                                             double pitch = -1;
+                                             dictionary_getfloat(payload, "pitch"_sym, &pitch);
+                                             x->value = pitch;
+                                             ++x->arrived;
+                                         }},
+        };
+        synth = plain_dial(p, R"({"varname": "synth"})");
+        object_addmessages(synth, rows);
+        symbol* types[] = {"plugin"_sym, "list"_sym};
+        snapshotlist_setup(synth, nullptr, nullptr, 2, types, nullptr, 0);
+        listener->attach(synth);
+    }
+
+    void call(void* x, const ToldStory::Words& w) {
+        symbol* const message = gensym(w[0].c_str());
+        const long first = atol(w[1].c_str()), second = atol(w[2].c_str());
+        if (message == "getfileinfo"_sym) {
+            char name[FILE_NAME_SIZE] = "";
+            t_pathid path = 0;
+            const long code = (long)object_method(x, message, first, name, &path);
+            story.say("answers " + std::to_string(code) + " " + name);
+        } else if (message == "getsnapshotname"_sym || message == "proposename"_sym) {
+            story.say("answers " + std::string(((symbol*)object_method(x, message, first))->name));
+        } else if (message == "setcurrentsnapshot"_sym) { // which answers nothing
+            object_method(x, message, first);
+        } else {
+            story.say("answers " + std::to_string((long)object_method(x, message, first, second)));
+        }
+    }
+
+    // What is the same on each machine and day.
+    std::string plain(std::string text) {
+        const time_t now = time(nullptr);
+        char day[16];
+        strftime(day, sizeof day, "%Y%m%d", localtime(&now));
+        for (const auto& [old, readable] : {std::pair(userfolder.string(), "USER"),
+                                            {folder.string(), "FOLDER"},
+                                            {std::string(getenv("HOME")), "HOME"},
+                                            {std::string(day), "DAY"}})
+            text = replaced(text, old, readable);
+        static const std::regex digest("[0-9a-f]{32}");
+        for (std::smatch found; std::regex_search(text, found, digest);) {
+            const std::string id = found.str();
+            const auto known = digests.try_emplace(id, digests.size() + 1).first;
+            text = replaced(text, id, "id " + std::to_string(known->second));
+        }
+        return readable(replaced(text, "\n", " "));
+    }
+
+    static std::string without(_dictionary* d, symbol* key) {
+        if (!d)
+            return "none";
+        _dictionary* const copy = dictionary_clone(d);
+        dictionary_deleteentry(copy, key);
+        const std::string text = json(copy);
+        object_free(copy);
+        return text;
+    }
+    void add_list(ToldStory::State& all, const std::string& of, void* client) {
+        const _snapshotlist* const list = snapshotlist_of(client);
+        all[of + "list"] = "current " + std::to_string(list->current) +
+                           (object_attr_getlong(client, "snapshotvalid"_sym) ? "" : ", changed") +
+                           (list->momentaryvalid ? ", state known" : "") +
+                           (list->autosave ? ", saves by itself" : "");
+        for (long i = 0; i < snapshotlist_count(list); ++i)
+            all[of + std::to_string(i)] = plain(without(snapshotlist_container(list, i), "ID"_sym));
+    }
+    ToldStory::State state() {
+        ToldStory::State all;
+        for (_jbox* box = jpatcher_get_firstobject(p); box; box = jbox_get_nextobject(box)) {
+            const auto* const x = (dial*)box;
+            const std::string name = x == synth ? "synth" : DialTest::name(box);
+            all[name] =
+                std::to_string((long)x->value) + ", " + std::to_string(x->arrived) + " arrived";
+        }
+        add_list(all, "", p);
+        if (synth)
+            add_list(all, "synth ", synth);
+        for (const fs::path& each : {userfolder, folder})
+            for (const auto& file : fs::directory_iterator(each))
+                all["file " + plain(file.path())] = contents(file.path());
+        return all;
+    }
+    // Of a patcher only its snapshots.
+    std::string contents(const fs::path& file) {
+        const std::string text = read_file(file);
+        _dictionary* const d = dictionary_fromjson(text.c_str());
+        if (!d)
+            return plain(text);
+        _dictionary* const patcher = dictionary_in(d, "patcher"_sym);
+        std::string shown = json(patcher ? dictionary_in(patcher, "snapshot"_sym) : d);
+        if (long saves = 0; patcher && !dictionary_getlong(patcher, "autosave"_sym, &saves))
+            shown = "autosave " + std::to_string(saves) + ", " + shown;
+        object_free(d);
+        return plain(shown);
+    }
+
+    static inline ToldSnapshots* s_test = nullptr;
+    const KeptDesktop desktop;
+    dial* synth = nullptr;
+    _dictionary* kept = nullptr;
+    std::string chosen;
+    std::map<std::string, int> heard;
+    std::map<std::string, size_t> digests;
+    std::unique_ptr<Listener> listener;
+};
+
+TEST_F(ToldSnapshots, AreAsStoredAfterEachStep) {
+    story.tell("tests/patcher/snapshots/story.txt");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -8,11 +8,15 @@
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/linklist.h"
 #include "zub/obex.h"
+#include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/typedmess.h"
 
+#include <cstddef>
 #include <map>
 #include <string>
 #include <utility>
@@ -63,6 +67,48 @@ void note_outlines() {
     g_windows.boxgroupcomponent_getpatcherview = [](void* x) { return ((Outline*)x)->view; };
 }
 
+// --- Watchpoints
+
+struct Watchpoint {
+    object header;
+    int64_t id, flags;
+
+    void say(const std::string& what) const {
+        PatcherTest::note("watchpoint " + std::to_string(id) + " " + what);
+    }
+};
+
+std::string between(const void* outlet, void* source, void* destination) {
+    return outlet ? std::string("from ") + object_classname(source)->name + " to " +
+                        object_classname(destination)->name
+                  : "without a connection";
+}
+
+void note_watchpoints() {
+    static zubclass* const c = [] {
+        zubclass* const c = class_new(
+            "notedwatchpoint", nullptr, (method) + [](Watchpoint* x) { x->say("freed"); },
+            sizeof(Watchpoint), nullptr, 0);
+        class_addattr(
+            c, attr_offset_new("id", "long"_sym, 0, nullptr, nullptr, offsetof(Watchpoint, id)));
+        class_addattr(c, attr_offset_new("flags", "long"_sym, 0, nullptr, nullptr,
+                                         offsetof(Watchpoint, flags)));
+        class_register("nobox"_sym, c);
+        return c;
+    }();
+    g_windows.wiretap_new = [](outlet* from, void* source, void* destination, void*, void*,
+                               _jpatchline*, long id, long flags) -> void* {
+        auto* const x = (Watchpoint*)object_alloc(c);
+        x->id = id;
+        x->flags = flags;
+        x->say("made " + between(from, source, destination));
+        return x;
+    };
+    g_windows.wiretap_connect = [](void* x, outlet* from, void* source, void* destination, void*) {
+        ((Watchpoint*)x)->say("moved " + between(from, source, destination));
+    };
+}
+
 // --- What is selected
 
 std::map<void*, std::vector<atom>> s_selected; // boxes, by view
@@ -94,33 +140,38 @@ long is_selected(_jbox* box, void* view) {
 struct Message {
     const char* name;
     bool has_box;
+    int numbers = 0; // that follow
 };
 constexpr Message heard[] = {
-    {"begineditbox", true},
-    {"closesidebar", false},
-    {"droprefused", false},
-    {"fadetinge", false},
-    {"moveifoffdisplay", false},
-    {"savewindow", false},
-    {"scrollviewtoshow", false},
-    {"select", false},
-    {"seteditboxhighlightedregion", false},
-    {"startprogress", true},
-    {"stopprogress", true},
-    {"topmost", false},
-    {"vis", false},
+    {"begineditbox", true},     {"closesidebar", false},
+    {"dragactive", false, 1},   {"droprefused", false},
+    {"fadetinge", false},       {"moveifoffdisplay", false},
+    {"savewindow", false},      {"scrollviewtoshow", false},
+    {"select", false},          {"seteditboxhighlightedregion", false, 2},
+    {"startprogress", true, 1}, {"stopprogress", true},
+    {"topmost", false},         {"vis", false},
     {"wclose", false},
 };
 
-template <size_t I> void hear(void*, const _jbox* box) {
-    PatcherTest::note("view " + std::string(heard[I].name) +
-                      (heard[I].has_box && box ? " " + std::string(box->id->name) : ""));
+template <size_t I> void hear(void* view, void* first, void* second) {
+    constexpr Message message = heard[I];
+    std::string text = "view " + std::string(message.name);
+    if (message.has_box && first)
+        text += " " + std::string(((const _jbox*)first)->id->name);
+    void* const numbers[] = {message.has_box ? second : first, second};
+    for (int i = 0; i < message.numbers; ++i)
+        text += " " + std::to_string((long)numbers[i]);
+    // Which one, where a patcher has several.
+    const auto* const x = (const _jpatcher*)patcherview_get_patcher(view);
+    const long place = x && x->views ? linklist_objptr2index(x->views, view) : 0;
+    PatcherTest::note(text + (place > 0 ? " in view " + std::to_string(place + 1) : ""));
 }
 
 } // namespace
 
 NotedWindows::NotedWindows() : before(g_windows) {
     note_outlines();
+    note_watchpoints();
     g_windows.jbox_is_selected_in_view = is_selected;
     g_windows.patcherview_addboxestoselection = [](void*, long count, atom* boxes) {
         PatcherTest::note("view selects also" + names(count, boxes));

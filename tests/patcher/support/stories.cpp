@@ -611,7 +611,13 @@ void StoryTest::drop(void* receiver, const std::string& role,
         object_method(receiver, "acceptsdrag"_sym, drag, view);
         return drag;
     };
-    const size_t count = offer()->actions->size();
+    _jdrag* const over = offer();
+    const size_t count = over->actions->size();
+    long again = 0;
+    object_method(receiver, "dragenter"_sym, over, view);
+    object_method(receiver, "dragmove"_sym, over, view, nullptr, 100L, 50L, &again);
+    object_method(receiver, "dragexit"_sym, over, view);
+    say_told("over it told ");
     for (size_t i = 0; i < count; ++i) {
         _jdrag* const drag = offer();
         say("- " + drag->actions->at(i).label);
@@ -733,10 +739,16 @@ static std::string shown(void* x) {
     if (!x)
         return "nothing";
     symbol* const kind = object_classname(x);
-    symbol* const id =
-        jpatcher_is_patcher(x) || kind == "patcherview"_sym || kind == "jpatchline"_sym
-            ? nullptr
-            : object_attr_getsym(x, "id"_sym);
+    if (kind == "jpatchline"_sym) { // as the stories name it
+        const auto end = [](const _jbox* box, int64_t port) {
+            return (box ? box->id->name : std::string("loose")) + ":" + std::to_string(port);
+        };
+        const auto* const line = (_jpatchline*)x;
+        return "cord " + end(line->box1, line->outletnum) + "-" + end(line->box2, line->inletnum);
+    }
+    symbol* const id = jpatcher_is_patcher(x) || kind == "patcherview"_sym
+                           ? nullptr
+                           : object_attr_getsym(x, "id"_sym);
     return kind->name + (id && id != ps_ ? " " + std::string(id->name) : "");
 }
 
@@ -1020,7 +1032,8 @@ void StoryTest::act(const std::string& line) {
     } else if (verb == "windows") {
         if (!windows)
             windows = std::make_unique<NotedWindows>();
-        NotedWindows::frame(jpatcher_get_firstview(p));
+        for (const linklistelem* e = jpatcher_viewlist(p)->head; e; e = e->next)
+            NotedWindows::frame(e->thing);
     } else if (verb == "probing") { // whether outlets keep what they sent last
         g_outlet_cache = what == "on";
     } else if (verb == "ask") {

@@ -54,6 +54,9 @@ void CordTest::SetUp() {
     class_addmethod(
         c, (method) + [](_jbox* x, long value) { write_down(x, "in1", value); }, "in1", ATYPE_LONG,
         0);
+    class_addmethod(
+        c, (method) + [](_jbox* x, long value) { write_down(x, "errordismissed", value); },
+        "errordismissed", ATYPE_CANT, 0);
     class_addmethod(c, (method)jbox_entertext, "enter", ATYPE_CANT, 0);
     class_register("box"_sym, c);
     s_textbox_class = c;

@@ -1,6 +1,7 @@
 // The menus that a patcher brings. Each test has a display and a process of its own: they change
 // the menus of the whole program.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/functions.h"
 #include "tests/support/atoms.h"
 #include "tests/support/goingon.h"
 #include "tests/support/objects.h"
@@ -253,7 +254,7 @@ TEST_F(OwnMenus, AreWrittenAnewInAWindow) {
     atom on = long_atom(1);
     object_method_typed(bar, "int"_sym, 1, &on, nullptr);
     ASSERT_EQ(menus(), "File Edit Verse Window Help");
-    jpatcher_set_dirty(patcher, 0);
+    jpatcher_marksaved(patcher);
     const auto edit = [&](const char* from, const char* to, const char* button) {
         do_in_turn({
             [=] {
@@ -274,6 +275,23 @@ TEST_F(OwnMenus, AreWrittenAnewInAWindow) {
     EXPECT_EQ(menus(), "File Edit Refrain Window Help");
     EXPECT_EQ(entries("Refrain"), "Next, -, (Last Line");
     EXPECT_TRUE(jpatcher_get_dirty(patcher));
+    edit("#X about My Piece;", "", "OK"); // the rest is still a script
+    EXPECT_EQ(entries("Refrain"), "Next, -, (Last Line");
+    EXPECT_TRUE(entries("Help").endsWith(", About Zub")) << entries("Help");
+    // So do messages that change what is saved.
+    const struct {
+        const char* message;
+        bool edits;
+    } messages[] = {{"append 5 4 Once", false},
+                    {"appendpermanent 5 5 Always", true},
+                    {"checkitem 5 1 1", false},
+                    {"saveas 7", false}, // as before
+                    {"saveas 9", true}};
+    for (const auto& each : messages) {
+        jpatcher_marksaved(patcher);
+        send_text(bar, 0, each.message);
+        EXPECT_EQ(jpatcher_get_dirty(patcher) != 0, each.edits) << each.message;
+    }
     object_free(patcher);
     EXPECT_EQ(menus(), usual);
 }

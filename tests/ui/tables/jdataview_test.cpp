@@ -80,6 +80,18 @@ TEST_F(DataView, ChangesAllOfItsViewsAtOnce) {
          [=](View& v) { return header(v).getIndexOfColumnId(id(v, "c"), true); }, 0},
         {"column to the end", [](Table& t) { jdataview_movecolumn(t.data, t.column("a"), 9); },
          [=](View& v) { return header(v).getIndexOfColumnId(id(v, "a"), true); }, 2},
+        {"column in front of a hidden one",
+         [](Table& t) {
+             jcolumn_setvisible(t.column("b"), 0);
+             jdataview_movecolumn(t.data, t.column("c"), 1);
+         },
+         [=](View& v) { return header(v).getIndexOfColumnId(id(v, "c"), false); }, 1},
+        {"hidden column to the right",
+         [](Table& t) {
+             jcolumn_setvisible(t.column("a"), 0);
+             jdataview_movecolumn(t.data, t.column("a"), 1);
+         },
+         [=](View& v) { return header(v).getIndexOfColumnId(id(v, "a"), false); }, 1},
         {"label", [](Table& t) { jcolumn_setlabel(t.column("a"), "Größe"_sym); }, labelled, 1},
         {"label of a column that is made anew",
          [](Table& t) {
@@ -149,6 +161,20 @@ TEST_F(DataView, ChangesAllOfItsViewsAtOnce) {
         {"disabled row", [](Table& t) { jdataview_enablerow(t.data, t.row(2), 0); },
          [](View& v) { return cell_of(v, "c", 2)->isEnabled() + cell_of(v, "c", 1)->isEnabled(); },
          1},
+        {"disabled row that comes into sight",
+         [](Table& t) {
+             for (const long row : {38, 39, 40})
+                 jdataview_enablerow(t.data, t.row(row), 0);
+             jdataview_enablecell(t.data, "c"_sym, t.row(39), 1);
+             jdataview_deleterow(t.data, t.row(40));
+             jdataview_addrow(t.data, t.row(40)); // another one of that name
+             jdataview_showrow(t.data, t.row(40));
+         },
+         [](View& v) {
+             return 100 * cell_of(v, "c", 38)->isEnabled() + 10 * cell_of(v, "c", 39)->isEnabled() +
+                    cell_of(v, "c", 40)->isEnabled();
+         },
+         11},
         {"disabled cell", [](Table& t) { jdataview_enablecell(t.data, "c"_sym, t.row(2), 0); },
          [](View& v) { return cell_of(v, "c", 2)->isEnabled(); }, 0},
         {"edited cell",

@@ -8,6 +8,7 @@
 #include "view/boxes/BoxComponent.h"
 #include "view/bubbles/PointerHints.h"
 #include "view/gestures/PullCord.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -52,6 +53,8 @@ TEST_F(Hints, ComeAfterTheTimeThatFitsThem) {
         canvas.offerPorts(nullptr);
         EXPECT_EQ(waits(over), on ? 700 : 0);
     }
+    object_attr_setchar(patcher, "noedit"_sym, 1); // a window of the program's own
+    EXPECT_EQ(waits(over), 700);
     preferences_setlong("assistance", 1);
     preferences_setlong("helpinlockedpatchers", 1);
     EXPECT_EQ(waits([&] { hints.showBox(&component(plain)); }), 0);

@@ -14,10 +14,12 @@
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/systemclip.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 namespace {
 
@@ -290,6 +292,31 @@ TEST_F(EditCommands, AreOfferedWhereTheyCanDoSomething) {
     select("ab");
     EXPECT_TRUE(object_commandenabled(view, "lineup"_sym));
     EXPECT_FALSE(object_commandenabled(view, "lineupconnections"_sym)) << "no cord is seen";
+
+    for (const auto& [copied, replaces] : {std::pair("#P newex 10 20 50 196617 + 5;", false),
+                                           std::pair(R"({"boxes": []})", true)}) {
+        systemclip_puttext(copied, (long)strlen(copied));
+        EXPECT_TRUE(object_commandenabled(view, "paste"_sym)) << copied;
+        EXPECT_EQ(object_commandenabled(view, "pastereplace"_sym) != 0, replaces) << copied;
+    }
+}
+
+TEST_F(EditCommands, FitBoxesToTheirTextOnlyWhereTheyAreSeen) {
+    start_objects();
+    start();
+    const _jbox* const text = new_box(p, "newobj", R"({"id": "t", "text": "route one",
+        "patching_rect": [100, 400, 200, 22], "presentation": 1,
+        "presentation_rect": [100, 400, 250, 22]})");
+    for (const bool presented : {false, true}) {
+        patcherview_set_presentation(view, presented);
+        select("t");
+        run("fixwidth");
+        EXPECT_EQ(text->patching_rect.width == 200, presented);
+        EXPECT_EQ(text->presentation_rect.width == 250, !presented);
+        jpatchercontroller_undo(p->controller);
+        EXPECT_EQ(text->patching_rect.width, 200);
+        EXPECT_EQ(text->presentation_rect.width, 250);
+    }
 }
 
 // From the window of a patcher in it, too.

@@ -3,6 +3,7 @@
 #include "packages/collectives/record.h"
 #include "patcher/patcher.h"
 #include "patcher/views/obtrusiveerrors.h"
+#include "tests/painted/components.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/clicks.h"
 #include "tests/ui/support/display.h"
@@ -94,10 +95,23 @@ TEST_F(FrameBars, FindStepsThroughTextsAndNames) {
     EXPECT_STREQ(text, "VERSE");
     sysmem_freeptr(text);
 
-    // A found box may go.
+    // A found box may go, and others are found then.
+    const auto says = [&](const char* text) {
+        return wait_until(
+            [=] { return ((juce::Label*)bar->getChildComponent(0))->getText() == text; });
+    };
     object_free(jpatcher_getboxfromid(view->patcher, "early"_sym));
-    object_method(view, "updatefind"_sym);
-    EXPECT_EQ(((juce::Label*)bar->getChildComponent(0))->getText(), "2 found");
+    EXPECT_TRUE(says("2 found"));
+    _jbox* const named = jpatcher_getboxfromid(view->patcher, "named"_sym);
+    object_attr_setsym(named, "varname"_sym, "other"_sym);
+    EXPECT_TRUE(says("1 found"));
+    object_attr_setsym(named, "varname"_sym, "verse"_sym);
+    EXPECT_TRUE(says("2 found"));
+    object_attr_setchar(named, "presentation"_sym, 1);
+    object_attr_setchar(view, "presentation"_sym, 1);
+    EXPECT_TRUE(says("1 found"));
+    object_attr_setchar(view, "presentation"_sym, 0);
+    EXPECT_TRUE(says("2 found"));
     run(view, "findnext");
 
     for (juce::Component* const c : bar->getChildren())
@@ -251,12 +265,14 @@ TEST_F(FrameBars, ErrorsAreShownOnceAndLeadToTheirBox) {
     bar()->mouseDown(click);
     EXPECT_EQ(selected(view), "other ");
 
+    const std::string named = drawing_of(*bar());
     object_free(box);
     void* object = view;
     EXPECT_EQ(jpatcher_get_obtrusiveerror(p, 0, &object, &text, nullptr, nullptr, nullptr, nullptr,
                                           nullptr),
               0);
     EXPECT_EQ(object, nullptr);
+    EXPECT_NE(drawing_of(*bar()), named); // it is no longer there
     bar()->mouseDown(click);
     object_free(owner);
     jpatcher_clear_obtrusiveerror(p, 0);

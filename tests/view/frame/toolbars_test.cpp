@@ -488,7 +488,7 @@ TEST_F(Toolbars, SearchTheWindowOrTheFiles) {
     // The toolbar slides away, and comes for a search.
     view->frame->setPinned(item(view, "searchbar")->getToolbar().getSide(), false);
     settle();
-    PatcherToolbarComponent& toolbar = item(view, "searchbar")->getToolbar();
+    const PatcherToolbarComponent& toolbar = item(view, "searchbar")->getToolbar();
     EXPECT_FALSE(toolbar.isVisible());
     ASSERT_NE(editor = find_editor(), nullptr);
     EXPECT_EQ(editor->getText(), "slow voices!");
@@ -498,6 +498,18 @@ TEST_F(Toolbars, SearchTheWindowOrTheFiles) {
     EXPECT_EQ(editor->getHighlightedText(), "slow voices!");
     EXPECT_EQ(s_searched, "slow voices!\n");
     EXPECT_TRUE(editor->hasKeyboardFocus(true));
+    // Who types goes on typing when the toolbars are made anew, also in an empty field.
+    for (const char* const text : {"slow voices!", ""}) {
+        editor->setText(text, false);
+        editor->setHighlightedRegion({2, 4});
+        object_method(view, "refreshtoolbars"_sym);
+        settle();
+        ASSERT_NE(editor = find_editor(), nullptr);
+        EXPECT_TRUE(editor->hasKeyboardFocus(true) && editor->isShowing()) << text;
+        EXPECT_EQ(editor->getText(), text);
+        EXPECT_EQ(editor->getHighlightedText(), *text ? "ow" : "");
+    }
+    editor->setText("slow voices!", false);
     // The field tells of the key a little later, and only then of what that did to its text.
     editor->keyPressed(juce::KeyPress(juce::KeyPress::escapeKey));
     EXPECT_TRUE(wait_until([] { return s_searched == "slow voices!\n\n"; })) << s_searched;

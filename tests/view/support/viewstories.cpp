@@ -693,7 +693,7 @@ void ViewStoryTest::act(const std::string& line) {
 }
 
 void ViewStoryTest::tell(const std::string& file) {
-    s_findsstale = file.starts_with("tests/view/");
+    s_findsstale = file.starts_with("tests/view/") || file.starts_with("tests/browser/");
     read_interface();
     load_theme("default.zubtheme");
     juce::Desktop::setMousePosition({5000, 5000});
