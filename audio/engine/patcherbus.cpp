@@ -146,6 +146,7 @@ void owner_notify(mixerowner* x, symbol*, symbol* message, void*, void* data) {
     if (name == gensym("isolateaudio")) {
         x->own = (*x->bus)->on; // it goes on as it was
         update_owners();
+        tell_attribute(x, "started"); // it looks different when it is the patcher's own
     } else if (name == gensym("outputlevel")) {
         take_level(x);
         tell_gain(x);

@@ -29,6 +29,7 @@ static zubclass* s_class;
 
 static constexpr const char* s_states[SVG_STATES] = {"global", "mouseover", "mousedown", "on",
                                                      "off"};
+static constexpr char remap_start[] = "remap_"; // of the messages that recolour them
 
 static int state_named(const char* name) { // -1: none
     const auto* const found = std::find_if(
@@ -58,7 +59,7 @@ static void svgcolor_remap(svgcolor* x, symbol* message, long count, atom* atoms
         object_error(x, "%s requires 8 arguments", message->name);
         return;
     }
-    const int state = state_named(message->name + strlen("remap_"));
+    const int state = state_named(message->name + strlen(remap_start));
     if (state < 0)
         return;
     _jrgba from, to;
@@ -91,8 +92,12 @@ void svgcolor_recolor(_jbox* box, symbol* message, double grey, symbol* color) {
     svgcolor_recolor(box, message, grey, theme_color(color));
 }
 
+// "clear", "clear on" or "clear remap_on".
 static void svgcolor_clear(svgcolor* x, symbol*, long count, atom* atoms) {
-    const int state = count > 0 ? state_named(atom_getsym(atoms)->name) : -1;
+    const char* name = count > 0 ? atom_getsym(atoms)->name : "";
+    if (!strncmp(name, remap_start, strlen(remap_start)))
+        name += strlen(remap_start);
+    const int state = state_named(name);
     for (int i = 0; i < SVG_STATES; ++i)
         if (count <= 0 || i == state)
             x->remaps[i].count = 0;
@@ -178,6 +183,7 @@ template <auto field> static long set_flag(svgcolor* x, void*, long count, atom*
     x->components->each([x](SvgButtonComponent& c) {
         c.toggles = x->togglemode;
         c.drawsContentArea = x->drawcontentarea;
+        c.square = !x->freesize;
         c.setVisible(x->visible);
         c.repaint();
     });
@@ -212,7 +218,10 @@ static void add_attributes(zubclass* c) {
          .label = "Draggable",
          .style = "onoff",
          .marks = "save"},
-        {.name = "freesize", .type = "char", .offset = FIELD(freesize)},
+        {.name = "freesize",
+         .type = "char",
+         .offset = FIELD(freesize),
+         .set = on_main<set_flag<&svgcolor::freesize>, svgcolor>},
         {.name = "visible",
          .type = "char",
          .offset = FIELD(visible),
@@ -262,8 +271,8 @@ void svgcolor_initclass() {
         boxclass_new<svgcolor>("svgcolor", svgcolor_new, svgcolor_free, "0. 0. 200. 200.");
     add_attributes(c);
     for (const char* state : s_states)
-        class_addmethod(c, on_mainthread<svgcolor_remap>, (std::string("remap_") + state).c_str(),
-                        ATYPE_GIMME, 0);
+        class_addmethod(c, on_mainthread<svgcolor_remap>,
+                        (std::string(remap_start) + state).c_str(), ATYPE_GIMME, 0);
     class_addmethod(c, on_mainthread<svgcolor_clear>, "clear", ATYPE_GIMME, 0);
     class_addmethod(c, on_mainthread<svgcolor_int>, "int", ATYPE_LONG, 0);
     class_addmethod(c, on_mainthread<svgcolor_pulsate>, "pulsate", ATYPE_LONG, 0);

@@ -98,6 +98,7 @@ public:
     void paint(juce::Graphics& g) override;
     void resized() override;
     void enablementChanged() override;
+    void lookAndFeelChanged() override { notifyColorThemeChanged(); } // one colour alone, too
 
 private:
     void setFixedWidthOnly(bool on);

@@ -184,6 +184,7 @@ void PatcherComponent::modeChanged() {
     find_updatelater(view);
     offerInspectorButton(nullptr);
     backgroundChanged();
+    object_method(view, "updatefind"_sym); // which finds what is seen
     // Last: whoever hears of these may free boxes, or the view.
     const juce::WeakReference<juce::Component> alive(this);
     if (isEditingWithMouse())
@@ -677,6 +678,8 @@ static void leave_locked_background(PatcherComponent& canvas) {
 }
 
 void PatcherComponent::patchernotify(symbol* what) {
+    if (what == "editended"_sym) // what was found may be gone, or back
+        object_method(view, "updatefind"_sym);
     if (what == "redraw"_sym || what == "snaptogrid"_sym) // the grid may have another size
         repaint();
     else if (what == "editended"_sym)

@@ -97,6 +97,10 @@ TEST_F(SvgButton, HasColorsForEachState) {
     atom state = symbol_atom("on");
     object_method_typed(x, "clear"_sym, 1, &state, nullptr);
     EXPECT_EQ(colors(), "00FF00 0000FF");
+    remap(x, "remap_on", black, cyan);
+    state = symbol_atom("remap_on");
+    object_method_typed(x, "clear"_sym, 1, &state, nullptr);
+    EXPECT_EQ(colors(), "00FF00 0000FF");
     object_method_typed(x, "clear"_sym, 0, nullptr, nullptr);
     EXPECT_EQ(colors(), "000000 FFFFFF");
 
@@ -223,7 +227,11 @@ TEST_F(SvgButton, KeepsItsPictureWhenTheNextOneIsMissing) {
     EXPECT_EQ(colors(), "000000 FFFFFF");
     const _rect wide{10, 10, 80, 20};
     jbox_set_rect_for_sym(x, "patching_rect"_sym, &wide);
-    EXPECT_EQ(colors(), "000000 FFFFFF"); // a square at its left
+    EXPECT_EQ(colors(), "000000 FFFFFF");      // a square at its left
+    object_attr_setlong(x, "freesize"_sym, 1); // in the middle
+    EXPECT_NE(colors(), "000000 FFFFFF");
+    object_attr_setlong(x, "freesize"_sym, 0);
+    EXPECT_EQ(colors(), "000000 FFFFFF");
     object_attr_setlong(x, "visible"_sym, 0);
     EXPECT_NE(colors(), "000000 FFFFFF");
     atom name = symbol_atom("no such thing");

@@ -22,6 +22,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/jcolor.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/obex.h"
@@ -29,6 +30,7 @@
 #include "zub/object_attr.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <functional>
 
 namespace {
@@ -173,6 +175,22 @@ TEST_F(FontPanel, LeavesFacesAloneWhenOnlyTheSizeIsChosen) {
             label->setText("20", juce::sendNotificationSync);
     EXPECT_EQ(object_attr_getfloat(zub, "fontpanelfontsize"_sym), 20);
     EXPECT_EQ(object_attr_getsym(zub, "fontpanelfontname"_sym), "Lato Light"_sym);
+}
+
+TEST_F(FontPanel, TakesEachColourThatChanges) {
+    load_theme("default.zubtheme");
+    FontPanelComponent panel;
+    const _jrgba red{1, 0, 0, 1};
+    const auto has_it = [&] {
+        return std::ranges::any_of(panel.getChildren(), [&](const juce::Component* c) {
+            return dynamic_cast<const juce::Label*>(c) &&
+                   c->findColour(juce::Label::backgroundColourId) == juce::Colours::red;
+        });
+    };
+    EXPECT_FALSE(has_it());
+    jcolor_setcolor("refbar_stripe2"_sym, &red, nullptr);
+    panel.sendLookAndFeelChange(); // as all windows hear
+    EXPECT_TRUE(has_it());
 }
 
 TEST_F(FontPanel, KeepsFavoritesOnce) {

@@ -122,6 +122,37 @@ TEST_F(FrameBars, FindStepsThroughTextsAndNames) {
     run(view, "findnext"); // without a bar nothing happens
 }
 
+TEST_F(FrameBars, FindKnowsWhatWasDeletedAndCameBack) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open(new_patcher(some_boxes));
+    patcherview_set_locked(view, 0);
+    run(view, "find");
+    FindComponent* const bar = find_bar(view);
+    ASSERT_NE(bar, nullptr);
+    bar->setFindText("verse");
+    object_method(view, "findtextchanged"_sym);
+    const auto found = [&] { return ((juce::Label*)bar->getChildComponent(0))->getText(); };
+    const auto can_step = [&] {
+        for (const juce::Component* const child : bar->getChildren())
+            if (const auto* const button = dynamic_cast<const UnderlinedButton*>(child))
+                return button->isEnabled();
+        return false;
+    };
+    EXPECT_EQ(found(), "3 found");
+    object_method(view, "findselectallclicked"_sym);
+    run(view, "clr");
+    EXPECT_EQ(found(), "0 found");
+    EXPECT_FALSE(can_step());
+    run(view, "undo");
+    EXPECT_EQ(found(), "3 found");
+    EXPECT_TRUE(can_step());
+    run(view, "presentation"); // in which there is none of them
+    EXPECT_EQ(found(), "0 found");
+    run(view, "presentation");
+    EXPECT_EQ(found(), "3 found");
+}
+
 TEST_F(FrameBars, FindListsWhatItFoundHereAndInside) {
     if (!runs_on_display())
         return;

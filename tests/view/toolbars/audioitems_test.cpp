@@ -22,6 +22,20 @@
 
 namespace {
 
+// Hears when a component is to be painted anew.
+class Repaints : public juce::CachedComponentImage {
+public:
+    Repaints(juce::Component& component, bool& isHeard) : shown(component), heard(isHeard) {}
+    void paint(juce::Graphics& g) override { shown.paintEntireComponent(g, false); }
+    bool invalidateAll() override { return heard = true; }
+    bool invalidate(const juce::Rectangle<int>&) override { return heard = true; }
+    void releaseResources() override {}
+
+private:
+    juce::Component& shown;
+    bool& heard;
+};
+
 class AudioItems : public EngineTest {
 protected:
     void SetUp() override {
@@ -114,6 +128,24 @@ TEST_F(AudioItems, SwitchAudio) {
         settle();
         EXPECT_EQ(object_attr_getlong(owner(), "started"_sym), on);
     }
+}
+
+// Its colour says whether the sound is the patcher's own.
+TEST_F(AudioItems, ArePaintedAnewWhenThePatcherIsIsolated) {
+    if (!runs_on_display())
+        return;
+    ToolbarControlComponent* const button = open("audiobutton");
+    ASSERT_TRUE(button && owner());
+    click(*button, 10);
+    bool heard = false;
+    button->setCachedComponentImage(new Repaints(*button, heard));
+    for (const long own : {1, 0}) {
+        heard = false;
+        object_attr_setlong(p, "isolateaudio"_sym, own);
+        EXPECT_TRUE(heard);
+        EXPECT_EQ(object_attr_getlong(owner(), "started"_sym), 1);
+    }
+    button->setCachedComponentImage(nullptr);
 }
 
 TEST_F(AudioItems, SetTheGainAndShowLevels) {
