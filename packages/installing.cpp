@@ -26,6 +26,7 @@
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/systime.h"
+#include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
 #include <cctype>
@@ -381,12 +382,19 @@ long refuse(const char* file, const char* reason) {
 
 // --- Enabling
 
+// Those that list what packages bring: extras, templates and snippets.
+static void refresh_menus() {
+    extras_update();
+    if (void* const zub = "zub"_sym->thing) {
+        object_method_sym(zub, "refreshmenu"_sym, "template"_sym, nullptr);
+        object_method_typed(zub, "updateclippings"_sym, 0, nullptr, nullptr);
+    }
+}
+
 void packages_rebuild(long notify) {
     main_thread_only();
     packages_path_build();
-    extras_update();
-    if (void* const zub = "zub"_sym->thing)
-        object_method_sym(zub, "refreshmenu"_sym, "template"_sym, nullptr);
+    refresh_menus();
     if (notify)
         packages_notifymanager();
 }
@@ -408,6 +416,8 @@ void packages_enablepackage_internal(symbol* name, long state, long notify) {
             load_startup(package, "extensions");
     } else {
         leave_searchpath(name);
+        if (state == 0) // else it goes altogether
+            refresh_menus();
         if (notify)
             packages_notifymanager();
     }
@@ -479,6 +489,7 @@ void packages_removepackage_infodict(symbol* name) {
     packages_setremoved(name, true);
     if (packages_list())
         dictionary_deleteentry(packages_list(), name);
+    refresh_menus();
 }
 
 long packages_removepackage(symbol* name) {

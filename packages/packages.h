@@ -32,7 +32,7 @@ void packages_settranslation(symbol* name, t_pathid path);
 // --- The list: by name, a description with "path", "vol", "domain", "enable" and others
 
 void packages_path_build(); // reads it anew and adds the packages' folders to the search path
-void packages_rebuild(long notify); // the Extras menu and, when asked, the package manager, too
+void packages_rebuild(long notify); // the menus and, when asked, the package manager, too
 void packages_notifymanager();
 t_pathid packages_getpackagepath(const char* name);
 t_pathid packages_getpackagepath_caseinsensitive(const char* name);

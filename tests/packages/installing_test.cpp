@@ -1,15 +1,18 @@
 #include "files/searchpath/searchpath.h"
 #include "files/userfolders/preferencefolder.h"
+#include "kernel/object/symbol_literal.h"
 #include "packages/archive.h"
 #include "tests/packages/archives.h"
 #include "tests/packages/packagestest.h"
 #include "tests/support/ending.h"
 #include "tests/support/failing.h"
+#include "tests/support/receiver.h"
 
 #include <chrono>
 #include <random>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -77,6 +80,31 @@ TEST_F(Installing, MakesWhatIsInThereFoundAtOnce) {
     EXPECT_EQ(install("a.zubpack"), 0);
     EXPECT_EQ(listed("Song"), "user/Packages/Song 1.0.0 4 4");
     EXPECT_TRUE(finds("thing1.0.0.txt"));
+    posted();
+}
+
+// They list the extras, templates and snippets of packages that are there and enabled.
+TEST_F(Installing, TellsTheMenusWhatComesAndGoes) {
+    make("a.zubpack", "1.0.0");
+    receiver* const menus = receiver_new("menus");
+    void* const before = std::exchange("zub"_sym->thing, (void*)menus);
+    const auto expect_told = [](const char* when) {
+        const std::string told = heard();
+        for (const char* const list :
+             {"refreshmenu extrapackage", "refreshmenu template", "updateclippings"})
+            EXPECT_NE(told.find(list), std::string::npos) << list << " when it is " << when;
+    };
+    heard();
+    EXPECT_EQ(install("a.zubpack"), 0);
+    expect_told("installed");
+    packages_enablepackage_internal(gensym("Song"), 0, 0);
+    expect_told("disabled");
+    packages_enablepackage_internal(gensym("Song"), 1, 0);
+    expect_told("enabled");
+    EXPECT_EQ(packages_removepackage(gensym("Song")), 0);
+    expect_told("removed");
+    "zub"_sym->thing = before;
+    object_free(menus);
     posted();
 }
 
