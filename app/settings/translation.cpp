@@ -150,7 +150,20 @@ bool translation_matchsym(const symbol* a, const symbol* b) {
     return a == b || code_of(a) == code_of(b);
 }
 
-long find_translation(const symbol* name) {
+// All of it, which tells "pt-BR" from "pt-PT". Names of such languages have brackets of their own:
+// "Portuguese (Brazil) (pt-BR)".
+std::string whole_code_of(symbol* name) {
+    const std::string text = symbol_stripquotes(name)->name;
+    const size_t bracket = text.rfind('(');
+    return bracket == std::string::npos ? text
+                                        : text.substr(bracket + 1, text.size() - bracket - 2);
+}
+
+long find_translation(symbol* name) {
+    const std::string code = whole_code_of(name);
+    for (size_t i = 0; i < s_translations.size(); ++i)
+        if (whole_code_of(s_translations[i].name) == code)
+            return long(i);
     for (size_t i = 0; i < s_translations.size(); ++i)
         if (translation_matchsym(s_translations[i].name, name))
             return long(i);
@@ -329,8 +342,14 @@ void translation_set(symbol* name) {
     choose(name);
 }
 
+// As the list has it, which may have been in another language when this one was chosen.
 static long translation_getter(void*, void*, long* count, atom** atoms) {
-    return atom_setformat(count, atoms, "s", s_currentname);
+    const long found =
+        translation_matchsym(s_currentname, english()) ? -1 : find_translation(s_currentname);
+    const std::string entry = found < 0
+                                  ? english_entry()
+                                  : translation_entryforlanguage(s_translations[found].name->name);
+    return atom_setformat(count, atoms, "s", symbol_stripquotes(gensym(entry.c_str())));
 }
 
 static long translation_setter(void*, void*, long count, atom* atoms) {

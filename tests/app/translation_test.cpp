@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/app/support/application.h"
 #include "tests/support/atoms.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/fileformat.h"
 #include "zub/hashtab.h"
@@ -116,6 +117,32 @@ TEST_F(Translation, IsChosenForTheNextStart) {
     translation_set(ps_);
     translation_init();
     EXPECT_STREQ(str_tr("Open"), "Open");
+}
+
+// As the Preferences list them: "Portuguese (Brazil) (pt-BR)".
+TEST_F(Translation, TellsRegionsOfOneLanguageApart) {
+    write("support/translations/pt-BR/texts.csv", "Open,Brazilian");
+    write("support/translations/pt-PT/texts.csv", "Open,European");
+    start();
+    long count = 0;
+    atom* atoms = nullptr;
+    object_attr_attr_getvalueof("zub"_sym->thing, "translation"_sym, "enumvals"_sym, &count,
+                                &atoms);
+    std::vector<symbol*> listed;
+    for (long i = 0; i < count; ++i)
+        listed.push_back(atom_getsym(atoms + i));
+    sysmem_freeptr(atoms);
+    ASSERT_EQ(listed.size(), 3u);
+    const char* const texts[] = {"Open", "Brazilian", "European"};
+    for (const int i : {2, 1, 0}) {
+        SCOPED_TRACE(listed[i]->name);
+        translation_set(listed[i]);
+        EXPECT_EQ(posted(), "");
+        EXPECT_EQ(preferences_getsym("translation"), listed[i]); // so the menu ticks it
+        translation_init();
+        EXPECT_STREQ(str_tr("Open"), texts[i]);
+        EXPECT_EQ(preferences_getsym("translation"), listed[i]);
+    }
 }
 
 TEST_F(Translation, SubstitutesFoldersOfTheSearchPath) {
