@@ -7,7 +7,6 @@
 #include "zub/timerthread.h"
 
 static int8_t g_zub_lockpreempt; // locks that are out
-static int8_t g_zub_savepreempt; // the state before the first of them
 
 void zub_overdrive(void*, long on) {
     main_thread_only();
@@ -32,8 +31,10 @@ void zub_lockoverdrive(void*, long on) {
 
 void zub_unlockoverdrive(void*, long) {
     main_thread_only();
-    if (g_zub_lockpreempt > 0 && --g_zub_lockpreempt == 0)
+    if (g_zub_lockpreempt > 0 && --g_zub_lockpreempt == 0) {
         zub_setoverdrive(g_zub_savepreempt);
+        g_zub_savepreempt = -1;
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -33,6 +33,7 @@
 #include <vector>
 
 int8_t g_zub_wantpreempt, g_zub_layoutbubbles, g_zubapp_disablecrashrecovery, g_zub_safemode;
+int8_t g_zub_savepreempt = -1;
 char g_zubapp_externaleditor[PATH_NAME_SIZE];
 
 static constexpr char FILE_NAME[] = "zubpreferences.zubpref";
@@ -394,6 +395,9 @@ static _dictionary* saved_values(void* x, long flags) {
             dictionary_appendattribute(values, name, name, x);
     }
     sysmem_freeptr(names);
+    // Tracing locks it for a while: the program may end meanwhile.
+    if (x == zub_object() && g_zub_savepreempt >= 0 && dictionary_hasentry(values, "overdrive"_sym))
+        dictionary_appendlong(values, "overdrive"_sym, g_zub_savepreempt);
     if (sysmem_failures() == failures)
         return values;
     object_free(values); // an incomplete one must not replace the old file
