@@ -78,10 +78,18 @@ static void describe(void* attribute, const char* name, long flag) {
     describe(attribute, name, "long"_sym, value);
 }
 
+// Names with blanks come in quotes, which translators don't write.
+static const char* translated_category(const char* category) {
+    const char* const translated = str_tr(category);
+    if (*category != '"' || strcmp(translated, category))
+        return translated;
+    return mayquote(str_tr(symbol_stripquotes(gensym(category))->name));
+}
+
 static void describe_preference(void* attribute, const char* label, const char* style,
                                 const char* category, int8_t* option, method notifier, long flags) {
     if (category)
-        describe(attribute, "category", str_tr(category));
+        describe(attribute, "category", translated_category(category));
     if (label)
         describe(attribute, "label", mayquote(str_tr(label)));
     if (style)

@@ -3,6 +3,7 @@
 #include "app/settings/translation.h"
 #include "app/settings/translationfiles.h"
 #include "files/searchpath/searchpath.h"
+#include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/app/support/application.h"
 #include "tests/support/atoms.h"
@@ -68,6 +69,26 @@ TEST_F(Translation, ReplacesTextsByThoseOfTheChosenFolder) {
     EXPECT_STREQ(text, "3 Kästen");
     sprintf_tr(text, "%s is bad", "x");
     EXPECT_STREQ(text, "x is bad");
+}
+
+// Their names have quotes in the program's sources, but not in front of translators.
+TEST_F(Translation, NamesThePagesOfThePreferences) {
+    write("support/translations/de/texts.csv",
+          "Files and Folders,Dateien und Ordner\nInterface,Oberfläche\n");
+    write_settings("translation2.zubpref", R"({"current_translation": "de"})");
+    start();
+    const struct {
+        const char *preference, *given, *shown;
+    } pages[] = {{"translationtest1", "\"Files and Folders\"", "\"Dateien und Ordner\""},
+                 {"translationtest2", "Interface", "Oberfläche"},
+                 {"translationtest3", "\"Node for Zub\"", "\"Node for Zub\""}};
+    for (const auto& each : pages) {
+        preferences_define(each.preference, "long", "A Number", nullptr, each.given, 0, nullptr,
+                           nullptr, 0);
+        EXPECT_EQ(
+            object_attr_attr_getsym("zub"_sym->thing, gensym(each.preference), "category"_sym),
+            gensym(each.shown));
+    }
 }
 
 TEST_F(Translation, IsEnglishWithoutAGoodChoice) {
