@@ -129,7 +129,7 @@ static void zub_recentbyname(void*, symbol*, long count, atom* atoms) {
         without_context([=] { open(name); });
 }
 
-template <auto open> static void zub_fromcmd(void*, symbol*, long count, atom* atoms, atom*) {
+template <auto open> static void zub_fromcmd(void*, symbol*, long count, atom* atoms) {
     if (const long id = id_of(count, atoms))
         open(id);
 }
@@ -331,10 +331,12 @@ std::span<const command> menu_commands() {
         {"recentprojectbyname",
          (method)on_mainthread<zub_recentbyname<recent_project_fromname>>,
          {ATYPE_GIMME}},
-        {"extra", (method)zub_fromcmd<extras_fromcmd>, {ATYPE_GIMMEBACK}},
-        {"extrapackage", (method)zub_fromcmd<extras_packages_fromcmd>, {ATYPE_GIMMEBACK}},
+        {"extra", (method)on_mainthread<zub_fromcmd<extras_fromcmd>>, {ATYPE_GIMMEBACK}},
+        {"extrapackage",
+         (method)on_mainthread<zub_fromcmd<extras_packages_fromcmd>>,
+         {ATYPE_GIMMEBACK}},
         {"extrabyname", (method)on_mainthread<zub_byname<extras_fromname>>, {ATYPE_GIMME}},
-        {"example", (method)zub_fromcmd<examples_fromcmd>, {ATYPE_GIMMEBACK}},
+        {"example", (method)on_mainthread<zub_fromcmd<examples_fromcmd>>, {ATYPE_GIMMEBACK}},
         {"examplebyname", (method)on_mainthread<zub_byname<examples_fromname>>, {ATYPE_GIMME}},
         {"editor", (method)on_mainthread<zub_editor>, {ATYPE_GIMME}},
         {"listrecent", (method)zub_list<recent_enumerate>, {ATYPE_CANT}},

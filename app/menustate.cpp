@@ -378,7 +378,7 @@ void interface_menubar_process(long id) {
 }
 
 // The window may have closed since the list was made.
-static void zub_window(void*, symbol*, long count, atom* atoms, atom*) {
+static void zub_window(void*, symbol*, long count, atom* atoms) {
     if (count < 2)
         return;
     const long id = atom_getlong(atoms + 1);
@@ -398,9 +398,9 @@ std::span<const command> menustate_commands() {
         {"refreshmenu", (method)on_mainthread<zub_refreshmenu>, {ATYPE_SYM}},
         {"updatecommand", (method)zub_updatecommand, {ATYPE_CANT}},
         {"listwindows", (method)zub_listwindows, {ATYPE_CANT}},
-        {"window", (method)zub_window, {ATYPE_GIMMEBACK}},
-        {"subwindow", (method)zub_window, {ATYPE_GIMMEBACK}},
-        {"subwindow2", (method)zub_window, {ATYPE_GIMMEBACK}},
+        {"window", (method)on_mainthread<zub_window>, {ATYPE_GIMMEBACK}},
+        {"subwindow", (method)on_mainthread<zub_window>, {ATYPE_GIMMEBACK}},
+        {"subwindow2", (method)on_mainthread<zub_window>, {ATYPE_GIMMEBACK}},
     };
     return rows;
 }

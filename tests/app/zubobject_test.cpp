@@ -174,6 +174,10 @@ TEST_F(Zub, TakesMessagesOnAnyThread) {
                 object_method_typed(zub, gensym(each.name), 4, atoms, nullptr);
                 object_method_typed(zub, gensym(each.name), 3, atoms + 1, nullptr);
             }
+        atom nothing{}; // is what these answer
+        for (const char* const name :
+             {"extra", "extrapackage", "example", "window", "subwindow", "subwindow2"})
+            object_method_typed(zub, gensym(name), 4, atoms, &nothing);
     });
     sched_purgeqelems(zub);
     heard();
