@@ -3,6 +3,7 @@
 #include "app/commands.h"
 #include "app/ignoredcommand.h"
 #include "app/pastefrom.h"
+#include "app/settings/preferences.h"
 #include "browser/lessons/tour.h"
 #include "browser/reference/refpages.h"
 #include "browser/search/filedatabase.h"
@@ -314,6 +315,9 @@ static long zub_updatecommand(void* x, symbol* command) {
         return msg_debug_canpause();
     } else if (command == "traceenable"_sym) { // the debugger ends it, too
         jmenu_command_setstate(command, g_msg_debug_tracing != 0);
+    } else if (command == "overdrive"_sym && g_zub_savepreempt >= 0) {
+        check_by_attribute(x, command);
+        return 0; // whatever has locked it needs it as it is
     } else if (command == "removeallwiretaps"_sym) {
         return wiretap_count() > 0;
     } else if (command == "stopscheduler"_sym) {

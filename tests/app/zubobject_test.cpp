@@ -137,6 +137,9 @@ TEST_F(Zub, KeepsOverdriveAsLongAsOneLockWantsIt) {
     void* const zub = "zub"_sym->thing;
     const auto lock = [&](long on) { object_method(zub, "lockoverdrive"_sym, on); };
     const auto unlock = [&] { object_method(zub, "unlockoverdrive"_sym, 0); };
+    const auto may_choose = [&] { // in the menu
+        return object_method(zub, "updatecommand"_sym, "overdrive"_sym) != nullptr;
+    };
     for (long before : {0, 1}) {
         SCOPED_TRACE(before);
         preferences_setlong("overdrive", before);
@@ -146,8 +149,10 @@ TEST_F(Zub, KeepsOverdriveAsLongAsOneLockWantsIt) {
         EXPECT_EQ(g_zub_preempt, 1);
         unlock();
         EXPECT_EQ(g_zub_preempt, 1);
+        EXPECT_FALSE(may_choose());
         unlock();
         EXPECT_EQ(g_zub_preempt, before);
+        EXPECT_TRUE(may_choose());
         unlock(); // one too many
         EXPECT_EQ(preferences_getlong("overdrive"), before);
     }
