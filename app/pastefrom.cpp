@@ -11,6 +11,7 @@
 #include "zub/hashtab.h"
 #include "zub/object.h"
 #include "zub/path.h"
+#include "zub/translation.h"
 
 #include <cstring>
 #include <string>
@@ -68,7 +69,7 @@ static auto& files_by_command() {
 
 static std::string title_of(t_pathid folder) {
     if (folder == path_userzubfolder())
-        return "User Snippets";
+        return str_tr("User Snippets");
     if (folder == path_getsupportpath())
         return "Vx9";
     char name[FILE_NAME_SIZE] = "";

@@ -19,8 +19,10 @@
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <string>
 
 struct sysabout {
     object ob;
@@ -77,13 +79,15 @@ static void add_boxes(void* patcher) {
                       "@zubclass comment @patching_rect 17 0 220 12 @fixwidth 1 @text \"%s\" "
                       "@textcolor .8 .8 .8 1. @fontsize 11 @bgcolor 1. 1. 1. 0. @fontname \"%s\"",
                       version, font);
+    std::string copy = str_tr("Copy support information to clipboard");
+    std::replace(copy.begin(), copy.end(), '"', '\''); // it stands in quotes itself
     _jbox* const button = newobject_sprintf(
         patcher,
         "@zubclass textbutton @varname about_tb @patching_rect 240 0 227 20 "
-        "@text \"Copy support information to clipboard\" "
+        "@text \"%s\" "
         "@selectioncolor .55 .55 .55 1. @bgcolor 0. 0. 0. 0. "
         "@textcolor .8 .8 .8 1. @color .96 .82 .15 1. @fontsize 11 @fontname \"%s\"",
-        font);
+        copy.c_str(), font);
     _jbox* const copies =
         newobject_sprintf(patcher, "@zubclass message @varname about_mm @hidden 1 "
                                    "@patching_rect 301 239 180 32 "

@@ -1,8 +1,15 @@
+#include "app/settings/translation.h"
+#include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "tests/externals/support/externals.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/about.h"
+#include "zub/attr.h"
+#include "zub/hashtab.h"
+#include "zub/jbox.h"
+#include "zub/jpatcher.h"
+#include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
 
@@ -23,6 +30,29 @@ TEST_F(About, ScrollsWhereTheScreenCutsItOff) {
     rect.height -= 100;
     patcherview_set_rect(view, &rect);
     EXPECT_TRUE(view->enablehscroll && view->enablevscroll);
+}
+
+TEST_F(About, SpeaksTheLanguageOfTheProgram) {
+    if (!runs_on_display())
+        return;
+    for (const char* const name : {"comment", "textbutton", "message"})
+        load_external(name);
+    _hashtab* const texts = hashtab_new(0);
+    hashtab_flags(texts, KFLAG_REF);
+    hashtab_store(texts, gensym("Copy support information to clipboard"),
+                  gensym("\"Copier\" les informations"));
+    translation_core_map(texts);
+    sysabout_show(1);
+    translation_core_map(nullptr);
+    object_free(texts);
+    _jbox* button = nullptr;
+    jpatcher_each([&button](_jpatcher* each) {
+        if (_jbox* const found = jpatcher_getnamedbox(each, "about_tb"_sym))
+            button = found;
+    });
+    ASSERT_NE(button, nullptr);
+    EXPECT_STREQ(object_attr_getsym(jbox_get_object(button), "text"_sym)->name,
+                 "'Copier' les informations");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
