@@ -377,6 +377,7 @@ const lines = {
     },
     nofolders() {
         folders = [];
+        objects = [];
         changed();
     },
     recent(...places) {

@@ -3,6 +3,7 @@
 #include "browser/windows/searchsidebar/sidebarsearch.h"
 #include "files/userfolders/productfolder.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
@@ -11,6 +12,7 @@
 #include "tests/web/support/fakeengine.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
@@ -19,6 +21,7 @@
 
 #include <juce_core/juce_core.h>
 
+#include <cstring>
 #include <fstream>
 #include <netinet/in.h>
 #include <sys/socket.h>
@@ -174,6 +177,29 @@ TEST_F(SidebarSearch, FindsTheFirstSnippetWithoutAnotherStart) {
     std::ofstream(place) << patcher("beep");
     EXPECT_TRUE(wait_for([&] { return search("my beep") == "Snippets: my beep"; }));
     path_deletefolder(path_userdocfolder(), path_userzubfoldername());
+}
+
+// One that is installed while the script runs.
+TEST_F(SidebarSearch, FindsThePackagesThatThereAreNow) {
+    static t_pathid s_package;
+    const auto before = g_upcalls.packages_createsubpathlist;
+    g_upcalls.packages_createsubpathlist = [](const char* name, long) {
+        _linklist* const folders = linklist_new();
+        linklist_flags(folders, KFLAG_DATA);
+        if (s_package && !strcmp(name, "interfaces"))
+            linklist_append(folders, (void*)(intptr_t)s_package);
+        return folders;
+    };
+    write("package/obj-qlookup.json",
+          R"({"zublamp": {"category": ["Light"], "digest": "Shines"}})");
+    start();
+    for (const bool installed : {true, false}) {
+        s_package = installed ? id("package") : (t_pathid)0;
+        sidebarsearchserver_tellfiles(server); // as each sidebar does that opens
+        EXPECT_TRUE(
+            wait_for([&] { return (search("zublamp") == "Objects: zublamp") == installed; }));
+    }
+    g_upcalls.packages_createsubpathlist = before;
 }
 
 TEST_F(SidebarSearch, AnswersNobodyWithoutTheToken) {
