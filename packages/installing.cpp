@@ -15,6 +15,7 @@
 #include "packages/archive.h"
 #include "packages/files.h"
 #include "packages/packagelist.h"
+#include "patcher/boxes/objectcategories.h"
 #include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
@@ -394,6 +395,7 @@ static void refresh_menus() {
 void packages_rebuild(long notify) {
     main_thread_only();
     packages_path_build();
+    objdata_addofpackages();
     refresh_menus();
     if (notify)
         packages_notifymanager();

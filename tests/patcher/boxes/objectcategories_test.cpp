@@ -1,9 +1,11 @@
 #include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "patcher/boxes/objectcategories.h"
 #include "tests/support/folder.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
@@ -73,6 +75,32 @@ TEST_F(ObjectCategories, FileObjectsUpToWhereTheyAreUnlisted) {
     objdata_addobjecttocategory("bare"_sym, "Nowhere"_sym);
     EXPECT_EQ(objdata_ismemberofcategory("bare"_sym, "Time"_sym), 1);
     EXPECT_EQ(objdata_ismemberofcategory("bare"_sym, "Nowhere"_sym), 0);
+}
+
+TEST_F(ObjectCategories, TakeThoseOfPackagesThatCome) {
+    static t_pathid s_package;
+    write("package/obj-qlookup.json", R"({
+        "lamp": {"category": ["Light"], "digest": "Shines"},
+        "Beep": {"category": ["Light"], "digest": "Another"}})");
+    s_package = id("package");
+    objdata_addobjecttocategory("bare"_sym, "Time"_sym); // a script did it before
+    const auto before = g_upcalls.packages_createsubpathlist;
+    g_upcalls.packages_createsubpathlist = [](const char*, long) {
+        _linklist* const folders = linklist_new();
+        linklist_flags(folders, KFLAG_DATA);
+        linklist_append(folders, (void*)(intptr_t)s_package);
+        return folders;
+    };
+    for (int i = 0; i < 2; ++i) { // another package may come
+        objdata_addofpackages();
+        EXPECT_STREQ(objdata_getdigest("lamp"_sym), "Shines");
+        EXPECT_STREQ(objdata_getdigest("Beep"_sym), "Sounds");
+        const objcategories all = objdata_performfilter(
+            [](symbol*, const char*, long, symbol*) { return true; }, 0, 0, nullptr);
+        EXPECT_NE(listing(all).find("Light: lamp\n"), std::string::npos) << listing(all);
+        EXPECT_EQ(objdata_ismemberofcategory("bare"_sym, "Time"_sym), 1);
+    }
+    g_upcalls.packages_createsubpathlist = before;
 }
 
 TEST_F(ObjectCategories, ListWhatPassesAFilterWithBasicsFirst) {
