@@ -75,8 +75,11 @@ struct palettepopup {
 
 zubclass* s_class;
 symbol* s_lastcategory; // that anybody looked at
-symbol* s_closedcommand;
-double s_closed; // when the palette of that command went
+struct {
+    const symbol* command; // of the palette that went last
+    const object* ownerview;
+    double time;
+} s_closed;
 
 // --- The parts
 
@@ -351,13 +354,11 @@ void insert(palettepopup* x, symbol* classname) {
 
 // --- Its window
 
-void forget_command(palettepopup* x) {
-    symbol* const command = std::exchange(x->command, nullptr);
-    if (!command)
+void leave_button(palettepopup* x) {
+    if (!x->command)
         return;
-    jmenu_command_setstate(command, 0);
-    s_closedcommand = command;
-    s_closed = systimer_gettime();
+    jmenu_command_setstate(x->command, 0);
+    s_closed = {x->command, x->ownerview, systimer_gettime()};
     if (x->ownerview)
         object_method(x->ownerview, "commandupdate"_sym);
 }
@@ -418,7 +419,8 @@ void palettepopup_dblclick(palettepopup* x) {
 // A palette that is opened for a view frees itself.
 void palettepopup_open(palettepopup* x, object* view, symbol* command) {
     constexpr double same_click = 300; // that has closed the one before
-    if (command == s_closedcommand && systimer_gettime() - s_closed < same_click) {
+    if (command == s_closed.command && view == s_closed.ownerview &&
+        systimer_gettime() - s_closed.time < same_click) {
         object_free(x);
         return;
     }
@@ -443,7 +445,8 @@ void palettepopup_notify(palettepopup* x, symbol*, symbol* message, void* sender
         const bool owned = x->ownerview && x->command;
         *x->state = {.close = x->state->close};
         object_follow(x, x->view, nullptr);
-        forget_command(x);
+        leave_button(x);
+        x->command = nullptr;
         if (owned)
             defer_low(x, (method)object_free, nullptr, 0, nullptr);
     } else if (message == "mouseenter"_sym) {
@@ -455,13 +458,7 @@ void palettepopup_notify(palettepopup* x, symbol*, symbol* message, void* sender
     } else if (message == "attr_modified"_sym && data && sender == x->view &&
                (symbol*)object_method(data, "getname"_sym) == "visible"_sym &&
                !object_attr_getchar(x->view, "visible"_sym)) {
-        if (x->command) {
-            jmenu_command_setstate(x->command, 0);
-            s_closedcommand = x->command;
-            s_closed = systimer_gettime();
-            if (x->ownerview)
-                object_method(x->ownerview, "commandupdate"_sym);
-        }
+        leave_button(x);
         qelem_set(x->state->close);
     }
 }

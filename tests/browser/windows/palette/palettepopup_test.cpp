@@ -251,6 +251,23 @@ TEST_F(Palette, LeavesTheKeysToBoxesThatAwaitText) {
     object_free(palette);
 }
 
+// A click on the button of another window closes the palette of this one, too.
+TEST_F(Palette, OpensInAnotherWindowWithTheClickThatClosedIt) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const views[] = {show(new_patcher()), show(new_patcher())};
+    void* const palette = object_new("box"_sym, "palettepopup"_sym);
+    object_method(palette, "open"_sym, views[0], "objectpalette"_sym);
+    ASSERT_EQ(juce::Component::getNumCurrentlyModalComponents(), 1);
+    object_method(jpatcher_get_firstview(palette_patcher(palette)), "hidewindow"_sym);
+    ASSERT_EQ(juce::Component::getNumCurrentlyModalComponents(), 0);
+    void* const next = object_new("box"_sym, "palettepopup"_sym); // frees itself if it isn't shown
+    object_method(next, "open"_sym, views[1], "objectpalette"_sym);
+    ASSERT_EQ(juce::Component::getNumCurrentlyModalComponents(), 1);
+    object_free(next);
+    object_free(palette);
+}
+
 // Typed into a patcher by somebody.
 TEST_F(Palette, LivesWithoutAnOwner) {
     void* const palette = object_new("box"_sym, "palettepopup"_sym);
