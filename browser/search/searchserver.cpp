@@ -46,34 +46,48 @@ void tell(sidebarsearchserver* x, symbol* selector, std::initializer_list<const 
     object_method_typed(x->script, selector, (long)atoms.size(), atoms.data(), nullptr);
 }
 
-void tell_folder(sidebarsearchserver* x, const char* kind, t_pathid folder) {
+using searchfolders = std::vector<std::pair<std::string, std::string>>;
+
+void add_folder(searchfolders& all, const char* kind, t_pathid folder) {
     char path[PATH_NAME_SIZE];
     if (folder && !path_toabsolutesystempath(folder, "", path))
-        tell(x, "folder"_sym, {kind, path});
+        all.emplace_back(kind, path);
 }
 
 // The folder with all that the user keeps. The first snippet, for one, makes it.
-void tell_documents(sidebarsearchserver* x) {
+void add_documents(searchfolders& all) {
     char path[PATH_NAME_SIZE];
     const t_pathid around = path_userdocfolder();
     if (around && !path_toabsolutesystempath(around, path_userzubfoldername(), path))
-        tell(x, "folder"_sym, {"documents", path});
+        all.emplace_back("documents", path);
 }
 
-void tell_folders(sidebarsearchserver* x) {
-    tell(x, "nofolders"_sym, {});
+searchfolders folders_to_search() {
+    searchfolders all;
     t_pathid folder = 0;
     if (!translation_getinterfacepath("obj-qlookup.json", &folder))
-        tell_folder(x, "interfaces", folder);
+        add_folder(all, "interfaces", folder);
     for (const t_pathid each : package_folders("interfaces", 0))
-        tell_folder(x, "interfaces", each);
-    tell_folder(x, "examples", path_examplesfolder());
+        add_folder(all, "interfaces", each);
+    add_folder(all, "examples", path_examplesfolder());
     for (const t_pathid each : package_folders("lessons", 1))
-        tell_folder(x, "lessons", each);
+        add_folder(all, "lessons", each);
     for (const char* name : {"clippings", "snippets"})
         for (const t_pathid each : package_folders(name, 1))
-            tell_folder(x, "snippets", each);
-    tell_documents(x);
+            add_folder(all, "snippets", each);
+    add_documents(all);
+    return all;
+}
+
+// Unless it knows them.
+void tell_folders(sidebarsearchserver* x) {
+    searchfolders now = folders_to_search();
+    if (now == *x->folders)
+        return;
+    tell(x, "nofolders"_sym, {});
+    for (const auto& [kind, path] : now)
+        tell(x, "folder"_sym, {kind.c_str(), path.c_str()});
+    *x->folders = std::move(now);
 }
 
 // Whoever knows it may search. 128 bits, new for each start.
@@ -98,9 +112,9 @@ void handler_anything(searchserverhandler* x, symbol* selector, long count, atom
         return;
     *server->token = make_token();
     tell(server, "token"_sym, {server->token->c_str()});
-    tell_folders(server);
-    sidebarsearchserver_tellfiles(server);
+    server->folders->clear(); // it has only begun
     server->status = 1;
+    sidebarsearchserver_tellfiles(server);
     object_attr_setlong(server, "port"_sym, atom_getlong(atoms));
 }
 
@@ -143,6 +157,7 @@ void server_free(sidebarsearchserver* x) {
     x->script = nullptr;
     object_freefollowed(x, x->patcher);
     delete x->token;
+    delete x->folders;
 }
 
 void free_only() {
@@ -156,6 +171,7 @@ void* server_new() {
         return nullptr;
     x->port = usual_port;
     x->token = new std::string;
+    x->folders = new searchfolders;
     object_follow(x, x->patcher, toolwindow_newpatcher({0, 0, 300, 200}, "", ""));
     if (!x->patcher) {
         object_free(x);
@@ -187,6 +203,8 @@ sidebarsearchserver* sidebarsearchserver_get() {
 void sidebarsearchserver_tellfiles(sidebarsearchserver* x) {
     if (!x->script)
         return;
+    if (x->status) // else it will ask for them
+        tell_folders(x);
     long count = 0;
     atom* pathnames = nullptr;
     recent_getlist(&count, &pathnames);

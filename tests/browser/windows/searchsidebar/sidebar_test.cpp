@@ -4,6 +4,7 @@
 #include "browser/windows/searchsidebar/sidebarsearch.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "patcher/startupclasses.h"
 #include "tests/painted/components.h"
 #include "tests/support/folder.h"
@@ -21,6 +22,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/jpatcher.h"
+#include "zub/linklist.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -31,7 +33,9 @@
 #include "zub/typedmess.h"
 
 #include <cstddef>
+#include <cstring>
 #include <regex>
+#include <utility>
 
 namespace {
 
@@ -321,6 +325,44 @@ TEST_F(SearchPage, DoesAsStored) {
          }},
     };
     story.tell("tests/browser/windows/searchsidebar/sidebar.txt");
+}
+
+// Whoever opens the page finds what packages have brought since the script began.
+TEST_F(SearchPage, SearchesPackagesThatComeLater) {
+    if (!runs_on_display())
+        return;
+    open();
+    atom port;
+    atom_setlong(&port, 9000);
+    object_method_typed(handler_in(server->patcher, "searchserverhandler"), "port"_sym, 1, &port,
+                        nullptr);
+    const auto show_again = [this] {
+        told();
+        object_attr_setchar(page, "visible"_sym, 0);
+        object_attr_setchar(page, "visible"_sym, 1);
+        return told();
+    };
+    std::string lines = show_again();
+    EXPECT_EQ(lines.find("script folder"), std::string::npos) << lines; // it knows them
+
+    write("pack/lessons/new.zublesson", "{}");
+    static t_pathid s_lessons;
+    s_lessons = id("pack/lessons");
+    const auto packages = std::exchange(
+        g_upcalls.packages_createsubpathlist, +[](const char* name, long) {
+            _linklist* const list = linklist_new();
+            linklist_flags(list, KFLAG_DATA);
+            if (strcmp(name, "lessons") == 0)
+                linklist_append(list, (void*)(intptr_t)s_lessons);
+            return list;
+        });
+    lines = show_again();
+    g_upcalls.packages_createsubpathlist = packages;
+    EXPECT_NE(lines.find("script nofolders\n"), std::string::npos) << lines;
+    EXPECT_NE(lines.find("script folder lessons .../pack/lessons"), std::string::npos) << lines;
+    lines = show_again(); // it has gone
+    EXPECT_NE(lines.find("script nofolders\n"), std::string::npos) << lines;
+    EXPECT_EQ(lines.find("pack/lessons"), std::string::npos) << lines;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
