@@ -481,8 +481,11 @@ TEST_F(Calendar, ShowsAMonthOrAList) {
         return count;
     };
     EXPECT_EQ(rows(), 1);
+    juce::TreeViewItem& root = *find_within<juce::TreeView>(*page->canvas)->getRootItem();
+    root.getSubItem(0)->setOpen(false);
     add("b.zublesson");
     EXPECT_EQ(rows(), 2);
+    EXPECT_FALSE(root.getSubItem(0)->isOpen()); // as it was left
     press(page, 60, 15);
     release(page, 60, 15);
     object_free(view);
