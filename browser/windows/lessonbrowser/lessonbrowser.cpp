@@ -178,6 +178,8 @@ void hear_topic(lessonbrowser* x) {
         return;
     x->topic = topic;
     lessonbrowser_filter(x);
+    if (x->list)
+        lessonlist_gototop((lessonlist*)x->list);
 }
 
 // --- The levels
