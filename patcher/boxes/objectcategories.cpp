@@ -238,7 +238,7 @@ void objdata_setcategorybadge(symbol* category, symbol* badge) {
 void objdata_addobjecttocategory(symbol* name, symbol* category) {
     _dictionary* const entry = entry_of(name);
     objcategory* const wanted = find(table().categories, category);
-    if (!entry || !wanted)
+    if (!entry || !wanted || objdata_ismemberofcategory(name, category))
         return;
     insert(*wanted, borrowed(entry));
     table().listed.clear();

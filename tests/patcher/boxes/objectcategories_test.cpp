@@ -88,6 +88,15 @@ TEST_F(ObjectCategories, ListWhatPassesAFilterWithBasicsFirst) {
     EXPECT_EQ(flagsofface, 9); // it has a picture, and sounds
 }
 
+// A package says so whenever it is enabled.
+TEST_F(ObjectCategories, ListAnObjectOnceThatIsAddedAgain) {
+    for (int i = 0; i < 2; ++i)
+        objdata_addobjecttocategory("face"_sym, "Time"_sym);
+    const objcategories all = objdata_performfilter(
+        [](symbol* name, const char*, long, symbol*) { return name == "face"_sym; }, 0, 0, nullptr);
+    EXPECT_EQ(listing(all), "Basic: face\nAudio: face\nTime: face\n");
+}
+
 TEST_F(ObjectCategories, TakeOffersOfSearchesUnderTheirLabel) {
     struct offer {
         object ob;
