@@ -2,6 +2,7 @@
 // and the script that it asks are stand-ins, which write down what they are told.
 #include "browser/search/searchserver.h"
 #include "browser/windows/searchsidebar/sidebarsearch.h"
+#include "files/types/filetype.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
@@ -176,6 +177,13 @@ protected:
     object* handler_in(void* patcher, const char* name) const {
         return (object*)jbox_get_object(box_in(patcher, name));
     }
+    void begin_script(long number = 9000) { // it says where it listens
+        atom port;
+        atom_setlong(&port, number);
+        object_method_typed(handler_in(server->patcher, "searchserverhandler"), "port"_sym, 1,
+                            &port, nullptr);
+        settle();
+    }
 
     // Of the sidebar, as long as it is there, and of the patcher beside it.
     ToldStory::State state() const {
@@ -258,12 +266,7 @@ TEST_F(SearchPage, DoesAsStored) {
     story.verbs = {
         {"open", [this](const Words&) { open(); }},
         {"port", // as the script says it
-         [this](const Words& w) {
-             atom port;
-             atom_setlong(&port, std::stol(w[0]));
-             object_method_typed(handler_in(server->patcher, "searchserverhandler"), "port"_sym, 1,
-                                 &port, nullptr);
-         }},
+         [this](const Words& w) { begin_script(std::stol(w[0])); }},
         {"script",
          [this](const Words& w) {
              if (w[0] == "ends")
@@ -332,10 +335,7 @@ TEST_F(SearchPage, SearchesPackagesThatComeLater) {
     if (!runs_on_display())
         return;
     open();
-    atom port;
-    atom_setlong(&port, 9000);
-    object_method_typed(handler_in(server->patcher, "searchserverhandler"), "port"_sym, 1, &port,
-                        nullptr);
+    begin_script();
     const auto show_again = [this] {
         told();
         object_attr_setchar(page, "visible"_sym, 0);
@@ -363,6 +363,19 @@ TEST_F(SearchPage, SearchesPackagesThatComeLater) {
     lines = show_again(); // it has gone
     EXPECT_NE(lines.find("script nofolders\n"), std::string::npos) << lines;
     EXPECT_EQ(lines.find("pack/lessons"), std::string::npos) << lines;
+}
+
+// The page may stay open all day. It says when somebody is about to type.
+TEST_F(SearchPage, SearchesFilesThatAreOpenedBesideIt) {
+    if (!runs_on_display())
+        return;
+    open();
+    begin_script();
+    recent_add("there.zubpat", id(), filetype("JSON"), 0);
+    object_method_typed(handler_in(page->patcher, "searchhandler"), "onfocus"_sym, 0, nullptr,
+                        nullptr);
+    const std::string lines = told();
+    EXPECT_NE(lines.find("script recent .../there.zubpat"), std::string::npos) << lines;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
