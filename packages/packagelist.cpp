@@ -12,6 +12,7 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/archive.h"
+#include "patcher/boxes/objectcategories.h"
 #include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/linklist.h"
@@ -456,6 +457,7 @@ void packages_notifymanager() {
     main_thread_only();
     if (void* const manager = "##zidozozev_pman##"_sym->thing)
         object_method(manager, "package_changed"_sym);
+    objdata_addpackages();
     g_windows.lessonbrowser_harvestlessons(); // they come and go with their packages
 }
 

@@ -149,9 +149,11 @@ template <class Visit> static void each_object(_dictionary* entries, Visit visit
             visit(name, entry);
 }
 
-static void add_of_packages(_dictionary* all) {
+// What is known stays. Answers what is new.
+static std::vector<symbol*> add_of_packages(_dictionary* all) {
+    std::vector<symbol*> added;
     for (const t_pathid folder : package_folders("interfaces", 0))
-        each_entry(folder, [=](const char* name, uint32_t, t_pathid) {
+        each_entry(folder, [&](const char* name, uint32_t, t_pathid) {
             if (!strstr(name, file_name))
                 return;
             _dictionary* more = nullptr;
@@ -159,12 +161,15 @@ static void add_of_packages(_dictionary* all) {
                 error("objdata_init: error reading dictionary %s", name);
                 return;
             }
-            each_object(more, [=](symbol* object, _dictionary* entry) {
-                if (!dictionary_hasentry(all, object))
-                    dictionary_appenddictionary(all, object, dictionary_clone(entry));
+            each_object(more, [&](symbol* object, _dictionary* entry) {
+                if (dictionary_hasentry(all, object))
+                    return;
+                dictionary_appenddictionary(all, object, dictionary_clone(entry));
+                added.push_back(object);
             });
             object_free(more);
         });
+    return added;
 }
 
 long objdata_load() {
@@ -184,6 +189,15 @@ long objdata_load() {
         object_free(before);
     each_object(read, [](symbol* name, _dictionary* entry) { complete(entry, name); });
     return KERR_NONE;
+}
+
+void objdata_addpackages() {
+    _dictionary* const all = table().entries;
+    if (!all)
+        return;
+    for (symbol* const name : add_of_packages(all))
+        complete(dictionary_in(all, name), name);
+    table().listed.clear();
 }
 
 void objdata_init() {

@@ -1,15 +1,18 @@
 #include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "patcher/boxes/objectcategories.h"
 #include "tests/support/folder.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
 #include <cstring>
 #include <string>
+#include <utility>
 
 namespace {
 class ObjectCategories : public FolderTest {
@@ -86,6 +89,32 @@ TEST_F(ObjectCategories, ListWhatPassesAFilterWithBasicsFirst) {
         0, 0, nullptr);
     EXPECT_EQ(listing(all), "Basic: face\nAudio: Beep face\nNever: zap\nTime: Beep zap\n");
     EXPECT_EQ(flagsofface, 9); // it has a picture, and sounds
+}
+
+TEST_F(ObjectCategories, KnowObjectsOfAPackageThatComesLater) {
+    write("pack/obj-qlookup.json", R"({
+        "bell": {"palette": {"category": ["Time"]}, "digest": "Rings"},
+        "Beep": {"category": ["Basic"], "digest": "Is known already"}})");
+    static t_pathid s_folder;
+    s_folder = id("pack");
+    const auto packages = std::exchange(
+        g_upcalls.packages_createsubpathlist, +[](const char*, long) {
+            _linklist* const list = linklist_new();
+            linklist_flags(list, KFLAG_DATA);
+            linklist_append(list, (void*)(intptr_t)s_folder);
+            return list;
+        });
+    for (int i = 0; i < 2; ++i) // as others come and go
+        objdata_addpackages();
+    g_upcalls.packages_createsubpathlist = packages;
+    EXPECT_STREQ(objdata_getdigest("bell"_sym), "Rings");
+    EXPECT_STREQ(objdata_getdigest("Beep"_sym), "Sounds");
+    const objcategories all = objdata_performfilter(
+        [](symbol* name, const char*, long, symbol*) {
+            return name == "bell"_sym || name == "Beep"_sym;
+        },
+        0, 0, nullptr);
+    EXPECT_EQ(listing(all), "Audio: Beep\nTime: Beep bell\n");
 }
 
 // A package says so whenever it is enabled.
