@@ -146,6 +146,30 @@ _jbox* make_clickscreen(palettepopup* x) {
     return made;
 }
 
+struct tab {
+    symbol* name;
+    std::vector<symbol*> classes;
+};
+
+// Categories for which there is no room share the last tab.
+std::vector<tab> tabs_for(const objcategories& all) {
+    constexpr size_t last = most_categories - 1;
+    std::vector<tab> tabs;
+    for (size_t i = 0; i < all.size(); ++i) {
+        const bool shares = all.size() > most_categories && i >= last;
+        if (!shares || i == last)
+            tabs.push_back({shares ? "More"_sym : all[i].name, {}});
+        std::vector<symbol*>& classes = tabs.back().classes;
+        for (const auto& entry : all[i].entries) {
+            symbol* name = ps_;
+            dictionary_getsym(entry.get(), "name"_sym, &name);
+            if (std::find(classes.begin(), classes.end(), name) == classes.end())
+                classes.push_back(name);
+        }
+    }
+    return tabs;
+}
+
 // All objects that are known and can be made: "categories", an array of dictionaries with "name"
 // and "primary_classes". The caller's.
 _dictionary* palette_of_objects(symbol* name_space) {
@@ -155,13 +179,10 @@ _dictionary* palette_of_objects(symbol* name_space) {
         },
         0, 0, nullptr);
     std::vector<atom> categories;
-    for (const objcategory& each : found) {
+    for (const tab& each : tabs_for(found)) {
         std::vector<atom> classes;
-        for (const auto& entry : each.entries) {
-            symbol* name = ps_;
-            dictionary_getsym(entry.get(), "name"_sym, &name);
+        for (symbol* const name : each.classes)
             atom_setsym(&classes.emplace_back(), name);
-        }
         _dictionary* const d = dictionary_new();
         dictionary_appendsym(d, "name"_sym, each.name);
         dictionary_appendatoms(d, "primary_classes"_sym, (long)classes.size(), classes.data());
