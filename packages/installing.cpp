@@ -395,7 +395,7 @@ static void refresh_menus() {
 void packages_rebuild(long notify) {
     main_thread_only();
     packages_path_build();
-    objdata_addofpackages();
+    objdata_addpackages();
     refresh_menus();
     if (notify)
         packages_notifymanager();

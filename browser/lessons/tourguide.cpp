@@ -37,9 +37,10 @@
 #include <cstdio>
 #include <cstring>
 #include <utility>
+#include <vector>
 
 static zubclass* s_class;
-static _tourguide* s_shown; // by the program itself; null when there is none
+static auto& s_shown = *new std::vector<_tourguide*>; // by the program itself
 
 static symbol* guide_key() {
     return "__tourguide__"_sym; // bound to the guide while a stop is loaded
@@ -442,8 +443,7 @@ static void tourguide_notify(_tourguide* x, symbol*, symbol* message, void* send
 // --- Life
 
 static void tourguide_free(_tourguide* x) {
-    if (s_shown == x)
-        s_shown = nullptr;
+    std::erase(s_shown, x);
     x->freeing = 1;
     tourguide_unloadstop(x);
     object_follow(x, x->view, nullptr);
@@ -467,14 +467,15 @@ static void* tourguide_new(symbol* name) {
 }
 
 void zub_showtour(void*, symbol* name) {
-    if (s_shown && s_shown->name == name && s_shown->patcher)
-        return tourguide_bang(s_shown); // it comes to the front
+    for (_tourguide* const each : s_shown)
+        if (each->name == name && each->patcher)
+            return tourguide_bang(each); // it comes to the front
     auto* const x = (_tourguide*)object_new("box"_sym, "tourguide"_sym, name);
     if (!x)
         return;
     tourguide_bang(x);
     if (x->patcher)
-        s_shown = x;
+        s_shown.push_back(x);
     else
         object_free(x); // there is no such tour
 }

@@ -46,24 +46,24 @@ void tell(sidebarsearchserver* x, symbol* selector, std::initializer_list<const 
     object_method_typed(x->script, selector, (long)atoms.size(), atoms.data(), nullptr);
 }
 
-using Folders = std::vector<std::pair<std::string, std::string>>;
+using searchfolders = std::vector<std::pair<std::string, std::string>>;
 
-void add_folder(Folders& all, const char* kind, t_pathid folder) {
+void add_folder(searchfolders& all, const char* kind, t_pathid folder) {
     char path[PATH_NAME_SIZE];
     if (folder && !path_toabsolutesystempath(folder, "", path))
         all.emplace_back(kind, path);
 }
 
 // The folder with all that the user keeps. The first snippet, for one, makes it.
-void add_documents(Folders& all) {
+void add_documents(searchfolders& all) {
     char path[PATH_NAME_SIZE];
     const t_pathid around = path_userdocfolder();
     if (around && !path_toabsolutesystempath(around, path_userzubfoldername(), path))
         all.emplace_back("documents", path);
 }
 
-Folders find_folders() {
-    Folders all;
+searchfolders folders_to_search() {
+    searchfolders all;
     t_pathid folder = 0;
     if (!translation_getinterfacepath("obj-qlookup.json", &folder))
         add_folder(all, "interfaces", folder);
@@ -79,11 +79,15 @@ Folders find_folders() {
     return all;
 }
 
-void tell_folders(sidebarsearchserver* x, Folders all) {
+// Unless it knows them.
+void tell_folders(sidebarsearchserver* x) {
+    searchfolders now = folders_to_search();
+    if (now == *x->folders)
+        return;
     tell(x, "nofolders"_sym, {});
-    for (const auto& [kind, path] : all)
+    for (const auto& [kind, path] : now)
         tell(x, "folder"_sym, {kind.c_str(), path.c_str()});
-    *x->folders = std::move(all);
+    *x->folders = std::move(now);
 }
 
 // Whoever knows it may search. 128 bits, new for each start.
@@ -108,9 +112,9 @@ void handler_anything(searchserverhandler* x, symbol* selector, long count, atom
         return;
     *server->token = make_token();
     tell(server, "token"_sym, {server->token->c_str()});
-    tell_folders(server, find_folders());
-    sidebarsearchserver_tellfiles(server);
+    server->folders->clear(); // it has only begun
     server->status = 1;
+    sidebarsearchserver_tellfiles(server);
     object_attr_setlong(server, "port"_sym, atom_getlong(atoms));
 }
 
@@ -167,7 +171,7 @@ void* server_new() {
         return nullptr;
     x->port = usual_port;
     x->token = new std::string;
-    x->folders = new Folders;
+    x->folders = new searchfolders;
     object_follow(x, x->patcher, toolwindow_newpatcher({0, 0, 300, 200}, "", ""));
     if (!x->patcher) {
         object_free(x);
@@ -199,8 +203,8 @@ sidebarsearchserver* sidebarsearchserver_get() {
 void sidebarsearchserver_tellfiles(sidebarsearchserver* x) {
     if (!x->script)
         return;
-    if (Folders now = find_folders(); x->status && now != *x->folders)
-        tell_folders(x, std::move(now));
+    if (x->status) // else it will ask for them
+        tell_folders(x);
     long count = 0;
     atom* pathnames = nullptr;
     recent_getlist(&count, &pathnames);

@@ -17,7 +17,7 @@ struct sidebarsearchserver {
     int64_t port;   // where the script listens. Its attribute tells sidebars when it changes
     int64_t status; // 1 once the script has said so: until then anybody may listen there
     std::string* token;
-    std::vector<std::pair<std::string, std::string>>* folders; // kinds and paths, as it knows them
+    std::vector<std::pair<std::string, std::string>>* folders; // that it searches: kind and path
 };
 
 void sidebarsearchserver_initclass();

@@ -149,7 +149,7 @@ template <class Visit> static void each_object(_dictionary* entries, Visit visit
             visit(name, entry);
 }
 
-// The names that the table lacked until now.
+// What is known stays. Answers what is new.
 static std::vector<symbol*> add_of_packages(_dictionary* all) {
     std::vector<symbol*> added;
     for (const t_pathid folder : package_folders("interfaces", 0))
@@ -191,12 +191,12 @@ long objdata_load() {
     return KERR_NONE;
 }
 
-void objdata_addofpackages() {
-    _dictionary* const entries = table().entries;
-    if (!entries)
+void objdata_addpackages() {
+    _dictionary* const all = table().entries;
+    if (!all)
         return;
-    for (symbol* const name : add_of_packages(entries))
-        complete(dictionary_in(entries, name), name);
+    for (symbol* const name : add_of_packages(all))
+        complete(dictionary_in(all, name), name);
     table().listed.clear();
 }
 
@@ -252,7 +252,7 @@ void objdata_setcategorybadge(symbol* category, symbol* badge) {
 void objdata_addobjecttocategory(symbol* name, symbol* category) {
     _dictionary* const entry = entry_of(name);
     objcategory* const wanted = find(table().categories, category);
-    if (!entry || !wanted)
+    if (!entry || !wanted || objdata_ismemberofcategory(name, category))
         return;
     insert(*wanted, borrowed(entry));
     table().listed.clear();

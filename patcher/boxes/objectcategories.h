@@ -13,8 +13,8 @@
 struct _dictionary;
 
 extern "C" {
-long objdata_load();          // reads the table anew. 0 or an error code
-void objdata_addofpackages(); // of those that came since. What was filed by scripts stays
+long objdata_load(); // reads the table anew. 0 or an error code
+void objdata_addpackages(); // adds the objects of packages that have come since
 
 const char* objdata_getdigest(symbol* name); // or null
 symbol* objdata_getpicture(symbol* name);    // the file of its icon, or null

@@ -133,6 +133,8 @@ public:
             ask(model, "headeritemselected"_sym, category);
     }
 
+    symbol* getCategory() const { return category; }
+
 private:
     object* const model;
     symbol* const category; // null for the root
@@ -182,6 +184,11 @@ void CalendarStreamComponent::resized() {
 }
 
 void CalendarStreamComponent::regenerateTree() {
+    std::set<symbol*> folded; // and they stay so
+    for (int i = 0; i < root->getNumSubItems(); ++i)
+        if (const auto* const header = (CalendarStreamHeaderItem*)root->getSubItem(i);
+            !header->isOpen())
+            folded.insert(header->getCategory());
     root->clearSubItems();
     const auto count = (long)ask(model, "getnumcategories"_sym);
     for (long i = 0; i < count; ++i) {
@@ -193,6 +200,8 @@ void CalendarStreamComponent::regenerateTree() {
         root->addSubItem(header);
         for (long k = 0; k < items; ++k)
             header->addSubItem(new CalendarItem(*this, category, k));
+        if (folded.contains(category))
+            header->setOpen(false);
     }
     root->treeHasChanged();
     treeView->setVisible(root->getNumSubItems() > 0);

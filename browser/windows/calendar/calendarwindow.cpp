@@ -72,10 +72,8 @@ _jbox* make_label(calendarwindow* x, const char* text) {
     dictionary_appendfloat(d, "fontsize"_sym, 11);
     dictionary_appendsym(d, "fontname"_sym, systemfontsym());
     _jbox* const made = make(x, "comment", d);
-    if (made) {
+    if (made)
         object_method(made, "settext"_sym, str_tr(text));
-        jcolor_linkcolor(made, "zubwindow_posttext"_sym, "textcolor"_sym);
-    }
     return made;
 }
 
@@ -137,10 +135,9 @@ void calendarwindow_updateviewtype(calendarwindow* x) {
         atom_setlong(&on, active);
         if (x->icon[i])
             object_method_typed(x->icon[i], "int"_sym, 1, &on, nullptr);
-        const _jrgba color =
-            theme_color(active ? "toolbar_active_unique"_sym : "zubwindow_posttext"_sym);
-        if (x->label[i])
-            object_attr_setjrgba(x->label[i], "textcolor"_sym, &color);
+        jcolor_linkcolor(x->label[i],
+                         active ? "toolbar_active_unique"_sym : "zubwindow_posttext"_sym,
+                         "textcolor"_sym);
     }
 }
 

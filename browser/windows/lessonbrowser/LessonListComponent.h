@@ -13,6 +13,7 @@ public:
 
     void updateList(); // the lessons, or their states, are others
     void repaintRow(int row) { list.repaintRow(row); }
+    void goToTop() { list.setVerticalPosition(0); }
 
     void resized() override;
     void mouseMove(const juce::MouseEvent& event) override { handleMouse(event); }

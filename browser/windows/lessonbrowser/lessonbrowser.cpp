@@ -56,7 +56,7 @@ public:
         stateText = juce::String::fromUTF8(lesson_statetext(state));
         title = juce::String::fromUTF8(shown.title->name);
         if (shown.minutes)
-            time = juce::String::formatted(juce::String(format_tr("%ld minutes")),
+            time = juce::String::formatted(juce::String::fromUTF8(format_tr("%ld minutes")),
                                            (long)shown.minutes);
         const juce::Colour back = interface_color("toolbar_background_inactive"_sym);
         setColour(backgroundColourId, back);
@@ -178,6 +178,8 @@ void hear_topic(lessonbrowser* x) {
         return;
     x->topic = topic;
     lessonbrowser_filter(x);
+    if (x->list)
+        lessonlist_gototop((lessonlist*)x->list);
 }
 
 // --- The levels

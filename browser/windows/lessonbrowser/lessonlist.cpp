@@ -79,6 +79,10 @@ void lessonlist_itemclicked(lessonlist* x, long row) {
         lesson_show(clicked);
 }
 
+void lessonlist_gototop(lessonlist* x) {
+    x->components->each([](LessonListComponent& component) { component.goToTop(); });
+}
+
 static void getitemcount(const lessonlist* x, long* count) {
     *count = (long)lessonlist_lessons(x).size();
 }

@@ -27,6 +27,7 @@ struct lessonrow {
 };
 bool lessonlist_row(const lessonlist* x, long row, lessonrow* found);
 void lessonlist_itemclicked(lessonlist* x, long row); // opens its lesson
+void lessonlist_gototop(lessonlist* x);
 
 // As they are shown, without being owned.
 const std::vector<lesson*>& lessonbrowser_lessons(const object* browser);

@@ -75,8 +75,11 @@ struct palettepopup {
 
 zubclass* s_class;
 symbol* s_lastcategory; // that anybody looked at
-symbol* s_closedcommand;
-double s_closed; // when the palette of that command went
+struct {
+    const symbol* command; // of the palette that went last
+    const object* ownerview;
+    double time;
+} s_closed;
 
 // --- The parts
 
@@ -143,6 +146,30 @@ _jbox* make_clickscreen(palettepopup* x) {
     return made;
 }
 
+struct tab {
+    symbol* name;
+    std::vector<symbol*> classes;
+};
+
+// Categories for which there is no room share the last tab.
+std::vector<tab> tabs_for(const objcategories& all) {
+    constexpr size_t last = most_categories - 1;
+    std::vector<tab> tabs;
+    for (size_t i = 0; i < all.size(); ++i) {
+        const bool shares = all.size() > most_categories && i >= last;
+        if (!shares || i == last)
+            tabs.push_back({shares ? "More"_sym : all[i].name, {}});
+        std::vector<symbol*>& classes = tabs.back().classes;
+        for (const auto& entry : all[i].entries) {
+            symbol* name = ps_;
+            dictionary_getsym(entry.get(), "name"_sym, &name);
+            if (std::find(classes.begin(), classes.end(), name) == classes.end())
+                classes.push_back(name);
+        }
+    }
+    return tabs;
+}
+
 // All objects that are known and can be made: "categories", an array of dictionaries with "name"
 // and "primary_classes". The caller's.
 _dictionary* palette_of_objects(symbol* name_space) {
@@ -152,13 +179,10 @@ _dictionary* palette_of_objects(symbol* name_space) {
         },
         0, 0, nullptr);
     std::vector<atom> categories;
-    for (const objcategory& each : found) {
+    for (const tab& each : tabs_for(found)) {
         std::vector<atom> classes;
-        for (const auto& entry : each.entries) {
-            symbol* name = ps_;
-            dictionary_getsym(entry.get(), "name"_sym, &name);
+        for (symbol* const name : each.classes)
             atom_setsym(&classes.emplace_back(), name);
-        }
         _dictionary* const d = dictionary_new();
         dictionary_appendsym(d, "name"_sym, each.name);
         dictionary_appendatoms(d, "primary_classes"_sym, (long)classes.size(), classes.data());
@@ -351,13 +375,11 @@ void insert(palettepopup* x, symbol* classname) {
 
 // --- Its window
 
-void forget_command(palettepopup* x) {
-    symbol* const command = std::exchange(x->command, nullptr);
-    if (!command)
+void leave_button(palettepopup* x) {
+    if (!x->command)
         return;
-    jmenu_command_setstate(command, 0);
-    s_closedcommand = command;
-    s_closed = systimer_gettime();
+    jmenu_command_setstate(x->command, 0);
+    s_closed = {x->command, x->ownerview, systimer_gettime()};
     if (x->ownerview)
         object_method(x->ownerview, "commandupdate"_sym);
 }
@@ -418,7 +440,8 @@ void palettepopup_dblclick(palettepopup* x) {
 // A palette that is opened for a view frees itself.
 void palettepopup_open(palettepopup* x, object* view, symbol* command) {
     constexpr double same_click = 300; // that has closed the one before
-    if (command == s_closedcommand && systimer_gettime() - s_closed < same_click) {
+    if (command == s_closed.command && view == s_closed.ownerview &&
+        systimer_gettime() - s_closed.time < same_click) {
         object_free(x);
         return;
     }
@@ -443,7 +466,8 @@ void palettepopup_notify(palettepopup* x, symbol*, symbol* message, void* sender
         const bool owned = x->ownerview && x->command;
         *x->state = {.close = x->state->close};
         object_follow(x, x->view, nullptr);
-        forget_command(x);
+        leave_button(x);
+        x->command = nullptr;
         if (owned)
             defer_low(x, (method)object_free, nullptr, 0, nullptr);
     } else if (message == "mouseenter"_sym) {
@@ -455,13 +479,7 @@ void palettepopup_notify(palettepopup* x, symbol*, symbol* message, void* sender
     } else if (message == "attr_modified"_sym && data && sender == x->view &&
                (symbol*)object_method(data, "getname"_sym) == "visible"_sym &&
                !object_attr_getchar(x->view, "visible"_sym)) {
-        if (x->command) {
-            jmenu_command_setstate(x->command, 0);
-            s_closedcommand = x->command;
-            s_closed = systimer_gettime();
-            if (x->ownerview)
-                object_method(x->ownerview, "commandupdate"_sym);
-        }
+        leave_button(x);
         qelem_set(x->state->close);
     }
 }

@@ -184,6 +184,9 @@ void sidebarsearch_notify(sidebarsearch* x, symbol*, symbol* message, void* send
         defer_low(x, (method)object_free, nullptr, 0, nullptr); // it may be one of its own messages
     } else if (message == "onloadend"_sym) {
         defer_low(x, (method)page_loaded, nullptr, 0, nullptr);
+    } else if (message == "onfocus"_sym) {
+        if (auto* const server = (sidebarsearchserver*)x->server; server && server->status)
+            sidebarsearchserver_tellfiles(server);
     } else if (message == "attr_modified"_sym && data) {
         auto* const name = (symbol*)object_method(data, "getname"_sym);
         if (sender == x->view && name == "rect"_sym)
@@ -347,7 +350,7 @@ void handler_list(object* x, symbol*, long count, atom* atoms) {
 }
 
 void handler_anything(object* x, symbol* selector, long, atom*) {
-    if (selector == "onloadend"_sym)
+    if (selector == "onloadend"_sym || selector == "onfocus"_sym)
         object_notify(x, selector, nullptr);
 }
 

@@ -12,14 +12,17 @@
 #include "patcher/dragging/jdrag.h"
 #include "patcher/functions.h"
 #include "patcher/startupclasses.h"
+#include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/OffscreenPeer.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
+#include "tests/ui/support/interface.h"
 #include "tests/ui/support/menukeys.h"
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/jcolor.h"
 #include "zub/jpatcher.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
@@ -103,6 +106,17 @@ protected:
             names += each->name + ":" + each->kind->name + " ";
         return names;
     }
+    // The patcher of the open calendar.
+    static void* panel() {
+        void* found = nullptr;
+        jpatcher_each([&](_jpatcher* each) {
+            for (_jbox* box = jpatcher_get_firstobject(each); box; box = jbox_get_nextobject(box))
+                if (object_classname(box) == "calendargrid"_sym)
+                    found = each;
+        });
+        return found;
+    }
+
     // An entry of the file, for the day's list.
     std::string entry(const char* file, const char* kind, int64_t time) const {
         return R"({"timestring": ")" + std::to_string(time) + R"(", "pathname": ")" +
@@ -438,12 +452,7 @@ TEST_F(Calendar, ShowsAMonthOrAList) {
                  entry("a.zublesson", "lesson", 86'400'000) + "]}");
     _patcherview* const view = show(new_patcher());
     ASSERT_EQ(calendarwindow_show(view), 1);
-    void* found = nullptr;
-    jpatcher_each([&](_jpatcher* each) {
-        for (_jbox* box = jpatcher_get_firstobject(each); box; box = jbox_get_nextobject(box))
-            if (object_classname(box) == "calendargrid"_sym)
-                found = each;
-    });
+    void* const found = panel();
     ASSERT_NE(found, nullptr);
     auto* const page = (_patcherview*)jpatcher_get_firstview(found);
     ASSERT_NE(page, nullptr);
@@ -472,10 +481,43 @@ TEST_F(Calendar, ShowsAMonthOrAList) {
         return count;
     };
     EXPECT_EQ(rows(), 1);
+    juce::TreeViewItem& root = *find_within<juce::TreeView>(*page->canvas)->getRootItem();
+    root.getSubItem(0)->setOpen(false);
     add("b.zublesson");
     EXPECT_EQ(rows(), 2);
+    EXPECT_FALSE(root.getSubItem(0)->isOpen()); // as it was left
     press(page, 60, 15);
     release(page, 60, 15);
+    object_free(view);
+}
+
+TEST_F(Calendar, LightsTheNameOfItsPageAlsoInAnotherTheme) {
+    if (!runs_on_display())
+        return;
+    load_external("comment");
+    load_theme("default.zubtheme");
+    symbol* const name = "toolbar_active_unique"_sym;
+    _jrgba before{};
+    ASSERT_EQ(jcolor_getcolor(name, &before, nullptr), 0);
+    _patcherview* const view = show(new_patcher());
+    ASSERT_EQ(calendarwindow_show(view), 1);
+    void* const found = panel();
+    ASSERT_NE(found, nullptr);
+    const auto names_in = [=](const _jrgba& color) {
+        int count = 0;
+        for (_jbox* box = jpatcher_get_firstobject(found); box; box = jbox_get_nextobject(box)) {
+            _jrgba own{};
+            if (object_classname(box) == "comment"_sym &&
+                !object_attr_getjrgba(box, "textcolor"_sym, &own))
+                count += own.red == color.red && own.green == color.green && own.blue == color.blue;
+        }
+        return count;
+    };
+    EXPECT_EQ(names_in(before), 1);
+    constexpr _jrgba after{0.125, 0.25, 0.5, 1};
+    jcolor_setcolor(name, &after, nullptr);
+    EXPECT_EQ(names_in(after), 1);
+    jcolor_setcolor(name, &before, nullptr);
     object_free(view);
 }
 

@@ -17,6 +17,7 @@
 #include "tests/support/stored.h"
 #include "tests/ui/lists/support/ListWindow.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
 #include "tests/ui/support/shown.h"
 #include "tests/view/support/view.h"
@@ -526,6 +527,40 @@ TEST_F(Lessons, OpenWhereTheyAreClicked) {
     settle();
     EXPECT_EQ(opened(), "Beta");
     settle();
+    object_free(browser);
+    settle();
+    lessonbrowser_freelessons();
+}
+
+TEST_F(Lessons, OfAnotherTopicAreShownFromTheFirst) {
+    if (!runs_on_display())
+        return;
+    load_external("umenu");
+    for (const char name : {'a', 'b', 'c', 'd', 'e', 'f'})
+        write(std::string("pack/") + name + ".zublesson",
+              std::string(R"({"metadata": {"topics": [")") + (name < 'e' ? "Sound" : "Video") +
+                  "\"]}}");
+    lessonbrowser_freelessons();
+    lesson_checkfolder(id("pack"));
+    auto* const browser = (object*)object_new("nobox"_sym, "lessonbrowser"_sym, nullptr);
+    auto* const view = (_patcherview*)object_method(browser, "makepatcherview"_sym, 1L);
+    ASSERT_NE(view, nullptr);
+    object_method(browser, "refresh"_sym);
+    _jbox* const topics = box_ofclass(view->patcher, "umenu"_sym);
+    ASSERT_NE(topics, nullptr);
+    const _rect place{0, 0, 400, 350}; // two rows and a half
+    patcherview_set_rect(view, &place);
+    {
+        const ListWindow around(*view->canvas, 400, 350);
+        auto* const list = find_within<juce::ListBox>(*view->canvas);
+        ASSERT_NE(list, nullptr);
+        list->setVerticalPosition(1);
+        ASSERT_GT(list->getVerticalPosition(), 0);
+        atom sound;
+        atom_setlong(&sound, 1);
+        object_method_typed(topics, "int"_sym, 1, &sound, nullptr);
+        EXPECT_EQ(list->getVerticalPosition(), 0);
+    }
     object_free(browser);
     settle();
     lessonbrowser_freelessons();

@@ -208,6 +208,27 @@ TEST_F(Tour, LeavesNothingOfAStopBehind) {
     follow("end");
 }
 
+TEST_F(Tour, HasOneWindowBesideThoseOfOthers) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    write("stop.zubpat", R"({"patcher": {"fileversion": 1, "rect": [0, 0, 300, 200]}})");
+    for (const char* const name : {"Sound", "Video"})
+        write(std::string(name) + ".zubtour",
+              std::string(R"({"title": ")") + name +
+                  R"(", "stops": [{"id": "one", "patcher": "stop.zubpat"}]})");
+    for (const char* const name : {"Sound.zubtour", "Video.zubtour", "Sound.zubtour"}) {
+        zub_showtour(nullptr, gensym(name));
+        settle();
+    }
+    int windows = 0;
+    for (int i = 0; i < juce::TopLevelWindow::getNumTopLevelWindows(); ++i)
+        windows += juce::TopLevelWindow::getTopLevelWindow(i)->getName().contains("Sound");
+    EXPECT_EQ(windows, 1);
+    for (int i = 0; i < 2 && stop(); ++i)
+        follow("end");
+}
+
 TEST_F(Tour, CommandsTheWindowAroundItsStops) {
     if (!runs_on_display())
         return;

@@ -12,6 +12,7 @@
 
 #include <cstring>
 #include <string>
+#include <utility>
 
 namespace {
 class ObjectCategories : public FolderTest {
@@ -92,7 +93,7 @@ TEST_F(ObjectCategories, TakeThoseOfPackagesThatCome) {
         return folders;
     };
     for (int i = 0; i < 2; ++i) { // another package may come
-        objdata_addofpackages();
+        objdata_addpackages();
         EXPECT_STREQ(objdata_getdigest("lamp"_sym), "Shines");
         EXPECT_STREQ(objdata_getdigest("Beep"_sym), "Sounds");
         const objcategories all = objdata_performfilter(
@@ -114,6 +115,15 @@ TEST_F(ObjectCategories, ListWhatPassesAFilterWithBasicsFirst) {
         0, 0, nullptr);
     EXPECT_EQ(listing(all), "Basic: face\nAudio: Beep face\nNever: zap\nTime: Beep zap\n");
     EXPECT_EQ(flagsofface, 9); // it has a picture, and sounds
+}
+
+// A package says so whenever it is enabled.
+TEST_F(ObjectCategories, ListAnObjectOnceThatIsAddedAgain) {
+    for (int i = 0; i < 2; ++i)
+        objdata_addobjecttocategory("face"_sym, "Time"_sym);
+    const objcategories all = objdata_performfilter(
+        [](symbol* name, const char*, long, symbol*) { return name == "face"_sym; }, 0, 0, nullptr);
+    EXPECT_EQ(listing(all), "Basic: face\nAudio: face\nTime: face\n");
 }
 
 TEST_F(ObjectCategories, TakeOffersOfSearchesUnderTheirLabel) {

@@ -155,6 +155,32 @@ TEST_F(Palette, ShowsACategoryAndExplainsWhatIsUnderTheMouse) {
     path_setsupportpath(before);
 }
 
+TEST_F(Palette, ShowsInItsLastTabWhatHasNoneOfItsOwn) {
+    if (!runs_on_display())
+        return;
+    load_external("comment");
+    load_external("rondo.line");
+    const TestFolder files;
+    const t_pathid before = path_getsupportpath();
+    path_setsupportpath(files.id("support"));
+    files.write("support/interfaces/obj-qlookup.json", R"({
+        "viewbox": {"palette": {"category": ["A", "B", "C", "D", "E", "F", "G"]}},
+        "pack": {"palette": {"category": ["G"]}}})");
+    ASSERT_EQ(objdata_load(), 0);
+    void* const palette = object_new("box"_sym, "palettepopup"_sym);
+    object_method(palette, "open"_sym, show(new_patcher()), "objectpalette"_sym);
+    const std::string tabs = "A 5, B 5, C 5, D 5, E 5, More 5, ";
+    EXPECT_EQ(seen(palette), tabs + "viewbox as viewbox.svg 12 45");
+    _jbox* last = nullptr;
+    for (_jbox* const each : boxes(palette, "clickscreen"_sym))
+        if (!last || each->patching_rect.x > last->patching_rect.x)
+            last = each;
+    object_method(palette, "clickscreen_mousedown"_sym, last);
+    EXPECT_EQ(seen(palette), tabs + "pack as pack.svg 44 45, viewbox as viewbox.svg 12 45");
+    object_free(palette);
+    path_setsupportpath(before);
+}
+
 // What the mouse finds in one of one kind of object, in one of two kinds, and in one of nothing.
 TEST_F(Palette, LooksAsStored) {
     // For the process in which it runs: only the fonts that the project installs.
@@ -248,6 +274,23 @@ TEST_F(Palette, LeavesTheKeysToBoxesThatAwaitText) {
     EXPECT_EQ(juce::Component::getNumCurrentlyModalComponents(), 1);
     point(palette, "mouseup", "comment");
     EXPECT_EQ(juce::Component::getNumCurrentlyModalComponents(), 0);
+    object_free(palette);
+}
+
+// A click on the button of another window closes the palette of this one, too.
+TEST_F(Palette, OpensInAnotherWindowWithTheClickThatClosedIt) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const views[] = {show(new_patcher()), show(new_patcher())};
+    void* const palette = object_new("box"_sym, "palettepopup"_sym);
+    object_method(palette, "open"_sym, views[0], "objectpalette"_sym);
+    ASSERT_EQ(juce::Component::getNumCurrentlyModalComponents(), 1);
+    object_method(jpatcher_get_firstview(palette_patcher(palette)), "hidewindow"_sym);
+    ASSERT_EQ(juce::Component::getNumCurrentlyModalComponents(), 0);
+    void* const next = object_new("box"_sym, "palettepopup"_sym); // frees itself if it isn't shown
+    object_method(next, "open"_sym, views[1], "objectpalette"_sym);
+    ASSERT_EQ(juce::Component::getNumCurrentlyModalComponents(), 1);
+    object_free(next);
     object_free(palette);
 }
 

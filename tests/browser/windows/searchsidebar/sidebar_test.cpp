@@ -2,8 +2,10 @@
 // and the script that it asks are stand-ins, which write down what they are told.
 #include "browser/search/searchserver.h"
 #include "browser/windows/searchsidebar/sidebarsearch.h"
+#include "files/types/filetype.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "patcher/startupclasses.h"
 #include "tests/painted/components.h"
 #include "tests/support/folder.h"
@@ -21,6 +23,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/jpatcher.h"
+#include "zub/linklist.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -31,7 +34,9 @@
 #include "zub/typedmess.h"
 
 #include <cstddef>
+#include <cstring>
 #include <regex>
+#include <utility>
 
 namespace {
 
@@ -172,6 +177,13 @@ protected:
     object* handler_in(void* patcher, const char* name) const {
         return (object*)jbox_get_object(box_in(patcher, name));
     }
+    void begin_script(long number = 9000) { // it says where it listens
+        atom port;
+        atom_setlong(&port, number);
+        object_method_typed(handler_in(server->patcher, "searchserverhandler"), "port"_sym, 1,
+                            &port, nullptr);
+        settle();
+    }
 
     // Of the sidebar, as long as it is there, and of the patcher beside it.
     ToldStory::State state() const {
@@ -254,12 +266,7 @@ TEST_F(SearchPage, DoesAsStored) {
     story.verbs = {
         {"open", [this](const Words&) { open(); }},
         {"port", // as the script says it
-         [this](const Words& w) {
-             atom port;
-             atom_setlong(&port, std::stol(w[0]));
-             object_method_typed(handler_in(server->patcher, "searchserverhandler"), "port"_sym, 1,
-                                 &port, nullptr);
-         }},
+         [this](const Words& w) { begin_script(std::stol(w[0])); }},
         {"script",
          [this](const Words& w) {
              if (w[0] == "ends")
@@ -321,6 +328,54 @@ TEST_F(SearchPage, DoesAsStored) {
          }},
     };
     story.tell("tests/browser/windows/searchsidebar/sidebar.txt");
+}
+
+// Whoever opens the page finds what packages have brought since the script began.
+TEST_F(SearchPage, SearchesPackagesThatComeLater) {
+    if (!runs_on_display())
+        return;
+    open();
+    begin_script();
+    const auto show_again = [this] {
+        told();
+        object_attr_setchar(page, "visible"_sym, 0);
+        object_attr_setchar(page, "visible"_sym, 1);
+        return told();
+    };
+    std::string lines = show_again();
+    EXPECT_EQ(lines.find("script folder"), std::string::npos) << lines; // it knows them
+
+    write("pack/lessons/new.zublesson", "{}");
+    static t_pathid s_lessons;
+    s_lessons = id("pack/lessons");
+    const auto packages = std::exchange(
+        g_upcalls.packages_createsubpathlist, +[](const char* name, long) {
+            _linklist* const list = linklist_new();
+            linklist_flags(list, KFLAG_DATA);
+            if (strcmp(name, "lessons") == 0)
+                linklist_append(list, (void*)(intptr_t)s_lessons);
+            return list;
+        });
+    lines = show_again();
+    g_upcalls.packages_createsubpathlist = packages;
+    EXPECT_NE(lines.find("script nofolders\n"), std::string::npos) << lines;
+    EXPECT_NE(lines.find("script folder lessons .../pack/lessons"), std::string::npos) << lines;
+    lines = show_again(); // it has gone
+    EXPECT_NE(lines.find("script nofolders\n"), std::string::npos) << lines;
+    EXPECT_EQ(lines.find("pack/lessons"), std::string::npos) << lines;
+}
+
+// The page may stay open all day. It says when somebody is about to type.
+TEST_F(SearchPage, SearchesFilesThatAreOpenedBesideIt) {
+    if (!runs_on_display())
+        return;
+    open();
+    begin_script();
+    recent_add("there.zubpat", id(), filetype("JSON"), 0);
+    object_method_typed(handler_in(page->patcher, "searchhandler"), "onfocus"_sym, 0, nullptr,
+                        nullptr);
+    const std::string lines = told();
+    EXPECT_NE(lines.find("script recent .../there.zubpat"), std::string::npos) << lines;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
