@@ -33,6 +33,7 @@
 #include <vector>
 
 int8_t g_zub_wantpreempt, g_zub_layoutbubbles, g_zubapp_disablecrashrecovery, g_zub_safemode;
+int8_t g_zub_userspreempt = -1;
 char g_zubapp_externaleditor[PATH_NAME_SIZE];
 
 static constexpr char FILE_NAME[] = "zubpreferences.zubpref";
@@ -393,6 +394,8 @@ static _dictionary* saved_values(void* x, long flags) {
         if (!(flags & PREFERENCES_SAVE_DIFFERENT) || !same_as_prototype(x, name))
             dictionary_appendattribute(values, name, name, x);
     }
+    if (x == zub_object() && g_zub_userspreempt >= 0)
+        dictionary_appendlong(values, "overdrive"_sym, g_zub_userspreempt);
     sysmem_freeptr(names);
     if (sysmem_failures() == failures)
         return values;

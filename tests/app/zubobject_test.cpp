@@ -154,6 +154,27 @@ TEST_F(Zub, KeepsOverdriveAsLongAsOneLockWantsIt) {
     preferences_setlong("overdrive", 0);
 }
 
+// Watching messages locks it, and one may quit before that ends.
+TEST_F(Zub, SavesTheOverdriveThatTheUserWantsWhileItIsLocked) {
+    void* const zub = "zub"_sym->thing;
+    preferences_setlong("overdrive", 1);
+    object_method(zub, "lockoverdrive"_sym, 0L);
+    EXPECT_EQ(g_zub_preempt, 0);
+    const auto saved = [this] {
+        preferences_savenow();
+        const juce::var file = juce::JSON::parse(read_settings("zubpreferences.zubpref"));
+        return (int)file["preferences"]["overdrive"];
+    };
+    EXPECT_EQ(saved(), 1);
+    for (const long chosen : {0, 1, 0}) {
+        preferences_setlong("overdrive", chosen);
+        EXPECT_EQ(saved(), chosen);
+    }
+    object_method(zub, "unlockoverdrive"_sym, 0L);
+    EXPECT_EQ(preferences_getlong("overdrive"), 0);
+    EXPECT_EQ(saved(), 0);
+}
+
 // In overdrive, clocks send from the timer thread. What touches windows waits for the main thread,
 // and is dropped here.
 TEST_F(Zub, TakesMessagesOnAnyThread) {
