@@ -524,9 +524,15 @@ bool preferences_getstored(symbol* name, atom* value) {
     return found;
 }
 
+// Some are kept, and shown to the user, by another name: "mixerlatency" is "setmixerlatency".
 static void watcher_notify(watcher* x, symbol*, symbol* message, void*, void* attribute) {
-    if (message == "attr_modified"_sym && attribute && object_attr_getlong(attribute, "save"_sym))
+    if (message != "attr_modified"_sym || !attribute)
+        return;
+    if (object_attr_getlong(attribute, "save"_sym))
         qelem_set(x->save);
+    else
+        object_attr_touch(zub_object(),
+                          gensym(("set" + std::string(((_attr*)attribute)->name->name)).c_str()));
 }
 
 // A performer would hear it if the main thread waited for the disk.

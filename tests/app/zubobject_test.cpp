@@ -1,5 +1,6 @@
 #include "app/commands.h"
 #include "app/keycommands.h"
+#include "app/settings/preferences.h"
 #include "files/types/filetype.h"
 #include "files/userfolders/dialogfolders.h"
 #include "kernel/codecs/fontinfo.h"
@@ -8,6 +9,7 @@
 #include "patcher/functions.h"
 #include "tests/app/support/application.h"
 #include "tests/support/atoms.h"
+#include "tests/support/listener.h"
 #include "tests/support/ports.h"
 #include "tests/support/receiver.h"
 #include "tests/support/scheduler.h"
@@ -152,6 +154,37 @@ TEST_F(Zub, KeepsOverdriveAsLongAsOneLockWantsIt) {
         EXPECT_EQ(preferences_getlong("overdrive"), before);
     }
     preferences_setlong("overdrive", 0);
+}
+
+// Its window may be open.
+TEST_F(Zub, ShowsInThePreferencesWhatMessagesSet) {
+    preferences_startup();
+    std::string told;
+    Listener window([&](symbol* message, void*, void* attribute) {
+        if (message == "attr_modified"_sym && attribute)
+            told += " " + std::string(static_cast<_attr*>(attribute)->name->name) + " ";
+    });
+    window.attach("zub"_sym->thing);
+    const struct {
+        const char *message, *back, *row;
+    } cases[] = {
+        {"interval 5", "interval 1", "setinterval"},
+        {"setslop 30", "setslop 25", "setslop"},
+        {"refreshrate 50", "refreshrate 30", "refreshrate"},
+        {"seteventinterval 5", "seteventinterval 2", "seteventinterval"},
+        {"setpollthrottle 17", "setpollthrottle 20", "setpollthrottle"},
+        {"setqueuethrottle 12", "setqueuethrottle 10", "setqueuethrottle"},
+        {"setsysqelemthrottle 900", "setsysqelemthrottle 1000", "setsysqelemthrottle"},
+        {"mixerlatency 45", "mixerlatency 30", "setmixerlatency"},
+        {"scrollbarmode 1", "scrollbarmode 2", "setscrollbarmode"},
+    };
+    for (const auto& each : cases) {
+        told.clear();
+        send(each.message);
+        EXPECT_NE(told.find(" " + std::string(each.row) + " "), told.npos) << each.message << told;
+        send(each.back);
+    }
+    preferences_shutdown();
 }
 
 // Watching messages locks it, and one may quit before that ends.
