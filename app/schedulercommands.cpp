@@ -5,7 +5,7 @@
 #include "app/overdrive.h"
 #include "app/quit.h"
 #include "kernel/object/symbol_literal.h"
-#include "system/clock.h"
+#include "system/timerthread.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/jgraphics.h"
@@ -16,6 +16,7 @@
 #include "zub/qelem.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
+#include "zub/systhread.h"
 #include "zub/systime.h"
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
@@ -39,10 +40,18 @@ static void answer(symbol* receiver, double value) {
 // --- The system clock and the queues. What stands in the Preferences is set there, so that the user
 // sees it.
 
-// Clocks move with the time. Not so when the audio engine sets it, which only makes corrections.
-static void zub_set(void*, double milliseconds) {
-    scheduler_shiftserved(g_scheduler, milliseconds - systimer_gettime());
-    systimer_settime(milliseconds);
+static void set_later(void* x, symbol*, long, atom* time);
+
+static void zub_set(void* x, double milliseconds) {
+    if (systhread_ismainthread() && !sched_isinpoll())
+        return move_time(milliseconds);
+    atom time;
+    atom_setfloat(&time, milliseconds);
+    defer_low(x, (method)set_later, nullptr, 1, &time);
+}
+
+static void set_later(void* x, symbol*, long, atom* time) {
+    zub_set(x, atom_getfloat(time));
 }
 
 static void zub_interval(void* x, double milliseconds) {

@@ -23,6 +23,7 @@
 #include "zub/dictionary.h"
 #include "zub/fileformat.h"
 #include "zub/format.h"
+#include "zub/itm.h"
 #include "zub/jcolor.h"
 #include "zub/jgraphics.h"
 #include "zub/legacy.h"
@@ -449,11 +450,35 @@ TEST_F(Zub, KeepsTheDistanceOfClocksWhenItSetsTheTime) {
     double now = 1000000;
     sched_takepoll(1, &now);
     clock_fdelay(waiting, 5000);
-    send("set 20000000");
-    EXPECT_NEAR(waiting->time, 20005000, 1000);
-    send("set 0");
-    EXPECT_NEAR(waiting->time, 5000, 1000);
+    itm_initclass();
+    itm* const transport = itm_getglobal();
+    itm_seek(transport, itm_getticks(transport), 480);
+    itm_resume(transport);
+    constexpr double minute = 60000; // ticks, too: nearly so
+    for (const double time : {20000000., 0.}) {
+        SCOPED_TRACE(time);
+        send("set " + std::to_string((long)time));
+        EXPECT_NEAR(waiting->time, time + 5000, 1000);
+        EXPECT_NEAR(itm_getticks(transport), 480, minute);
+        EXPECT_NEAR(clock_returntime(), time, minute) << "what is set now waits from here";
+    }
+    itm_pause(transport);
+    itm_seek(transport, itm_getticks(transport), 0);
     freeobject(waiting);
+}
+
+// The poll that runs it goes on with its own time.
+TEST_F(Zub, SetsTheTimeBehindTheClockThatAsksForIt) {
+    systimer_settime(1000000);
+    struct clock* const asks =
+        clock_new(nullptr, (method) + [](void*) { send("set 0"); });
+    clock_fdelay(asks, 0);
+    double now = systimer_gettime() + 1000;
+    sched_takepoll(1, &now);
+    EXPECT_GT(systimer_gettime(), 900000);
+    sched_dequeue();
+    EXPECT_LT(systimer_gettime(), 900000);
+    freeobject(asks);
 }
 
 TEST_F(Zub, KeepsTheFoldersThatAreSearched) {

@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectcategories.h"
 #include "patcher/startupclasses.h"
+#include "system/timerthread.h"
 #include "ui/buttons/svgcolor.h"
 #include "ui/following.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
@@ -26,7 +27,6 @@
 #include "zub/object.h"
 #include "zub/patcherview.h"
 #include "zub/qelem.h"
-#include "zub/timerthread.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
@@ -357,7 +357,7 @@ void forget_command(palettepopup* x) {
         return;
     jmenu_command_setstate(command, 0);
     s_closedcommand = command;
-    s_closed = systimer_gettime();
+    s_closed = steady_time();
     if (x->ownerview)
         object_method(x->ownerview, "commandupdate"_sym);
 }
@@ -418,7 +418,7 @@ void palettepopup_dblclick(palettepopup* x) {
 // A palette that is opened for a view frees itself.
 void palettepopup_open(palettepopup* x, object* view, symbol* command) {
     constexpr double same_click = 300; // that has closed the one before
-    if (command == s_closedcommand && systimer_gettime() - s_closed < same_click) {
+    if (command == s_closedcommand && steady_time() - s_closed < same_click) {
         object_free(x);
         return;
     }
@@ -458,7 +458,7 @@ void palettepopup_notify(palettepopup* x, symbol*, symbol* message, void* sender
         if (x->command) {
             jmenu_command_setstate(x->command, 0);
             s_closedcommand = x->command;
-            s_closed = systimer_gettime();
+            s_closed = steady_time();
             if (x->ownerview)
                 object_method(x->ownerview, "commandupdate"_sym);
         }
