@@ -470,8 +470,7 @@ TEST_F(Zub, KeepsTheDistanceOfClocksWhenItSetsTheTime) {
 // The poll that runs it goes on with its own time.
 TEST_F(Zub, SetsTheTimeBehindTheClockThatAsksForIt) {
     systimer_settime(1000000);
-    struct clock* const asks =
-        clock_new(nullptr, (method) + [](void*) { send("set 0"); });
+    struct clock* const asks = clock_new(nullptr, (method) + [](void*) { send("set 0"); });
     clock_fdelay(asks, 0);
     double now = systimer_gettime() + 1000;
     sched_takepoll(1, &now);
