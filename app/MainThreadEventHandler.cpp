@@ -22,9 +22,11 @@ MainThreadEventHandler::~MainThreadEventHandler() {
     stopTimer();
 }
 
+// Somebody may type any number in the Preferences, and has to get at them again.
 void MainThreadEventHandler::setInterval(double milliseconds) {
+    constexpr double longest = 1000;
     const juce::ScopedLock hold(lock);
-    mainQueue.period = poll.period = milliseconds;
+    mainQueue.period = poll.period = std::min(milliseconds, longest);
 }
 
 // The debugger's trace loop holds up all but redraws. In overdrive the timer thread polls.

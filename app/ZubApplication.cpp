@@ -4,6 +4,7 @@
 #include "app/lostdisplay.h"
 #include "app/startup.h"
 #include "files/loading/openers.h"
+#include "files/loading/startupfiles.h"
 #include "files/loading/translated.h"
 #include "patcher/functions.h"
 #include "patcher/saving/recovery.h"
@@ -147,8 +148,13 @@ void ZubApplication::initialise(const juce::String&) {
     }
     zubapplication_init();
     interface_takecolors(); // while there are no windows
-    hearRequests();
     zubserver_setcommandline(joined.toRawUTF8());
+    if (single_check()) { // its collective opens once the queues run: the rest is for the editor
+        rescue_begin();
+        processCommandLine(arguments);
+        return;
+    }
+    hearRequests();
     // The tour opens without the console, documents in front of it.
     if (!filesOfCommandLine(arguments).isEmpty() || !preferences_getlong("startuptour"))
         zubwindow_mayshow();
@@ -183,7 +189,8 @@ void ZubApplication::shutdown() {
         object_attr_setchar(zub, gensym("quitting"), 1);
     if (startupBegun) {
         rescue_edits(); // whoever quits by the menu was asked about them
-        rescue_quitting(1);
+        if (!single_check()) // the editor still knows what was open there
+            rescue_quitting(1);
         patcher_freeall(2000);
         rescue_end();
     }

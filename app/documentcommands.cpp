@@ -5,6 +5,7 @@
 #include "files/loading/openingloops.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "patcher/defaults/folders.h"
 #include "ui/console/reveal.h"
 #include "zub/atom.h"
@@ -19,6 +20,7 @@
 #include "zub/nametab.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
@@ -45,12 +47,14 @@ static void watch(void* x, void* document) {
     object_attach_byptr_register(x, document, "nobox"_sym);
 }
 
-// Without a folder the file is searched for.
-static void do_openfile(void* x, symbol* name, long, atom* atoms) {
+// What the file became, in front. Null when it isn't to bear the name. Without a folder the file is
+// searched for.
+static void* open_as(const symbol* name, const atom* atoms, bool* wasopen) {
     const Opening opening(atom_getsym(atoms + 2));
+    *wasopen = false;
     if (name->thing) {
         error("openfile: %s: symbol in use", name->name);
-        return;
+        return nullptr;
     }
     char file[PATH_NAME_SIZE];
     strncpy_zero(file, atom_getsym(atoms)->name, sizeof file);
@@ -61,25 +65,32 @@ static void do_openfile(void* x, symbol* name, long, atom* atoms) {
                               filetype("mPak"), filetype("zb@c")};
     if (!folder && locatefile_extended(file, &folder, &type, types, std::size(types))) {
         error("openfile: %s: file not found", file);
-        return;
+        return nullptr;
     }
     if (!type)
         path_getzubfiletype(file, folder, &type);
     if (std::find(types + 3, std::end(types), type) != std::end(types)) {
         dropload(file, folder);
-        return;
+        return nullptr;
     }
     if (Opening::has(file, folder))
-        return;
+        return nullptr;
     void* const before = loader_findtoplevelwindow(file, folder);
     void* document = g_open_inproject(file, folder); // where each is open once
-    const bool wasopen = document && document == before;
+    *wasopen = document && document == before;
     if (!document)
         document = fileload(file, folder);
     if (!document)
-        return;
+        return nullptr;
+    const ObjectWatch there(document); // something in it may not want to be seen
     object_method(document, "front"_sym);
-    if (wasopen) // "closefile" doesn't ask
+    return there ? document : nullptr;
+}
+
+static void do_openfile(void* x, symbol* name, long, atom* atoms) {
+    bool wasopen;
+    void* const document = open_as(name, atoms, &wasopen);
+    if (!document || wasopen) // "closefile" doesn't ask
         return;
     name->thing = document;
     s_bound[document] = name;
@@ -98,26 +109,24 @@ static void zub_openfile(void* x, symbol* name, symbol* file, long folder) {
     put_off(x, (method)do_openfile, name, file, folder);
 }
 
-static void do_openfilefront(void* x, symbol* name, long count, atom* atoms) {
+static void do_openfilefront(void* x, symbol* name, long, atom* atoms) {
     if (const auto found = s_infront.find(name); found != s_infront.end()) {
         object_method(found->second, "vis"_sym);
         return;
     }
-    if (!name->thing)
-        do_openfile(x, name, count, atoms);
-    else
-        error("openfile: %s: symbol in use", name->name);
-    const auto opened = std::find_if(s_bound.begin(), s_bound.end(),
-                                     [=](const auto& each) { return each.second == name; });
-    if (opened == s_bound.end() || name->thing != opened->first)
+    bool wasopen;
+    void* const document = open_as(name, atoms, &wasopen);
+    if (!document)
         return;
-    void* const document = opened->first;
     atom value;
     atom_setsym(&value, name);
-    object_addattr_atoms(document, "openfrontname", "symbol"_sym, ATTR_FLAG_USER_NOSET, 1, &value);
+    if (object_attr_get(document, "openfrontname"_sym))
+        object_attr_setsym(document, "openfrontname"_sym, name);
+    else
+        object_addattr_atoms(document, "openfrontname", "symbol"_sym, ATTR_FLAG_USER_NOSET, 1,
+                             &value);
     s_infront[name] = document;
-    s_bound.erase(opened);
-    name->thing = nullptr;
+    watch(x, document);
 }
 
 static void zub_openfilefront(void* x, symbol* name, symbol* file, long folder) {

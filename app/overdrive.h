@@ -11,7 +11,8 @@ void zub_overdrive(void* attribute, long on); // the preference "overdrive" has 
 void zub_setoverdrive(long on);               // through the preference; any thread
 
 // While there are locks, one that wants overdrive wins over those that don't. The last unlock
-// brings the state before the first lock back.
+// brings back the state before the first lock, or what the user has chosen since. The preferences'
+// file keeps that meanwhile, for whoever quits.
 void zub_lockoverdrive(void* unused, long on);
 void zub_unlockoverdrive(void* unused, long on);
 }

@@ -25,7 +25,6 @@
 #include "zub/qelem.h"
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
-#include "zub/window.h"
 
 #include <cstdio>
 #include <cstring>
@@ -146,12 +145,6 @@ long other_get(void* x, void* attribute, long* count, atom** atoms) {
 
 long other_set(void* x, void* attribute, long count, atom* atoms) {
     return object_attr_setvalueof(x, other_name(attribute), count, atoms);
-}
-
-long scrollbarmode_set(void* x, void* attribute, long count, atom* atoms) {
-    const long result = other_set(x, attribute, count, atoms);
-    jwind_refreshscrollbarmode();
-    return result;
 }
 
 // --- Names
@@ -366,8 +359,8 @@ const valued s_valued[] = {
      VALUE(projectsfolder)},
     {"defaulttnkdevicesfolder", "symbol", "Default Folder for Zub for Rondo Device Projects",
      files_category, "filefolder", VALUE(projectsfolder)},
-    {"setscrollbarmode", "long", "Show Scroll Bars", "Interface", "enumindex", (void*)other_get,
-     (void*)scrollbarmode_set, "Dynamically Always \"System Default\"", 1},
+    {"setscrollbarmode", "long", "Show Scroll Bars", "Interface", "enumindex", OTHER,
+     "Dynamically Always \"System Default\"", 1},
     {"setarrowkeysscrollpatcher", "long", "Arrow Keys Scroll Patcher", "Interface", "onoff", OTHER},
     {"setnativefontpanel", "long", "Native Font Panel", "Interface", "onoff", OTHER, nullptr, 0, 0,
      hidden},

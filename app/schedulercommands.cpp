@@ -5,7 +5,7 @@
 #include "app/overdrive.h"
 #include "app/quit.h"
 #include "kernel/object/symbol_literal.h"
-#include "system/clock.h"
+#include "system/timerthread.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/jgraphics.h"
@@ -16,6 +16,7 @@
 #include "zub/qelem.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
+#include "zub/systhread.h"
 #include "zub/systime.h"
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
@@ -36,17 +37,26 @@ static void answer(symbol* receiver, double value) {
         object_method_typed(receiver->thing, "float"_sym, 1, &number, nullptr);
 }
 
-// --- The system clock and the queues
+// --- The system clock and the queues. What stands in the Preferences is set there, so that the user
+// sees it.
 
-// Clocks move with the time. Not so when the audio engine sets it, which only makes corrections.
-static void zub_set(void*, double milliseconds) {
-    scheduler_shiftserved(g_scheduler, milliseconds - systimer_gettime());
-    systimer_settime(milliseconds);
+static void set_later(void* x, symbol*, long, atom* time);
+
+static void zub_set(void* x, double milliseconds) {
+    if (systhread_ismainthread() && !sched_isinpoll())
+        return move_time(milliseconds);
+    atom time;
+    atom_setfloat(&time, milliseconds);
+    defer_low(x, (method)set_later, nullptr, 1, &time);
 }
 
-static void zub_interval(void*, double milliseconds) {
+static void set_later(void* x, symbol*, long, atom* time) {
+    zub_set(x, atom_getfloat(time));
+}
+
+static void zub_interval(void* x, double milliseconds) {
     if (milliseconds >= 1 && milliseconds <= 20)
-        systimer_setinterval(milliseconds);
+        object_attr_setfloat(x, "setinterval"_sym, milliseconds);
 }
 
 static void zub_sendinterval(void*, symbol* receiver) {
@@ -62,18 +72,21 @@ static void zub_geteventinterval(void* x, symbol* receiver) {
     answer(receiver, object_attr_getlong(x, "eventinterval"_sym));
 }
 
-static void zub_setslop(void*, double milliseconds) {
+static void zub_setslop(void* x, double milliseconds) {
     if (milliseconds >= 1)
-        sched_setslop(nullptr, milliseconds);
+        object_attr_setfloat(x, "setslop"_sym, milliseconds);
 }
 
 static void zub_getslop(void*, symbol* receiver) {
     answer(receiver, sched_getslop());
 }
 
-template <long (*throttle)(long, long*)> static void set_throttle(void*, long count) {
+constexpr char polls[] = "setpollthrottle", queued[] = "setqueuethrottle",
+               redraws[] = "setsysqelemthrottle";
+
+template <const char* preference> static void set_throttle(void*, long count) {
     if (count > 0)
-        throttle(count, nullptr);
+        preferences_setlong(preference, count);
 }
 
 template <long (*throttle)(long, long*)> static void get_throttle(void*, symbol* receiver) {
@@ -135,9 +148,9 @@ static void zub_refresh(void* x) {
     defer(x, (method)refresh, nullptr, 0, nullptr);
 }
 
-static void zub_refreshrate(void*, double persecond) {
+static void zub_refreshrate(void* x, double persecond) {
     if (persecond != 0)
-        sched_setflushrate(1000 / persecond);
+        object_attr_setfloat(x, "refreshrate"_sym, 1000 / persecond);
 }
 
 static void zub_getrefreshrate(void*, symbol* receiver) {
@@ -209,11 +222,11 @@ std::span<const command> scheduler_commands() {
         {"geteventinterval", (method)zub_geteventinterval, {ATYPE_SYM}},
         {"setslop", (method)zub_setslop, {ATYPE_FLOAT}},
         {"getslop", (method)zub_getslop, {ATYPE_SYM}},
-        {"setpollthrottle", (method)set_throttle<sched_setpollthrottle>, {ATYPE_LONG}},
+        {polls, (method)set_throttle<polls>, {ATYPE_LONG}},
         {"getpollthrottle", (method)get_throttle<sched_setpollthrottle>, {ATYPE_SYM}},
-        {"setqueuethrottle", (method)set_throttle<sched_setqueuethrottle>, {ATYPE_LONG}},
+        {queued, (method)set_throttle<queued>, {ATYPE_LONG}},
         {"getqueuethrottle", (method)get_throttle<sched_setqueuethrottle>, {ATYPE_SYM}},
-        {"setsysqelemthrottle", (method)set_throttle<sysqelem_setthrottle>, {ATYPE_LONG}},
+        {redraws, (method)set_throttle<redraws>, {ATYPE_LONG}},
         {"getsysqelemthrottle", (method)get_throttle<sysqelem_setthrottle>, {ATYPE_SYM}},
         {"refreshrate", (method)zub_refreshrate, {ATYPE_FLOAT}},
         {"getrefreshrate", (method)zub_getrefreshrate, {ATYPE_SYM}},

@@ -173,8 +173,14 @@ void ad_release() {
 
 // --- When all is there
 
+// There has to be a window: it has the menus. The console says why nothing opened.
 void open_standalone(void*, symbol*, long, atom*) {
     single_checkappforfiles();
+    if (jwind_getcount())
+        return;
+    const long before = preferences_getchar("zubatstartup"); // which is the editor's
+    zubwindowcontroller_showstandalone();
+    preferences_setchar("zubatstartup", before);
 }
 
 void show_clue() {

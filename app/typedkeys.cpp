@@ -55,7 +55,7 @@ struct keyoutlets { // of all boxes of one class; null until there is one
 } // namespace
 
 static long send(const keyoutlets& to, const keyrecord& key) {
-    if (!to.key)
+    if (!to.key || !to.key->connections) // the last box may have gone
         return 0;
     if (key.modifiers & 0x200)
         return 1;

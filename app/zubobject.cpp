@@ -17,8 +17,10 @@
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"
+#include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/typedmess.h"
+#include "zub/window.h"
 
 #include <cstddef>
 
@@ -60,6 +62,17 @@ static long zub_attr_setactivewindow(zub* x, void*, long count, atom* atoms) {
     return KERR_NONE;
 }
 
+static void refresh_scrollbars(void*, symbol*, long, atom*) {
+    jwind_refreshscrollbarmode();
+}
+
+static long zub_attr_setscrollbarmode(zub* x, void*, long count, atom* atoms) {
+    if (count > 0)
+        x->scrollbarmode = (int8_t)atom_getlong(atoms);
+    defer(x, (method)refresh_scrollbars, nullptr, 0, nullptr);
+    return KERR_NONE;
+}
+
 static void add_attributes(zubclass* c) {
     constexpr long code_only = ATTR_FLAG_USER_NOSET;
     const struct {
@@ -84,7 +97,8 @@ static void add_attributes(zubclass* c) {
         {"mixerasyncmode", "char", offsetof(zub, mixerasyncmode)},
         {"mixergbitmode", "char", offsetof(zub, mixergbitmode)},
         {"openzubzip", "char", offsetof(zub, openzubzip)},
-        {"scrollbarmode", "char", offsetof(zub, scrollbarmode)},
+        {"scrollbarmode", "char", offsetof(zub, scrollbarmode), 0, nullptr,
+         (method)zub_attr_setscrollbarmode},
         {"arrowkeysscrollpatcher", "char", offsetof(zub, arrowkeysscrollpatcher)},
         {"nativefontpanel", "char", offsetof(zub, nativefontpanel)},
         {"isruntime", "char", offsetof(zub, isruntime)},

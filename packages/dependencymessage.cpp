@@ -8,6 +8,7 @@
 #include "packages/collective.h"
 #include "packages/dependencies.h"
 #include "packages/editedfiles.h"
+#include "packages/files.h"
 #include "patcher/editing/stateedits.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/dependencies.h"
@@ -71,7 +72,7 @@ static void dump_one(void* entry) {
     path_getfiledatesandsize(name->name, (t_pathid)object_attr_getlong(entry, "path"_sym), nullptr,
                              &seconds, nullptr, &size);
     datetime date{};
-    systime_secondstodate(seconds, &date);
+    systime_secondstodate(date_tolocal(seconds), &date);
     post("    diskfilemodtime=%.4d-%.2d-%.2d %.2d:%.2d:%.2d", date.year, date.month, date.day,
          date.hour, date.minute, date.second);
     post("    diskfilesize=%ld", (long)size);

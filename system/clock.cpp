@@ -507,8 +507,10 @@ void scheduler_gettime_nocache(scheduler* s, double* t) {
     }
     const double now = systimer_gettime() + server->ahead;
     double reported = s->lastreported;
-    // In steps, and never back: another thread may report a later time meanwhile.
-    while (now > reported + 2)
+    // In steps, and never back: another thread may report a later time meanwhile. Unless somebody
+    // has set the time, or clocks would wait until it is as late again.
+    constexpr double setback = 5000; // a busy machine may hold a thread up for less
+    while (now > reported + 2 || now < reported - setback)
         if (s->lastreported.compare_exchange_weak(reported, now))
             reported = now;
     *t = reported;

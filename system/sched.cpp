@@ -34,6 +34,7 @@ struct suspend_record {
 suspend_record s_suspend;
 void* s_takeover_word;
 std::atomic<int32_t> s_stopped{0};
+std::atomic<double> s_moved{0}; // by move_time, in all
 int8_t s_takeover;
 int8_t s_closing;
 long s_polls; // so far; guarded by the global timer region
@@ -247,6 +248,24 @@ long sched_set_takeover(long on) {
 
 bool sched_istakenover() {
     return s_takeover != 0;
+}
+
+void move_time(double t) {
+    if (s_takeover)
+        return;
+    critical_enter(nullptr); // no clock runs meanwhile
+    const double distance = t - systimer_gettime();
+    scheduler_shiftserved(g_scheduler, distance);
+    itm_shifttime(distance);
+    systhread_mutex_lock(g_scheduler->mutex); // the timer thread notes for us when work was due
+    systimer_settime(t);
+    s_moved = s_moved + distance;
+    systhread_mutex_unlock(g_scheduler->mutex);
+    critical_exit(nullptr);
+}
+
+double steady_time() {
+    return systimer_gettime() - s_moved;
 }
 
 void sched_preempt(long current, long wanted) {

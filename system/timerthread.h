@@ -24,4 +24,11 @@ void mactimer_settime(double t);
 void mactimer_signal();
 }
 
+// Sets the time for good, as a message does: clocks keep their distance, transports their place.
+// Nothing happens while the audio engine drives the time, which would set it back at once. Main
+// thread, outside of polls: they go on with the time that they began with.
+void move_time(double t);
+// The system time as if nobody had done that, for whoever rests until some time. Main thread.
+double steady_time();
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -33,7 +33,7 @@
 #include <vector>
 
 int8_t g_zub_wantpreempt, g_zub_layoutbubbles, g_zubapp_disablecrashrecovery, g_zub_safemode;
-int8_t g_zub_savepreempt = -1;
+int8_t g_zub_userspreempt = -1;
 char g_zubapp_externaleditor[PATH_NAME_SIZE];
 
 static constexpr char FILE_NAME[] = "zubpreferences.zubpref";
@@ -402,10 +402,10 @@ static _dictionary* saved_values(void* x, long flags) {
         if (!(flags & PREFERENCES_SAVE_DIFFERENT) || !same_as_prototype(x, name))
             dictionary_appendattribute(values, name, name, x);
     }
-    sysmem_freeptr(names);
     // Tracing locks it for a while: the program may end meanwhile.
-    if (x == zub_object() && g_zub_savepreempt >= 0 && dictionary_hasentry(values, "overdrive"_sym))
-        dictionary_appendlong(values, "overdrive"_sym, g_zub_savepreempt);
+    if (x == zub_object() && g_zub_userspreempt >= 0)
+        dictionary_appendlong(values, "overdrive"_sym, g_zub_userspreempt);
+    sysmem_freeptr(names);
     if (sysmem_failures() == failures)
         return values;
     object_free(values); // an incomplete one must not replace the old file
@@ -533,9 +533,15 @@ bool preferences_getstored(symbol* name, atom* value) {
     return found;
 }
 
+// Some are kept, and shown to the user, by another name: "mixerlatency" is "setmixerlatency".
 static void watcher_notify(watcher* x, symbol*, symbol* message, void*, void* attribute) {
-    if (message == "attr_modified"_sym && attribute && object_attr_getlong(attribute, "save"_sym))
+    if (message != "attr_modified"_sym || !attribute)
+        return;
+    if (object_attr_getlong(attribute, "save"_sym))
         qelem_set(x->save);
+    else
+        object_attr_touch(zub_object(),
+                          gensym(("set" + std::string(((_attr*)attribute)->name->name)).c_str()));
 }
 
 // A performer would hear it if the main thread waited for the disk.

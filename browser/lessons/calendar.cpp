@@ -26,7 +26,6 @@
 #include <map>
 
 static constexpr char file_name[] = "zubcalendar.json";
-static constexpr int64_t seconds_of_a_day = 86'400;
 
 namespace {
 struct calendarday {
@@ -79,10 +78,14 @@ symbol* calendar_getage(long index) {
 
 static std::vector<datetime> dates_of(const symbol* age) {
     std::vector<datetime> dates;
-    const uint64_t now = systime_seconds();
+    datetime now;
+    systime_datetime(&now);
     for (const agerange& each : s_ages)
-        for (int days = each.first; age == gensym(each.name) && days <= each.last; ++days)
-            systime_secondstodate(now - (uint64_t)(days * seconds_of_a_day), &dates.emplace_back());
+        for (int days = each.first; age == gensym(each.name) && days <= each.last; ++days) {
+            datetime date = now; // a day isn't always 24 hours long
+            date.day -= days;
+            systime_secondstodate(systime_datetoseconds(&date), &dates.emplace_back());
+        }
     return dates;
 }
 

@@ -373,7 +373,8 @@ static void attrui_chooseword(attrui* x, void* view, style kind) {
 // The popup reads and sets "color", which stands for the value. There may be none yet.
 static void attrui_choosecolor(attrui* x, void* view) {
     enum { REST = 500 };
-    if (x->popupclosetime && systimer_gettime() - x->popupclosetime < REST)
+    double passed = systimer_gettime() - x->popupclosetime; // below 0 when somebody set the time
+    if (x->popupclosetime && passed >= 0 && passed < REST)
         return;
     _rect r;
     if (jbox_get_rect_for_view(x, view, &r))

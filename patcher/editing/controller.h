@@ -41,7 +41,7 @@ struct jpatchercontroller {
     long recorded;               // what that step has for undo
     long depth;                  // of transactions
     bool keeps;                  // an edit runs that keeps the patcher, see Transaction
-    double endtime;              // of the last transaction that left a step, by systimer_gettime
+    double endtime;              // of the last transaction that left a step, by steady_time
     struct TypedBox* typed;      // how a box was before somebody began to type into it; or null
     long selectedboxcount;       // before an edit that asked for it, as the next three
     atom* selectedboxes;

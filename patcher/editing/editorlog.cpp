@@ -28,6 +28,7 @@
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "system/diskfile.h"
+#include "system/timerthread.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/eventcontext.h"
@@ -38,7 +39,6 @@
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/systime.h"
-#include "zub/timerthread.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
@@ -118,7 +118,7 @@ struct EditorLog {
     bool disregarded = false; // no file holds the edits, although none is left to ask about
     bool full = false;        // the disk
     bool missed = false;      // there were edits while nobody wanted a log
-    double next = 0;          // nothing that takes long before this time, by systimer_gettime
+    double next = 0;          // nothing that takes long before this time, by steady_time
     std::shared_ptr<Outcome> outcome = std::make_shared<Outcome>();
     std::string told; // to the user, while nothing can be written; else empty
 };
@@ -716,7 +716,7 @@ static std::string whole_text(EditorLog& log) {
             append_begun(log, origin);
     }
     std::string text = text_of_record(d) + text_of_steps(log, log.document->patcher);
-    log.next = systimer_gettime() + rest_after(time_spent() - before);
+    log.next = steady_time() + rest_after(time_spent() - before);
     return text;
 }
 
@@ -772,7 +772,7 @@ static void write(EditorLog& log) {
         tell_workspace(x);
     const bool full = failure == DISK_FULL && !has_room(log);
     const bool room = std::exchange(log.full, full) && !full; // somebody has made some
-    const bool late = systimer_gettime() < log.next && !room;
+    const bool late = steady_time() < log.next && !room;
     if (full || (failure && late))
         return rescue_soon();
     if (const long code = create_file(x)) {
@@ -813,7 +813,7 @@ static void write(EditorLog& log) {
                 texts.push_back(made_text(text_of_change(log, each, "box")));
             for (const Change& each : std::exchange(log.values, {}))
                 texts.push_back(made_text(text_of_change(log, each, "value")));
-            log.next = systimer_gettime() + rest_after(time_spent() - before);
+            log.next = steady_time() + rest_after(time_spent() - before);
         }
     }
     hand_over(log, std::move(texts));

@@ -17,6 +17,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/savedsettings.h"
 #include "patcher/snapshots/snapshotlist.h"
+#include "system/timerthread.h"
 #include "zub/class.h"
 #include "zub/eventcontext.h"
 #include "zub/jbox.h"
@@ -25,7 +26,6 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/sysmem.h"
-#include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -196,7 +196,7 @@ static void look_through(_jpatcher* document, bool all) {
     while (!survey.round.empty()) {
         const BoxName next = survey.round.back();
         survey.round.pop_back();
-        look_at(survey, next, systimer_gettime(), all);
+        look_at(survey, next, steady_time(), all);
         if (!all && time_spent() >= end)
             break;
     }
@@ -231,7 +231,7 @@ static void look_at_redrawn() {
             const auto [amid, fresh] = amidstep.try_emplace(document, false);
             if (fresh)
                 amid->second = editorlog_isamidstep(document);
-            done = !amid->second && look_at(survey->second, next, systimer_gettime(), false);
+            done = !amid->second && look_at(survey->second, next, steady_time(), false);
         }
         if (done)
             s_isredrawn.erase(next);
@@ -254,7 +254,7 @@ void editorlog_redrawn(const _jbox* box) {
 void editorlog_survey(bool all) {
     main_thread_only();
     static double s_next;
-    const double now = systimer_gettime();
+    const double now = steady_time();
     if (!g_boxes_redrawn.exchange(false) && !all && now < s_next)
         return;
     s_next = now + unseen;

@@ -20,6 +20,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/stack.h"
 #include "patcher/views/eachview.h"
+#include "system/timerthread.h"
 #include "zub/atom.h"
 #include "zub/boxlists.h"
 #include "zub/class.h"
@@ -34,7 +35,6 @@
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
-#include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -245,8 +245,8 @@ static void record_soon() {
     static qelem* const turn = qelem_new(
         nullptr, (method) + [] {
             constexpr double longest = 2; // ms
-            const double end = systimer_gettime() + longest;
-            record_while([end] { return systimer_gettime() < end; });
+            const double end = steady_time() + longest;
+            record_while([end] { return steady_time() < end; });
             if (s_waiting)
                 record_soon();
         });

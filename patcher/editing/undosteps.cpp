@@ -13,10 +13,10 @@
 #include "patcher/editing/newobjects.h"
 #include "patcher/editing/portorder.h"
 #include "patcher/windowcalls.h"
+#include "system/timerthread.h"
 #include "zub/linklist.h"
 #include "zub/menu.h"
 #include "zub/object.h"
-#include "zub/timerthread.h"
 
 #include <cstring>
 #include <string>
@@ -79,7 +79,7 @@ static undoable_command* take_step_to_continue(jpatchercontroller* x, const symb
     const auto* const last = top ? (const undoable_command*)top->thing : nullptr;
     const bool same =
         name && *name && last && last->kind == kind && (*kind->name || !strcmp(name, last->name));
-    if (!same || systimer_gettime() >= x->endtime + continues_within || x->undo->redostack->head ||
+    if (!same || steady_time() >= x->endtime + continues_within || x->undo->redostack->head ||
         !editorlog_maycontinue(x, last))
         return nullptr;
     return undomanager_popundoablecommand(x->undo);
@@ -180,7 +180,7 @@ long jpatchercontroller_endtransaction(void* controller) {
     undoable_command_endmerging(command);
     combine_rects(x, command);
     undomanager_pushundoablecommand(x->undo, command);
-    x->endtime = systimer_gettime();
+    x->endtime = steady_time();
     jpatcher_updatedirty(x->patcher);
     jpatcher_notifyendtransaction(x->patcher, x->view);
     return KERR_NONE;

@@ -7,6 +7,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/walkedpatcher.h"
 #include "patcher/windowcalls.h"
+#include "system/timerthread.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/boxlists.h"
@@ -25,7 +26,6 @@
 #include "zub/post.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
-#include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -231,7 +231,7 @@ long jpatcher_wantsdrag_snippet(void* patcher, _jdrag* drag) {
         double read;
         const symbol* type;
     } last;
-    const double now = systimer_gettime();
+    const double now = steady_time();
     const std::string name = jdrag_getitemstring(drag, 0, 0, 0);
     if (name.empty())
         return 0;

@@ -498,13 +498,26 @@ itm* itm_getnamed(symbol* name, scheduler* s, symbol* defaultname, long create) 
     return create ? itm_new(name, s, defaultname) : nullptr;
 }
 
-void itm_goon() {
+template <class Work> static void each_onglobal(Work work) {
     const HoldNames hold;
     for (const auto& group : groups())
         for (itm* x : group.second)
             if (scheduler_get_timer_critical(x->state->sched) ==
                 scheduler_get_timer_critical(nullptr))
-                itm_skippast(x);
+                work(x);
+}
+
+void itm_goon() {
+    each_onglobal(itm_skippast);
+}
+
+void itm_shifttime(double distance) {
+    each_onglobal([=](itm* x) {
+        const Hold hold(x);
+        Timeline::values line = x->state->line.get();
+        line.time += distance;
+        x->state->line.set(line);
+    });
 }
 
 // In a patcher that runs inside a plug-in host, the host's time counts.

@@ -131,6 +131,7 @@ void itm_forgetclocks(itm* x); // it goes
 
 // The scheduler goes on after a pause, in which positions moved on.
 void itm_goon();
+void itm_shifttime(double distance); // somebody moves the global scheduler's time
 void itm_skippast(itm* x);
 
 void itm_tick(itm* x);

@@ -126,6 +126,14 @@ TEST_F(Pump, LetsNoClockWaitBehindARedraw) {
     EXPECT_LT(queued.times[0], lagging.times[1]);
 }
 
+TEST_F(Pump, GoesOnAtAnyInterval) {
+    pump.setInterval(3600000);
+    for (const size_t runs : {1, 2}) {
+        qelem_set(element);
+        loop_until([&] { return queued.times.size() == runs; });
+    }
+}
+
 TEST_F(Pump, GoesOnWhenSystemTimeIsSetBack) {
     const auto run_all = [&] {
         queued.times.clear();

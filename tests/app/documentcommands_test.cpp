@@ -1,6 +1,7 @@
 // Documents that the application opens, shows and closes by name.
 #include "app/interfacefolder.h"
 #include "app/zubobject.h"
+#include "files/loading/openers.h"
 #include "files/paths/writingthread.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
@@ -310,6 +311,24 @@ TEST_F(Documents, PointOutTheirBoxes) {
         EXPECT_TRUE(wait_until([&] { return seen() == plain; })) << "they fade";
     }
     object_free(opened);
+}
+
+// Patchers of a project are open once, whoever opened them.
+TEST_F(Documents, GetTheirNameInFrontAlsoWhenTheyWereOpen) {
+    if (!runs_on_display())
+        return;
+    send("openfile a " + file);
+    static void* open;
+    open = "a"_sym->thing;
+    ASSERT_NE(open, nullptr) << posted();
+    const auto usual =
+        std::exchange(g_open_inproject, [](const char*, short) -> void* { return open; });
+    const long before = patchers();
+    send("openfilefront b " + file);
+    g_open_inproject = usual;
+    EXPECT_EQ(patchers(), before);
+    EXPECT_EQ(object_attr_getsym(open, "openfrontname"_sym), "b"_sym);
+    EXPECT_EQ("a"_sym->thing, open);
 }
 
 // Folders keep their order, and what isn't a patcher stays behind.

@@ -1,5 +1,4 @@
 // Preferences: declared, changed, saved and read again, also when the disk or the file fails.
-#include "app/overdrive.h"
 #include "app/settings/preferences.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
@@ -106,21 +105,6 @@ TEST_F(Preferences, KeepWhatAnotherProgramChangedMeanwhile) {
     const std::string saved = read_settings(file);
     for (const char* entry : {"\"wheelzoomfactor\" : 10", "\"theirs\" : 1", "\"wiggletime\" : 100"})
         EXPECT_NE(saved.find(entry), std::string::npos) << entry << " in " << saved;
-}
-
-// Tracing switches it off as long as it runs, and the program may end meanwhile.
-TEST_F(Preferences, KeepOverdriveWhileItIsLocked) {
-    preferences_startup();
-    preferences_setlong("overdrive", 1);
-    zub_lockoverdrive(nullptr, 0);
-    EXPECT_EQ(preferences_getlong("overdrive"), 0);
-    sched_dequeue();
-    EXPECT_NE(read_settings(file).find("\"overdrive\" : 1"), std::string::npos);
-    zub_unlockoverdrive(nullptr, 0);
-    EXPECT_EQ(preferences_getlong("overdrive"), 1);
-    preferences_setlong("overdrive", 0); // from now on it counts again
-    sched_dequeue();
-    EXPECT_NE(read_settings(file).find("\"overdrive\" : 0"), std::string::npos);
 }
 
 TEST_F(Preferences, KeepWhatNobodyDeclaresUntilSomebodyDoes) {

@@ -413,42 +413,78 @@ TEST_F(ProgramTest, OffersWhatWasOpenUntilSomebodyDecides) {
     }
 }
 
-// One builds it by a message, opens it, and goes on with it after the program was killed.
-TEST_F(ProgramTest, BringsCollectivesBack) {
-    const fs::path file =
-        fs::temp_directory_path() / ("zub_packed" + std::to_string(getpid()) + ".zubpat");
+// Waits for a file with that text.
+static fs::path find_file(const fs::path& folder, const std::string& suffix,
+                          const std::string& text) {
+    for (int i = 0; i < 200; ++i, usleep(100'000))
+        for (const auto& each : fs::recursive_directory_iterator(folder))
+            if (each.path().extension() == suffix &&
+                contents_of(each.path()).find(text) != std::string::npos)
+                return each.path();
+    return {};
+}
+
+// A patcher builds it by a message, and is gone then. Empty when that failed.
+static fs::path build_collective(Program& zub, const fs::path& patcher) {
+    const bool built = zub.play(patcher.stem(), "mousemove 40 20 click 1 sleep 0.2") &&
+                       zub.play("Save As", "key s e t Return");
+    const fs::path made = built ? find_file(zub.folder, ".zbf", "dependency build") : fs::path();
+    EXPECT_EQ(zub.end(SIGTERM), 0);
+    fs::remove(patcher);
+    return made;
+}
+
+static fs::path write_builder(const std::string& name) {
+    const fs::path file = fs::temp_directory_path() / (name + std::to_string(getpid()) + ".zubpat");
     std::ofstream(file)
         << R"({"patcher": {"fileversion": 1, "rect": [100, 100, 300, 200], "boxes": [
         {"box": {"zubclass": "message", "id": "obj-1", "text": "dependency build",
                  "patching_rect": [10, 10, 120, 22]}},
         {"box": {"zubclass": "newobj", "id": "obj-2", "text": "thispatcher"}}],
         "lines": [{"patchline": {"source": ["obj-1", 0], "destination": ["obj-2", 0]}}]}})";
+    return file;
+}
+
+// One opens it, and goes on with it after the program was killed.
+TEST_F(ProgramTest, BringsCollectivesBack) {
+    const fs::path file = write_builder("zub_packed");
     const std::string name = file.stem();
     Program zub({file});
-    ASSERT_TRUE(zub.play(name, "mousemove 40 20 click 1 sleep 0.2"));
-    ASSERT_TRUE(zub.play("Save As", "key s e t Return"));
-    const auto find = [&](const std::string& suffix, const std::string& text) {
-        for (int i = 0; i < 200; ++i, usleep(100'000))
-            for (const auto& each : fs::recursive_directory_iterator(zub.folder))
-                if (each.path().extension() == suffix &&
-                    contents_of(each.path()).find(text) != std::string::npos)
-                    return each.path();
-        return fs::path();
-    };
-    const fs::path collective = find(".zbf", "dependency build");
+    const fs::path collective = build_collective(zub, file);
     ASSERT_FALSE(collective.empty()) << zub.log;
-    EXPECT_EQ(zub.end(SIGTERM), 0);
-    fs::remove(file);
 
     const std::string home = "HOME=" + zub.folder.string();
     Program packed({collective}, {home});
     ASSERT_TRUE(packed.shows(name)) << packed.log;
-    EXPECT_FALSE(find(".list", collective.filename()).empty());
+    EXPECT_FALSE(find_file(zub.folder, ".list", collective.filename()).empty());
     packed.end(SIGKILL);
     Program next({}, {home});
     ASSERT_TRUE(next.play("Zub ended unexpectedly. Bring back what was open\\?", "key Return"));
     EXPECT_TRUE(next.shows(name)) << next.log;
     next.end(SIGTERM);
+}
+
+// A program of that name which holds it opens nothing else, and ends with its window.
+TEST_F(ProgramTest, IsNothingButItsCollective) {
+    const fs::path file = write_builder("zub_alone");
+    const std::string name = file.stem();
+    Program zub({file});
+    const fs::path collective = build_collective(zub, file);
+    ASSERT_FALSE(collective.empty()) << zub.log;
+
+    const fs::path bundle = Program::getFile().parent_path().parent_path().parent_path(),
+                   folder = bundle.parent_path().string() + "-" + std::to_string(getpid()),
+                   copy = folder / "Evening.app/Contents";
+    fs::create_directories(folder);
+    const std::string link = "cp -al '" + bundle.string() + "' '" + copy.parent_path().string();
+    ASSERT_EQ(std::system((link + "'").c_str()), 0);
+    fs::copy_file(collective, copy / "Resources/Evening.zbf");
+    {
+        Program alone({}, {}, copy / "Linux/zub");
+        ASSERT_TRUE(alone.close(name)) << alone.log;
+        EXPECT_EQ(alone.end(0), 0) << alone.log;
+    }
+    fs::remove_all(folder);
 }
 
 // As on a disk that isn't connected at the next start.

@@ -10,6 +10,7 @@
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "view/canvas/modifiers.h"
+#include "zub/class.h"
 #include "zub/object.h"
 
 namespace {
@@ -107,6 +108,24 @@ TEST_F(Keys, ReachListenersFirstThenTheBoxes) {
         EXPECT_EQ(zub_unicodekeyup('a', 7, 0, 'a'), 0);
         EXPECT_EQ(heard(), "");
     }
+}
+
+// Else the windows of plug-ins would get none any more.
+TEST_F(Keys, AreNobodysOnceTheLastBoxHasGone) {
+    if (!class_getifloaded("box"_sym, "key"_sym)) {
+        key_initclass();
+        keyup_initclass();
+    }
+    void* const boxes[] = {object_new("box"_sym, "key"_sym), object_new("box"_sym, "key"_sym),
+                           object_new("box"_sym, "keyup"_sym)};
+    for (void* const box : boxes) {
+        ASSERT_NE(box, nullptr);
+        EXPECT_EQ(zub_unicodekeydown('a', 0, 0, 'a'), box != boxes[2]);
+        EXPECT_EQ(zub_unicodekeyup('a', 0, 0, 'a'), 1);
+        object_free(box);
+    }
+    EXPECT_EQ(zub_unicodekeydown('a', 0, 0, 'a'), 0);
+    EXPECT_EQ(zub_unicodekeyup('a', 0, 0, 'a'), 0);
 }
 
 TEST_F(Keys, HeldNowAreAskedOfTheDesktop) {

@@ -1,5 +1,6 @@
 #include "app/commands.h"
 #include "app/keycommands.h"
+#include "app/settings/preferences.h"
 #include "files/types/filetype.h"
 #include "files/userfolders/dialogfolders.h"
 #include "kernel/codecs/fontinfo.h"
@@ -8,6 +9,7 @@
 #include "patcher/functions.h"
 #include "tests/app/support/application.h"
 #include "tests/support/atoms.h"
+#include "tests/support/listener.h"
 #include "tests/support/ports.h"
 #include "tests/support/receiver.h"
 #include "tests/support/scheduler.h"
@@ -21,6 +23,7 @@
 #include "zub/dictionary.h"
 #include "zub/fileformat.h"
 #include "zub/format.h"
+#include "zub/itm.h"
 #include "zub/jcolor.h"
 #include "zub/jgraphics.h"
 #include "zub/legacy.h"
@@ -157,6 +160,58 @@ TEST_F(Zub, KeepsOverdriveAsLongAsOneLockWantsIt) {
         EXPECT_EQ(preferences_getlong("overdrive"), before);
     }
     preferences_setlong("overdrive", 0);
+}
+
+// Its window may be open.
+TEST_F(Zub, ShowsInThePreferencesWhatMessagesSet) {
+    preferences_startup();
+    std::string told;
+    Listener window([&](symbol* message, void*, void* attribute) {
+        if (message == "attr_modified"_sym && attribute)
+            told += " " + std::string(static_cast<_attr*>(attribute)->name->name) + " ";
+    });
+    window.attach("zub"_sym->thing);
+    const struct {
+        const char *message, *back, *row;
+    } cases[] = {
+        {"interval 5", "interval 1", "setinterval"},
+        {"setslop 30", "setslop 25", "setslop"},
+        {"refreshrate 50", "refreshrate 30", "refreshrate"},
+        {"seteventinterval 5", "seteventinterval 2", "seteventinterval"},
+        {"setpollthrottle 17", "setpollthrottle 20", "setpollthrottle"},
+        {"setqueuethrottle 12", "setqueuethrottle 10", "setqueuethrottle"},
+        {"setsysqelemthrottle 900", "setsysqelemthrottle 1000", "setsysqelemthrottle"},
+        {"mixerlatency 45", "mixerlatency 30", "setmixerlatency"},
+        {"scrollbarmode 1", "scrollbarmode 2", "setscrollbarmode"},
+    };
+    for (const auto& each : cases) {
+        told.clear();
+        send(each.message);
+        EXPECT_NE(told.find(" " + std::string(each.row) + " "), told.npos) << each.message << told;
+        send(each.back);
+    }
+    preferences_shutdown();
+}
+
+// Watching messages locks it, and one may quit before that ends.
+TEST_F(Zub, SavesTheOverdriveThatTheUserWantsWhileItIsLocked) {
+    void* const zub = "zub"_sym->thing;
+    preferences_setlong("overdrive", 1);
+    object_method(zub, "lockoverdrive"_sym, 0L);
+    EXPECT_EQ(g_zub_preempt, 0);
+    const auto saved = [this] {
+        preferences_savenow();
+        const juce::var file = juce::JSON::parse(read_settings("zubpreferences.zubpref"));
+        return (int)file["preferences"]["overdrive"];
+    };
+    EXPECT_EQ(saved(), 1);
+    for (const long chosen : {0, 1, 0}) {
+        preferences_setlong("overdrive", chosen);
+        EXPECT_EQ(saved(), chosen);
+    }
+    object_method(zub, "unlockoverdrive"_sym, 0L);
+    EXPECT_EQ(preferences_getlong("overdrive"), 0);
+    EXPECT_EQ(saved(), 0);
 }
 
 // In overdrive, clocks send from the timer thread. What touches windows waits for the main thread,
@@ -404,11 +459,34 @@ TEST_F(Zub, KeepsTheDistanceOfClocksWhenItSetsTheTime) {
     double now = 1000000;
     sched_takepoll(1, &now);
     clock_fdelay(waiting, 5000);
-    send("set 20000000");
-    EXPECT_NEAR(waiting->time, 20005000, 1000);
-    send("set 0");
-    EXPECT_NEAR(waiting->time, 5000, 1000);
+    itm_initclass();
+    itm* const transport = itm_getglobal();
+    itm_seek(transport, itm_getticks(transport), 480);
+    itm_resume(transport);
+    constexpr double minute = 60000; // ticks, too: nearly so
+    for (const double time : {20000000., 0.}) {
+        SCOPED_TRACE(time);
+        send("set " + std::to_string((long)time));
+        EXPECT_NEAR(waiting->time, time + 5000, 1000);
+        EXPECT_NEAR(itm_getticks(transport), 480, minute);
+        EXPECT_NEAR(clock_returntime(), time, minute) << "what is set now waits from here";
+    }
+    itm_pause(transport);
+    itm_seek(transport, itm_getticks(transport), 0);
     freeobject(waiting);
+}
+
+// The poll that runs it goes on with its own time.
+TEST_F(Zub, SetsTheTimeBehindTheClockThatAsksForIt) {
+    systimer_settime(1000000);
+    struct clock* const asks = clock_new(nullptr, (method) + [](void*) { send("set 0"); });
+    clock_fdelay(asks, 0);
+    double now = systimer_gettime() + 1000;
+    sched_takepoll(1, &now);
+    EXPECT_GT(systimer_gettime(), 900000);
+    sched_dequeue();
+    EXPECT_LT(systimer_gettime(), 900000);
+    freeobject(asks);
 }
 
 TEST_F(Zub, KeepsTheFoldersThatAreSearched) {

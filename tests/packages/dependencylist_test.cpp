@@ -15,10 +15,13 @@
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/path.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <chrono>
+#include <cstdlib>
+#include <ctime>
 #include <functional>
 #include <set>
 
@@ -175,6 +178,21 @@ TEST_F(Dependencies, ArePrintedByMessage) {
     sources=[song.zubpat])");
     EXPECT_EQ(said("add"), "");
     EXPECT_EQ(said("nonsense 1"), "");
+}
+
+TEST_F(Dependencies, AreDatedByTheUsersClock) {
+    jpatcher_adddependency(song, "notes.txt"_sym, "TEXT"_sym);
+    constexpr uint64_t date = 2082844800u + 1615151100u; // 2021-03-07 21:05 in Greenwich
+    ASSERT_EQ(path_setfilemoddate("notes.txt", id("parts"), date), 0);
+    const char* const before = getenv("TZ");
+    const std::string zone = before ? before : "";
+    setenv("TZ", "EST5", 1);
+    tzset();
+    object_method_parse(song, "dependency"_sym, "dumpall", nullptr);
+    before ? setenv("TZ", zone.c_str(), 1) : unsetenv("TZ");
+    tzset();
+    const std::string all = posted();
+    EXPECT_NE(all.find("diskfilemodtime=2021-03-07 16:05:00"), all.npos) << all;
 }
 
 // Two files that need each other come to an end.

@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectcategories.h"
 #include "patcher/startupclasses.h"
+#include "system/timerthread.h"
 #include "ui/buttons/svgcolor.h"
 #include "ui/following.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
@@ -26,7 +27,6 @@
 #include "zub/object.h"
 #include "zub/patcherview.h"
 #include "zub/qelem.h"
-#include "zub/timerthread.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
@@ -379,7 +379,7 @@ void leave_button(palettepopup* x) {
     if (!x->command)
         return;
     jmenu_command_setstate(x->command, 0);
-    s_closed = {x->command, x->ownerview, systimer_gettime()};
+    s_closed = {x->command, x->ownerview, steady_time()};
     if (x->ownerview)
         object_method(x->ownerview, "commandupdate"_sym);
 }
@@ -441,7 +441,7 @@ void palettepopup_dblclick(palettepopup* x) {
 void palettepopup_open(palettepopup* x, object* view, symbol* command) {
     constexpr double same_click = 300; // that has closed the one before
     if (command == s_closed.command && view == s_closed.ownerview &&
-        systimer_gettime() - s_closed.time < same_click) {
+        steady_time() - s_closed.time < same_click) {
         object_free(x);
         return;
     }

@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 
 static constexpr int patience = 20'000; // ms
 
-static fs::path program() {
+fs::path Program::getFile() {
     return fs::read_symlink("/proc/self/exe").parent_path() /
            "program/Zub 8.app/Contents/Linux/zub";
 }
@@ -63,18 +63,18 @@ static const std::string& display() {
 }
 
 bool Program::isBuilt() {
-    return fs::exists(program());
+    return fs::exists(getFile());
 }
 
 Program::Program(const std::vector<std::string>& arguments,
-                 const std::vector<std::string>& variables) {
+                 const std::vector<std::string>& variables, const fs::path& file) {
     char name[] = "/tmp/zub_program.XXXXXX";
     folder = fs::canonical(mkdtemp(name));
     const fs::path settings = folder / ".config/Velloc/Zub 8/Settings";
     fs::create_directories(settings);
     std::ofstream(settings / "zubpreferences.zubpref") // or consoles cover what is clicked
         << R"({"preferences": {"zubatstartup": 0, "newpatchershowsdrawer": 0, "startuptour": 0}})";
-    const std::string file = program(), screen = display();
+    const std::string screen = display();
     std::vector<char*> words{const_cast<char*>(file.c_str())};
     for (const std::string& argument : arguments)
         words.push_back(const_cast<char*>(argument.c_str()));

@@ -25,7 +25,9 @@ public:
 
     // Starts it in a new folder, which is its home, too. Variables are "NAME=value".
     explicit Program(const std::vector<std::string>& arguments,
-                     const std::vector<std::string>& variables = {});
+                     const std::vector<std::string>& variables = {},
+                     const std::filesystem::path& file = getFile()); // or a copy
+    static std::filesystem::path getFile();
     ~Program(); // ends it when it still runs
     Program(const Program&) = delete;
 

@@ -16,6 +16,7 @@
 #include "tests/support/folder.h"
 #include "tests/ui/support/OffscreenPeer.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/fixedday.h"
 #include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
 #include "tests/ui/support/menukeys.h"
@@ -29,10 +30,13 @@
 #include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/popupmenu.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <chrono>
 #include <csignal>
+#include <cstdlib>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -126,6 +130,20 @@ protected:
 
     fs::path settings;
 };
+
+TEST_F(Calendar, KnowsYesterdayWhenThatWasShort) {
+    if (!runs_on_fixedday())
+        return;
+    // Noon in Greenwich is half past midnight here, and summer began yesterday.
+    setenv("TZ", "WIN12:30SUM11:30,13/2,200/2", 1);
+    tzset();
+    long count = 0;
+    datetime* dates = nullptr;
+    calendar_rangetodatetimes("yesterday"_sym, &count, &dates);
+    ASSERT_EQ(count, 1);
+    EXPECT_EQ(calendar_getdatekey(dates), "2026-01-14"_sym);
+    sysmem_freeptr(dates);
+}
 
 TEST_F(Calendar, KeepsOneEventForEachFileOfADay) {
     EXPECT_EQ(calendar_todayisspecial(), DAYSTATE_NOTHING);
