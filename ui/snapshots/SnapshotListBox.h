@@ -67,7 +67,7 @@ public:
     SnapshotListBox(snapshotlistview* shownBox, SnapshotListBoxModel* rows);
 
     bool keyPressed(const juce::KeyPress& key) override;
-    void paintOverChildren(juce::Graphics& g) override; // says why there can be none
+    void paintOverChildren(juce::Graphics& g) override;  // says why there can be none
     juce::String getTooltipForRow(int listRow) override; // of the column below the mouse
     void selectNext() override;
     void selectedRowsChanged(int lastRow) override;
