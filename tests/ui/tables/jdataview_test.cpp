@@ -447,6 +447,8 @@ TEST_F(DataView, ColumnsThatFillItLeaveRoomForTheScrollBar) {
     for (long i = 30; i < 60; ++i)
         jdataview_addrow(table.data, table.row(i));
     EXPECT_LT(filled(), whole);
+    list.getHeader().reactToMenuItem(0xf836744, 0); // "Auto-size all columns"
+    EXPECT_LT(filled(), whole);
 }
 
 TEST_F(DataView, FitsAColumnToItsTextsAtADoubleClickOnItsEdge) {
