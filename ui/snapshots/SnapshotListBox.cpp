@@ -21,6 +21,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 // Where the column of the triangle that restores ends. The circle behind it says where the snapshot
 // is kept, which is settled when it is taken.
@@ -413,6 +414,8 @@ void SnapshotListBox::selectedRowsChanged(int lastRow) {
 // The list selects places, not snapshots.
 void SnapshotListBox::updateRows() {
     const juce::ScopedValueSetter<bool> now(updating, true);
+    if (std::exchange(chosenof, box->refobject) != box->refobject)
+        chosen = ps_;
     updateContent();
     if (const long row = row_of(box->refobject, chosen); row >= 0)
         selectRow((int)row + 1, true, true); // behind the header

@@ -80,7 +80,8 @@ public:
 private:
     snapshotlistview* const box;
     SnapshotListBoxModel* const model;
-    symbol* chosen; // the id of the snapshot
+    symbol* chosen;                 // the id of the snapshot
+    const void* chosenof = nullptr; // only to compare
     bool updating = false;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(SnapshotListBox)
