@@ -124,17 +124,17 @@ void DataViewComponent::updateTable() {
         updateRows();
 }
 
-// The list selects places, not rows.
+// The list selects places, not rows. Who took a row away hears of it only when none is left.
 void DataViewComponent::updateRows() {
     const SafePointer<DataViewComponent> there(this);
     movesSelection = !keptSelection.empty();
     listBox->updateRows();
-    if (!there)
+    if (!there || !std::exchange(movesSelection, false))
         return;
-    movesSelection = false;
+    const std::vector<void*> left = getSelectedRowReferences();
     const std::vector<void*> kept = std::exchange(keptSelection, {});
     if (!kept.empty() && getSelectedRowReferences() != kept)
-        selectRows(kept);
+        selectRows(left.empty() ? kept : left);
 }
 
 // A sentence without an action needs no component: paintBackground draws it.

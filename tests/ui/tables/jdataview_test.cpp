@@ -728,7 +728,7 @@ TEST_F(DataView, KeepsTheSameRowsSelectedWhileOthersComeAndGo) {
         {"a selected one goes",
          [&] { jdataview_deleterow(table.data, table.row(3)); },
          {table.row(6)},
-         "selectedrow 6"},
+         ""},
         {"and the other", [&] { jdataview_deleterow(table.data, table.row(6)); }, {}, "unselected"},
     };
     for (const auto& step : steps) {
