@@ -551,8 +551,10 @@ static void table_notify(tablebox* x, symbol* name, symbol* message, void* sende
             jdataview_addrow(x->table, data);
         enable(x, (param_object*)data);
         resort_by(x, nullptr);
-        if (renamed && s_gone.selected)
-            jdataview_selectcell(x->table, param_sym(parameter_longname), data);
+        if (renamed && s_gone.selected) { // as before: its object needn't be shown again
+            jdataview_selectrows(x->table, {data});
+            jdataview_showrow(x->table, data);
+        }
     } else if (message == param_sym(param_remove)) {
         long place = 0;
         _jdvsection* section = nullptr;

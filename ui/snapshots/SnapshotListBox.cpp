@@ -21,15 +21,33 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 // Where the column of the triangle that restores ends. The circle behind it says where the snapshot
 // is kept, which is settled when it is taken.
 constexpr int restore_end = 41;
 constexpr int name_start = 54;
 
-static void rename_snapshot(object* client, symbol* name, long, atom* row) {
+// The same in every order of them; empty for objects that keep their snapshots in their own way.
+static symbol* id_of(const snapshotlistview* box, long row) {
+    const _snapshotlist* const all = box->refobject ? snapshotlist_of(box->refobject) : nullptr;
+    return all ? container_id(snapshotlist_container(all, row)) : ps_;
+}
+
+// -1: it has gone.
+static long row_of(object* client, symbol* id) {
+    const _snapshotlist* const all = client && id != ps_ ? snapshotlist_of(client) : nullptr;
+    return all ? snapshotlist_position(all, id) : -1;
+}
+
+// Others may have come or gone since its name was shown.
+static void rename_snapshot(object* client, symbol* name, long, atom* rowandid) {
+    symbol* const id = atom_getsym(rowandid + 1);
+    const long row = id == ps_ ? atom_getlong(rowandid) : row_of(client, id);
+    if (row < 0)
+        return;
     const SnapshotEdit editing(client);
-    object_method(client, "setsnapshotname"_sym, atom_getlong(row), name);
+    object_method(client, "setsnapshotname"_sym, row, name);
 }
 
 // The name of a row while it is typed, over the row.
@@ -37,7 +55,8 @@ class SnapshotLabel : public juce::Component {
 public:
     SnapshotLabel(snapshotlistview* shownBox, int editedRow, const juce::String& name,
                   const juce::Font& font)
-        : box(shownBox), client(shownBox->refobject), row(editedRow) {
+        : box(shownBox), client(shownBox->refobject), row(editedRow),
+          id(id_of(shownBox, editedRow)) {
         label.setFont(font);
         label.setText(name, juce::dontSendNotification);
         label.setColour(juce::Label::backgroundColourId,
@@ -47,8 +66,8 @@ public:
         addAndMakeVisible(label);
         // At once: the click that ends it may close the window or show other snapshots.
         label.onTextChange = [this] {
-            atom place = long_value(row);
-            rename_snapshot(client, gensym(label.getText().toRawUTF8()), 1, &place);
+            atom edited[] = {long_value(row), symbol_value(id)};
+            rename_snapshot(client, gensym(label.getText().toRawUTF8()), 2, edited);
         };
         // It is still in the middle of closing then.
         label.onEditorHide = [this] {
@@ -66,9 +85,9 @@ public:
     // Also when it is taken away while somebody types. Later, as the list is being changed.
     ~SnapshotLabel() override {
         const juce::String typed = label.getText(true);
-        const atom place = long_value(row);
+        const atom edited[] = {long_value(row), symbol_value(id)};
         if (typed != label.getText())
-            defer_low(client, (method)rename_snapshot, gensym(typed.toRawUTF8()), 1, &place);
+            defer_low(client, (method)rename_snapshot, gensym(typed.toRawUTF8()), 2, edited);
     }
 
     int getRow() const { return row; }
@@ -86,6 +105,7 @@ private:
     snapshotlistview* const box;
     object* const client; // the label goes with it
     const int row;
+    symbol* const id;
     bool begun = false;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(SnapshotLabel)
@@ -366,7 +386,7 @@ juce::String SnapshotListBoxModel::getSectionDragSourceDescription(void*,
 // --- The list
 
 SnapshotListBox::SnapshotListBox(snapshotlistview* shownBox, SnapshotListBoxModel* rows)
-    : HierarchicalListBox({}, rows), box(shownBox), model(rows) {
+    : HierarchicalListBox({}, rows), box(shownBox), model(rows), chosen(ps_) {
     setColour(backgroundColourId, juce::Colours::transparentBlack);
 }
 
@@ -383,6 +403,24 @@ int SnapshotListBox::getSelectedSnapshot() const {
 void SnapshotListBox::selectNext() {
     if (!model->isNewRow(std::max(getSelectedRow(), 0))) // the header is row 0: the one behind
         HierarchicalListBox::selectNext();
+}
+
+void SnapshotListBox::selectedRowsChanged(int lastRow) {
+    HierarchicalListBox::selectedRowsChanged(lastRow);
+    if (!updating)
+        chosen = id_of(box, getSelectedSnapshot());
+}
+
+// The list selects places, not snapshots.
+void SnapshotListBox::updateRows() {
+    const juce::ScopedValueSetter<bool> now(updating, true);
+    if (std::exchange(chosenof, box->refobject) != box->refobject)
+        chosen = ps_;
+    updateContent();
+    if (const long row = row_of(box->refobject, chosen); row >= 0)
+        selectRow((int)row + 1, true, true); // behind the header
+    fixSelection();
+    repaint();
 }
 
 static std::string whats_missing(const snapshotlistview* box) {
@@ -444,6 +482,8 @@ void SnapshotListBox::fixSelection() {
             deselectAllRows();
     }
     model->selectedRowsChangedInSection(nullptr, getSelectedSnapshot());
+    if (!updating)
+        chosen = id_of(box, getSelectedSnapshot());
 }
 
 int SnapshotListBox::getInsertionRow(juce::Point<int> place) const {

@@ -67,9 +67,12 @@ public:
     SnapshotListBox(snapshotlistview* shownBox, SnapshotListBoxModel* rows);
 
     bool keyPressed(const juce::KeyPress& key) override;
-    void paintOverChildren(juce::Graphics& g) override; // says why there can be none
+    void paintOverChildren(juce::Graphics& g) override;  // says why there can be none
     juce::String getTooltipForRow(int listRow) override; // of the column below the mouse
     void selectNext() override;
+    void selectedRowsChanged(int lastRow) override;
+    // After any change. What was chosen stays selected, also when it went and comes back.
+    void updateRows();
     void fixSelection();             // "New..." is never selected
     int getSelectedSnapshot() const; // -1: none
     int getInsertionRow(juce::Point<int> place) const;
@@ -77,6 +80,9 @@ public:
 private:
     snapshotlistview* const box;
     SnapshotListBoxModel* const model;
+    symbol* chosen;                 // the id of the snapshot
+    const void* chosenof = nullptr; // only to compare
+    bool updating = false;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(SnapshotListBox)
 };

@@ -32,11 +32,7 @@ public:
 
     SnapshotListBox& getList() { return list; }
 
-    void update() {
-        list.updateContent();
-        list.fixSelection();
-        list.repaint();
-    }
+    void update() { list.updateRows(); }
 
     void resized() override { list.setBounds(getLocalBounds()); }
     void focusOfChildComponentChanged(FocusChangeType) override {

@@ -210,7 +210,7 @@ void ColorCustomComponent::mouseUp(const juce::MouseEvent&) {
         return inputAttemptWhenModal();
     const SafePointer<ColorCustomComponent> there(this);
     notifyClicked();
-    if (there && isEnabled())
+    if (there)
         popUpColourSelector();
 }
 
@@ -243,7 +243,7 @@ void ColorCustomComponent::mouseDrag(const juce::MouseEvent& e) {
 
 void ColorCustomComponent::popUpColourSelector() {
     const juce::uint32 now = juce::Time::getMillisecondCounter();
-    if (!owner || !owner->getPatcherView() || !proxy || popup ||
+    if (!isEnabled() || !owner || !owner->getPatcherView() || !proxy || popup ||
         (hidden && now - hidden < 500) || // the click that closed it
         !class_findbyname("box"_sym, "colorwell"_sym) ||
         !class_findbyname("nobox"_sym, "colorpopup"_sym))
@@ -419,7 +419,8 @@ void ColorCustomComponent::handleGradientColorChange(const _fillspec& changed) {
 // --- Dropped colours
 
 bool ColorCustomComponent::isInterestedInDragSource(const SourceDetails& details) {
-    _jdrag* const drag = jdrag_fromstring(details.description.toString().toRawUTF8());
+    _jdrag* const drag =
+        isEnabled() ? jdrag_fromstring(details.description.toString().toRawUTF8()) : nullptr;
     if (!drag)
         return false;
     jdrag_clearactions(drag);

@@ -18,6 +18,8 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <iterator>
+#include <utility>
 
 using juce::roundToInt;
 using Header = juce::TableHeaderComponent;
@@ -119,7 +121,20 @@ void DataViewComponent::updateTable() {
     if (listBox->isAskingForCells())
         triggerAsyncUpdate();
     else
-        listBox->updateRows();
+        updateRows();
+}
+
+// The list selects places, not rows. Who took a row away hears of it only when none is left.
+void DataViewComponent::updateRows() {
+    const SafePointer<DataViewComponent> there(this);
+    movesSelection = !keptSelection.empty();
+    listBox->updateRows();
+    if (!there || !std::exchange(movesSelection, false))
+        return;
+    const std::vector<void*> left = getSelectedRowReferences();
+    const std::vector<void*> kept = std::exchange(keptSelection, {});
+    if (!kept.empty() && getSelectedRowReferences() != kept)
+        selectRows(left.empty() ? kept : left);
 }
 
 // A sentence without an action needs no component: paintBackground draws it.
@@ -175,7 +190,7 @@ void DataViewComponent::handleAsyncUpdate() {
     const SafePointer<DataViewComponent> there(this);
     layOut();
     if (there && listBox)
-        listBox->updateRows();
+        updateRows();
     if (there)
         repaint();
     if (there)
@@ -590,6 +605,13 @@ std::vector<void*> DataViewComponent::getSelectedRowReferences() const {
     std::vector<void*> rows;
     if (!listBox || !model)
         return rows;
+    if (!keptSelection.empty()) {
+        long index;
+        _jdvsection* section;
+        std::copy_if(keptSelection.begin(), keptSelection.end(), std::back_inserter(rows),
+                     [&](void* row) { return jdataview_findrow(model, row, &index, &section); });
+        return rows;
+    }
     const juce::SparseSet<int> selected = listBox->getSelectedRows();
     for (int i = 0; i < selected.size(); ++i) {
         DataViewCell cell;
@@ -609,6 +631,7 @@ int DataViewComponent::selectedRowCount() const {
 void DataViewComponent::selectRows(const std::vector<void*>& rows) {
     if (!listBox || !model)
         return;
+    keptSelection.clear();
     juce::SparseSet<int> selected;
     for (void* const row : rows) {
         long index;
@@ -625,8 +648,14 @@ void DataViewComponent::selectRows(const std::vector<void*>& rows) {
 }
 
 void DataViewComponent::deselect() {
+    keptSelection.clear();
     if (listBox)
         listBox->deselectAllRows();
+}
+
+void DataViewComponent::keepSelection() {
+    if (keptSelection.empty())
+        keptSelection = getSelectedRowReferences();
 }
 
 // --- Scrolling

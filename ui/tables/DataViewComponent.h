@@ -57,6 +57,7 @@ public:
     int selectedRowCount() const;
     void selectRows(const std::vector<void*>& rows); // those that are shown, and no others
     void deselect();
+    void keepSelection();      // for the next time that the rows are shown anew
     int getSortColumn() const; // id, or 0
     int getColumnIdOfIndex(int index, int onlyVisible) const;
     int getVisibleIndexOfColumn(_jcolumn* column) const;
@@ -203,6 +204,7 @@ private:
     _jcolumn* findColumn(const void* column) const; // null when it has gone
 
     void updateTable(); // at once, or when the table can bear it
+    void updateRows();
     void updateEmptyMessage();
     void layOut();
     void handleAsyncUpdate() override;
@@ -261,6 +263,9 @@ private:
     bool freeing = false; // ends of changes aren't told any more
     bool ignoresKeys = false;
     bool menuShowing = false;
+
+    std::vector<void*> keptSelection; // the list still counts the rows from before
+    bool movesSelection = false;      // with its rows: nothing that the client hears of
 
     struct Edit {
         DataViewCell cell;

@@ -153,6 +153,9 @@ void jdataview_shareselection(_jdataview* x) {
 }
 
 void DataViewComponent::selectedRowsChangedInSection(void* section, int row) {
+    if (movesSelection)
+        return;
+    keptSelection.clear();
     void* const reference = row < 0 ? nullptr : nameOf({section, row, 0}).row;
     if (!reference)
         return;
@@ -161,6 +164,9 @@ void DataViewComponent::selectedRowsChangedInSection(void* section, int row) {
 }
 
 void DataViewComponent::allRowsUnselected() {
+    if (movesSelection)
+        return;
+    keptSelection.clear();
     if (model)
         jdataview_unselected(model);
 }

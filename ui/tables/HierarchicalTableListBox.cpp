@@ -125,7 +125,7 @@ public:
             list.autoSizeColumn(columnIdClicked);
         } else if (item == allColumns) {
             list.autoSizeAllColumns();
-            resizeAllColumnsToFit(list.getWidth());
+            resizeAllColumnsToFit(list.getVisibleContentWidth());
         } else {
             TableHeaderComponent::reactToMenuItem(item, columnIdClicked);
         }

@@ -109,6 +109,13 @@ static _jdvsection* first_section(_jdataview* x) {
     return x->parts->sections.front().get();
 }
 
+// Before rows come, go or move: afterwards the same ones are selected in each view.
+static void keep_selections(_jdataview* x) {
+    for (const auto& view : x->parts->views)
+        if (view)
+            view->keepSelection();
+}
+
 static void rows_changed(_jdataview* x) {
     jdataview_notifycomponents(x, "numrowschanged"_sym, nullptr);
 }
@@ -149,21 +156,9 @@ long jdataview_section_isopen(_jdataview*, _jdvsection* section) {
 void jdataview_section_setopen(_jdataview* x, _jdvsection* section, long open) {
     if (section->open == (open != 0))
         return;
-    const juce::WeakReference<dataview_parts> there(x->parts);
-    std::vector<std::pair<juce::Component::SafePointer<DataViewComponent>, std::vector<void*>>>
-        selected;
-    for (const auto& view : views(x->parts->views)) // which ask for their cells
-        if (there && view && view->getListBox()) {
-            selected.emplace_back(view, view->getSelectedRowReferences());
-            view->getListBox()->setSelectedRows({}, juce::dontSendNotification);
-        }
-    if (!there || !jdataview_hassection(x, section))
-        return;
+    keep_selections(x);
     section->open = open != 0;
     rows_changed(x);
-    for (const auto& [view, rows] : selected)
-        if (there && view && !rows.empty())
-            view->selectRows(rows);
 }
 
 long jdataview_section_headervisible(_jdataview*, _jdvsection* section) {
@@ -203,6 +198,7 @@ static bool holds(_jdvsection* section, void* row) {
 }
 
 void jdataview_addrowstosection(_jdataview* x, _jdvsection* section, long count, void** rows) {
+    keep_selections(x);
     for (long i = 0; i < count; ++i)
         if (rows[i] && !holds(section, rows[i]))
             indexmap_append(section->rows, rows[i]);
@@ -214,6 +210,7 @@ void jdataview_addrowtosection(_jdataview* x, _jdvsection* section, void* row) {
 }
 
 void jdataview_insertrowinsection(_jdataview* x, _jdvsection* section, long index, void* row) {
+    keep_selections(x);
     if (row && !holds(section, row))
         indexmap_insert(section->rows, std::clamp(index, 0L, indexmap_getsize(section->rows)), row);
     rows_changed(x);
@@ -226,12 +223,14 @@ void jdataview_forgetenabled(_jdataview* x, long count, void** rows) {
 }
 
 void jdataview_deleterowfromsection(_jdataview* x, _jdvsection* section, void* row) {
+    keep_selections(x);
     jdataview_forgetenabled(x, 1, &row);
     indexmap_delete(section->rows, row);
     rows_changed(x);
 }
 
 void jdataview_deleterowsfromsection(_jdataview* x, _jdvsection* section, long count, void** rows) {
+    keep_selections(x);
     jdataview_forgetenabled(x, count, rows);
     indexmap_delete_multi(section->rows, count, rows);
     rows_changed(x);

@@ -114,8 +114,26 @@ void InfoListComponent::resized() {
 }
 
 void InfoListComponent::update() {
+    const bool selected = list.getSelectedRow() >= 0;
     list.updateContent();
+    if (selected)
+        selectChosen();
     list.repaint();
+}
+
+// The list selects places, and other items stand there now.
+void InfoListComponent::selectChosen() {
+    juce::SparseSet<int> rows;
+    for (int i = 0; rows.isEmpty() && i < list.getNumRows(); ++i) {
+        void* section = nullptr;
+        int row = -1;
+        bool header = false;
+        list.rowToSectionAndRow(i, &section, row, header);
+        const objectinfo* const item = header ? nullptr : InfoListModel::itemAt(section, row);
+        if (item && model->isChosen(section, item))
+            rows.addRange({i, i + 1});
+    }
+    list.setSelectedRows(rows, juce::dontSendNotification);
 }
 
 void InfoListComponent::update(const char* searched, const char* otherwise, const char* action,

@@ -34,8 +34,11 @@ public:
     bool paintSectionRowItem(void* section, int row, juce::Graphics& g, int width, int height,
                              bool selected) override;
 
+    // What the user clicked last, whatever has become of its row.
+    virtual bool isChosen(void* section, const objectinfo* item) const = 0;
+    static objectinfo* itemAt(void* section, int row); // or null
+
 protected:
-    static objectinfo* itemAt(void* section, int row);       // or null
     static struct _jdrag* newDragOf(void* section, int row); // or null
     // With `count` behind its name, and the toggle for more when there is room for it.
     bool paintCountedHeader(void* section, juce::Graphics& g, int width, int height, bool selected,
@@ -53,6 +56,8 @@ public:
                 std::function<void()> onAction = {});
 
 private:
+    void selectChosen();
+
     const std::unique_ptr<InfoListModel> model;
 
 public:

@@ -101,6 +101,9 @@ public:
         if (itemAt(s, row))
             object_notify(box, "action"_sym, "makeone"_sym);
     }
+    bool isChosen(void*, const objectinfo* item) const override {
+        return item->name == box->selectedname;
+    }
     bool paintSectionHeader(void* s, juce::Graphics& g, int width, int height,
                             bool selected) override {
         const int all = getNumRowsForSection(s), few = getSectionDefaultShowingItemCount(s);

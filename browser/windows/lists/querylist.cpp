@@ -124,6 +124,9 @@ public:
         if (_jdrag* const drag = newDragOf(section, row))
             object_notify(box, "fakedrag"_sym, drag);
     }
+    bool isChosen(void*, const objectinfo* item) const override {
+        return item->name == box->selectedname;
+    }
     bool paintSectionHeader(void* section, juce::Graphics& g, int width, int height,
                             bool selected) override {
         return paintCountedHeader(section, g, width, height, selected,

@@ -122,6 +122,11 @@ public:
         object_attr_setvalueof(box, "selecteditem"_sym, 2, place);
     }
 
+    bool isChosen(void* section, const objectinfo* item) const override {
+        return atom_getsym(box->selecteditem) == ((catinfo*)(infosection*)section)->key &&
+               atom_getsym(box->selecteditem + 1) == item->name;
+    }
+
     void sectionItemDoubleClicked(void* section, int row, const juce::MouseEvent&) override {
         if (objectinfo* const item = itemAt(section, row))
             open_entry(item);

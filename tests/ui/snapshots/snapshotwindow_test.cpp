@@ -375,6 +375,48 @@ TEST_F(SnapshotWindow, KeepsWhatIsTypedWhateverIsClickedNext) {
     settle();
 }
 
+// Or the next command is for a snapshot that nobody has chosen.
+TEST_F(SnapshotWindow, KeepsWhatIsChosenWhileOthersComeAndGo) {
+    if (!runs_on_display())
+        return;
+    open();
+    ASSERT_NE(list, nullptr);
+    click(1, 80); // "New..."
+    run(window, "snapshotwindowaddsnapshot");
+    run(window, "snapshotwindowaddsnapshot");
+    ASSERT_EQ(listed(), "song song[1] song[2]");
+    const auto choose_row = [this](long row) {
+        object_attr_setlong(list, "selectedsnapshot"_sym, row);
+    };
+    const auto chosen = [this] { return object_attr_getlong(list, "selectedsnapshot"_sym); };
+    choose_row(0);
+    run(window, "snapshotwindowdeletesnapshot");
+    choose_row(1);
+    run(window, "undo");
+    ASSERT_EQ(listed(), "song song[1] song[2]");
+    EXPECT_EQ(chosen(), 2);
+    run(window, "redo");
+    EXPECT_EQ(chosen(), 1);
+    run(window, "snapshotwindowdeletesnapshot");
+    EXPECT_EQ(listed(), "song[1]");
+    EXPECT_EQ(chosen(), 0);
+    run(window, "undo");
+    EXPECT_EQ(chosen(), 1);
+
+    // A script deletes the first one while the name of the second is typed.
+    click(2, 80, true);
+    auto* const editor =
+        dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent());
+    ASSERT_NE(editor, nullptr);
+    editor->setText("refrain");
+    atom first = long_atom(0);
+    object_method_typed(p, "deletesnapshot"_sym, 1, &first, nullptr);
+    settle();
+    editor->keyPressed(juce::KeyPress(juce::KeyPress::returnKey));
+    settle();
+    EXPECT_EQ(listed(), "refrain");
+}
+
 TEST_F(SnapshotWindow, ChoosesFromTheMenuOfARow) {
     if (!runs_on_display())
         return;

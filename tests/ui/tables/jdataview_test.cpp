@@ -447,6 +447,8 @@ TEST_F(DataView, ColumnsThatFillItLeaveRoomForTheScrollBar) {
     for (long i = 30; i < 60; ++i)
         jdataview_addrow(table.data, table.row(i));
     EXPECT_LT(filled(), whole);
+    list.getHeader().reactToMenuItem(0xf836744, 0); // "Auto-size all columns"
+    EXPECT_LT(filled(), whole);
 }
 
 TEST_F(DataView, FitsAColumnToItsTextsAtADoubleClickOnItsEdge) {
@@ -696,6 +698,46 @@ TEST_F(DataView, SelectsAndDeletesRowsOfEachViewByItself) {
     long count = 0;
     EXPECT_EQ(read(jdataview_section_getallrows(table.data, more, &count)), "7 6 ");
     EXPECT_EQ(count, 2);
+}
+
+// Or the next command is for a row that nobody has chosen.
+TEST_F(DataView, KeepsTheSameRowsSelectedWhileOthersComeAndGo) {
+    Table table({"a"}, 6);
+    jdataview_setcanselectmultiple(table.data, 1);
+    _patcherview* const second = show(new_patcher());
+    DataViewComponent& first = table.show(view);
+    DataViewComponent& other = table.show(second);
+    first.selectRows({table.row(3), table.row(6)});
+    other.selectRows({table.row(2)});
+    table.heard();
+    void* two[] = {table.row(1), table.row(4)};
+    const struct {
+        const char* what;
+        std::function<void()> change;
+        std::vector<void*> selected;
+        const char* heard;
+    } steps[] = {
+        {"one more above",
+         [&] { jdataview_insertrow(table.data, 0, table.row(9)); },
+         {table.row(3), table.row(6)},
+         ""},
+        {"two less",
+         [&] { jdataview_deleterows(table.data, 2, two); },
+         {table.row(3), table.row(6)},
+         ""}, // though the last row isn't where the list had it
+        {"a selected one goes",
+         [&] { jdataview_deleterow(table.data, table.row(3)); },
+         {table.row(6)},
+         ""},
+        {"and the other", [&] { jdataview_deleterow(table.data, table.row(6)); }, {}, "unselected"},
+    };
+    for (const auto& step : steps) {
+        SCOPED_TRACE(step.what);
+        step.change();
+        EXPECT_EQ(first.getSelectedRowReferences(), step.selected);
+        EXPECT_EQ(other.getSelectedRowReferences(), std::vector<void*>{table.row(2)});
+        EXPECT_EQ(table.heard(), step.heard);
+    }
 }
 
 TEST_F(DataView, ShowsScrollBarsInAllOfItsViews) {

@@ -13,6 +13,7 @@
 #include "zub/dictionary.h"
 #include "zub/fill.h"
 #include "zub/jbox.h"
+#include "zub/jdrag.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/path.h"
@@ -306,6 +307,29 @@ TEST_F(CellPopups, MakeOneChangeOfADraggedColour) {
     jdataview_deleterow(table.data, table.row(1));
     sched_dequeue();
     EXPECT_EQ(well(), nullptr);
+}
+
+TEST_F(CellPopups, LeaveDisabledColoursAlone) {
+    if (!runs_on_display())
+        return;
+    make_color_classes();
+    Table table({"a"}, 2);
+    table.components["a"] = JCOLUMN_COMPONENT_COLOR;
+    DataViewComponent& shown = table.show(view);
+    jdataview_enablerow(table.data, table.row(1), 0);
+    const juce::DragAndDropTarget::SourceDetails dragged(
+        jdrag_color_tostring("color"_sym, 1, 0, 0, 1), &shown, {});
+    for (const long row : {1, 2}) {
+        SCOPED_TRACE(row);
+        DataTableComponent* const cell = cell_of(shown, "a", row);
+        auto* const target = dynamic_cast<juce::DragAndDropTarget*>(cell);
+        ASSERT_TRUE(target);
+        EXPECT_EQ(target->isInterestedInDragSource(dragged), row == 2);
+        cell->returnKeyPressed();
+        EXPECT_EQ(jpatcher_get_firstobject(view->patcher) != nullptr, row == 2); // the popup's well
+    }
+    jdataview_deleterow(table.data, table.row(2)); // closes it
+    sched_dequeue();
 }
 
 } // namespace

@@ -91,6 +91,13 @@ TEST_F(QueryList, ShowsWhatPassesItsFilter) {
     ASSERT_NE(drag, nullptr);
     EXPECT_STREQ(jdrag_getitemstring(drag, 0, 0, 0), "verse 2");
     EXPECT_EQ(jdrag_matchdragrole(drag, "patcher"_sym, 0), 1);
+
+    // What is chosen goes with its row, not with its place.
+    ASSERT_EQ(list.getSelectedRow(), 3);
+    filter("perform_filter_startswith", "verse 2");
+    EXPECT_EQ(list.getSelectedRow(), 1);
+    filter("perform_filter_startswith", "verse 1");
+    EXPECT_EQ(list.getSelectedRow(), -1);
     filter("perform_filter_startswith", "Verse");
     EXPECT_EQ(list.getNumRows(), 0);
 }
