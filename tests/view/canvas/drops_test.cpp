@@ -168,6 +168,55 @@ TEST_F(CanvasDrops, OpenFilesWhereTheyFall) {
     EXPECT_EQ(jpatchercontroller_undo(jpatcher_get_controller(p)), 0);
 }
 
+// By its name alone only where that is found: beside the patcher that is saved with it.
+TEST_F(CanvasDrops, NameTheSameFileForEachPatcher) {
+    for (const char* const file : {"song/Echo.zubpat", "parts/Echo.zubpat"})
+        write(file, R"({"patcher": {"boxes": [], "lines": []}})");
+    if (!path_getcache())
+        path_buildcache();
+    const auto drop = [this](_jpatcher* into, const char* file) -> std::string {
+        _patcherview* const view = show(into);
+        patcherview_set_locked(view, 0);
+        const juce::StringArray files{(folder / file).string()};
+        view->canvas->isInterestedInFileDrag(files);
+        view->canvas->fileDragEnter(files, 20, 20);
+        view->canvas->filesDropped(files, 20, 20);
+        _linklist* const boxes = jpatcher_boxlist(into);
+        return boxes->count ? text_of((_jbox*)linklist_getindex(boxes, boxes->count - 1)) : "";
+    };
+    _jpatcher* const song = new_patcher(R"({"boxes": [{"box": {"zubclass": "newobj", "id": "p",
+        "text": "p inner", "patching_rect": [200, 200, 60, 22]}}]})");
+    _jpatcher* const other = new_patcher();
+    auto* const inner = (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(song, "p"_sym));
+    song->path = id("song");
+    inner->path = id("parts"); // as that of an abstraction
+    EXPECT_EQ(drop(song, "song/Echo.zubpat"), "Echo.zubpat");
+    EXPECT_NE(drop(other, "song/Echo.zubpat").find("/song/Echo.zubpat"), std::string::npos);
+    EXPECT_EQ(drop(inner, "parts/Echo.zubpat"), "Echo.zubpat");
+}
+
+// It lies neither in the search path nor beside the patcher that was opened last.
+TEST_F(CanvasDrops, InsertAFileThatLiesBesideThePatcher) {
+    write("song/Part.zubpat", R"({"patcher": {"boxes": [{"box": {"zubclass": "viewbox", "id": "a",
+        "patching_rect": [0, 0, 50, 20]}}], "lines": []}})");
+    _jpatcher* const p = new_patcher();
+    p->path = id("song");
+    _patcherview* const view = show(p);
+    patcherview_set_locked(view, 0);
+    const juce::StringArray files{(folder / "song/Part.zubpat").string()};
+    _jdrag* const drag = jdrag_new();
+    view->canvas->isInterestedInFileDrag(files);
+    view->canvas->fileDragEnter(files, 20, 20);
+    // As if it had been chosen from the menu.
+    std::erase_if(*drag->actions, [](const dropaction& each) {
+        return each.message != "drag_patcher_insert"_sym;
+    });
+    ASSERT_EQ(drag->actions->size(), 1u);
+    view->canvas->filesDropped(files, 20, 20);
+    ASSERT_EQ(jpatcher_boxlist(p)->count, 1);
+    EXPECT_EQ(object_classname(jpatcher_get_firstobject(p)), "viewbox"_sym);
+}
+
 // What a bubble on the screen says.
 static juce::String said() {
     const juce::Desktop& desktop = juce::Desktop::getInstance();
