@@ -2,6 +2,7 @@
 
 #include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/defaults/prototypes.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/editing/controller.h"
 #include "patcher/fields.h"
@@ -16,6 +17,7 @@
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/fileformat.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
@@ -215,6 +217,28 @@ TEST_F(CanvasDrops, InsertAFileThatLiesBesideThePatcher) {
     view->canvas->filesDropped(files, 20, 20);
     ASSERT_EQ(jpatcher_boxlist(p)->count, 1);
     EXPECT_EQ(object_classname(jpatcher_get_firstobject(p)), "viewbox"_sym);
+}
+
+// One of that name for another class, or in a package, is another one.
+TEST_F(CanvasDrops, MakeABoxOfThePrototypeThatFell) {
+    fileformat_add(".zubproto"_sym, "JSON"_sym, FILEFORMAT_KEEP_SUFFIX, "Prototype"_sym,
+                   "prototype"_sym); // as resources/init/filetypes.txt
+    const auto file = [](const char* hint) {
+        return R"({"boxes": [{"box": {"zubclass": "viewbox", "hint": ")" + std::string(hint) +
+               R"("}}]})";
+    };
+    write("known/Red.zubproto", file("known"));
+    write("loose/Red.zubproto", file("loose"));
+    prototype_update("viewbox"_sym, id("known"));
+    _jpatcher* const p = new_patcher();
+    _patcherview* const view = show(p);
+    patcherview_set_locked(view, 0);
+    const juce::StringArray files{(folder / "loose/Red.zubproto").string()};
+    EXPECT_TRUE(view->canvas->isInterestedInFileDrag(files));
+    view->canvas->fileDragEnter(files, 20, 20);
+    view->canvas->filesDropped(files, 20, 20);
+    ASSERT_EQ(jpatcher_boxlist(p)->count, 1);
+    EXPECT_STREQ(jbox_get_hintstring(jpatcher_get_firstobject(p)), "loose");
 }
 
 // What a bubble on the screen says.
