@@ -608,7 +608,9 @@ static t_pathid skin_folder(bool create) {
 }
 
 static std::string skin_file(const char* name) {
-    return std::string(name) + ".zubdefaults";
+    std::string file = std::string(name) + ".zubdefaults";
+    std::replace(file.begin(), file.end(), '/', '-'); // it would lead into another folder
+    return file;
 }
 
 std::vector<std::string> defaults_skins() {
