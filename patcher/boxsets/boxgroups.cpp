@@ -362,6 +362,19 @@ boxgroups boxgroups_around(_jpatcher* patcher, long count, const atom* atoms) {
     return result;
 }
 
+void boxgroups_takeback(_jpatcher* patcher, const boxgroups& groups) {
+    main_thread_only();
+    _linklist* const all = groups_of(patcher);
+    for (const BoxGroup& each : groups) {
+        auto* const x = all ? (_jboxgroup*)linklist_getindex(all, each.place) : nullptr;
+        for (const atom& id : each.boxes)
+            if (x)
+                jboxgroup_appendbox(x, jpatcher_getboxfromid(patcher, atom_getsym(&id)), 0);
+        if (x)
+            qelem_set(x->refresh);
+    }
+}
+
 static _linklist* list_of(const std::vector<_jboxgroup*>& groups) {
     _linklist* const list = groups.empty() ? nullptr : new_references();
     for (_jboxgroup* x : groups)
