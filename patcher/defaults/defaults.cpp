@@ -542,7 +542,8 @@ void defaults_startup() {
     preferences_restore(x, FILE_NAME, "defaults"_sym, folder, &s_file, &s_values);
     settings_begin(FILE_NAME, folder, s_values ? dictionary_clone(s_values) : dictionary_new());
     if (!s_saves)
-        s_saves = qelem_new(nullptr, (method) + [] { save(preferences_savesoon); });
+        s_saves = qelem_new(
+            nullptr, (method) + [] { save(preferences_savesoon); });
 }
 
 void defaults_shutdown() {

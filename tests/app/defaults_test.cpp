@@ -49,9 +49,9 @@ TEST_F(ObjectDefaults, AreKeptThoughTheProgramCrashes) {
     void* const defaults = defaults_getinstance();
     atom factory;
     atom_setlong(&factory, 3);
-    defaults_class_addattr(defaults, "flare"_sym,
-                           defaults_define("flare"_sym, "size"_sym, nullptr, nullptr, nullptr, 0,
-                                           nullptr, &factory));
+    defaults_class_addattr(
+        defaults, "flare"_sym,
+        defaults_define("flare"_sym, "size"_sym, nullptr, nullptr, nullptr, 0, nullptr, &factory));
     defaults_startup();
     object_attr_setlong(defaults, "flare_size"_sym, 5);
     sched_dequeue();

@@ -120,7 +120,8 @@ void swatches_init() {
     if (!preferences_path(nullptr, 0, &folder) && swatches_read(s_filename, folder))
         swatches_read("swatches.zubpref", folder);
     s_changed = false;
-    s_saves = qelem_new(nullptr, (method) + [] { save(settings_save_later); });
+    s_saves = qelem_new(
+        nullptr, (method) + [] { save(settings_save_later); });
 }
 
 void swatches_shutdown() {

@@ -1,6 +1,5 @@
-#include "patcher/boxsets/boxgroups.h"
-
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxsets/boxgroups.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/notedwindows.h"
 #include "tests/patcher/support/patcher.h"
@@ -49,8 +48,8 @@ TEST_F(BoxGroups, KeepABoxThatAScriptReplaces) {
     atom_setobj(boxes, new_box(p, R"({"patching_rect": [10, 10, 50, 20], "id": "a"})"));
     atom_setobj(boxes + 1, new_box(p, R"({"patching_rect": [10, 50, 50, 20], "id": "b"})"));
     jboxgroup_newforpatcherview(nullptr, p, 2, boxes);
-    _dictionary* const other = parse(
-        R"({"boxes": [{"box": {"zubclass": "testbox", "patching_rect": [0, 0, 50, 20]}}]})");
+    _dictionary* const other =
+        parse(R"({"boxes": [{"box": {"zubclass": "testbox", "patching_rect": [0, 0, 50, 20]}}]})");
     atom arguments[2];
     atom_setobj(arguments, other);
     atom_setsym(arguments + 1, "a"_sym);

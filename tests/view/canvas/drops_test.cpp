@@ -210,9 +210,8 @@ TEST_F(CanvasDrops, InsertAFileThatLiesBesideThePatcher) {
     view->canvas->isInterestedInFileDrag(files);
     view->canvas->fileDragEnter(files, 20, 20);
     // As if it had been chosen from the menu.
-    std::erase_if(*drag->actions, [](const dropaction& each) {
-        return each.message != "drag_patcher_insert"_sym;
-    });
+    std::erase_if(*drag->actions,
+                  [](const dropaction& each) { return each.message != "drag_patcher_insert"_sym; });
     ASSERT_EQ(drag->actions->size(), 1u);
     view->canvas->filesDropped(files, 20, 20);
     ASSERT_EQ(jpatcher_boxlist(p)->count, 1);
