@@ -91,32 +91,33 @@ static inline void contents_free(contents* c) {
         sysmem_freehandle(c->shown);
 }
 
-// Without a name the user is asked.
-static inline void contents_read(contents* c, symbol* name) {
+// Without a name the user is asked. False when nothing was read.
+static inline bool contents_read(contents* c, symbol* name) {
     char filename[PATH_NAME_SIZE] = "";
     t_pathid path = 0;
     if (name && *name->name) {
         if (!places_findfile(c->owner, name, filename, &path)) {
             object_error(c->owner, "can't find the file %s", name->name);
-            return;
+            return false;
         }
     } else {
         uint32_t type = CONTENTS_FILETYPE;
         eventcontext_watch(c->owner);
         short cancelled = open_dialog(filename, &path, &type, &type, 1);
         if (!eventcontext_unwatch() || cancelled)
-            return;
+            return false;
     }
     sysmem_handle text;
     long size;
     if (readtohandle(filename, path, &text, &size))
-        return;
+        return false;
     char whole[PATH_NAME_SIZE];
     c->place = name && *name->name                       ? places_lasting(name, path, filename, 0)
                : !path_topathname(path, filename, whole) ? gensym(whole)
                                                          : NULL;
     c->settext(c->owner, *text, size, c->place);
     sysmem_freehandle(text);
+    return true;
 }
 
 static inline void contents_write(contents* c, symbol* name) {

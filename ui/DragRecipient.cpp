@@ -3,11 +3,11 @@
 #include "files/paths/diskname.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
+#include "patcher/patcher.h"
+#include "patcher/saving/movedfiles.h"
 #include "ui/windows/jclue.h"
-#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/filekind.h"
-#include "zub/jpatcher.h"
 #include "zub/patcherview.h"
 #include "zub/path.h"
 #include "zub/stringutil.h"
@@ -212,12 +212,12 @@ void DragRecipient::fileDragExit(const juce::StringArray& files) {
 }
 
 // Where the patcher in a view has its file; 0: nowhere. It finds the files beside it by their
-// names.
+// names. An abstraction is also opened without the document around it, and has its own.
 static t_pathid home_of(void* view) {
     if (!view || object_classname(view) != "patcherview"_sym)
         return 0;
-    void* const patcher = jpatcher_get_toppatcher(patcherview_get_patcher(view));
-    return patcher ? (t_pathid)object_attr_getlong(patcher, "vol"_sym) : (t_pathid)0;
+    auto* const patcher = (_jpatcher*)patcherview_get_patcher(view);
+    return patcher ? (t_pathid)owner_of_file(patcher)->path : (t_pathid)0;
 }
 
 // A file that lies beside the receiver's, or that the search path finds, is known by its name
@@ -247,7 +247,9 @@ static void shorten_names(_jdrag* drag, t_pathid home) {
 void DragRecipient::filesDropped(const juce::StringArray& files, int x, int y) {
     _jdrag* const drag = drag_of(files);
     shorten_names(drag, home_of(getDragReference()));
-    if (drop(drag, nullptr, {x, y}) && entered)
+    const bool there = drop(drag, nullptr, {x, y});
+    drag->identity = ps_; // another receiver needs the whole names again
+    if (there && entered)
         leave(drag, nullptr);
 }
 

@@ -436,6 +436,10 @@ void preferences_savefile(void* x, symbol* key, const char* name, t_pathid path,
     save(x, key, name, path, flags, settings_save);
 }
 
+void preferences_savesoon(void* x, symbol* key, const char* name, t_pathid path, long flags) {
+    save(x, key, name, path, flags, settings_save_later);
+}
+
 long preferences_readdictionary(const char* name, _dictionary** d) {
     t_pathid folder = 0;
     *d = nullptr;

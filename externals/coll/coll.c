@@ -429,7 +429,10 @@ static void coll_merge(void* owner, const char* old, const char* text, long leng
 }
 
 static void coll_doread(coll* x, symbol* name, long argc, atom* argv) {
-    contents_read(&x->contents, name);
+    eventcontext_watch(x); // who hears of the new rows may free it
+    bool read = contents_read(&x->contents, name);
+    if (eventcontext_unwatch() && read && !eventcontext_isloading())
+        x->told = true;
 }
 
 static void coll_read(coll* x, symbol* name) {

@@ -147,7 +147,10 @@ static void jboxgroup_show(_jboxgroup* x, void* view) {
 
 static void refresh(_jboxgroup* x) {
     const std::vector<_jbox*> boxes = items<_jbox>(x->boxes);
-    if (!boxes.empty() && boxes.front()->patcher)
+    if (boxes.empty()) // nothing knows any more which views show it
+        for (void* const outline : items<void>(x->components))
+            g_windows.boxgroupcomponent_fade(outline);
+    else if (boxes.front()->patcher)
         each_view((_jpatcher*)boxes.front()->patcher, [x](void* view) { jboxgroup_show(x, view); });
 }
 
@@ -357,6 +360,19 @@ boxgroups boxgroups_around(_jpatcher* patcher, long count, const atom* atoms) {
             atom_setsym(&ids.emplace_back(), box->id);
     }
     return result;
+}
+
+void boxgroups_takeback(_jpatcher* patcher, const boxgroups& groups) {
+    main_thread_only();
+    _linklist* const all = groups_of(patcher);
+    for (const BoxGroup& each : groups) {
+        auto* const x = all ? (_jboxgroup*)linklist_getindex(all, each.place) : nullptr;
+        for (const atom& id : each.boxes)
+            if (x)
+                jboxgroup_appendbox(x, jpatcher_getboxfromid(patcher, atom_getsym(&id)), 0);
+        if (x)
+            qelem_set(x->refresh);
+    }
 }
 
 static _linklist* list_of(const std::vector<_jboxgroup*>& groups) {
@@ -636,9 +652,10 @@ static void jboxgroup_notify(_jboxgroup* x, symbol*, symbol* message, void* send
         const bool member = holds(x, sender);
         void* const outline = member ? nullptr : outline_in(x, sender);
         object_detach_byptr(x, sender);
-        if (member) {
+        if (member) { // a script has erased it
             leave(x, sender);
             linklist_chuckobject(x->boxes, sender);
+            qelem_set(x->refresh);
         }
         if (outline)
             g_windows.boxgroupcomponent_free(outline);

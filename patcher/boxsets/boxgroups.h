@@ -30,6 +30,8 @@ struct BoxGroup {
 };
 using boxgroups = std::vector<BoxGroup>;
 boxgroups boxgroups_around(_jpatcher* patcher, long count, const atom* boxes);
+// Boxes that were made anew since, under their ids, are in them again. No group may have gone.
+void boxgroups_takeback(_jpatcher* patcher, const boxgroups& groups);
 
 extern "C" {
 void jboxgroup_initclass();

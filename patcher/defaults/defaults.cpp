@@ -1,5 +1,6 @@
 #include "patcher/defaults/defaults.h"
 
+#include "app/settings/preferences.h"
 #include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
 #include "files/userfolders/settingsfile.h"
@@ -32,6 +33,7 @@
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/preferences.h"
+#include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/translation.h"
@@ -75,6 +77,7 @@ static std::multimap<void*, zubclass*> s_beginning;
 
 static zubclass* s_defaults_class;
 static bool s_changed; // the user's own defaults, since the program started
+static qelem* s_saves; // ... soon; null until they are restored, and at the end
 
 static store& store_of(void* x) {
     return *((defaults*)x)->data;
@@ -143,7 +146,11 @@ static long defaults_attr_set(void* x, void* definition, long count, atom* atoms
     const auto [first, last] = s_beginning.equal_range(definition);
     for (auto each = first; each != last; ++each)
         begin_with(definition, each->second);
-    s_changed |= x == "defs"_sym->thing;
+    if (x == "defs"_sym->thing) {
+        s_changed = true;
+        if (s_saves) // patchers leave out what is as usual: after a crash it has to be the same
+            qelem_set(s_saves);
+    }
     return 0;
 }
 
@@ -516,6 +523,14 @@ static void defaults_getdefinitions(void* x) {
         read_definitions(x, folder);
 }
 
+static void save(decltype(preferences_savefile)* write) {
+    t_pathid folder = 0;
+    if (void* const x = "defs"_sym->thing;
+        x && s_changed && !preferences_savefolder(FILE_NAME, &folder))
+        write(x, "defaults"_sym, FILE_NAME, folder,
+              PREFERENCES_SAVE_ALL | PREFERENCES_SAVE_DIFFERENT);
+}
+
 void defaults_startup() {
     void* const x = defaults_getinstance();
     defaults_getdefinitions(x);
@@ -526,14 +541,15 @@ void defaults_startup() {
         return;
     preferences_restore(x, FILE_NAME, "defaults"_sym, folder, &s_file, &s_values);
     settings_begin(FILE_NAME, folder, s_values ? dictionary_clone(s_values) : dictionary_new());
+    if (!s_saves)
+        s_saves = qelem_new(
+            nullptr, (method) + [] { save(preferences_savesoon); });
 }
 
 void defaults_shutdown() {
-    t_pathid folder = 0;
-    if (void* const x = "defs"_sym->thing;
-        x && s_changed && !preferences_savefolder(FILE_NAME, &folder))
-        preferences_savefile(x, "defaults"_sym, FILE_NAME, folder,
-                             PREFERENCES_SAVE_ALL | PREFERENCES_SAVE_DIFFERENT);
+    if (s_saves)
+        qelem_free(std::exchange(s_saves, nullptr));
+    save(preferences_savefile);
     object_free(s_file);
     s_file = s_values = nullptr;
 }
@@ -608,7 +624,9 @@ static t_pathid skin_folder(bool create) {
 }
 
 static std::string skin_file(const char* name) {
-    return std::string(name) + ".zubdefaults";
+    std::string file = std::string(name) + ".zubdefaults";
+    std::replace(file.begin(), file.end(), '/', '-'); // it would lead into another folder
+    return file;
 }
 
 std::vector<std::string> defaults_skins() {

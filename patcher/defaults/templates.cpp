@@ -143,6 +143,12 @@ static void file_name(const char* name, char* file) {
 long templates_find(symbol** name, char* file, t_pathid* folder) {
     main_thread_only();
     file_name((*name)->name, file);
+    // What the user has saved isn't that of a package under the same name.
+    const t_pathid own = product_findsubfolder("Templates");
+    if (own && path_exists(own, file)) {
+        *folder = own;
+        return KERR_NONE;
+    }
     for (const t_pathid each : template_folders())
         if (path_exists(each, file)) {
             *folder = each;

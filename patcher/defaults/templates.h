@@ -1,6 +1,6 @@
 // Templates: patchers from which new ones take their settings. They lie in the folders "templates"
-// of packages and in the user's "Templates". Of two with one name, the first that is found counts.
-// Main thread.
+// of packages and in the user's "Templates". Of two with one name, the user's own counts, or else
+// the first that is found. Main thread.
 #pragma once
 
 #include "zub/path.h"

@@ -302,7 +302,7 @@ symbol* jdrag_getitemsymbol(_jdrag* x, long index) {
     uint32_t types[TYPELIST_MOST];
     short count = 0;
     typelist_make(types, TYPELIST_PATCHERS, &count);
-    if (char* const suffix = strstr(name, ".zubproto")) // no kind of file that is registered
+    if (char* const suffix = strstr(name, ".zubproto")) // other names keep this one
         *suffix = 0;
     else
         fileformat_stripsuffix(name, types, count);

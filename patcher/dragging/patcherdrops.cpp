@@ -380,13 +380,28 @@ void* jpatcher_drag_object_new(_jpatcher* x, _jdrag* drag, long index, void* vie
     return box;
 }
 
+// A file is read itself: that of another class may have its name, and it may lie anywhere.
+static _dictionary* read_prototype(_jdrag* drag, long index) {
+    const std::string item = item_of(drag, index);
+    char file[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    uint32_t type = 0;
+    _dictionary* d = nullptr;
+    strncpy_zero(file, item.c_str(), sizeof(file));
+    if (item.ends_with(".zubproto") && !locatefile_extended(file, &folder, &type, nullptr, 0))
+        dictionary_read(file, folder, &d);
+    else
+        prototype_getdictionary(nullptr, jdrag_getitemsymbol(drag, index), &d);
+    return d;
+}
+
 void* jpatcher_drag_prototype(_jpatcher*, _jdrag* drag, long index, void* view) {
     symbol* const name = jdrag_getitemsymbol(drag, index);
-    _dictionary* d = nullptr;
+    _dictionary* const d = read_prototype(drag, index);
     void* made = nullptr;
     long count = 0;
     atom* boxes = nullptr;
-    if (prototype_getdictionary(nullptr, name, &d) || !d)
+    if (!d)
         return nullptr;
     dictionary_getatoms(d, "boxes"_sym, &count, &boxes);
     if (_dictionary* const box = count > 0 ? dictionary_in(boxes, "box"_sym) : nullptr) {

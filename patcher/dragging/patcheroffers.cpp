@@ -10,6 +10,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/desktop.h"
+#include "zub/eventcontext.h"
 #include "zub/fileformat.h"
 #include "zub/filekind.h"
 #include "zub/keys.h"
@@ -320,11 +321,14 @@ void jpatcher_dragfail(_jpatcher* x, _jdrag* drag, void* view) {
         tell(view, drag);
 }
 
-// What is dropped may free the patcher.
+// What is dropped may free the patcher. Files beside its own come with their names alone, and are
+// found by these as long as the context says whose they are.
 static bool drop(_jpatcher* x, _jdrag* drag, void* view, double left, double top) {
     const WalkedPatcher walked(x);
     object_obex_storeflags(x, "###dropitem###"_sym, drag, KFLAG_REF);
+    eventcontext_watch(x);
     jdrag_process_drop(drag, x, view, "dropaction"_sym, left, top);
+    eventcontext_unwatch();
     if (!walked.there())
         return false;
     object_obex_chuck(x, "###dropitem###"_sym);

@@ -8,6 +8,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/passage.h"
+#include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/moverecords.h"
 #include "patcher/editing/newobjects.h"
@@ -275,8 +276,10 @@ static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, const 
     const symbol* const kind = runs ? object_classname(jbox_get_object(old)) : nullptr;
     symbol* const name = object_classname(old);
     const std::vector<Arguments> outside = cords_outside(x, box);
+    const boxgroups groups = boxgroups_around(x, 1, &box);
     jpatcher_deleteobj(x, old);
     paste_as(x, container, id);
+    boxgroups_takeback(x, groups);
     if (const _jbox* const now = jpatcher_getboxfromid(x, id);
         now && object_classname((void*)now) == name)
         connect_outside(x, outside);

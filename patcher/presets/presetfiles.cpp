@@ -1,6 +1,7 @@
 // Presets in files: in patchers, in files of their own, and as old text patchers have them.
 
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/editorlog.h"
@@ -205,8 +206,12 @@ void jpreset_doread(jpreset* x, symbol* message, long argc, atom* argv) {
     if (dictionary_read(name, folder, &d) || !d)
         object_error(x, "preset: can't read %s", name);
     else if (!dictionary_getatoms(d, "preset_data"_sym, &length, &records) &&
-             !jpreset_setdata(x, nullptr, length, records))
+             !jpreset_setdata(x, nullptr, length, records)) {
         x->data->slots.convert();
+        for (_dictionary* const slot : dictionaries_in(d, "preset_data"_sym))
+            if (long n = 0; !dictionary_getlong(slot, "number"_sym, &n) && x->data->slots.get(n))
+                x->data->told.insert(n);
+    }
     object_free(d);
 }
 

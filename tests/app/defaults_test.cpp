@@ -1,4 +1,5 @@
 // The defaults of object classes: whose values win, and when they are written.
+#include "files/paths/writingthread.h"
 #include "files/searchpath/searchpath.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
@@ -15,6 +16,7 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/preferences.h"
+#include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -40,6 +42,23 @@ TEST_F(ObjectDefaults, AreKeptWhenTheUserChangedThem) {
     EXPECT_EQ(object_attr_getlong(defaults, "lamp_size"_sym), 5);
     defaults_shutdown();
     EXPECT_EQ(posted(), "");
+}
+
+// Patchers that are saved with them leave them out.
+TEST_F(ObjectDefaults, AreKeptThoughTheProgramCrashes) {
+    void* const defaults = defaults_getinstance();
+    atom factory;
+    atom_setlong(&factory, 3);
+    defaults_class_addattr(
+        defaults, "flare"_sym,
+        defaults_define("flare"_sym, "size"_sym, nullptr, nullptr, nullptr, 0, nullptr, &factory));
+    defaults_startup();
+    object_attr_setlong(defaults, "flare_size"_sym, 5);
+    sched_dequeue();
+    writing_finish();
+    const std::string file = read_settings("defaults.zubdefaults");
+    EXPECT_NE(file.find("flare_size"), std::string::npos) << file;
+    defaults_shutdown();
 }
 
 static void make_lantern() {

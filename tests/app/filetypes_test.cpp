@@ -43,6 +43,7 @@ TEST_F(FileTypes, GiveEachFileItsKind) {
         {"page.html", "webpage", filetype("TEXT")},
         {"scores.json", "json", filetype("JSON")},
         {"sea.zubswatches", "zubdatafile", filetype("JSON")},
+        {"Red.zubproto", "prototype", filetype("JSON")},
         {"metro.zubref.xml", "reffile", filetype("TEXT")},
         {"plain.xml", "xmlfile", filetype("TEXT")},
         {"a.zubpat", "patcher", filetype("JSON")},

@@ -389,6 +389,15 @@ TEST_F(Storage, ReadsAndWritesFiles) {
     _jbox* const box = object_box("coll");
     send(box, "read nowhere.txt");
     EXPECT_EQ(posted(), "can't find the file nowhere.txt");
+
+    // What was read stays when somebody changes the file of the patcher.
+    _dictionary* const told = dictionary_new();
+    object_method(box->firstin, "appendtold"_sym, told);
+    EXPECT_EQ(dictionary_getentrycount(told), 0);
+    send(box, "read \"" + there + "\"");
+    object_method(box->firstin, "appendtold"_sym, told);
+    EXPECT_GT(dictionary_getentrycount(told), 0);
+    object_free(told);
 }
 
 // Closing a patcher asks about what it would lose.

@@ -1,19 +1,29 @@
 #include "ui/colour/swatches.h"
 
 #include "files/userfolders/preferencefolder.h"
+#include "files/userfolders/settingsfile.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/jgraphics.h"
 #include "zub/object.h"
+#include "zub/qelem.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstdint>
+#include <utility>
 
 static constexpr char s_filename[] = "swatches.zubswatches";
 static bool s_loaded, s_changed;
+static qelem* s_saves; // soon; null until they are read, and at the end
+
+static void note_change() {
+    s_changed = true;
+    if (s_saves)
+        qelem_set(s_saves);
+}
 
 // The first colours, a row of the panel in each line.
 static std::array<_jrgba, SWATCH_COUNT> first_colors() {
@@ -52,7 +62,7 @@ void swatches_set(long index, const _jrgba* color) {
     if (index < 0 || index >= SWATCH_COUNT)
         return;
     swatches()[index] = *color;
-    s_changed = true;
+    note_change();
 }
 
 long swatches_read(const char* filename, short path) {
@@ -68,14 +78,14 @@ long swatches_read(const char* filename, short path) {
         atom* color = nullptr;
         if (swatch && !dictionary_getatoms(swatch, "color"_sym, &size, &color) && size >= 4) {
             atoms_to_jrgba(4, color, &swatches()[i]);
-            s_changed = true;
+            note_change();
         }
     }
     object_free(file);
     return result;
 }
 
-long swatches_write(const char* filename, short path) {
+static _dictionary* describe() {
     atom all[SWATCH_COUNT];
     for (int i = 0; i < SWATCH_COUNT; ++i) {
         atom color[4];
@@ -86,9 +96,20 @@ long swatches_write(const char* filename, short path) {
     }
     _dictionary* const file = dictionary_new();
     dictionary_appendatoms(file, "swatches"_sym, SWATCH_COUNT, all);
+    return file;
+}
+
+long swatches_write(const char* filename, short path) {
+    _dictionary* const file = describe();
     const long result = dictionary_write(file, filename, path);
     object_free(file);
     return result;
+}
+
+static void save(decltype(settings_save)* write) {
+    t_pathid folder = 0;
+    if (s_changed && !preferences_savefolder(s_filename, &folder))
+        write(s_filename, folder, nullptr, describe());
 }
 
 void swatches_init() {
@@ -99,12 +120,14 @@ void swatches_init() {
     if (!preferences_path(nullptr, 0, &folder) && swatches_read(s_filename, folder))
         swatches_read("swatches.zubpref", folder);
     s_changed = false;
+    s_saves = qelem_new(
+        nullptr, (method) + [] { save(settings_save_later); });
 }
 
 void swatches_shutdown() {
-    t_pathid folder = 0;
-    if (s_changed && !preferences_savefolder(s_filename, &folder))
-        swatches_write(s_filename, folder);
+    if (s_saves)
+        qelem_free(std::exchange(s_saves, nullptr));
+    save(settings_save);
     s_changed = false;
 }
 

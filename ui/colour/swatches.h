@@ -1,5 +1,5 @@
 // The 56 colours that the user keeps in the colour panel. They are read when the first panel asks
-// for them, and written when the program ends.
+// for them, and written soon after they change.
 //
 // A file of them is a dictionary: "swatches" holds dictionaries with "color", four numbers.
 #pragma once

@@ -103,6 +103,17 @@ TEST_F(Replacing, ASetOfDefaultsNeedsAYes) {
     path_removepath(folder);
 }
 
+TEST_F(Replacing, ASetOfDefaultsCanHaveAnyName) {
+    const t_pathid folder = id("default-settings");
+    path_build(&s_pathlist_search, folder, 1);
+    s_typed = "day / night";
+    atom answer;
+    object_method_typed(defaults_getinstance(), "saveskin"_sym, 0, nullptr, &answer);
+    EXPECT_EQ(defaults_skins(), std::vector<std::string>{"day - night"});
+    EXPECT_EQ(posted(), "");
+    path_removepath(folder);
+}
+
 TEST_F(Replacing, ATemplateNeedsAYes) {
     symbol* const name = "Replaced / twice"_sym;
     s_said.clear();

@@ -1,5 +1,6 @@
 // Where new patchers and boxes take their settings from: templates and prototypes.
 
+#include "files/paths/writingthread.h"
 #include "kernel/messaging/systemlog.h"
 #include "kernel/upcalls.h"
 #include "patcher/defaults/prototypes.h"
@@ -120,6 +121,20 @@ TEST_F(Settings, OfATemplateWithBoxesOpenNoPatcherForHalfACopiedText) {
     EXPECT_EQ(count(), before);
     EXPECT_EQ(s_said, 1);
     posted();
+}
+
+TEST_F(Settings, OfTheUsersOwnTemplateCountBeforeThoseOfAPackage) {
+    symbol* const name = "Own desk"_sym;
+    write("first/Own desk.zubpat", R"({"patcher": {"boxes": []}})");
+    make({"mine"});
+    templates_savepatcher(p, name, 1);
+    writing_finish();
+    auto* const made = (_jpatcher*)templates_loaddefault("box"_sym);
+    templates_setdefaultname(ps_, "box"_sym);
+    path_deletefile("Own desk.zubpat", templates_getlibrarypath());
+    ASSERT_TRUE(made);
+    EXPECT_EQ(boxes_of(made), "mine");
+    object_free(made);
 }
 
 // Or saving what was made from it would write into that file.

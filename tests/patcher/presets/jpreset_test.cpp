@@ -407,6 +407,15 @@ TEST_F(Preset, IsSavedWithThePatcherAndInFiles) {
     EXPECT_EQ(a->value, 9);
     send("read", "nowhere.json");
     EXPECT_EQ(posted(), "preset: file nowhere.json not found");
+
+    // The slots stay when somebody changes the file of the patcher.
+    auto* const another = (jpreset*)make("preset", "{}");
+    object_method_parse(another, "read"_sym, ("\"" + file + "\"").c_str(), nullptr);
+    _dictionary* const told = dictionary_new();
+    jpreset_appendtold(another, told);
+    EXPECT_TRUE(dictionary_hasentry(told, "preset_data"_sym));
+    object_free(told);
+    object_free(another);
 }
 
 // A new box would change in the place of one that was deleted before the patcher was saved.

@@ -1,3 +1,5 @@
+#include "files/paths/writingthread.h"
+#include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
@@ -9,6 +11,8 @@
 #include "ui/colour/JColourSelector.h"
 #include "ui/colour/swatches.h"
 #include "zub/jdrag.h"
+#include "zub/path.h"
+#include "zub/qelem.h"
 
 #include <cstring>
 #include <optional>
@@ -158,6 +162,20 @@ TEST_F(ColourSelector, ReadsFilesOfAnyNumberOfSwatches) {
     EXPECT_EQ(swatches_read("first", id()), 0);
     EXPECT_TRUE(jrgba_compare(swatches_get(55), &last));
     EXPECT_EQ(swatches_get(9)->red, 0.827451); // D35D8A
+}
+
+TEST_F(ColourSelector, KeepsSwatchesThoughTheProgramCrashes) {
+    constexpr char file[] = "swatches.zubswatches";
+    t_pathid settings = 0;
+    ASSERT_EQ(preferences_path(nullptr, 1, &settings), 0);
+    swatches_init();
+    path_deletefile(file, settings);
+    const _jrgba before = *swatches_get(3), lime{0, 1, 0, 1};
+    swatches_set(3, &lime);
+    sched_dequeue();
+    writing_finish();
+    EXPECT_TRUE(path_exists(settings, file));
+    swatches_set(3, &before);
 }
 
 static t_pathid s_swatchfolder;

@@ -2,6 +2,7 @@
 
 #include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/defaults/prototypes.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/editing/controller.h"
 #include "patcher/fields.h"
@@ -16,6 +17,7 @@
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/fileformat.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
@@ -166,6 +168,76 @@ TEST_F(CanvasDrops, OpenFilesWhereTheyFall) {
     EXPECT_EQ(object_classname(made), "umenu"_sym);
     path_remove(&s_pathlist_search, id("found"), 1);
     EXPECT_EQ(jpatchercontroller_undo(jpatcher_get_controller(p)), 0);
+}
+
+// By its name alone only where that is found: beside the patcher that is saved with it.
+TEST_F(CanvasDrops, NameTheSameFileForEachPatcher) {
+    for (const char* const file : {"song/Echo.zubpat", "parts/Echo.zubpat"})
+        write(file, R"({"patcher": {"boxes": [], "lines": []}})");
+    if (!path_getcache())
+        path_buildcache();
+    const auto drop = [this](_jpatcher* into, const char* file) -> std::string {
+        _patcherview* const view = show(into);
+        patcherview_set_locked(view, 0);
+        const juce::StringArray files{(folder / file).string()};
+        view->canvas->isInterestedInFileDrag(files);
+        view->canvas->fileDragEnter(files, 20, 20);
+        view->canvas->filesDropped(files, 20, 20);
+        _linklist* const boxes = jpatcher_boxlist(into);
+        return boxes->count ? text_of((_jbox*)linklist_getindex(boxes, boxes->count - 1)) : "";
+    };
+    _jpatcher* const song = new_patcher(R"({"boxes": [{"box": {"zubclass": "newobj", "id": "p",
+        "text": "p inner", "patching_rect": [200, 200, 60, 22]}}]})");
+    _jpatcher* const other = new_patcher();
+    auto* const inner = (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(song, "p"_sym));
+    song->path = id("song");
+    inner->path = id("parts"); // as that of an abstraction
+    EXPECT_EQ(drop(song, "song/Echo.zubpat"), "Echo.zubpat");
+    EXPECT_NE(drop(other, "song/Echo.zubpat").find("/song/Echo.zubpat"), std::string::npos);
+    EXPECT_EQ(drop(inner, "parts/Echo.zubpat"), "Echo.zubpat");
+}
+
+// It lies neither in the search path nor beside the patcher that was opened last.
+TEST_F(CanvasDrops, InsertAFileThatLiesBesideThePatcher) {
+    write("song/Part.zubpat", R"({"patcher": {"boxes": [{"box": {"zubclass": "viewbox", "id": "a",
+        "patching_rect": [0, 0, 50, 20]}}], "lines": []}})");
+    _jpatcher* const p = new_patcher();
+    p->path = id("song");
+    _patcherview* const view = show(p);
+    patcherview_set_locked(view, 0);
+    const juce::StringArray files{(folder / "song/Part.zubpat").string()};
+    _jdrag* const drag = jdrag_new();
+    view->canvas->isInterestedInFileDrag(files);
+    view->canvas->fileDragEnter(files, 20, 20);
+    // As if it had been chosen from the menu.
+    std::erase_if(*drag->actions,
+                  [](const dropaction& each) { return each.message != "drag_patcher_insert"_sym; });
+    ASSERT_EQ(drag->actions->size(), 1u);
+    view->canvas->filesDropped(files, 20, 20);
+    ASSERT_EQ(jpatcher_boxlist(p)->count, 1);
+    EXPECT_EQ(object_classname(jpatcher_get_firstobject(p)), "viewbox"_sym);
+}
+
+// One of that name for another class, or in a package, is another one.
+TEST_F(CanvasDrops, MakeABoxOfThePrototypeThatFell) {
+    fileformat_add(".zubproto"_sym, "JSON"_sym, FILEFORMAT_KEEP_SUFFIX, "Prototype"_sym,
+                   "prototype"_sym); // as resources/init/filetypes.txt
+    const auto file = [](const char* hint) {
+        return R"({"boxes": [{"box": {"zubclass": "viewbox", "hint": ")" + std::string(hint) +
+               R"("}}]})";
+    };
+    write("known/Red.zubproto", file("known"));
+    write("loose/Red.zubproto", file("loose"));
+    prototype_update("viewbox"_sym, id("known"));
+    _jpatcher* const p = new_patcher();
+    _patcherview* const view = show(p);
+    patcherview_set_locked(view, 0);
+    const juce::StringArray files{(folder / "loose/Red.zubproto").string()};
+    EXPECT_TRUE(view->canvas->isInterestedInFileDrag(files));
+    view->canvas->fileDragEnter(files, 20, 20);
+    view->canvas->filesDropped(files, 20, 20);
+    ASSERT_EQ(jpatcher_boxlist(p)->count, 1);
+    EXPECT_STREQ(jbox_get_hintstring(jpatcher_get_firstobject(p)), "loose");
 }
 
 // What a bubble on the screen says.
