@@ -288,6 +288,11 @@ template <bool (ZubCefClient::*ask)() const> void question(_cweb* x, char* answe
     *answer = client_of(x) && (client_of(x)->*ask)();
 }
 
+// What can be edited only the page knows.
+void always(_cweb*, char* answer) {
+    *answer = 1;
+}
+
 // --- The find bar
 
 void cweb_dofind(_cweb* x, bool forward, bool findnext) {
@@ -442,10 +447,10 @@ void cweb_initclass(const char* name) {
         {"reload", (method)navigate<&ZubCefClient::Reload>, {0}},
         {"canback", (method)question<&ZubCefClient::CanGoBack>},
         {"canforward", (method)question<&ZubCefClient::CanGoForward>},
-        {"cancut", method_true},
-        {"cancopy", method_true},
-        {"canpaste", method_true},
-        {"canselectall", method_true},
+        {"cancut", (method)always},
+        {"cancopy", (method)always},
+        {"canpaste", (method)always},
+        {"canselectall", (method)always},
         {"bcut", (method)command<&ZubCefClient::Cut>},
         {"bcopy", (method)command<&ZubCefClient::Copy>},
         {"bpaste", (method)command<&ZubCefClient::Paste>},

@@ -168,6 +168,21 @@ TEST_F(ViewerOfPages, HearsAndIsHeardAsStored) {
     expect_stored("tests/web/webkit/viewer.txt", text);
 }
 
+// The commands ask the box that has the keys, here one that shows no page yet.
+TEST_F(ViewerOfPages, SaysWhatCanBeEdited) {
+    _jpatcher* const p = new_patcher();
+    box = new_box(p, "rudi", R"({"id": "page"})");
+    view = show(p);
+    patcherview_set_locked(view, 1);
+    view->canvas->setFocusBox(box);
+    ASSERT_EQ(view->canvas->getFocusBox(), box);
+    const auto* const messages = view->header.entry;
+    for (const char* const command : {"cut", "copy", "paste", "selectall"}) {
+        EXPECT_FALSE(object_commandenabled(view, gensym(command))) << command;
+        ASSERT_EQ(view->header.entry, messages) << "the answer was written into the view";
+    }
+}
+
 // What patchers and users do with the box: patcher.txt.
 TEST_F(ViewerOfPages, ShowsTheBoxAsStored) {
     if (!runs_on_display())
