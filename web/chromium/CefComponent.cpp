@@ -135,11 +135,12 @@ void CefComponent::componentPeerChanged() {
 void CefComponent::setRenderOffscreen(bool on) {
     offscreen = on;
     watcher = on ? nullptr : std::make_unique<CefComponentMovementWatcher>(*this);
-    if (currentUrl.empty())
+    const std::string url = pendingUrl.empty() ? currentUrl : pendingUrl;
+    if (url.empty())
         return;
     content.reset();
     client->CloseBrowser();
-    loadUrl(std::string(currentUrl));
+    loadUrl(url);
 }
 
 void* CefComponent::getPatcherview() {

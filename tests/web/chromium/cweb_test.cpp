@@ -99,6 +99,43 @@ TEST_F(WebBox, LoadsWithTheFirstView) {
     EXPECT_EQ(engine->heard(), "close");
 }
 
+// Patchers go on while their windows are closed.
+TEST_F(WebBox, LoadsLaterWhatNoViewCouldLoad) {
+    make();
+    open();
+    object_free(view);
+    say("read", {symbol_atom("http://localhost/b")});
+    handle_messages(1);
+    engine->heard();
+    view = show(p);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "load http://localhost/b");
+    show(p); // which has nothing to load
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "");
+
+    while (void* const each = jpatcher_get_firstview(p))
+        object_free(each);
+    engine->heard();
+    object_attr_setlong(box, "rendermode"_sym, 2);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "close");
+    view = show(p);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "open http://localhost/b transparent");
+}
+
+// An onscreen page waits until one sees it, others don't.
+TEST_F(WebBox, LoadsWhatWaitedForAWindowOnceItNeedsNone) {
+    make(R"("url": "http://localhost/a", "rendermode": 1)");
+    view = show(p);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "");
+    object_attr_setlong(box, "rendermode"_sym, 0);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "open http://localhost/a");
+}
+
 TEST_F(WebBox, IsGreyWithoutAnAddressAndShowsThePicture) {
     make(R"("bgcolor": [1, 0, 0, 1])");
     view = show(p);
