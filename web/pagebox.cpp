@@ -80,9 +80,20 @@ void take_findbar(pagebox* x, void* view) {
     x->findview = (object*)view;
 }
 
+// Another box whose page the bar of the view searched before, or null.
+static object* former_findmaster(const symbol* pageclass, const _patcherview* view) {
+    _jbox* each = view->freeing ? nullptr : jpatcher_get_firstobject(view->patcher);
+    while (each &&
+           (object_classname(each) != pageclass || ((pagebox*)each)->findview != (object*)view))
+        each = jbox_get_nextobject(each);
+    return (object*)each;
+}
+
 void leave_findbar(pagebox* x) {
-    if (object* const view = std::exchange(x->findview, nullptr))
-        object_attr_setobj(view, "findmaster"_sym, nullptr);
+    auto* const view = (_patcherview*)std::exchange(x->findview, nullptr);
+    // Null: the view has heard already that the box goes.
+    if (view && (!view->findmaster || view->findmaster == (object*)x))
+        object_attr_setobj(view, "findmaster"_sym, former_findmaster(object_classname(x), view));
 }
 
 bool read_findbar(const pagebox* x, std::string* text) {

@@ -102,20 +102,25 @@ void cweb_newpatcherview(_cweb* x, void* view) {
     follow_view(x, view);
 }
 
+void cweb_patcherview_vis(_cweb* x, void* view) {
+    cweb_adjust_visibility(x, view);
+    if (x->rendermode == ONSCREEN && !x->page.findview)
+        take_findbar(&x->page, view);
+}
+
 void cweb_freepatcherview(_cweb* x, void* view) {
     const auto* const component = component_in<CefComponent>(x, view);
     if (!component)
         return;
     x->shown->components.remove(component);
-    if (x->page.findview == view)
+    if (x->page.findview == view) {
         leave_findbar(&x->page);
+        for_each_view(x, [=](void* other) {
+            if (other != view && object_attr_getchar(other, "visible"_sym))
+                cweb_patcherview_vis(x, other); // whose bar searches the page from now on
+        });
+    }
     leave_view(x, view);
-}
-
-void cweb_patcherview_vis(_cweb* x, void* view) {
-    cweb_adjust_visibility(x, view);
-    if (x->rendermode == ONSCREEN && !x->page.findview)
-        take_findbar(&x->page, view);
 }
 
 void* cweb_notify(_cweb* x, symbol*, symbol* message, void* sender, void* data) {

@@ -564,6 +564,28 @@ TEST_F(WebBox, SearchesWhatIsTyped) {
     EXPECT_EQ(find("", {"findtextchanged"}), "stop finding");
     EXPECT_EQ(find("yes", {"findtextchanged", "finddoneclicked", "findreturnkeypressed"}),
               "find yes forward\nstop finding\nfind yes forward");
+
+    // The bar doesn't go on to ask the box, which may be deleted then.
+    find("no", {});
+    EXPECT_NE(object_method(view, "find_active"_sym), nullptr);
+    object_attr_setlong(box, "rendermode"_sym, 0);
+    EXPECT_EQ(object_method(view, "find_active"_sym), nullptr);
+}
+
+TEST_F(WebBox, HandsTheFindBarOn) {
+    make(R"("rendermode": 1)");
+    _jbox* const other = new_box(p, "jweb", R"({"id": "other", "rendermode": 1})");
+    view = show(p);
+    auto* const searched = (_jbox*)view->findmaster;
+    ASSERT_TRUE(searched == box || searched == other);
+    box = searched == box ? other : box;
+    object_free(searched);
+    EXPECT_EQ(view->findmaster, &box->header);
+
+    _patcherview* const second = show(p);
+    EXPECT_EQ(second->findmaster, nullptr);
+    object_free(view);
+    EXPECT_EQ(second->findmaster, &box->header);
 }
 
 TEST_F(WebBox, TakesThePageAlongItsWay) {
