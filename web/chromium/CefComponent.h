@@ -121,6 +121,7 @@ public:
     void questionChanged(CefJuceImageRenderer& shown) override;
 
 private:
+    juce::Point<int> inPage(int x, int y) const;
     void releaseKeys();
     void handleAsyncUpdate() override;
     void frameSeen();

@@ -663,6 +663,31 @@ TEST_F(WebBox, GivesThePageWheelAndFiles) {
     EXPECT_NE(send("zub_getDroppedFiles_call", "[1]").find("/tmp"), std::string::npos);
 }
 
+// In the presentation the box may have another size, and the page is stretched there.
+TEST_F(WebBox, IsClickedWhereOneSeesThePage) {
+    make(R"("url": "http://localhost/a", "presentation": 1,
+            "presentation_rect": [0, 0, 100, 25])");
+    open(); // 200 by 100
+    _patcherview* const presentation = show(p);
+    patcherview_set_presentation(presentation, 1);
+    patcherview_set_locked(presentation, 1);
+    handle_messages(1);
+    OffscreenWindow window(presentation);
+    engine->heard();
+    window.click({30, 20});
+    const std::string log = engine->heard();
+    EXPECT_NE(log.find("down 60 80 16 16 1"), std::string::npos) << log;
+    EXPECT_NE(log.find("up 60 80 0 16 1"), std::string::npos) << log;
+
+    // What changes in the picture is painted anew in both.
+    const auto picture = std::make_shared<PagePicture>();
+    picture->image = juce::Image(juce::Image::ARGB, 200, 100, true);
+    events()->OnPaint(picture, {picture->image.getBounds()});
+    window.take_repaints();
+    events()->OnPaint(picture, {{180, 80, 10, 10}});
+    EXPECT_TRUE(window.take_repaints());
+}
+
 // --- Without a box
 
 static std::string s_asked;
