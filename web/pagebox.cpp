@@ -115,6 +115,11 @@ long pagebox_seturl(void* x, void*, long count, atom* atoms) {
     return KERR_NONE;
 }
 
+void change_address(pagebox* x, symbol* url) {
+    if (std::exchange(x->url, url) != url)
+        object_attr_touch(x, "url"_sym);
+}
+
 // The address of a file, which the user chooses when there is no name. Null when there is none, or
 // when the box went meanwhile.
 static symbol* address_of_file(void* box, symbol* name) {

@@ -148,7 +148,8 @@ void cweb_paint(_cweb* x, void* view) {
 // --- Addresses
 
 void cweb_doseturl(_cweb* x, symbol* url) {
-    x->page.url = url && url != ps_ ? cweb_fileurl_removepath_insearchpath(x, url) : ps_;
+    change_address(&x->page,
+                   url && url != ps_ ? cweb_fileurl_removepath_insearchpath(x, url) : ps_);
     x->shown->isUnread = x->shown->components.empty();
     x->shown->components.forEach([x](CefComponent& c) { cweb_doloadurl(x, c, x->page.url); });
     watch_pagefile(&x->page, x->page.url->name);

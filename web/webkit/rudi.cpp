@@ -81,7 +81,8 @@ void read_address(_rudi* x, symbol* url, bool record) {
             x->previoustitle = x->page.title;
         }
     }
-    x->page.url = url && url != ps_ ? cweb_fileurl_removepath_insearchpath(x, url) : ps_;
+    change_address(&x->page,
+                   url && url != ps_ ? cweb_fileurl_removepath_insearchpath(x, url) : ps_);
     x->page.title = ps_;
     x->pendingurl = x->shown->components.empty() ? url : nullptr;
     if (url)
@@ -388,8 +389,9 @@ void rudi_historycallback(_rudi* x, const char* url) {
     x->previousurl = nullptr;
     // As the patcher holds it: page and patcher can move together.
     symbol* const held = cweb_fileurl_removepath_insearchpath(x, (symbol*)address);
-    if (std::exchange(x->page.url, held) != held)
+    if (x->page.url != held)
         follow_pagefile(&x->page, held->name);
+    change_address(&x->page, held);
     jbox_redraw(&x->page.box);
     send_text(&x->page, "url"_sym, address->name);
 }
@@ -406,7 +408,7 @@ void rudi_resourcecallback(_rudi* x, long started, long finished, long failed) {
 
 void rudi_errorcallback(_rudi* x, const char* text) {
     if (symbol* const url = std::exchange(x->previousurl, nullptr)) { // null: a link failed
-        x->page.url = url;
+        change_address(&x->page, url);
         x->page.title = x->previoustitle;
         watch_pagefile(&x->page, x->page.url->name);
         jbox_redraw(&x->page.box);

@@ -6,6 +6,7 @@
 #include "tests/support/folder.h"
 #include "tests/support/fromjson.h"
 #include "tests/support/keptdesktop.h"
+#include "tests/support/listener.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/offscreenwindow.h"
@@ -243,6 +244,19 @@ TEST_F(WebBox, ShowsPagesAsOtherProgramsWriteThem) {
 
     say("read", {symbol_atom("http://localhost/b")});
     EXPECT_EQ(((pagebox*)box)->watcher, nullptr);
+}
+
+TEST_F(WebBox, TellsInspectorsOfItsAddress) {
+    make();
+    std::string told;
+    Listener inspector{[&](symbol* message, void* x, void*) {
+        if (message == "attr_modified"_sym)
+            told += std::string(object_attr_getsym(x, "url"_sym)->name) + " ";
+    }};
+    inspector.attach(box);
+    for (const char* const url : {"http://localhost/b", "http://localhost/b", "http://localhost/c"})
+        say("read", {symbol_atom(url)});
+    EXPECT_EQ(told, "http://localhost/b http://localhost/c ");
 }
 
 TEST_F(WebBox, TellsOfThePage) {
