@@ -50,8 +50,9 @@ struct _rudi {
     shownpages* shown;
     symbol* previousurl; // the one before, while a new one is read; else null
     symbol* previoustitle;
-    symbol* pendingurl; // read before there was a view
-    _pt margins;        // to the right and below, while the size follows the view
+    size_t previousplace; // in the history
+    symbol* pendingurl;   // read before there was a view
+    _pt margins;          // to the right and below, while the size follows the view
     int8_t enablefind;
     int8_t scrollbars;
     int8_t res_report;
@@ -73,12 +74,14 @@ void navigate(_rudi* x, MyWebComponent& component) {
     component.navigate(complete_fileurl(x, x->page.url->name));
 }
 
-void read_address(_rudi* x, symbol* url, bool record) {
+// `place` is that of the page before.
+void read_address(_rudi* x, symbol* url, size_t place, bool record) {
     if (url && url != ps_) {
         x->shown->history.record = record;
         if (!x->previousurl) {
             x->previousurl = x->page.url;
             x->previoustitle = x->page.title;
+            x->previousplace = place;
         }
     }
     change_address(&x->page,
@@ -92,7 +95,7 @@ void read_address(_rudi* x, symbol* url, bool record) {
 }
 
 void rudi_doread(_rudi* x, symbol* url) {
-    read_address(x, url, true);
+    read_address(x, url, x->shown->history.position, true);
 }
 
 void rudi_read(_rudi* x, symbol* url) {
@@ -200,8 +203,9 @@ long rudi_attr_autosize(_rudi* x, void*, long count, atom* atoms) {
 // --- Commands
 
 template <symbol* (*step)(rudi_history*)> void do_step(_rudi* x) {
+    const size_t place = x->shown->history.position;
     if (symbol* const url = step(&x->shown->history))
-        read_address(x, url, false);
+        read_address(x, url, place, false);
 }
 
 template <symbol* (*step)(rudi_history*)> void rudi_step(_rudi* x) {
@@ -410,6 +414,8 @@ void rudi_errorcallback(_rudi* x, const char* text) {
     if (symbol* const url = std::exchange(x->previousurl, nullptr)) { // null: a link failed
         change_address(&x->page, url);
         x->page.title = x->previoustitle;
+        x->shown->history.position = x->previousplace;
+        x->shown->history.record = true;
         watch_pagefile(&x->page, x->page.url->name);
         jbox_redraw(&x->page.box);
     }

@@ -129,6 +129,7 @@ TEST_F(ViewerOfPages, HearsAndIsHeardAsStored) {
         {"back", "title Two\naddress http://127.0.0.1/two?a#b", "back"},
         {"back again", "title One\naddress http://127.0.0.1/one/", "back"},
         {"forward", "title Two\naddress http://127.0.0.1/two?a#b", "forward"},
+        {"back to one that is gone", "error no such server", "back"},
         {"one that fails", "error no such server", "read http://nowhere/"},
         {"resources, not asked for", "resources 3 2 1", "read http://127.0.0.1/one"},
         {"resources", "resources 3 2 1\nresources 4 3 1", "read http://127.0.0.1/one"},
