@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxclass.h"
 #include "patcher/startupclasses.h"
+#include "ui/following.h"
 #include "view/boxcontents/givetoview.h"
 #include "view/patcherview.h"
 #include "web/addresses.h"
@@ -124,6 +125,8 @@ void cweb_freepatcherview(_cweb* x, void* view) {
 }
 
 void* cweb_notify(_cweb* x, symbol*, symbol* message, void* sender, void* data) {
+    if (message == "free"_sym)
+        object_forget(sender, {&x->owner});
     if (message != "attr_modified"_sym || !data)
         return nullptr;
     const auto* const name = (symbol*)object_method(data, "getname"_sym);
@@ -179,6 +182,11 @@ long cweb_attr_setrendermode(_cweb* x, void*, long count, atom* atoms) {
     atom_setlong(&mode, count > 0 ? atom_getlong(atoms) : 0);
     if (atom_getlong(&mode) != x->rendermode)
         defer(x, (method)cweb_dosetrendermode, nullptr, 1, &mode);
+    return KERR_NONE;
+}
+
+long cweb_attr_setowner(_cweb* x, void*, long count, atom* atoms) {
+    object_follow(x, x->owner, count > 0 ? atom_getobj(atoms) : nullptr);
     return KERR_NONE;
 }
 
@@ -361,6 +369,7 @@ void cweb_free(_cweb* x) {
         client->DetachDelegate();
         client->CloseBrowser();
     }
+    object_follow(x, x->owner, nullptr);
     leave_findbar(&x->page);
     leave_pagefile(&x->page);
     jbox_free(&x->page.box); // the views let their components go
@@ -414,7 +423,8 @@ void add_attributes(zubclass* c) {
         {.name = "owner",
          .type = "object",
          .flags = ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET,
-         .offset = FIELD(owner)},
+         .offset = FIELD(owner),
+         .set = cweb_attr_setowner},
     };
 #undef FIELD
     class_addrows(c, rows);

@@ -386,6 +386,27 @@ TEST_F(WebBox, SendsWhatThePageHandsOut) {
     EXPECT_EQ(::heard().find("out: list dictionary u"), 0u);
 }
 
+static long s_sent; // how many values the owner got
+
+static void owner_send(void*, long count, atom*) {
+    s_sent = count;
+}
+
+TEST_F(WebBox, TalksWithItsOwnerWhileThereIsOne) {
+    make();
+    open();
+    receiver* const owner = receiver_new("owner");
+    object_addmethod(owner, (method)owner_send, "send", ATYPE_CANT, 0);
+    object_attr_setobj(box, "owner"_sym, owner);
+    s_sent = 0;
+    send("zub_send_call", R"(["greet",3])");
+    EXPECT_EQ(s_sent, 2);
+    object_free(owner);
+    EXPECT_EQ(object_attr_getobj(box, "owner"_sym), nullptr);
+    send("zub_send_call", R"(["greet"])");
+    EXPECT_EQ(s_sent, 2);
+}
+
 TEST_F(WebBox, AnswersQueries) {
     symbol* name = "shared"_sym;
     _dictionary* const d = dictobj_register(parse_record(R"({"a": [1, 2]})"), &name);
