@@ -225,9 +225,13 @@ void cweb_onloadend(_cweb* x, long status) {
 // The page took the keys: its window has them, too.
 void cweb_ongotfocus(_cweb* x) {
     void* const patcher = jbox_get_patcher(x);
-    void* const view = patcher ? jpatcher_get_firstview(patcher) : nullptr;
-    if (x->rendermode == ONSCREEN && view && !object_attr_getchar(view, "active"_sym))
-        object_method(view, "activate"_sym, 1);
+    void* typed = patcher ? jpatcher_get_firstview(patcher) : nullptr;
+    for_each_view(x, [&](void* view) {
+        if (component_in<juce::Component>(x, view)->hasKeyboardFocus(true))
+            typed = view;
+    });
+    if (x->rendermode == ONSCREEN && typed && !object_attr_getchar(typed, "active"_sym))
+        object_method(typed, "activate"_sym, 1);
 }
 
 void cweb_nativewindow(_cweb* x, void** window) {

@@ -698,6 +698,22 @@ TEST_F(WebBox, GivesThePageWheelAndFiles) {
     EXPECT_NE(send("zub_getDroppedFiles_call", "[1]").find("/tmp"), std::string::npos);
 }
 
+TEST_F(WebBox, ActivatesTheWindowThatItIsClickedIn) {
+    make(R"("url": "http://localhost/a", "rendermode": 1)");
+    show(p);
+    show(p);
+    auto* const first = (_patcherview*)jpatcher_get_firstview(p);
+    auto* const second = (_patcherview*)patcherview_get_nextview(first);
+    ASSERT_NE(second, nullptr);
+    patcherview_set_locked(first, 1);
+    patcherview_set_locked(second, 1);
+    OffscreenWindow behind(first), front(second);
+    handle_messages(1);
+    front.click({30, 20});
+    EXPECT_TRUE(second->active);
+    EXPECT_FALSE(first->active);
+}
+
 // In the presentation the box may have another size, and the page is stretched there.
 TEST_F(WebBox, IsClickedWhereOneSeesThePage) {
     make(R"("url": "http://localhost/a", "presentation": 1,
