@@ -63,9 +63,14 @@ namespace {
 
 zubclass* s_class;
 
-ZubWeb* first_page(_rudi* x) {
-    const MyWebComponent* const first = x->shown->components.first();
-    return first ? first->getWeb() : nullptr;
+// The page of the view that has the keys, else of the first.
+ZubWeb* edited_page(_rudi* x) {
+    const MyWebComponent* edited = x->shown->components.first();
+    x->shown->components.forEach([&](const MyWebComponent& each) {
+        if (each.hasKeyboardFocus(true))
+            edited = &each;
+    });
+    return edited ? edited->getWeb() : nullptr;
 }
 
 // --- Addresses
@@ -230,12 +235,12 @@ template <bool (*ask)(const rudi_history*)> void can_step(_rudi* x, char* answer
 }
 
 template <bool (ZubWeb::*ask)() const> void question(_rudi* x, char* answer) {
-    const ZubWeb* const page = first_page(x);
+    const ZubWeb* const page = edited_page(x);
     *answer = page && (page->*ask)();
 }
 
 template <void (ZubWeb::*act)()> void command(_rudi* x) {
-    if (ZubWeb* const page = first_page(x))
+    if (ZubWeb* const page = edited_page(x))
         (page->*act)();
 }
 
