@@ -410,6 +410,9 @@ TEST_F(WebBox, TalksWithItsOwnerWhileThereIsOne) {
 TEST_F(WebBox, AnswersQueries) {
     symbol* name = "shared"_sym;
     _dictionary* const d = dictobj_register(parse_record(R"({"a": [1, 2]})"), &name);
+    int changes = 0; // that those who show it were told of
+    Listener viewer{[&](symbol* message, void*, void*) { changes += message == "modified"_sym; }};
+    viewer.attach(d);
     make();
     open();
     posted();
@@ -433,6 +436,7 @@ TEST_F(WebBox, AnswersQueries) {
                   std::string("send 4 sendQueryToRenderer ") + c.answer);
     }
     EXPECT_EQ(posted(), "\"100%d\"");
+    EXPECT_EQ(changes, 1);
     EXPECT_EQ(send("zub_getDict_call", R"([8,"shared"])"),
               R"(send 1 zub_v8_callback [8,true,{"b":1}])");
     EXPECT_EQ(send("zub_getDict_call", R"([9,"other"])"), "send 1 zub_v8_callback [9,true,{}]");
@@ -440,6 +444,7 @@ TEST_F(WebBox, AnswersQueries) {
     send("zub_setDict_call", R"(["shared",[1]])");
     EXPECT_EQ(send("zub_getDict_call", R"([10,"shared"])"),
               R"(send 1 zub_v8_callback [10,true,{"c":2}])");
+    EXPECT_EQ(changes, 2);
     object_free(d);
 }
 
