@@ -109,11 +109,13 @@ void CefComponent::resized() {
 }
 
 void CefComponent::loadUrl(const std::string& url) {
-    if (url.empty() || (!offscreen && !getPeer())) {
+    if (url.empty() || waitsForScreen()) {
         pendingUrl = url;
+        loadsBefore = renderer->loads;
         return;
     }
     showUrl(url);
+    ++renderer->loads;
     client->LoadUrl(url);
 }
 
@@ -128,8 +130,13 @@ void CefComponent::showUrl(const std::string& url) {
 }
 
 void CefComponent::componentPeerChanged() {
-    if (!pendingUrl.empty() && getPeer())
-        loadUrl(std::string(pendingUrl));
+    if (pendingUrl.empty() || !getPeer())
+        return;
+    const std::string url = pendingUrl;
+    if (renderer->loads == loadsBefore)
+        loadUrl(url);
+    else
+        showUrl(url);
 }
 
 void CefComponent::setRenderOffscreen(bool on) {

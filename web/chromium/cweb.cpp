@@ -154,7 +154,11 @@ void cweb_doseturl(_cweb* x, symbol* url) {
     change_address(&x->page,
                    url && url != ps_ ? cweb_fileurl_removepath_insearchpath(x, url) : ps_);
     x->shown->isUnread = x->shown->components.empty();
-    x->shown->components.forEach([x](CefComponent& c) { cweb_doloadurl(x, c, x->page.url); });
+    for (const bool waits : {true, false}) // these see then that others have loaded it
+        x->shown->components.forEach([=](CefComponent& c) {
+            if (c.waitsForScreen() == waits)
+                cweb_doloadurl(x, c, x->page.url);
+        });
     watch_pagefile(&x->page, x->page.url->name);
     jbox_redraw(&x->page.box);
 }

@@ -126,6 +126,26 @@ TEST_F(WebBox, LoadsLaterWhatNoViewCouldLoad) {
     EXPECT_EQ(engine->heard(), "open http://localhost/b transparent");
 }
 
+// What was typed into it would be lost.
+TEST_F(WebBox, LoadsAnOnscreenPageOnceForAllItsWindows) {
+    make(R"("url": "http://localhost/a", "rendermode": 1)");
+    _patcherview* const views[] = {show(p), show(p)};
+    OffscreenWindow first(views[0]);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "open http://localhost/a");
+    OffscreenWindow second(views[1]);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "");
+
+    _patcherview* const later = show(p);
+    say("read", {symbol_atom("http://localhost/b")});
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "load http://localhost/b");
+    OffscreenWindow third(later);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "");
+}
+
 // An onscreen page waits until one sees it, others don't.
 TEST_F(WebBox, LoadsWhatWaitedForAWindowOnceItNeedsNone) {
     make(R"("url": "http://localhost/a", "rendermode": 1)");
