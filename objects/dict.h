@@ -63,9 +63,11 @@ private:
 void* dictobj_new(symbol* classname, long argc, atom* argv);
 void dictobj_free(dictobj* x);
 extern "C" long dictobj_modify(dictobj* x, _dictionary* changed); // tells everybody; null: its own
-bool dictobj_isalone(dictobj* x);                                 // no other has its name
-dictobj* dictobj_witheditor(dictobj* x);                          // of those with its name; or null
-bool dictobj_isnamed(const dictobj* x); // by somebody: unique names are used again
+// The same after somebody wrote into the dictionary of that name without any of them.
+void dictobj_written(symbol* name, _dictionary* d);
+bool dictobj_isalone(dictobj* x);        // no other has its name
+dictobj* dictobj_witheditor(dictobj* x); // of those with its name; or null
+bool dictobj_isnamed(const dictobj* x);  // by somebody: unique names are used again
 void dictobj_clone(dictobj* x, symbol* name);
 void dictobj_clear(dictobj* x);
 void dictobj_set(dictobj* x, symbol* selector, long argc, atom* argv);

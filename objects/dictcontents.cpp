@@ -215,6 +215,14 @@ long dictobj_modify(dictobj* x, _dictionary* changed) {
     return KERR_NONE;
 }
 
+void dictobj_written(symbol* name, _dictionary* d) {
+    const std::vector<dictobj*> all = instances_of(name);
+    if (all.empty())
+        object_notify(d, common_sym(modified), nullptr);
+    else
+        dictobj_modify(all.front(), d);
+}
+
 namespace {
 // The dictionaries of a change that somebody listens to. They are told after the lock is gone.
 class Change {

@@ -273,7 +273,7 @@ static void patcherview_notify(_patcherview* x, symbol*, symbol* message, void* 
         if (*kept == sender) {
             *kept = nullptr;
             if (kept == &x->findmaster && x->canvas)
-                find_forgetmaster(x);
+                find_forgetmaster(x, (object*)sender);
         }
     if (x->holder == sender) {
         x->holder = nullptr;

@@ -9,6 +9,7 @@
 #include "patcher/saving/recoveryrecords.h"
 #include "view/canvas/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
+#include "view/frame/find.h"
 #include "zub/linklist.h"
 #include "zub/object_attr.h"
 #include "zub/registry.h"
@@ -232,6 +233,14 @@ static long set_listener(_patcherview* x, void*, long count, atom* atoms) {
     return 0;
 }
 
+static long set_findmaster(_patcherview* x, void* attribute, long count, atom* atoms) {
+    const object* const before = x->findmaster;
+    set_listener<&_patcherview::findmaster>(x, attribute, count, atoms);
+    if (before && before != x->findmaster && x->canvas && !x->freeing)
+        find_forgetmaster(x, before); // the view won't hear when it goes
+    return 0;
+}
+
 void patcherview_addattributes(zubclass* c) {
     constexpr long fixed = ATTR_FLAG_NOSET, user = ATTR_FLAG_USER_NOSET;
 #define FIELD(name) offsetof(_patcherview, name)
@@ -353,7 +362,7 @@ void patcherview_addattributes(zubclass* c) {
          .type = "object",
          .flags = user,
          .offset = FIELD(findmaster),
-         .set = set_listener<&_patcherview::findmaster>},
+         .set = set_findmaster},
     };
 #undef FIELD
     class_addrows(c, rows);

@@ -80,9 +80,20 @@ void take_findbar(pagebox* x, void* view) {
     x->findview = (object*)view;
 }
 
+// Another box whose page the bar of the view searched before, or null.
+static object* former_findmaster(const symbol* pageclass, const _patcherview* view) {
+    _jbox* each = view->freeing ? nullptr : jpatcher_get_firstobject(view->patcher);
+    while (each &&
+           (object_classname(each) != pageclass || ((pagebox*)each)->findview != (object*)view))
+        each = jbox_get_nextobject(each);
+    return (object*)each;
+}
+
 void leave_findbar(pagebox* x) {
-    if (object* const view = std::exchange(x->findview, nullptr))
-        object_attr_setobj(view, "findmaster"_sym, nullptr);
+    auto* const view = (_patcherview*)std::exchange(x->findview, nullptr);
+    // Null: the view has heard already that the box goes.
+    if (view && (!view->findmaster || view->findmaster == (object*)x))
+        object_attr_setobj(view, "findmaster"_sym, former_findmaster(object_classname(x), view));
 }
 
 bool read_findbar(const pagebox* x, std::string* text) {
@@ -102,6 +113,11 @@ long pagebox_seturl(void* x, void*, long count, atom* atoms) {
     if (count > 0 && atoms->type == ATYPE_SYM && atom_getsym(atoms) != ps_)
         object_method_typed(x, "read"_sym, 1, atoms, nullptr);
     return KERR_NONE;
+}
+
+void change_address(pagebox* x, symbol* url) {
+    if (std::exchange(x->url, url) != url)
+        object_attr_touch(x, "url"_sym);
 }
 
 // The address of a file, which the user chooses when there is no name. Null when there is none, or

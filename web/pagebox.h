@@ -53,6 +53,9 @@ void paint_placeholder(pagebox* x, void* view);
 // The setter of "url": the box reads it.
 long pagebox_seturl(void* x, void* attribute, long count, atom* atoms);
 
+// Inspectors hear of it.
+void change_address(pagebox* x, symbol* url);
+
 void pagebox_readfile(void* x, symbol* name); // which the user chooses when there is none
 
 // Loads the page anew when another program has changed its file: the one of the address that is

@@ -1,9 +1,11 @@
 #include "kernel/containers/dictobj.h"
 #include "kernel/object/owned.h"
+#include "objects/dict.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
 #include "tests/support/goingon.h"
 #include "tests/support/kept.h"
+#include "tests/support/listener.h"
 #include "tests/support/objects.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
@@ -12,6 +14,7 @@
 #include "zub/dictionary.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
+#include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
@@ -242,6 +245,26 @@ TEST_F(Dict, IsKeptWithItsPatcherWhenItIsEmbedded) {
         EXPECT_EQ(heard(), embedded ? "dict 1: a 1" : "");
         object_free(saved);
     }
+}
+
+// As pages do. What a patcher keeps of it would be lost otherwise.
+TEST_F(Dict, TellsOfWhatOthersWroteIntoIt) {
+    Network net("one: dict shared\ntwo: dict shared\n");
+    int told = 0;
+    Listener listener(
+        [&](symbol* message, void*, void*) { told += message == gensym("modified"); });
+    listener.attach(net["one"]);
+    listener.attach(net["two"]);
+    sched_dequeue();
+    told = 0;
+    symbol* const name = gensym("shared");
+    _dictionary* const d = dictobj_findregistered_retain(name);
+    dictionary_appendlong(d, gensym("a"), 1);
+    dictobj_written(name, d);
+    dictobj_release(d);
+    sched_dequeue();
+    sched_dequeue();
+    EXPECT_EQ(told, 2);
 }
 
 TEST_F(Dict, KeepsWhatItsFileLacks) {

@@ -114,8 +114,12 @@ static bool is_enabled(_jbox* box, const BoxCommand& c, void* view, bool forview
     const std::string question =
         c.question ? std::string(c.question) + (forview ? "_forview" : "") : std::string();
     if (const method can = c.question ? zgetfn(box, gensym(question.c_str())) : nullptr) {
-        long answer = 0;
-        return can(box, view, &answer) != nullptr || answer;
+        long answer = 0; // boxes set one byte of it, or all
+        if (forview)
+            can(box, view, &answer);
+        else
+            can(box, &answer);
+        return answer != 0;
     }
     if (const method ask = forview ? nullptr : zgetfn(box, "menuitem_enable"_sym))
         return ask(box, gensym(c.message)) != nullptr;

@@ -369,8 +369,10 @@ void find_updatelater(_patcherview* x) {
         bar->triggerAsyncUpdate();
 }
 
-void find_forgetmaster(_patcherview* x) {
-    close_bar(x);
+void find_forgetmaster(_patcherview* x, const object* master) {
+    const FindBar* const bar = bar_of(x);
+    if (bar && bar->getFindMaster() == master)
+        close_bar(x);
 }
 
 void patcherview_addfindmessages(zubclass* c) {

@@ -4,7 +4,8 @@
 #include "view/patcherview.h"
 
 void patcherview_addfindmessages(zubclass* c);
-void find_updatelater(_patcherview* x);  // its boxes changed: what is found may, too
-void find_forgetmaster(_patcherview* x); // the object that searched for the view is gone
+void find_updatelater(_patcherview* x); // its boxes changed: what is found may, too
+// The object no longer searches for the view, and may be about to go.
+void find_forgetmaster(_patcherview* x, const object* master);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

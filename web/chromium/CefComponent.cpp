@@ -109,11 +109,13 @@ void CefComponent::resized() {
 }
 
 void CefComponent::loadUrl(const std::string& url) {
-    if (url.empty() || (!offscreen && !getPeer())) {
+    if (url.empty() || waitsForScreen()) {
         pendingUrl = url;
+        loadsBefore = renderer->loads;
         return;
     }
     showUrl(url);
+    ++renderer->loads;
     client->LoadUrl(url);
 }
 
@@ -128,18 +130,24 @@ void CefComponent::showUrl(const std::string& url) {
 }
 
 void CefComponent::componentPeerChanged() {
-    if (!pendingUrl.empty() && getPeer())
-        loadUrl(std::string(pendingUrl));
+    if (pendingUrl.empty() || !getPeer())
+        return;
+    const std::string url = pendingUrl;
+    if (renderer->loads == loadsBefore)
+        loadUrl(url);
+    else
+        showUrl(url);
 }
 
 void CefComponent::setRenderOffscreen(bool on) {
     offscreen = on;
     watcher = on ? nullptr : std::make_unique<CefComponentMovementWatcher>(*this);
-    if (currentUrl.empty())
+    const std::string url = pendingUrl.empty() ? currentUrl : pendingUrl;
+    if (url.empty())
         return;
     content.reset();
     client->CloseBrowser();
-    loadUrl(std::string(currentUrl));
+    loadUrl(url);
 }
 
 void* CefComponent::getPatcherview() {
@@ -205,11 +213,15 @@ void CefComponentOffscreen::frameSeen() {
 void CefComponentOffscreen::painted(CefJuceImageRenderer&,
                                     const std::vector<juce::Rectangle<int>>& pixels) {
     const float scale = shownScale > 0 ? shownScale : 1;
+    const juce::Rectangle<int> page = renderer->GetViewRect();
+    const auto stretch =
+        juce::AffineTransform::scale((float)getWidth() / (float)std::max(1, page.getWidth()),
+                                     (float)getHeight() / (float)std::max(1, page.getHeight()));
     isAwaited = true;
     if (pixels.empty())
         repaint();
     for (const juce::Rectangle<int>& each : pixels)
-        repaint((each.toFloat() / scale).getSmallestIntegerContainer());
+        repaint((each.toFloat() / scale).transformedBy(stretch).getSmallestIntegerContainer());
     triggerAsyncUpdate();
 }
 
@@ -251,9 +263,18 @@ void CefComponentOffscreen::questionChanged(CefJuceImageRenderer& shown) {
 
 // --- The mouse
 
+// The page is as large as the first view shows it. Another one may stretch it: a box has a size of
+// its own in the presentation.
+juce::Point<int> CefComponentOffscreen::inPage(int x, int y) const {
+    const juce::Rectangle<int> page = renderer->GetViewRect();
+    return {x * page.getWidth() / std::max(1, getWidth()),
+            y * page.getHeight() / std::max(1, getHeight())};
+}
+
 void CefComponentOffscreen::mouseMove(const juce::MouseEvent& event) {
+    const juce::Point<int> at = inPage(event.x, event.y);
     if (Page* const page = client->GetBrowser())
-        page->SendMouseMoveEvent(event.x, event.y, modifiers_from_juce(event.mods), false);
+        page->SendMouseMoveEvent(at.x, at.y, modifiers_from_juce(event.mods), false);
 }
 
 void CefComponentOffscreen::mouseExit(const juce::MouseEvent& event) {
@@ -265,21 +286,22 @@ constexpr Modifier s_buttons[] = {LEFT_BUTTON, MIDDLE_BUTTON, RIGHT_BUTTON};
 
 void CefComponentOffscreen::mouseDown(const juce::MouseEvent& event) {
     const int modifiers = modifiers_from_juce(event.mods);
+    const juce::Point<int> at = inPage(event.x, event.y);
     for (const Modifier button : s_buttons)
         if (Page* const page = client->GetBrowser(); page && modifiers & ~pressed & button) {
             pressed |= button;
-            page->SendMouseClickEvent(event.x, event.y, modifiers, button, false,
+            page->SendMouseClickEvent(at.x, at.y, modifiers, button, false,
                                       event.getNumberOfClicks());
         }
 }
 
 void CefComponentOffscreen::mouseUp(const juce::MouseEvent& event) {
     const int keys = modifiers_from_juce(event.mods.withoutMouseButtons());
+    const juce::Point<int> at = inPage(event.x, event.y);
     for (const Modifier button : s_buttons)
         if (Page* const page = client->GetBrowser(); page && pressed & button) {
             pressed &= ~button;
-            page->SendMouseClickEvent(event.x, event.y, keys, button, true,
-                                      event.getNumberOfClicks());
+            page->SendMouseClickEvent(at.x, at.y, keys, button, true, event.getNumberOfClicks());
         }
 }
 
@@ -290,9 +312,9 @@ void CefComponentOffscreen::mouseWheelMove(const juce::MouseEvent& event,
     wheelRest += juce::Point(wheel.deltaX, wheel.deltaY) * clicks * distance;
     const juce::Point<int> whole((int)wheelRest.x, (int)wheelRest.y);
     wheelRest -= whole.toFloat();
+    const juce::Point<int> at = inPage(event.x, event.y);
     if (Page* const page = client->GetBrowser(); page && !whole.isOrigin())
-        page->SendMouseWheelEvent(event.x, event.y, modifiers_from_juce(event.mods), whole.x,
-                                  whole.y);
+        page->SendMouseWheelEvent(at.x, at.y, modifiers_from_juce(event.mods), whole.x, whole.y);
 }
 
 // --- The keyboard
@@ -377,13 +399,15 @@ static std::vector<std::string> paths_of(const juce::StringArray& files) {
 
 void CefComponentOffscreen::fileDragEnter(const juce::StringArray& files, int x, int y) {
     client->OnDragEnter(paths_of(files));
+    const juce::Point<int> at = inPage(x, y);
     if (Page* const page = client->GetBrowser())
-        page->SendDragEvent(DragEvent::enter, x, y, paths_of(files));
+        page->SendDragEvent(DragEvent::enter, at.x, at.y, paths_of(files));
 }
 
 void CefComponentOffscreen::fileDragMove(const juce::StringArray& files, int x, int y) {
+    const juce::Point<int> at = inPage(x, y);
     if (Page* const page = client->GetBrowser())
-        page->SendDragEvent(DragEvent::over, x, y, paths_of(files));
+        page->SendDragEvent(DragEvent::over, at.x, at.y, paths_of(files));
 }
 
 void CefComponentOffscreen::fileDragExit(const juce::StringArray& files) {
@@ -392,8 +416,9 @@ void CefComponentOffscreen::fileDragExit(const juce::StringArray& files) {
 }
 
 void CefComponentOffscreen::filesDropped(const juce::StringArray& files, int x, int y) {
+    const juce::Point<int> at = inPage(x, y);
     if (Page* const page = client->GetBrowser())
-        page->SendDragEvent(DragEvent::drop, x, y, paths_of(files));
+        page->SendDragEvent(DragEvent::drop, at.x, at.y, paths_of(files));
 }
 
 } // namespace chromium

@@ -43,6 +43,7 @@ public:
     void OnQuestion(const PageQuestion* asked) override;
     void answer(bool success, const std::string& typed); // the question, if it is still open
 
+    int loads = 0;                        // that views asked for
     std::shared_ptr<PagePicture> picture; // null before the first one
     std::optional<PageQuestion> question; // that the page waits for
 
@@ -57,6 +58,7 @@ public:
     ~CefComponent() override;
 
     void loadUrl(const std::string& url);
+    bool waitsForScreen() const { return !offscreen && !getPeer(); }
     void showUrl(const std::string& url); // which the page shows already, in another view
     // Off: as a page in a window of its own, which begins to load when it is first on the screen.
     // What was loaded is loaded anew.
@@ -76,6 +78,7 @@ private:
     std::unique_ptr<juce::Component> content;
     std::unique_ptr<CefComponentMovementWatcher> watcher;
     std::string pendingUrl; // until it is on the screen
+    int loadsBefore = 0;    // it: another view may have loaded it since then
     std::string currentUrl;
     bool offscreen = true;
 
@@ -121,6 +124,7 @@ public:
     void questionChanged(CefJuceImageRenderer& shown) override;
 
 private:
+    juce::Point<int> inPage(int x, int y) const;
     void releaseKeys();
     void handleAsyncUpdate() override;
     void frameSeen();

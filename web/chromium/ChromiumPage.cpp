@@ -94,7 +94,7 @@ void ChromiumPage::LoadURL(const std::string& url) {
     if (closed || url.empty())
         return;
     if (is_page_link(url))
-        return schemeRequested(url, author);
+        return schemeRequested(url, Author::file); // the patcher asks for it, whatever it shows
     const std::string complete = complete_address(url);
     if (!is_shown(complete))
         return;

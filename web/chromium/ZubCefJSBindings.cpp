@@ -3,6 +3,7 @@
 #include "files/types/filetype.h"
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
+#include "objects/dict.h"
 #include "ui/colour/colorpanel.h"
 #include "ui/dialogs/about.h"
 #include "ui/dialogs/jdialog.h"
@@ -37,10 +38,12 @@ static bool read_dictionary(const std::string& name, Value& copy) {
 }
 
 static bool write_dictionary(const std::string& name, const Value& entries) {
-    _dictionary* const found = dictobj_findregistered_retain(gensym(name.c_str()));
+    symbol* const registered = gensym(name.c_str());
+    _dictionary* const found = dictobj_findregistered_retain(registered);
     if (!found)
         return false;
     SetZubDictionaryFromDictionary(entries.dictionary(), found);
+    dictobj_written(registered, found);
     dictobj_release(found);
     return true;
 }

@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxclass.h"
 #include "patcher/startupclasses.h"
+#include "ui/following.h"
 #include "view/boxcontents/givetoview.h"
 #include "view/patcherview.h"
 #include "web/addresses.h"
@@ -44,6 +45,7 @@ struct shownpage {
     std::shared_ptr<ZubCefClient> client; // null before the first view, as the next one
     std::shared_ptr<CefJuceImageRenderer> renderer;
     PageComponents<CefComponent> components;
+    bool isUnread = false; // the address came while no view was there to load it
     std::string findtext;
 };
 
@@ -90,23 +92,15 @@ void cweb_newpatcherview(_cweb* x, void* view) {
         return;
     shown.components.add(component);
     cweb_adjust_visibility(x, view);
+    const bool isUnread = std::exchange(shown.isUnread, false);
     if (x->page.url != ps_) {
-        if (shown.client->HasAddress()) // a page that is in use isn't loaded again for another view
+        // A page that is in use isn't loaded again for another view.
+        if (shown.client->HasAddress() && !isUnread)
             component->showUrl(complete_fileurl(x, x->page.url->name));
         else
             cweb_doloadurl(x, *component, x->page.url);
     }
     follow_view(x, view);
-}
-
-void cweb_freepatcherview(_cweb* x, void* view) {
-    const auto* const component = component_in<CefComponent>(x, view);
-    if (!component)
-        return;
-    x->shown->components.remove(component);
-    if (x->page.findview == view)
-        leave_findbar(&x->page);
-    leave_view(x, view);
 }
 
 void cweb_patcherview_vis(_cweb* x, void* view) {
@@ -115,7 +109,24 @@ void cweb_patcherview_vis(_cweb* x, void* view) {
         take_findbar(&x->page, view);
 }
 
+void cweb_freepatcherview(_cweb* x, void* view) {
+    const auto* const component = component_in<CefComponent>(x, view);
+    if (!component)
+        return;
+    x->shown->components.remove(component);
+    if (x->page.findview == view) {
+        leave_findbar(&x->page);
+        for_each_view(x, [=](void* other) {
+            if (other != view && object_attr_getchar(other, "visible"_sym))
+                cweb_patcherview_vis(x, other); // whose bar searches the page from now on
+        });
+    }
+    leave_view(x, view);
+}
+
 void* cweb_notify(_cweb* x, symbol*, symbol* message, void* sender, void* data) {
+    if (message == "free"_sym)
+        object_forget(sender, {&x->owner});
     if (message != "attr_modified"_sym || !data)
         return nullptr;
     const auto* const name = (symbol*)object_method(data, "getname"_sym);
@@ -140,8 +151,14 @@ void cweb_paint(_cweb* x, void* view) {
 // --- Addresses
 
 void cweb_doseturl(_cweb* x, symbol* url) {
-    x->page.url = url && url != ps_ ? cweb_fileurl_removepath_insearchpath(x, url) : ps_;
-    x->shown->components.forEach([x](CefComponent& c) { cweb_doloadurl(x, c, x->page.url); });
+    change_address(&x->page,
+                   url && url != ps_ ? cweb_fileurl_removepath_insearchpath(x, url) : ps_);
+    x->shown->isUnread = x->shown->components.empty();
+    for (const bool waits : {true, false}) // these see then that others have loaded it
+        x->shown->components.forEach([=](CefComponent& c) {
+            if (c.waitsForScreen() == waits)
+                cweb_doloadurl(x, c, x->page.url);
+        });
     watch_pagefile(&x->page, x->page.url->name);
     jbox_redraw(&x->page.box);
 }
@@ -154,6 +171,8 @@ void cweb_dosetrendermode(_cweb* x, symbol*, long, atom* atoms) {
     x->rendermode = atom_getlong(atoms);
     if (x->rendermode != ONSCREEN)
         leave_findbar(&x->page);
+    if (x->shown->components.empty() && client_of(x))
+        client_of(x)->CloseBrowser(); // the next view loads it in this mode
     x->shown->components.forEach([x](CefComponent& c) {
         c.setRenderOffscreen(x->rendermode != ONSCREEN);
         if (void* const view = c.getPatcherview())
@@ -167,6 +186,11 @@ long cweb_attr_setrendermode(_cweb* x, void*, long count, atom* atoms) {
     atom_setlong(&mode, count > 0 ? atom_getlong(atoms) : 0);
     if (atom_getlong(&mode) != x->rendermode)
         defer(x, (method)cweb_dosetrendermode, nullptr, 1, &mode);
+    return KERR_NONE;
+}
+
+long cweb_attr_setowner(_cweb* x, void*, long count, atom* atoms) {
+    object_follow(x, x->owner, count > 0 ? atom_getobj(atoms) : nullptr);
     return KERR_NONE;
 }
 
@@ -205,9 +229,13 @@ void cweb_onloadend(_cweb* x, long status) {
 // The page took the keys: its window has them, too.
 void cweb_ongotfocus(_cweb* x) {
     void* const patcher = jbox_get_patcher(x);
-    void* const view = patcher ? jpatcher_get_firstview(patcher) : nullptr;
-    if (x->rendermode == ONSCREEN && view && !object_attr_getchar(view, "active"_sym))
-        object_method(view, "activate"_sym, 1);
+    void* typed = patcher ? jpatcher_get_firstview(patcher) : nullptr;
+    for_each_view(x, [&](void* view) {
+        if (component_in<juce::Component>(x, view)->hasKeyboardFocus(true))
+            typed = view;
+    });
+    if (x->rendermode == ONSCREEN && typed && !object_attr_getchar(typed, "active"_sym))
+        object_method(typed, "activate"_sym, 1);
 }
 
 void cweb_nativewindow(_cweb* x, void** window) {
@@ -288,6 +316,11 @@ template <bool (ZubCefClient::*ask)() const> void question(_cweb* x, char* answe
     *answer = client_of(x) && (client_of(x)->*ask)();
 }
 
+// What can be edited only the page knows.
+void always(_cweb*, char* answer) {
+    *answer = 1;
+}
+
 // --- The find bar
 
 void cweb_dofind(_cweb* x, bool forward, bool findnext) {
@@ -344,6 +377,7 @@ void cweb_free(_cweb* x) {
         client->DetachDelegate();
         client->CloseBrowser();
     }
+    object_follow(x, x->owner, nullptr);
     leave_findbar(&x->page);
     leave_pagefile(&x->page);
     jbox_free(&x->page.box); // the views let their components go
@@ -397,7 +431,8 @@ void add_attributes(zubclass* c) {
         {.name = "owner",
          .type = "object",
          .flags = ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET,
-         .offset = FIELD(owner)},
+         .offset = FIELD(owner),
+         .set = cweb_attr_setowner},
     };
 #undef FIELD
     class_addrows(c, rows);
@@ -442,10 +477,10 @@ void cweb_initclass(const char* name) {
         {"reload", (method)navigate<&ZubCefClient::Reload>, {0}},
         {"canback", (method)question<&ZubCefClient::CanGoBack>},
         {"canforward", (method)question<&ZubCefClient::CanGoForward>},
-        {"cancut", method_true},
-        {"cancopy", method_true},
-        {"canpaste", method_true},
-        {"canselectall", method_true},
+        {"cancut", (method)always},
+        {"cancopy", (method)always},
+        {"canpaste", (method)always},
+        {"canselectall", (method)always},
         {"bcut", (method)command<&ZubCefClient::Cut>},
         {"bcopy", (method)command<&ZubCefClient::Copy>},
         {"bpaste", (method)command<&ZubCefClient::Paste>},

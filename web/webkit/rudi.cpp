@@ -50,8 +50,9 @@ struct _rudi {
     shownpages* shown;
     symbol* previousurl; // the one before, while a new one is read; else null
     symbol* previoustitle;
-    symbol* pendingurl; // read before there was a view
-    _pt margins;        // to the right and below, while the size follows the view
+    size_t previousplace; // in the history
+    symbol* pendingurl;   // read before there was a view
+    _pt margins;          // to the right and below, while the size follows the view
     int8_t enablefind;
     int8_t scrollbars;
     int8_t res_report;
@@ -62,9 +63,14 @@ namespace {
 
 zubclass* s_class;
 
-ZubWeb* first_page(_rudi* x) {
-    const MyWebComponent* const first = x->shown->components.first();
-    return first ? first->getWeb() : nullptr;
+// The page of the view that has the keys, else of the first.
+ZubWeb* edited_page(_rudi* x) {
+    const MyWebComponent* edited = x->shown->components.first();
+    x->shown->components.forEach([&](const MyWebComponent& each) {
+        if (each.hasKeyboardFocus(true))
+            edited = &each;
+    });
+    return edited ? edited->getWeb() : nullptr;
 }
 
 // --- Addresses
@@ -73,15 +79,18 @@ void navigate(_rudi* x, MyWebComponent& component) {
     component.navigate(complete_fileurl(x, x->page.url->name));
 }
 
-void read_address(_rudi* x, symbol* url, bool record) {
+// `place` is that of the page before.
+void read_address(_rudi* x, symbol* url, size_t place, bool record) {
     if (url && url != ps_) {
         x->shown->history.record = record;
         if (!x->previousurl) {
             x->previousurl = x->page.url;
             x->previoustitle = x->page.title;
+            x->previousplace = place;
         }
     }
-    x->page.url = url && url != ps_ ? cweb_fileurl_removepath_insearchpath(x, url) : ps_;
+    change_address(&x->page,
+                   url && url != ps_ ? cweb_fileurl_removepath_insearchpath(x, url) : ps_);
     x->page.title = ps_;
     x->pendingurl = x->shown->components.empty() ? url : nullptr;
     if (url)
@@ -91,7 +100,7 @@ void read_address(_rudi* x, symbol* url, bool record) {
 }
 
 void rudi_doread(_rudi* x, symbol* url) {
-    read_address(x, url, true);
+    read_address(x, url, x->shown->history.position, true);
 }
 
 void rudi_read(_rudi* x, symbol* url) {
@@ -199,8 +208,9 @@ long rudi_attr_autosize(_rudi* x, void*, long count, atom* atoms) {
 // --- Commands
 
 template <symbol* (*step)(rudi_history*)> void do_step(_rudi* x) {
+    const size_t place = x->shown->history.position;
     if (symbol* const url = step(&x->shown->history))
-        read_address(x, url, false);
+        read_address(x, url, place, false);
 }
 
 template <symbol* (*step)(rudi_history*)> void rudi_step(_rudi* x) {
@@ -225,12 +235,12 @@ template <bool (*ask)(const rudi_history*)> void can_step(_rudi* x, char* answer
 }
 
 template <bool (ZubWeb::*ask)() const> void question(_rudi* x, char* answer) {
-    const ZubWeb* const page = first_page(x);
+    const ZubWeb* const page = edited_page(x);
     *answer = page && (page->*ask)();
 }
 
 template <void (ZubWeb::*act)()> void command(_rudi* x) {
-    if (ZubWeb* const page = first_page(x))
+    if (ZubWeb* const page = edited_page(x))
         (page->*act)();
 }
 
@@ -388,8 +398,9 @@ void rudi_historycallback(_rudi* x, const char* url) {
     x->previousurl = nullptr;
     // As the patcher holds it: page and patcher can move together.
     symbol* const held = cweb_fileurl_removepath_insearchpath(x, (symbol*)address);
-    if (std::exchange(x->page.url, held) != held)
+    if (x->page.url != held)
         follow_pagefile(&x->page, held->name);
+    change_address(&x->page, held);
     jbox_redraw(&x->page.box);
     send_text(&x->page, "url"_sym, address->name);
 }
@@ -406,8 +417,10 @@ void rudi_resourcecallback(_rudi* x, long started, long finished, long failed) {
 
 void rudi_errorcallback(_rudi* x, const char* text) {
     if (symbol* const url = std::exchange(x->previousurl, nullptr)) { // null: a link failed
-        x->page.url = url;
+        change_address(&x->page, url);
         x->page.title = x->previoustitle;
+        x->shown->history.position = x->previousplace;
+        x->shown->history.record = true;
         watch_pagefile(&x->page, x->page.url->name);
         jbox_redraw(&x->page.box);
     }

@@ -6,6 +6,7 @@
 #include "tests/support/folder.h"
 #include "tests/support/fromjson.h"
 #include "tests/support/keptdesktop.h"
+#include "tests/support/listener.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/offscreenwindow.h"
@@ -97,6 +98,63 @@ TEST_F(WebBox, LoadsWithTheFirstView) {
     object_free(other);
     object_free(box);
     EXPECT_EQ(engine->heard(), "close");
+}
+
+// Patchers go on while their windows are closed.
+TEST_F(WebBox, LoadsLaterWhatNoViewCouldLoad) {
+    make();
+    open();
+    object_free(view);
+    say("read", {symbol_atom("http://localhost/b")});
+    handle_messages(1);
+    engine->heard();
+    view = show(p);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "load http://localhost/b");
+    show(p); // which has nothing to load
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "");
+
+    while (void* const each = jpatcher_get_firstview(p))
+        object_free(each);
+    engine->heard();
+    object_attr_setlong(box, "rendermode"_sym, 2);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "close");
+    view = show(p);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "open http://localhost/b transparent");
+}
+
+// What was typed into it would be lost.
+TEST_F(WebBox, LoadsAnOnscreenPageOnceForAllItsWindows) {
+    make(R"("url": "http://localhost/a", "rendermode": 1)");
+    _patcherview* const views[] = {show(p), show(p)};
+    OffscreenWindow first(views[0]);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "open http://localhost/a");
+    OffscreenWindow second(views[1]);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "");
+
+    _patcherview* const later = show(p);
+    say("read", {symbol_atom("http://localhost/b")});
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "load http://localhost/b");
+    OffscreenWindow third(later);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "");
+}
+
+// An onscreen page waits until one sees it, others don't.
+TEST_F(WebBox, LoadsWhatWaitedForAWindowOnceItNeedsNone) {
+    make(R"("url": "http://localhost/a", "rendermode": 1)");
+    view = show(p);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "");
+    object_attr_setlong(box, "rendermode"_sym, 0);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "open http://localhost/a");
 }
 
 TEST_F(WebBox, IsGreyWithoutAnAddressAndShowsThePicture) {
@@ -206,6 +264,19 @@ TEST_F(WebBox, ShowsPagesAsOtherProgramsWriteThem) {
 
     say("read", {symbol_atom("http://localhost/b")});
     EXPECT_EQ(((pagebox*)box)->watcher, nullptr);
+}
+
+TEST_F(WebBox, TellsInspectorsOfItsAddress) {
+    make();
+    std::string told;
+    Listener inspector{[&](symbol* message, void* x, void*) {
+        if (message == "attr_modified"_sym)
+            told += std::string(object_attr_getsym(x, "url"_sym)->name) + " ";
+    }};
+    inspector.attach(box);
+    for (const char* const url : {"http://localhost/b", "http://localhost/b", "http://localhost/c"})
+        say("read", {symbol_atom(url)});
+    EXPECT_EQ(told, "http://localhost/b http://localhost/c ");
 }
 
 TEST_F(WebBox, TellsOfThePage) {
@@ -335,9 +406,33 @@ TEST_F(WebBox, SendsWhatThePageHandsOut) {
     EXPECT_EQ(::heard().find("out: list dictionary u"), 0u);
 }
 
+static long s_sent; // how many values the owner got
+
+static void owner_send(void*, long count, atom*) {
+    s_sent = count;
+}
+
+TEST_F(WebBox, TalksWithItsOwnerWhileThereIsOne) {
+    make();
+    open();
+    receiver* const owner = receiver_new("owner");
+    object_addmethod(owner, (method)owner_send, "send", ATYPE_CANT, 0);
+    object_attr_setobj(box, "owner"_sym, owner);
+    s_sent = 0;
+    send("zub_send_call", R"(["greet",3])");
+    EXPECT_EQ(s_sent, 2);
+    object_free(owner);
+    EXPECT_EQ(object_attr_getobj(box, "owner"_sym), nullptr);
+    send("zub_send_call", R"(["greet"])");
+    EXPECT_EQ(s_sent, 2);
+}
+
 TEST_F(WebBox, AnswersQueries) {
     symbol* name = "shared"_sym;
     _dictionary* const d = dictobj_register(parse_record(R"({"a": [1, 2]})"), &name);
+    int changes = 0; // that those who show it were told of
+    Listener viewer{[&](symbol* message, void*, void*) { changes += message == "modified"_sym; }};
+    viewer.attach(d);
     make();
     open();
     posted();
@@ -361,6 +456,7 @@ TEST_F(WebBox, AnswersQueries) {
                   std::string("send 4 sendQueryToRenderer ") + c.answer);
     }
     EXPECT_EQ(posted(), "\"100%d\"");
+    EXPECT_EQ(changes, 1);
     EXPECT_EQ(send("zub_getDict_call", R"([8,"shared"])"),
               R"(send 1 zub_v8_callback [8,true,{"b":1}])");
     EXPECT_EQ(send("zub_getDict_call", R"([9,"other"])"), "send 1 zub_v8_callback [9,true,{}]");
@@ -368,6 +464,7 @@ TEST_F(WebBox, AnswersQueries) {
     send("zub_setDict_call", R"(["shared",[1]])");
     EXPECT_EQ(send("zub_getDict_call", R"([10,"shared"])"),
               R"(send 1 zub_v8_callback [10,true,{"c":2}])");
+    EXPECT_EQ(changes, 2);
     object_free(d);
 }
 
@@ -527,6 +624,28 @@ TEST_F(WebBox, SearchesWhatIsTyped) {
     EXPECT_EQ(find("", {"findtextchanged"}), "stop finding");
     EXPECT_EQ(find("yes", {"findtextchanged", "finddoneclicked", "findreturnkeypressed"}),
               "find yes forward\nstop finding\nfind yes forward");
+
+    // The bar doesn't go on to ask the box, which may be deleted then.
+    find("no", {});
+    EXPECT_NE(object_method(view, "find_active"_sym), nullptr);
+    object_attr_setlong(box, "rendermode"_sym, 0);
+    EXPECT_EQ(object_method(view, "find_active"_sym), nullptr);
+}
+
+TEST_F(WebBox, HandsTheFindBarOn) {
+    make(R"("rendermode": 1)");
+    _jbox* const other = new_box(p, "jweb", R"({"id": "other", "rendermode": 1})");
+    view = show(p);
+    auto* const searched = (_jbox*)view->findmaster;
+    ASSERT_TRUE(searched == box || searched == other);
+    box = searched == box ? other : box;
+    object_free(searched);
+    EXPECT_EQ(view->findmaster, &box->header);
+
+    _patcherview* const second = show(p);
+    EXPECT_EQ(second->findmaster, nullptr);
+    object_free(view);
+    EXPECT_EQ(second->findmaster, &box->header);
 }
 
 TEST_F(WebBox, TakesThePageAlongItsWay) {
@@ -602,6 +721,47 @@ TEST_F(WebBox, GivesThePageWheelAndFiles) {
               line(DragEvent::enter, " 3 4 2\n") + line(DragEvent::over, " 5 6 2\n") +
                   line(DragEvent::drop, " 7 8 2\n") + line(DragEvent::leave, " 0 0 2"));
     EXPECT_NE(send("zub_getDroppedFiles_call", "[1]").find("/tmp"), std::string::npos);
+}
+
+TEST_F(WebBox, ActivatesTheWindowThatItIsClickedIn) {
+    make(R"("url": "http://localhost/a", "rendermode": 1)");
+    show(p);
+    show(p);
+    auto* const first = (_patcherview*)jpatcher_get_firstview(p);
+    auto* const second = (_patcherview*)patcherview_get_nextview(first);
+    ASSERT_NE(second, nullptr);
+    patcherview_set_locked(first, 1);
+    patcherview_set_locked(second, 1);
+    OffscreenWindow behind(first), front(second);
+    handle_messages(1);
+    front.click({30, 20});
+    EXPECT_TRUE(second->active);
+    EXPECT_FALSE(first->active);
+}
+
+// In the presentation the box may have another size, and the page is stretched there.
+TEST_F(WebBox, IsClickedWhereOneSeesThePage) {
+    make(R"("url": "http://localhost/a", "presentation": 1,
+            "presentation_rect": [0, 0, 100, 25])");
+    open(); // 200 by 100
+    _patcherview* const presentation = show(p);
+    patcherview_set_presentation(presentation, 1);
+    patcherview_set_locked(presentation, 1);
+    handle_messages(1);
+    OffscreenWindow window(presentation);
+    engine->heard();
+    window.click({30, 20});
+    const std::string log = engine->heard();
+    EXPECT_NE(log.find("down 60 80 16 16 1"), std::string::npos) << log;
+    EXPECT_NE(log.find("up 60 80 0 16 1"), std::string::npos) << log;
+
+    // What changes in the picture is painted anew in both.
+    const auto picture = std::make_shared<PagePicture>();
+    picture->image = juce::Image(juce::Image::ARGB, 200, 100, true);
+    events()->OnPaint(picture, {picture->image.getBounds()});
+    window.take_repaints();
+    events()->OnPaint(picture, {{180, 80, 10, 10}});
+    EXPECT_TRUE(window.take_repaints());
 }
 
 // --- Without a box

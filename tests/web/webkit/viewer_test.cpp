@@ -11,6 +11,7 @@
 #include "tests/support/texts.h"
 #include "tests/support/toldstory.h"
 #include "tests/ui/support/display.h"
+#include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "tests/web/support/findtext.h"
 #include "web/pagebox.h"
@@ -30,6 +31,7 @@
 #include <csignal>
 #include <cstring>
 #include <memory>
+#include <vector>
 
 namespace {
 
@@ -129,6 +131,7 @@ TEST_F(ViewerOfPages, HearsAndIsHeardAsStored) {
         {"back", "title Two\naddress http://127.0.0.1/two?a#b", "back"},
         {"back again", "title One\naddress http://127.0.0.1/one/", "back"},
         {"forward", "title Two\naddress http://127.0.0.1/two?a#b", "forward"},
+        {"back to one that is gone", "error no such server", "back"},
         {"one that fails", "error no such server", "read http://nowhere/"},
         {"resources, not asked for", "resources 3 2 1", "read http://127.0.0.1/one"},
         {"resources", "resources 3 2 1\nresources 4 3 1", "read http://127.0.0.1/one"},
@@ -166,6 +169,55 @@ TEST_F(ViewerOfPages, HearsAndIsHeardAsStored) {
     page->searchNext("other");
     note("searches");
     expect_stored("tests/web/webkit/viewer.txt", text);
+}
+
+// The commands ask the box that has the keys, here one that shows no page yet.
+TEST_F(ViewerOfPages, SaysWhatCanBeEdited) {
+    _jpatcher* const p = new_patcher();
+    box = new_box(p, "rudi", R"({"id": "page"})");
+    view = show(p);
+    patcherview_set_locked(view, 1);
+    view->canvas->setFocusBox(box);
+    ASSERT_EQ(view->canvas->getFocusBox(), box);
+    const auto* const messages = view->header.entry;
+    for (const char* const command : {"cut", "copy", "paste", "selectall"}) {
+        EXPECT_FALSE(object_commandenabled(view, gensym(command))) << command;
+        ASSERT_EQ(view->header.entry, messages) << "the answer was written into the view";
+    }
+}
+
+// Each view has a page of its own. Here only that of the second has something selected.
+TEST_F(ViewerOfPages, EditsThePageThatHasTheKeys) {
+    _jpatcher* const p = new_patcher();
+    box = new_box(p, "rudi", R"({"id": "page", "url": "http://127.0.0.1/one"})");
+    std::vector<std::unique_ptr<OffscreenWindow>> windows;
+    std::vector<MyWebComponent*> pages;
+    for (const char* const events : {"", "selection 1\n"}) {
+        write("events", events);
+        _patcherview* const each = show(p);
+        patcherview_set_locked(each, 1);
+        windows.push_back(std::make_unique<OffscreenWindow>(each));
+        pass_time(600); // the address of the file waits for a view
+        pages.push_back(component_in<MyWebComponent>(box, each));
+        ASSERT_TRUE(pages.back() && pages.back()->getWeb());
+        pages.back()->getWeb()->reload(); // answered after the events
+        std::string said;
+        for (int i = 0; i < 5 && !wait_until([&] {
+                            said += posted();
+                            return said.find("told reload") != said.npos;
+                        });
+             ++i) {
+        }
+    }
+    const auto can_copy = [this] {
+        char answer = 0;
+        object_method(box, "cancopy"_sym, &answer);
+        return answer != 0;
+    };
+    EXPECT_FALSE(can_copy());
+    pages[1]->setWantsKeyboardFocus(true);
+    pages[1]->grabKeyboardFocus();
+    EXPECT_TRUE(can_copy());
 }
 
 // What patchers and users do with the box: patcher.txt.
