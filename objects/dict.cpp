@@ -334,7 +334,7 @@ static void dictobj_eddidsave(dictobj* x, const char* name, short folder) {
     if (!take_text(x, text))
         object_error(x, "unable to parse dictionary from the editor window");
     else
-        dictobj_isasfile(x->name, name, folder);
+        dictobj_isasfile(x->name, name, folder, x);
     sysmem_freeptr(text);
 }
 

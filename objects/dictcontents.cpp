@@ -187,9 +187,13 @@ static bool is_ahead(const dictobj* x) {
     return x->typed && __atomic_load_n(&x->ahead, __ATOMIC_RELAXED);
 }
 
-void dictobj_isasfile(symbol* name, const char* file, t_pathid folder) {
+void dictobj_isasfile(symbol* name, const char* file, t_pathid folder, const dictobj* by) {
     symbol* const filename = gensym(file);
     for (dictobj* const each : instances_of(name)) {
+        // Those that watch the file, too, hear of this a second later. If they read it then, what
+        // was edited in the meantime would be gone.
+        if (each != by && each->watcher && each->filename == filename && each->folder == folder)
+            filewatcher_start(each->watcher);
         const bool known = each->found == filename && each->foundin == folder && !is_ahead(each);
         if (known || !each->typed ||
             !dictobj_finds(each, each->typed, file, folder).value_or(false))

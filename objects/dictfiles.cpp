@@ -64,7 +64,7 @@ static void read_file(dictobj* x, const char* name, t_pathid folder, uint32_t ty
     dictobj_remember(x, name, folder, watch); // before those who are told may free the box
     symbol* const shared = x->name;
     dictobj_replace(x, read);
-    dictobj_isasfile(shared, name, folder);
+    dictobj_isasfile(shared, name, folder, x);
     object_free(read);
 }
 
@@ -167,7 +167,7 @@ static void write_file(dictobj* x, const char* name, t_pathid folder, uint32_t t
         object_error(x, "cannot write dictionary: %ld", code);
     dictobj_remember(x, code ? nullptr : name, folder, true);
     if (!code)
-        dictobj_isasfile(x->name, name, folder);
+        dictobj_isasfile(x->name, name, folder, x);
 }
 
 static void export_to(dictobj* x, symbol* given, long, atom*) {
