@@ -392,8 +392,8 @@ static void dictobj_getsyntax(dictobj*, symbol** syntax) {
 }
 
 static void dictobj_dowclose(dictobj* x, symbol*, long, atom*) {
-    if (x->editor)
-        object_method(x->editor, "wclose"_sym);
+    if (const dictobj* const open = dictobj_witheditor(x))
+        object_method(open->editor, "wclose"_sym);
 }
 
 static void dictobj_wclose(dictobj* x) {
