@@ -84,7 +84,8 @@ void dictobj_export(dictobj* x, symbol* name);
 void dictobj_readagain(dictobj* x);
 void dictobj_writeagain(dictobj* x);
 void dictobj_filechanged(dictobj* x, const char* name, short folder);
-void dictobj_updatepath(dictobj* x); // the file was moved
+void dictobj_updatepath(dictobj* x);   // the file was moved
+bool dictobj_isyaml(const char* file); // by its name
 void dictobj_remember(dictobj* x, const char* name, t_pathid folder, bool watch);
 // Whether that text names this file here, or another one. Neither when there is none.
 std::optional<bool> dictobj_finds(dictobj* x, const symbol* given, const char* file,

@@ -127,6 +127,21 @@ TEST_F(Yaml, WritesWhatItReadsBack) {
     object_free(d);
 }
 
+TEST_F(Yaml, DictsKnowTheFormByTheSuffixInAnyLetterCase) {
+    write("ONE.YML", "a: 1\n");
+    write("TWO.JSON", "{\"a\":2}");
+    Network net("dict: dict\n");
+    net.listen("dict");
+    for (const char* const name : {"ONE.YML", "TWO.JSON"}) {
+        net.send("dict", "read \"" + folder.string() + "/" + name + "\"");
+        net.send("dict", "get a");
+    }
+    EXPECT_EQ(heard(), "dict 1: a 1\ndict 1: a 2");
+    net.send("dict", "write \"" + folder.string() + "/THREE.YAML\"");
+    EXPECT_EQ(read("THREE.YAML"), "a: 2\n");
+    EXPECT_EQ(posted(), "");
+}
+
 TEST_F(Yaml, DictsExchangeTheirEntriesWithColls) {
     Network net("rows: coll shelf 1\n"
                 "dict: dict\n");
