@@ -22,8 +22,10 @@
 #include "zub/sysmem.h"
 
 #include <algorithm>
+#include <charconv>
 #include <mutex>
 #include <string>
+#include <string_view>
 #include <unordered_map>
 #include <vector>
 
@@ -658,6 +660,14 @@ void dictobj_pullcoll(dictobj* x, symbol* name) {
     defer(x, (method)pull, name, 0, nullptr);
 }
 
+// Keys that "pull_from_coll" made of numbers lead to the same rows again.
+static atom row_key(symbol* key) {
+    const std::string_view text = key->name;
+    long number = 0;
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return std::to_string(number) == text ? long_value(number) : symbol_value(key);
+}
+
 static void push(dictobj* x, symbol* name, long, atom*) {
     atom arguments[] = {symbol_value(name), long_value(1)};
     void* const coll = object_new_typed(common_sym(box), "coll"_sym, 2, arguments);
@@ -675,7 +685,7 @@ static void push(dictobj* x, symbol* name, long, atom*) {
             dictionary_getatoms(dict.root, keys[i], &argc, &argv);
             if (argc < 1)
                 continue;
-            std::vector<atom> message = {symbol_value(keys[i])};
+            std::vector<atom> message = {row_key(keys[i])};
             for (long n = 0; n < argc; ++n) {
                 if (!atomisdictionary(argv + n)) {
                     message.push_back(argv[n]);

@@ -157,6 +157,10 @@ TEST_F(Yaml, DictsExchangeTheirEntriesWithColls) {
     net.send("dict", "push_to_coll shelf");
     net.send("rows", "new");
     EXPECT_EQ(heard(), "rows 1: new\nrows 0: list 7 8");
+    net.send("dict", "set 5 3 4");
+    net.send("dict", "push_to_coll shelf");
+    net.send("rows", "5");
+    EXPECT_EQ(heard(), "rows 1: int 5\nrows 0: list 3 4");
     net.send("dict", "pull_from_coll nothing");
     EXPECT_EQ(posted(), "nothing is not an object reference");
 }
