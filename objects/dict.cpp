@@ -316,11 +316,10 @@ static void dictobj_edclose(dictobj* x) {
 // The editor shows JSON. 1 when a file of another form was written, or why it wasn't; the editor
 // writes the others, and text that is none yet.
 static long dictobj_edsave(dictobj*, sysmem_handle text, long, const char* name, long folder) {
-    const std::string_view file = name;
     _dictionary* parsed = nullptr;
     char problem[256] = "";
-    if ((!file.ends_with(".yaml") && !file.ends_with(".yml")) ||
-        dictobj_dictionaryfromstring(&parsed, *text, 1, problem) || !parsed)
+    if (!dictobj_isyaml(name) || dictobj_dictionaryfromstring(&parsed, *text, 1, problem) ||
+        !parsed)
         return 0;
     const long failed = dictionary_write_yaml(parsed, name, (t_pathid)folder);
     object_free(parsed);
@@ -334,7 +333,7 @@ static void dictobj_eddidsave(dictobj* x, const char* name, short folder) {
     if (!take_text(x, text))
         object_error(x, "unable to parse dictionary from the editor window");
     else
-        dictobj_isasfile(x->name, name, folder);
+        dictobj_isasfile(x->name, name, folder, x);
     sysmem_freeptr(text);
 }
 
@@ -392,8 +391,8 @@ static void dictobj_getsyntax(dictobj*, symbol** syntax) {
 }
 
 static void dictobj_dowclose(dictobj* x, symbol*, long, atom*) {
-    if (x->editor)
-        object_method(x->editor, "wclose"_sym);
+    if (const dictobj* const open = dictobj_witheditor(x))
+        object_method(open->editor, "wclose"_sym);
 }
 
 static void dictobj_wclose(dictobj* x) {

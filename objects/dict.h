@@ -86,13 +86,15 @@ void dictobj_export(dictobj* x, symbol* name);
 void dictobj_readagain(dictobj* x);
 void dictobj_writeagain(dictobj* x);
 void dictobj_filechanged(dictobj* x, const char* name, short folder);
-void dictobj_updatepath(dictobj* x); // the file was moved
+void dictobj_updatepath(dictobj* x);   // the file was moved
+bool dictobj_isyaml(const char* file); // by its name
 void dictobj_remember(dictobj* x, const char* name, t_pathid folder, bool watch);
 // Whether that text names this file here, or another one. Neither when there is none.
 std::optional<bool> dictobj_finds(dictobj* x, const symbol* given, const char* file,
                                   t_pathid folder);
-// For all that have the name: this file was read or written, which may be the one that they name.
-void dictobj_isasfile(symbol* name, const char* file, t_pathid folder);
+// For all that have the name: `by` has read or written this file, which may be the one that they
+// name. It may be gone by now.
+void dictobj_isasfile(symbol* name, const char* file, t_pathid folder, const dictobj* by);
 void dictobj_goonwith(dictobj* x, const symbol* file); // which isn't read
 void dictobj_pullcoll(dictobj* x, symbol* name);
 void dictobj_pushcoll(dictobj* x, symbol* name);

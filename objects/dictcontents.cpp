@@ -8,6 +8,7 @@
 #include "objects/leftbehind.h"
 #include "objects/object_class.h"
 #include "zub/atomarray.h"
+#include "zub/atomlist.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
 #include "zub/coll.h"
@@ -22,8 +23,10 @@
 #include "zub/sysmem.h"
 
 #include <algorithm>
+#include <charconv>
 #include <mutex>
 #include <string>
+#include <string_view>
 #include <unordered_map>
 #include <vector>
 
@@ -187,9 +190,13 @@ static bool is_ahead(const dictobj* x) {
     return x->typed && __atomic_load_n(&x->ahead, __ATOMIC_RELAXED);
 }
 
-void dictobj_isasfile(symbol* name, const char* file, t_pathid folder) {
+void dictobj_isasfile(symbol* name, const char* file, t_pathid folder, const dictobj* by) {
     symbol* const filename = gensym(file);
     for (dictobj* const each : instances_of(name)) {
+        // Those that watch the file, too, hear of this a second later. If they read it then, what
+        // was edited in the meantime would be gone.
+        if (each != by && each->watcher && each->filename == filename && each->folder == folder)
+            filewatcher_start(each->watcher);
         const bool known = each->found == filename && each->foundin == folder && !is_ahead(each);
         if (known || !each->typed ||
             !dictobj_finds(each, each->typed, file, folder).value_or(false))
@@ -630,6 +637,39 @@ static colldata* find_coll(dictobj* x, symbol* name) {
     return nullptr;
 }
 
+// How "push_to_coll" writes a value. Of a dictionary there is only its name, if it has one.
+static void add_to_row(std::vector<atom>& row, const atom& value) {
+    if (!atomisdictionary(&value)) {
+        row.push_back(value);
+        dictobj_atom_safety(&row.back());
+        atom_marktotext(&row.back());
+        return;
+    }
+    row.push_back(symbol_value(common_sym(dictionary)));
+    if (symbol* own = dictobj_namefromptr((_dictionary*)value.value.as_obj))
+        row.push_back(symbol_value(own));
+}
+
+// Whether the row came from what the key holds, and lacks what is inside that.
+static bool stands_for_more(_dictionary* d, symbol* key, const std::vector<atom>& row) {
+    long argc = 0;
+    atom* argv = nullptr;
+    dictionary_getatoms(d, key, &argc, &argv);
+    if (std::none_of(argv, argv + argc, [](const atom& a) { return a.type == ATYPE_OBJ; }))
+        return false;
+    size_t at = 0;
+    for (long i = 0; i < argc; ++i) {
+        std::vector<atom> written;
+        add_to_row(written, argv[i]);
+        if (at == row.size() || !atom_equal(&row[at++], &written[0]))
+            return false;
+        // It may have got its name since.
+        if (written.size() > 1 && at < row.size() && atom_equal(&row[at], &written[1]))
+            ++at;
+    }
+    return at == row.size();
+}
+
 static void pull(dictobj* x, symbol* name, long, atom*) {
     colldata* const data = find_coll(x, name);
     if (!data)
@@ -649,6 +689,8 @@ static void pull(dictobj* x, symbol* name, long, atom*) {
     Change change(x);
     DictInUse dict(x);
     for (auto& [key, atoms] : rows) {
+        if (stands_for_more(dict.root, key, atoms))
+            continue;
         dictionary_deleteentry(dict.root, key);
         if (atoms.size() == 1)
             dictionary_appendatom(dict.root, key, atoms.data());
@@ -660,6 +702,14 @@ static void pull(dictobj* x, symbol* name, long, atom*) {
 
 void dictobj_pullcoll(dictobj* x, symbol* name) {
     defer(x, (method)pull, name, 0, nullptr);
+}
+
+// Keys that "pull_from_coll" made of numbers lead to the same rows again.
+static atom row_key(symbol* key) {
+    const std::string_view text = key->name;
+    long number = 0;
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return std::to_string(number) == text ? long_value(number) : symbol_value(key);
 }
 
 static void push(dictobj* x, symbol* name, long, atom*) {
@@ -679,18 +729,9 @@ static void push(dictobj* x, symbol* name, long, atom*) {
             dictionary_getatoms(dict.root, keys[i], &argc, &argv);
             if (argc < 1)
                 continue;
-            std::vector<atom> message = {symbol_value(keys[i])};
-            for (long n = 0; n < argc; ++n) {
-                if (!atomisdictionary(argv + n)) {
-                    message.push_back(argv[n]);
-                    dictobj_atom_safety(&message.back());
-                    atom_marktotext(&message.back());
-                    continue;
-                }
-                message.push_back(symbol_value(common_sym(dictionary)));
-                if (symbol* own = dictobj_namefromptr((_dictionary*)argv[n].value.as_obj))
-                    message.push_back(symbol_value(own));
-            }
+            std::vector<atom> message = {row_key(keys[i])};
+            for (long n = 0; n < argc; ++n)
+                add_to_row(message, argv[n]);
             messages.push_back(std::move(message));
         }
         if (keys)

@@ -11,21 +11,27 @@
 #include "zub/stringutil.h"
 
 #include <cstring>
-#include <string_view>
+#include <strings.h>
 #include <utility>
 
 static constexpr uint32_t type_json = filetype("JSON"), type_yaml = filetype("YAML"),
                           type_dict = filetype("DICT");
 
-static bool ends_with(const char* name, std::string_view suffix) {
-    return std::string_view(name).ends_with(suffix);
+// In any letter case, as files are found.
+static bool ends_with(const char* name, const char* suffix) {
+    const size_t length = strlen(name), ending = strlen(suffix);
+    return length >= ending && !strcasecmp(name + length - ending, suffix);
+}
+
+bool dictobj_isyaml(const char* file) {
+    return ends_with(file, ".yaml") || ends_with(file, ".yml");
 }
 
 // Gives the name the suffix of its type, or finds out the type. A name that would become too long
 // stays.
 static void enforce_suffix(char* name, size_t size, uint32_t* type) {
     const bool json = ends_with(name, ".json");
-    const bool yaml = ends_with(name, ".yaml") || ends_with(name, ".yml");
+    const bool yaml = dictobj_isyaml(name);
     const char* suffix = nullptr;
     if (!*type)
         *type = yaml ? type_yaml : type_json;
@@ -53,7 +59,7 @@ void dictobj_remember(dictobj* x, const char* name, t_pathid folder, bool watch)
 }
 
 static void read_file(dictobj* x, const char* name, t_pathid folder, uint32_t type, bool watch) {
-    const bool yaml = type == type_yaml || ends_with(name, ".yaml") || ends_with(name, ".yml");
+    const bool yaml = type == type_yaml || dictobj_isyaml(name);
     _dictionary* read = nullptr;
     const long code =
         yaml ? dictionary_read_yaml(name, folder, &read) : dictionary_read(name, folder, &read);
@@ -64,7 +70,7 @@ static void read_file(dictobj* x, const char* name, t_pathid folder, uint32_t ty
     dictobj_remember(x, name, folder, watch); // before those who are told may free the box
     symbol* const shared = x->name;
     dictobj_replace(x, read);
-    dictobj_isasfile(shared, name, folder);
+    dictobj_isasfile(shared, name, folder, x);
     object_free(read);
 }
 
@@ -167,7 +173,7 @@ static void write_file(dictobj* x, const char* name, t_pathid folder, uint32_t t
         object_error(x, "cannot write dictionary: %ld", code);
     dictobj_remember(x, code ? nullptr : name, folder, true);
     if (!code)
-        dictobj_isasfile(x->name, name, folder);
+        dictobj_isasfile(x->name, name, folder, x);
 }
 
 static void export_to(dictobj* x, symbol* given, long, atom*) {

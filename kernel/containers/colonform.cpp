@@ -99,6 +99,19 @@ bool is_number(const Token& token) {
            (point == text.size() || only_digits(text.substr(point + 1)));
 }
 
+// Such as 1.5e-3, which is a number in a list, but a text when it stands alone.
+bool has_exponent(const Token& token) {
+    const std::string_view text = token.text;
+    const size_t e = text.find_first_of("eE");
+    if (e == text.npos || text.substr(0, e).find('.') == text.npos)
+        return false;
+    std::string_view exponent = text.substr(e + 1);
+    if (exponent.starts_with('-') || exponent.starts_with('+'))
+        exponent.remove_prefix(1);
+    return !exponent.empty() && only_digits(exponent) &&
+           is_number({std::string(text.substr(0, e))});
+}
+
 void write_text(std::string& json, std::string_view text) {
     json += '"';
     for (const char c : text) {
@@ -165,7 +178,10 @@ void write_value(std::string& json, const Tokens& tokens, size_t begin, size_t e
         json += list ? "[ " : "";
         for (size_t i = begin; i < end; ++i) {
             json += i > begin ? ", \t" : "\t";
-            write_token(json, tokens[i]);
+            if (list && has_exponent(tokens[i]))
+                write_number(json, tokens[i].text);
+            else
+                write_token(json, tokens[i]);
         }
         json += list ? " ],\n" : " ,\n";
     }

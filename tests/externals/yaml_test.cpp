@@ -127,6 +127,21 @@ TEST_F(Yaml, WritesWhatItReadsBack) {
     object_free(d);
 }
 
+TEST_F(Yaml, DictsKnowTheFormByTheSuffixInAnyLetterCase) {
+    write("ONE.YML", "a: 1\n");
+    write("TWO.JSON", "{\"a\":2}");
+    Network net("dict: dict\n");
+    net.listen("dict");
+    for (const char* const name : {"ONE.YML", "TWO.JSON"}) {
+        net.send("dict", "read \"" + folder.string() + "/" + name + "\"");
+        net.send("dict", "get a");
+    }
+    EXPECT_EQ(heard(), "dict 1: a 1\ndict 1: a 2");
+    net.send("dict", "write \"" + folder.string() + "/THREE.YAML\"");
+    EXPECT_EQ(read("THREE.YAML"), "a: 2\n");
+    EXPECT_EQ(posted(), "");
+}
+
 TEST_F(Yaml, DictsExchangeTheirEntriesWithColls) {
     Network net("rows: coll shelf 1\n"
                 "dict: dict\n");
@@ -142,6 +157,24 @@ TEST_F(Yaml, DictsExchangeTheirEntriesWithColls) {
     net.send("dict", "push_to_coll shelf");
     net.send("rows", "new");
     EXPECT_EQ(heard(), "rows 1: new\nrows 0: list 7 8");
+    net.send("dict", "set 5 3 4");
+    net.send("dict", "push_to_coll shelf");
+    net.send("rows", "5");
+    EXPECT_EQ(heard(), "rows 1: int 5\nrows 0: list 3 4");
+
+    // Rows have no room for dictionaries: these stay when their row comes back.
+    net.send("dict", R"(parse "{\"inner\":{\"x\":1},\"list\":[{\"x\":2},3],\"a\":4}")");
+    net.send("dict", "push_to_coll shelf");
+    net.send("rows", "store a 5");
+    net.send("dict", "get inner"); // gives it a name
+    heard();
+    for (int i = 0; i < 2; ++i) {
+        net.send("dict", "pull_from_coll shelf");
+        for (const char* message : {"get inner::x", "get list[0]::x", "get a"})
+            net.send("dict", message);
+        EXPECT_EQ(heard(), "dict 1: inner::x 1\ndict 1: list[0]::x 2\ndict 1: a 5");
+        net.send("dict", "push_to_coll shelf");
+    }
     net.send("dict", "pull_from_coll nothing");
     EXPECT_EQ(posted(), "nothing is not an object reference");
 }

@@ -1,3 +1,4 @@
+#include "files/watching/foldernotice.h"
 #include "kernel/containers/dictobj.h"
 #include "kernel/object/owned.h"
 #include "objects/dict.h"
@@ -21,6 +22,7 @@
 #include "zub/zubstring.h"
 
 #include <atomic>
+#include <chrono>
 #include <cstring>
 #include <sstream>
 #include <thread>
@@ -228,6 +230,38 @@ TEST_F(Dict, ReadsWritesAndRemembersFiles) {
     net.send("dict", "get a"); // what was there stays
     EXPECT_EQ(heard(), "dict 1: a 7");
     posted();
+}
+
+// All boxes of a name that have read a file watch it.
+TEST_F(Dict, StaysAheadOfTheFileThatItHasWritten) {
+    TestFolder files;
+    files.write("given.json", "{\"a\":5}");
+    std::filesystem::last_write_time( // dates are whole seconds
+        files.folder / "given.json",
+        std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+    const std::string text = "dict ahead \"" + files.folder.string() + "/given.json\"\n";
+    Network net("one: " + text + "two: " + text);
+    net.listen("two");
+    net.send("one", "set a 6");
+    net.send("one", "writeagain");
+    ASSERT_NE(files.read("given.json").find("6"), std::string::npos);
+    net.send("one", "set a 7");
+
+    // The system tells of this file after the other one.
+    std::atomic<bool> told = false;
+    int code = 0;
+    foldernotice* const last = foldernotice_start(
+        files.folder, "last", [](void* flag) { *(std::atomic<bool>*)flag = true; }, &told, &code);
+    ASSERT_NE(last, nullptr) << code;
+    files.write("last", "");
+    for (int i = 0; i < 10000 && !told; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    foldernotice_stop(last);
+    EXPECT_TRUE(told) << "no notice came";
+    pass_time(1001); // which a watcher waits for more
+    sched_dequeue();
+    net.send("two", "get a");
+    EXPECT_EQ(heard(), "two 1: a 7");
 }
 
 TEST_F(Dict, IsKeptWithItsPatcherWhenItIsEmbedded) {

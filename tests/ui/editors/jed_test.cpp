@@ -628,6 +628,10 @@ TEST_F(TextWindows, ChangeInDictionariesOnlyWhatWasTyped) {
     send_text(two->firstin, 0, "set b 5");
     EXPECT_EQ(jwind_close(newest()->window), 0);
     EXPECT_EQ(contents(), "2504");
+    object_method(one->firstin, "dblclick"_sym);
+    ASSERT_EQ(jwind_getcount(), 1);
+    send_text(two->firstin, 0, "wclose");
+    EXPECT_EQ(jwind_getcount(), 0);
     object_free(patcher);
     posted();
 }
