@@ -19,6 +19,7 @@
 #include <cstring>
 #include <new>
 #include <string>
+#include <unistd.h>
 #include <utility>
 #include <vector>
 
@@ -78,6 +79,12 @@ static long create_file(obfile* x, char* name, t_pathid* folder, uint32_t type) 
     return path_createsysfile(name, *folder, type, &x->file);
 }
 
+// With just these letters: whoever writes "verse" must not hit "Verse".
+static bool is_in(t_pathid folder, const char* name) {
+    char path[PATH_NAME_SIZE];
+    return folder < 0 && !path_toabsolutesystempath(folder, name, path) && !access(path, F_OK);
+}
+
 static long obfile_open(obfile* x) {
     uint32_t type = type_of(x->filetype);
     std::vector<uint32_t> types;
@@ -90,7 +97,7 @@ static long obfile_open(obfile* x) {
     strncpy_zero(name, x->filename->name, sizeof name);
     const bool reads = x->access == gensym("read");
     // Since the last file was opened, the name may have become that of another one.
-    const bool isthere = x->folder && path_exists(x->folder, name);
+    const bool isthere = is_in(x->folder, name);
     const t_pathid known =
         isthere || !path_namehasseparators(name, nullptr) ? x->folder : (t_pathid)0;
     t_pathid folder = known;
