@@ -4,6 +4,7 @@
 #include "kernel/text/wholechars.h"
 #include "patcher/boxes/objectcategories.h"
 #include "patcher/names/description.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/charset.h"
 #include "zub/class.h"
@@ -13,7 +14,10 @@
 #include "zub/nametab.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/path.h"
 #include "zub/post.h"
+#include "zub/qelem.h"
+#include "zub/stringutil.h"
 #include "zub/typedmess.h"
 
 #include <cstring>
@@ -40,6 +44,25 @@ static std::string at_most(const char* text, size_t length) {
     return {text, strlen(text) <= length ? strlen(text) : whole_characters(text, length)};
 }
 
+static std::string helpfile_of(const char* name) {
+    return std::string(name) + ".zubhelp";
+}
+
+// One file may explain several objects, each on a tab. Its window may have closed again.
+static void show_tab(void*, symbol* helpname, long, atom* tab) {
+    char file[PATH_NAME_SIZE];
+    strncpy_zero(file, helpfile_of(helpname->name).c_str(), sizeof file);
+    t_pathid folder = 0;
+    uint32_t type = 0;
+    if (locatefile_extended(file, &folder, &type, nullptr, 0))
+        return;
+    void* const patcher = loader_findtoplevelwindow(file, folder);
+    void* const shown =
+        patcher ? object_method(patcher, "gettabpatcherbyname"_sym, atom_getsym(tab)) : nullptr;
+    if (void* const view = shown ? jpatcher_get_firstview(shown) : nullptr)
+        g_windows.patcherview_showtab(view);
+}
+
 void classname_openhelp(const char* name) {
     if (!name)
         return;
@@ -49,8 +72,14 @@ void classname_openhelp(const char* name) {
         shown = helpname;
     else if (zubclass* c = class_getifloaded("box"_sym, gensym(name)))
         shown = class_nameget(c)->name;
-    if (!openhelp(shown.c_str()))
+    if (!openhelp(shown.c_str())) {
+        if (symbol* const tab = nametab_helptab(gensym(name)); tab && *tab->name) {
+            atom wanted;
+            atom_setsym(&wanted, tab);
+            defer_low(nullptr, (method)show_tab, gensym(shown.c_str()), 1, &wanted);
+        }
         return;
+    }
     if (const char* const digest = objdata_getdigest(gensym(name)))
         post("%s: %s", at_most(shown.c_str(), 1023).c_str(), digest);
     else
@@ -71,7 +100,7 @@ void classname_openquery(const char* name) {
 long openhelp(const char* name) {
     if (!name || !*name)
         return -1;
-    return nameload_unique((std::string(name) + ".zubhelp").c_str(), 0, nullptr, 1, 1) ? 0 : -1;
+    return nameload_unique(helpfile_of(name).c_str(), 0, nullptr, 1, 1) ? 0 : -1;
 }
 
 long openrefpage(const char*) {

@@ -19,6 +19,7 @@
 #include <cstring>
 #include <new>
 #include <string>
+#include <unistd.h>
 #include <utility>
 #include <vector>
 
@@ -60,11 +61,11 @@ static long obfile_close(obfile* x) {
     return 0;
 }
 
+// In that folder, unless the name leads to another one that is there.
 static long create_file(obfile* x, char* name, t_pathid* folder, uint32_t type) {
     char* const slash = strrchr(name, '/');
     char* const colon = strrchr(name, ':');
     char* const backslash = strrchr(name, '\\');
-    *folder = path_getdefault();
     if (char* const last = std::max({slash, colon, backslash})) {
         char parent[PATH_NAME_SIZE], leaf[PATH_NAME_SIZE];
         strncpy_zero(leaf, last + 1, sizeof leaf);
@@ -78,6 +79,12 @@ static long create_file(obfile* x, char* name, t_pathid* folder, uint32_t type) 
     return path_createsysfile(name, *folder, type, &x->file);
 }
 
+// With just these letters: whoever writes "verse" must not hit "Verse".
+static bool is_in(t_pathid folder, const char* name) {
+    char path[PATH_NAME_SIZE];
+    return folder < 0 && !path_toabsolutesystempath(folder, name, path) && !access(path, F_OK);
+}
+
 static long obfile_open(obfile* x) {
     uint32_t type = type_of(x->filetype);
     std::vector<uint32_t> types;
@@ -88,20 +95,26 @@ static long obfile_open(obfile* x) {
         return 0;
     char name[PATH_NAME_SIZE];
     strncpy_zero(name, x->filename->name, sizeof name);
-    t_pathid folder = x->folder;
-    long code = 0;
-    if (!folder)
-        code = locatefile_extended(name, &folder, &type, types.data(), (short)types.size());
     const bool reads = x->access == gensym("read");
+    // Since the last file was opened, the name may have become that of another one.
+    const bool isthere = is_in(x->folder, name);
+    const t_pathid known =
+        isthere || !path_namehasseparators(name, nullptr) ? x->folder : (t_pathid)0;
+    t_pathid folder = known;
+    long code = known && !isthere && !reads ? KERR_GENERIC : KERR_NONE;
+    if (!known)
+        code = locatefile_extended(name, &folder, &type, types.data(), (short)types.size());
     if (code && reads)
         return code;
-    if (code)
+    if (code) {
+        folder = known ? known : path_getdefault();
         code = create_file(x, name, &folder, type);
-    else
+    } else {
         code = path_opensysfile(name, folder, &x->file,
                                 reads                          ? SYSFILE_READ
                                 : x->access == gensym("write") ? SYSFILE_WRITE
                                                                : SYSFILE_READWRITE);
+    }
     if (code || !x->file)
         return code ? code : (long)KERR_GENERIC;
     x->isopen = 1;

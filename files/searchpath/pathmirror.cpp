@@ -4,6 +4,7 @@
 
 #include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/attr.h"
@@ -54,8 +55,17 @@ static void tell(remotezubpathsync* x, const char* message, t_pathid folder, lon
     if (x->applying)
         return;
     const symbol* const url = x->peer || !x->remoteobjid ? nullptr : zubserver_getremoteurl();
-    if (url)
-        x->peer = remote_object_get(url->name, x->remoteobjid, 0, nullptr);
+    if (url) {
+        // Until it answers, the other program may free this object, or change the search path.
+        const ObjectWatch there(x);
+        remoteobject* const found = remote_object_get(url->name, x->remoteobjid, 0, nullptr);
+        if (!there || x->peer)
+            object_free(found);
+        else
+            x->peer = found;
+        if (!there)
+            return;
+    }
     char name[PATH_NAME_SIZE];
     if (!x->peer || path_topathname(folder, "", name))
         return;

@@ -106,8 +106,9 @@ void fileutils_saveprefs() {
 
 // --- Dialogs
 
-static void remember(t_pathid folder, bool cancelled) {
-    if (const uint32_t key = std::exchange(s_key, 0))
+// What was set for a dialog is taken before it opens: while it is open, others may set theirs.
+static void remember(uint32_t key, t_pathid folder, bool cancelled) {
+    if (key)
         fileutils_savedialogpath(key, folder, cancelled);
 }
 
@@ -115,12 +116,14 @@ short open_dialog(char* name, t_pathid* path, uint32_t* type, const uint32_t* ty
     if (g_zub_testing_dialogsuppress)
         return 1;
     const IgnoreCancel ignore;
+    const uint32_t key = std::exchange(s_key, 0);
+    const std::string prompt = s_openprompt, message = s_openmessage;
     t_pathid start = 0;
-    if (s_key)
-        fileutils_getdialogpath(s_key, &start);
+    if (key)
+        fileutils_getdialogpath(key, &start);
     const auto result = (short)g_desktop.getfile(name, path, type, types, count ? count : -1, start,
-                                                 s_openmessage.c_str(), s_openprompt.c_str());
-    remember(result ? start : *path, result != 0);
+                                                 message.c_str(), prompt.c_str());
+    remember(key, result ? start : *path, result != 0);
     return result;
 }
 
@@ -141,18 +144,19 @@ short saveasdialog_extended(char* name, t_pathid* path, uint32_t* type, const ui
     if (count <= 0)
         return saveas_dialog(name, path, nullptr);
     const IgnoreCancel ignore;
+    const uint32_t key = std::exchange(s_key, 0);
     t_pathid start = std::exchange(s_savestart, 0);
-    if (!start && s_key)
-        fileutils_getdialogpath(s_key, &start);
+    if (!start && key)
+        fileutils_getdialogpath(key, &start);
     if (const uint32_t chosen = std::exchange(s_savetype, 0))
         *type = chosen;
     else if (type != types)
         *type = 0;
-    const std::string proposed = name;
+    const std::string proposed = name, prompt = s_saveprompt, message = s_savemessage;
     const auto result =
         (short)g_desktop.savefile(name, path, type, types, count, start, proposed.c_str(),
-                                  s_saveprompt.c_str(), s_savemessage.c_str(), s_autosuffix);
-    remember(result ? (t_pathid)0 : *path, result != 0);
+                                  prompt.c_str(), message.c_str(), s_autosuffix);
+    remember(key, result ? (t_pathid)0 : *path, result != 0);
     return result;
 }
 

@@ -28,7 +28,7 @@ struct recentitem {
     symbol* name;
     uint32_t type;
     long time;        // when it was used, in seconds
-    long menuitem;    // its id, once a menu shows it
+    long menuitem;    // its id where a menu shows it
     symbol* pathname; // never null
 };
 using recentlist = std::vector<recentitem>;
@@ -38,6 +38,7 @@ constexpr const char* file_name = "recentitems.txt";
 constexpr size_t most_items = 20;
 
 static recentlist s_documents, s_projects;
+static recentlist s_showndocuments, s_shownprojects; // by the menu that was filled last
 static bool s_initialised;
 static bool s_changed; // since the file was written
 
@@ -115,23 +116,25 @@ static std::string title_of(const recentlist& list, const recentitem& item) {
     return title;
 }
 
-static void enumerate(recentlist& list, void* menu, void* command) {
+// The list may change while the menu is open.
+static void enumerate(const recentlist& list, recentlist& shown, void* menu, void* command) {
     if (!s_initialised)
         recent_init();
     g_upcalls.jmenu_clearenums(menu, command);
-    for (recentitem& each : list)
+    shown = list;
+    for (recentitem& each : shown)
         each.menuitem =
             folder_of(each)
-                ? g_upcalls.jmenu_addenum2(menu, command, title_of(list, each).c_str(), nullptr)
+                ? g_upcalls.jmenu_addenum2(menu, command, title_of(shown, each).c_str(), nullptr)
                 : 0;
 }
 
 void recent_enumerate(void* menu, void* command) {
-    enumerate(s_documents, menu, command);
+    enumerate(s_documents, s_showndocuments, menu, command);
 }
 
 void recent_project_enumerate(void* menu, void* command) {
-    enumerate(s_projects, menu, command);
+    enumerate(s_projects, s_shownprojects, menu, command);
 }
 
 template <class Fits> static void open_item(const recentlist& list, Fits fits) {
@@ -147,11 +150,11 @@ template <class Fits> static void open_item(const recentlist& list, Fits fits) {
 }
 
 void recent_fromcmd(long menuitem) {
-    open_item(s_documents, [=](const recentitem& each) { return each.menuitem == menuitem; });
+    open_item(s_showndocuments, [=](const recentitem& each) { return each.menuitem == menuitem; });
 }
 
 void recent_project_fromcmd(long menuitem) {
-    open_item(s_projects, [=](const recentitem& each) { return each.menuitem == menuitem; });
+    open_item(s_shownprojects, [=](const recentitem& each) { return each.menuitem == menuitem; });
 }
 
 void recent_fromname(symbol* pathname) {

@@ -436,10 +436,15 @@ TEST_F(Documents, AreListedOnceTheyWereUsed) {
     recent_project_fromname(gensym(pathname));
     EXPECT_EQ(opened, "film.zubprojtune.zubproj");
     EXPECT_EQ(projects().front(), "tune.zubproj");
+    opened.clear();
+    write("late.zubproj", "{}");
+    recent_add("late.zubproj", id(), filetype("mPrj"), 0); // while the menu is open
+    recent_project_fromcmd(2);
+    EXPECT_EQ(opened, "film.zubproj");
     recent_project_fromcmd(99);
     std::filesystem::remove(folder / "tune.zubproj");
     recent_project_fromname(gensym(pathname)); // gone since the menu was made
-    EXPECT_EQ(opened, "film.zubprojtune.zubproj");
+    EXPECT_EQ(opened, "film.zubproj");
     EXPECT_NE(posted().find("tune.zubproj can't be found"), std::string::npos);
     g_upcalls.project_load = load;
     g_upcalls.jmenu_addenum2 = before;

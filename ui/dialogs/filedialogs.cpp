@@ -96,14 +96,21 @@ static juce::String patterns_of(const uint32_t* types, long count) {
 }
 
 namespace {
-// Menus offer only what texts need while a dialog asks for a name.
+// Menus offer only what texts need while a dialog asks for a name. A clock may open another one.
 struct OpenDialog {
-    OpenDialog() { tell(true); }
-    ~OpenDialog() { tell(false); }
+    OpenDialog() {
+        if (!count++)
+            tell(true);
+    }
+    ~OpenDialog() {
+        if (!--count)
+            tell(false);
+    }
     static void tell(bool on) {
         interface_editmenuoverride_enable(on);
         juce::MenuBarModel::setMacSystemMenuMode(on);
     }
+    static inline int count = 0;
 };
 
 // The framework's browser begins in its list of files, and its field for the name takes Escape.

@@ -107,7 +107,7 @@ static long save_as(_jwind* x, const char* typed) {
     const bool original = is_original(folder, name);
     if (original)
         folder = 0;
-    if (folder)
+    if (folder && g_zub_setdlgtofilepath)
         saveasdialog_pathset(folder, 1);
     else if (original || !lastfolder) // else where one was saved last
         saveasdialog_pathset(path_userzubfolder(), 1);

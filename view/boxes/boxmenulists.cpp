@@ -9,8 +9,10 @@
 #include "zub/class.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
+#include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/post.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -75,6 +77,23 @@ static void objectspecific_itemchosen(_patcherview*, long index, symbol*, void* 
         object_method(asked, "contextmenu"_sym, &item, nullptr);
     else if (const method choose = zgetfn(box, "objectspecific_itemchosen"_sym))
         choose(box, item);
+}
+
+// --- Help on what objects have in common
+
+// Each entry has its file, which comes back with the choice.
+static void listgeneralhelp(_patcherview*, symbol*, void* box, long* count, symbol*** names,
+                            t_jsurface***, symbol***, symbol*** files) {
+    nametab_generalhelpforbox(box, count, files, names);
+    for (long i = 0; *names && *files && i < *count; ++i)
+        if (!*(*names)[i]->name)
+            (*names)[i] = (*files)[i];
+}
+
+static void generalhelp(_patcherview*, long index, symbol*, void*, symbol** files) {
+    const char* const file = files ? files[index]->name : "";
+    if (openhelp(file))
+        error("no help file found for %s", file);
 }
 
 // Boxes can be turned into others by their class's transforms, but no menu offers these.
@@ -146,6 +165,8 @@ void patcherview_addboxmenulists(zubclass* c) {
     const messagerow messages[] = {
         {"objectspecific_enumerate", (method)objectspecific_enumerate},
         {"objectspecific_itemchosen", (method)objectspecific_itemchosen},
+        {"listgeneralhelp", (method)listgeneralhelp},
+        {"generalhelp", (method)generalhelp},
         {"listtransforms", (method)patcherview_listtransforms},
         {"listinletmessages", (method)listinletmessages},
         {"listinletattributes", (method)listinletattributes},

@@ -284,6 +284,29 @@ TEST_F(ObFile, FindsAndMakesFilesBesideTheDocument) {
     path_setdefault(before, 0);
 }
 
+// One object for several files: the next one may be new, and in another folder.
+TEST_F(ObFile, GoesOnToOtherFiles) {
+    id("a");
+    id("b");
+    atom arguments[] = {symbol_atom((folder / "a/one").c_str()), symbol_atom("write")};
+    void* const x = object_new_typed(common_sym(nobox), gensym("obfile"), 2, arguments);
+    ask(x, "writestring", {symbol_atom("1")});
+    for (const std::string& name : {std::string("two"), (folder / "b/three").string()}) {
+        object_attr_setsym(x, gensym("filename"), gensym(name.c_str()));
+        ask(x, "open", {});
+        EXPECT_EQ(object_attr_getlong(x, gensym("isopen")), 1) << name;
+        ask(x, "writestring", {symbol_atom("more")});
+    }
+    object_attr_setsym(x, gensym("access"), gensym("read"));
+    object_attr_setsym(x, gensym("filename"), gensym((folder / "a/one").c_str()));
+    ask(x, "open", {});
+    EXPECT_EQ(ask(x, "readstring", {long_atom(9)}), "s1");
+    object_free(x);
+    EXPECT_EQ(listing(), "a a/one a/two b b/three");
+    EXPECT_EQ(read("a/two"), "more");
+    EXPECT_EQ(read("b/three"), "more");
+}
+
 // What each message answers, and how it changes the object's attributes and its file.
 TEST_F(ObFile, AnswersEveryMessage) {
     const char* const names[] = {"filename",  "isopen",    "position", "eof",     "access",

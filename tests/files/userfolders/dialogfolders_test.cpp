@@ -11,7 +11,10 @@
 
 #include <cstring>
 #include <fstream>
+#include <functional>
 #include <iterator>
+#include <string>
+#include <utility>
 
 namespace {
 
@@ -21,8 +24,14 @@ struct {
     uint32_t type;
 } s_dialog;
 
+std::function<void()> s_meanwhile; // while the next dialog is open
+
 long savefile(char* name, short* path, uint32_t* type, const uint32_t* types, long, short start,
-              const char* proposed, const char*, const char*, long) {
+              const char* proposed, const char* prompt, const char*, long) {
+    const std::string asked = prompt;
+    if (const auto meanwhile = std::exchange(s_meanwhile, nullptr))
+        meanwhile();
+    EXPECT_EQ(prompt, asked);
     EXPECT_STREQ(proposed, "verse");
     strcpy(name, "chorus");
     s_dialog.start = start;
@@ -88,6 +97,28 @@ TEST_F(FileDialogs, RememberOneFolderForEachPurpose) {
     s_dialog.result = -1;
     EXPECT_NE(save(&path), 0);
     EXPECT_EQ(written().find("setdialogpath ab "), std::string::npos);
+}
+
+// A clock or a script may open a second one.
+TEST_F(FileDialogs, KeepWhatWasSetForThemWhileOthersOpen) {
+    const t_pathid songs = id("songs"), other = id("other");
+    constexpr uint32_t first = filetype("1st "), second = filetype("2nd ");
+    t_pathid path = 0, known = 0;
+    dialog_setkey(first);
+    saveas_promptset("Save the song");
+    s_meanwhile = [&] {
+        dialog_setkey(second);
+        saveas_promptset("Save the rest");
+        s_dialog = {0, 0, other, 0};
+        EXPECT_EQ(save(&path), 0);
+        s_dialog.chosen = songs;
+    };
+    EXPECT_EQ(save(&path), 0);
+    saveas_promptset(nullptr);
+    for (const auto& [key, folder] : {std::pair(first, songs), {second, other}}) {
+        EXPECT_EQ(fileutils_getdialogpath(key, &known), 0);
+        EXPECT_EQ(known, folder);
+    }
 }
 
 TEST_F(FileDialogs, StayAwayFromAutomaticTests) {

@@ -336,4 +336,26 @@ TEST_F(FileDialogStories, Go) {
     tell("tests/ui/dialogs/stories/files.txt");
 }
 
+// A clock may open a second one, and the first is still there when that closes.
+TEST_F(FileDialogStories, KeepTheMenusForTextsUntilTheLastIsClosed) {
+    if (!runs_on_display())
+        return;
+    const auto for_texts = [] {
+        return interface_process(jcommand_lookup(gensym("probeenable"))->id, nullptr) ==
+               KERR_GENERIC;
+    };
+    const auto cancel = [] { juce::Component::getCurrentlyModalComponent()->exitModalState(0); };
+    t_pathid path = 0;
+    bool during = false;
+    juce::MessageManager::callAsync([&] {
+        juce::MessageManager::callAsync(cancel); // the second
+        filedialog_folder(&path, 0);
+        during = for_texts();
+        cancel();
+    });
+    filedialog_folder(&path, 0);
+    EXPECT_TRUE(during);
+    EXPECT_FALSE(for_texts());
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -979,6 +979,11 @@ TEST_F(Windows, OfferAFolderForWhatTheySave) {
             EXPECT_EQ(offered, own);
         }
     }
+    g_zub_setdlgtofilepath = 0; // not beside the document, if the user wants it so
+    fileutils_savedialogpath(filetype("msav"), last, 0);
+    jwind_saveas(saved->window);
+    EXPECT_EQ(offered, last);
+    g_zub_setdlgtofilepath = 1;
     _jpatcher* const patcher = new_patcher();
     void* const window = open_window(patcher)->holder;
     jwind_saveas(window);

@@ -3,6 +3,7 @@
 #include "patcher/functions.h"
 #include "patcher/views/activewindow.h"
 #include "tests/support/atoms.h"
+#include "tests/support/folder.h"
 #include "tests/ui/support/clicks.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
@@ -16,9 +17,12 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
+#include "zub/loader.h"
+#include "zub/nametab.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/patcherview.h"
+#include "zub/path.h"
 #include "zub/typedmess.h"
 
 namespace {
@@ -99,6 +103,31 @@ TEST_F(Tabs, ComeToTheFrontWhenAMessageNamesThem) {
         settle();
         EXPECT_EQ(tabs().getCurrentTabIndex(), index);
     }
+}
+
+// One help file may explain several objects.
+TEST_F(Tabs, ComeToTheFrontForTheObjectThatTheyExplain) {
+    if (!runs_on_display())
+        return;
+    const TestFolder files;
+    files.write("letters.zubhelp", R"({"patcher": )" + std::string(tabbed) + "}");
+    const t_pathid before = path_getdefault();
+    path_setdefault(files.id(), 0);
+    nametab_add("firstletter"_sym, "letters"_sym, "letters"_sym, "a"_sym);
+    nametab_add("secondletter"_sym, "letters"_sym, "letters"_sym, "b"_sym);
+    nametab_add("allletters"_sym, "letters"_sym, "letters"_sym, nullptr);
+    void* help = nullptr;
+    for (const auto& [object, tab] :
+         {std::pair("secondletter", 1), {"firstletter", 2}, {"allletters", 2}}) {
+        classname_openhelp(object);
+        settle();
+        help = loader_findtoplevelwindow("letters.zubhelp", files.id());
+        ASSERT_TRUE(help) << posted();
+        view = (_patcherview*)jpatcher_get_firstview(help);
+        EXPECT_EQ(tabs().getCurrentTabIndex(), tab) << object;
+    }
+    object_free(help);
+    path_setdefault(before, 0);
 }
 
 // A clock may turn the tabs of a window behind the one in which somebody works.
