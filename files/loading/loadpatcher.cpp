@@ -403,14 +403,25 @@ bool loader_holdspatcher(const char* name, short path, uint32_t type) {
            binbuf_chkload(messages.get());
 }
 
+// What the messages of a file made: nothing when they ended too early.
+static void* finish_messages(void* x, const loading& load, const void* around) {
+    "#Q"_sym->thing = nullptr; // what no box took would outlive the patcher that it speaks to
+    if (!drop_unfinished(around))
+        return x;
+    post_damaged(load.name);
+    return nullptr;
+}
+
 static void* load_messages(loading& load) {
     const bool binary = load.type == filetype("zubb");
     long newform = 0;
     if (binary && bf_newformat(load.name, load.path, &newform))
         return nullptr;
+    const void* const around = "#P"_sym->thing;
     if (newform) {
         load.kind = LOADED_BY_FASTLOAD;
-        return bf_fastload(load.name, load.path, binary, load.argc, load.argv);
+        void* const x = bf_fastload(load.name, load.path, binary, load.argc, load.argv);
+        return finish_messages(x, load, around);
     }
     const Owned<binbuf> messages(binbuf_new());
     if (!messages)
@@ -420,13 +431,8 @@ static void* load_messages(loading& load) {
     if (binbuf_chkload(messages.get())) {
         g_zub_memislow = 0;
         load.kind = binary ? LOADED_AS_BINARY : LOADED_AS_TEXT;
-        const void* const around = "#P"_sym->thing;
         void* const x = binbuf_loadeval(messages.get(), load.argc, load.argv, nullptr);
-        "#Q"_sym->thing = nullptr; // what no box took would outlive the patcher that it speaks to
-        if (!drop_unfinished(around))
-            return x;
-        post_damaged(load.name);
-        return nullptr;
+        return finish_messages(x, load, around);
     }
     if (load.type == filetype("JSON") && !std::string_view(load.name).ends_with(plain_json))
         post_damaged(load.name);

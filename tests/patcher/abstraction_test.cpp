@@ -15,6 +15,7 @@
 #include "tests/support/objects.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/binbuf.h"
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/format.h"
@@ -591,6 +592,24 @@ TEST_F(Abstraction, ComesFromOldTextFilesToo) {
     EXPECT_EQ(box(p, "obj-2")->bogus, 1);
     EXPECT_TRUE(inside(box(p, "obj-3")));
     posted();
+
+    // The same messages in the binary form.
+    const auto write_binary = [&](const char* name, std::string text) {
+        char* characters = text.data();
+        binbuf* const messages = binbuf_new();
+        EXPECT_EQ(binbuf_text(messages, &characters, (long)text.size()), 0);
+        EXPECT_EQ(binbuf_write(messages, name, id(), 1), 0);
+        object_free(messages);
+    };
+    write_binary("whole.zbb", "zub v2;\n" + begin + "#P pop;\n");
+    write_binary("half.zbb", "zub v2;\n" + begin + "#N vpatcher 1 1 9 9;\n");
+    p = open("whole.zbb");
+    ASSERT_TRUE(p);
+    EXPECT_EQ(boxes_of(p), "obj-3 obj-2 obj-1");
+    posted();
+    EXPECT_EQ(open("half.zbb"), nullptr);
+    EXPECT_NE(posted().find("error parsing patcher file half.zbb"), std::string::npos);
+    EXPECT_EQ("#P"_sym->thing, nullptr);
 }
 
 // On a stage, somebody edits a part of which copies are playing.
