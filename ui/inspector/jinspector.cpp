@@ -213,6 +213,9 @@ static void read_news(jinspector* x) {
         else if (each.message == "attr_modified"_sym) {
             if (changed.insert({each.name, object_class(each.sender)}).second)
                 value_changed(x, each.name, each.sender);
+        } else if (each.message == "attr_freeze"_sym) { // by another inspector
+            if (attreditor* const row = shown_row(x, each.name))
+                jdataview_redrawrow(x->table, row);
         } else if (each.message != "attr_setdisabled"_sym)
             visibility_changed(x, each.name, each.sender);
         else if (attreditor* const row = shown_row(x, each.name))
@@ -260,7 +263,8 @@ static void* jinspector_notify(jinspector* x, symbol* sendername, symbol* messag
             forget_object(x, sender);
     } else if (message == "attr_modified"_sym || message == "attr_setinvisible"_sym ||
                message == "attr_setdisabled"_sym || message == "attr_added"_sym ||
-               message == "attr_deleted"_sym || message == "parametersettings"_sym) {
+               message == "attr_deleted"_sym || message == "attr_freeze"_sym ||
+               message == "parametersettings"_sym) {
         symbol* const name = data ? (symbol*)object_method(data, "getname"_sym) : ps_;
         const inspectornews now{message, name, sender};
         const std::lock_guard hold(x->parts->lock);

@@ -10,6 +10,7 @@
 #include "tests/support/listener.h"
 #include "tests/support/stored.h"
 #include "tests/ui/inspector/support/inspected.h"
+#include "tests/ui/support/shown.h"
 #include "tests/ui/tables/support/described.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "ui/inspector/jinspector.h"
@@ -428,6 +429,22 @@ TEST_F(Inspector, RevertsFreezesAndNamesFrozenValues) {
     EXPECT_EQ(describe(slider, "bgcolor"), before);
     Inspected both(view, {slider, box("slider")});
     EXPECT_TRUE(both.row("bgcolor")->revert->empty());
+}
+
+// One may be in the sidebar, the other in a window of its own.
+TEST_F(Inspector, ShowsWhatAnotherOneFreezes) {
+    _jbox* const slider = box("slider");
+    Inspected first(view, {slider}), second(view, {slider});
+    ASSERT_NE(text_in_cell(second, "size"), "(none)"); // which makes room for all rows
+    juce::Component& table = *jdataview_firstview(second.x->table);
+    unpainted(table);
+    for (const long on : {1, 0, 1}) {
+        const std::string before = second.text("size", "name");
+        jinspector_tool_freeze(first.x, first.row("size"), on);
+        settle();
+        EXPECT_NE(second.text("size", "name"), before);
+        EXPECT_EQ(unpainted(table), "");
+    }
 }
 
 // Whichever of them it is.
