@@ -219,7 +219,9 @@ static void read_news(jinspector* x) {
         } else if (each.message != "attr_setdisabled"_sym)
             visibility_changed(x, each.name, each.sender);
         else if (attreditor* const row = shown_row(x, each.name))
-            jdataview_enablerow(x->table, row, !object_attr_getdisabled(each.sender, each.name));
+            // The row stands for the first of several objects, whichever told.
+            jdataview_enablerow(x->table, row,
+                                !object_attr_getdisabled(attreditor_first(row), each.name));
     }
 }
 

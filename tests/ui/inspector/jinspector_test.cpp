@@ -361,6 +361,25 @@ TEST_F(Inspector, FollowsItsObjects) {
     EXPECT_EQ(shown.rows(), "");
 }
 
+TEST_F(Inspector, DisablesTheRowsOfTheFirstOfSeveralBoxes) {
+    _jbox *const first = box("sampler"), *const other = box("sampler");
+    Inspected shown(view, {first, other});
+    ASSERT_NE(text_in_cell(shown, "second"), "(none)"); // which makes room for all rows
+    const struct {
+        _jbox* box;
+        long disabled;
+        bool enabled; // the row
+    } steps[] = {{other, 1, true}, {first, 1, false}, {other, 0, false}, {first, 0, true}};
+    for (const auto& step : steps) {
+        object_attr_setdisabled(step.box, "second"_sym, step.disabled);
+        settle();
+        const juce::Component* const cell =
+            cell_of(*jdataview_firstview(shown.x->table), "value", (long)shown.row("second"));
+        ASSERT_TRUE(cell);
+        EXPECT_EQ(cell->isEnabled(), step.enabled) << &step - steps;
+    }
+}
+
 TEST_F(Inspector, ShowsTheSettingsOfAParameterThatUndoPutsBack) {
     _jbox* const slider = box("slider");
     object_attr_setlong(slider, "parameter_enable"_sym, 1);
