@@ -456,7 +456,9 @@ TEST_F(Inspector, ShowsWhatAnotherOneFreezes) {
     Inspected first(view, {slider}), second(view, {slider});
     ASSERT_NE(text_in_cell(second, "size"), "(none)"); // which makes room for all rows
     juce::Component& table = *jdataview_firstview(second.x->table);
-    unpainted(table);
+    juce::Component* const around = table.getParentComponent();
+    around->removeChildComponent(&table); // which would cut off what is to be painted
+    ASSERT_NE(shown_again(table), "");
     for (const long on : {1, 0, 1}) {
         const std::string before = second.text("size", "name");
         jinspector_tool_freeze(first.x, first.row("size"), on);
@@ -464,6 +466,7 @@ TEST_F(Inspector, ShowsWhatAnotherOneFreezes) {
         EXPECT_NE(second.text("size", "name"), before);
         EXPECT_EQ(unpainted(table), "");
     }
+    around->addAndMakeVisible(table);
 }
 
 // Whichever of them it is.
