@@ -119,6 +119,7 @@ void release_held_keys(portrecord* port) {
     critical_enter(region);
     const heldkeys held = port->held;
     port->held = {};
+    port->info.parse.insysex = 0; // nobody will end that message
     double now = 0;
     scheduler_gettime(scheduler_getglobal(), &now);
     held.letGo([&](int status, int number, int value) {

@@ -434,6 +434,21 @@ TEST_F(MidiInputs, LetGoOfTheKeysOfAVanishedKeyboard) {
     EXPECT_EQ(midi->sent(), "Synth: 144 60 100");
 }
 
+// Else all that its port sends next would pass for the rest of it.
+TEST_F(MidiInputs, ForgetALongMessageWhosePortIsSwitchedOff) {
+    start_midi({"Piano"});
+    Network net("x:sysexin");
+    net.listen("x");
+    play("Piano", {0x90, 60, 100}); // a key that is let go then
+    heard();
+    play("Piano", {0xf0, 1});
+    EXPECT_EQ(short_form(heard()), "0: 240 0: 1");
+    sysmidi_doportenable(input("Piano"), 0);
+    sysmidi_doportenable(input("Piano"), 1);
+    play("Piano", {0x90, 62, 100});
+    EXPECT_EQ(heard(), "");
+}
+
 // A host that brings a port of its own.
 static _midiportinfo s_hostport;
 static std::string s_announced;
