@@ -235,7 +235,10 @@ static void zub_snaptogrid(void*, long on) {
     g_zub_snaptogrid = on;
     jmenu_command_setstate("snaptogrid"_sym, on);
     patcher_eachdo(
-        (method) + [](void* patcher, void*) { object_method(patcher, "snaptogrid_notify"_sym); },
+        (method) + [](void* patcher, void*) -> long { // else it may end with the first
+            object_method(patcher, "snaptogrid_notify"_sym);
+            return 0;
+        },
         nullptr);
 }
 

@@ -141,8 +141,9 @@ static long through_search_fun(through_context* context, void* box) {
     return 0;
 }
 
-static void through_search(void* patcher, through_context* context) {
+static long through_search(void* patcher, through_context* context) {
     object_method(patcher, "iterate"_sym, through_search_fun, context, PI_WANTBOX, 0);
+    return 0;
 }
 
 static void through_ui_dblclick(through* bus) {

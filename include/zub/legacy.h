@@ -15,7 +15,8 @@ long newex_knows(void* box, symbol* selector); // -1 when the object in the box 
 
 // The subpatcher at *index, which moves on; null after the last one.
 void* object_subpatcher(void* x, long* index, void* argument);
-// Calls fn(patcher, argument) once for every open patcher.
+// Calls fn(patcher, argument) once for every open patcher. When it answers other than 0, the rest of
+// that window's patchers are left out.
 long patcher_eachdo(method fn, void* argument);
 
 void* newobject(messlist* table); // without calling the constructor

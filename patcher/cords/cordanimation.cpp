@@ -82,12 +82,13 @@ void jpatchline_free_animated(_jpatchline* line, double milliseconds) {
 static std::atomic<double> s_start, s_duration, s_progress = 1;
 
 static void jpatchlineanimator_dorepaint(void*) {
-    patcher_eachdo((method) +
-                       [](void* patcher, void*) {
-                           jpatcher_applytolines(patcher, (method)jpatchline_notifychanged, nullptr,
-                                                 nullptr, nullptr);
-                       },
-                   nullptr);
+    patcher_eachdo(
+        (method) + [](void* patcher, void*) -> long {
+            jpatcher_applytolines(patcher, (method)jpatchline_notifychanged, nullptr, nullptr,
+                                  nullptr);
+            return 0;
+        },
+        nullptr);
 }
 
 namespace {

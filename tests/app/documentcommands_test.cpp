@@ -273,6 +273,26 @@ TEST_F(Documents, OpenFromTheMenus) {
     EXPECT_EQ(patchers(), before);
 }
 
+TEST_F(Documents, SnapToTheGridInTheirSubpatchersToo) {
+    if (!runs_on_display())
+        return;
+    write("nest.zubpat", R"({"patcher": {"boxes": [
+        {"box": {"id": "a", "zubclass": "newobj", "text": "p inner"}}]}})");
+    send("openfile a \"" + (folder / "nest.zubpat").string() + "\"");
+    ASSERT_NE("a"_sym->thing, nullptr) << posted();
+    auto* const outer = (_jpatcher*)"a"_sym->thing;
+    auto* const inner = (_jpatcher*)jbox_get_object(jpatcher_get_firstobject(outer));
+    ASSERT_TRUE(ispatcher(inner)) << posted();
+    const _patcherview* const views[] = {(_patcherview*)jpatcher_get_firstview(outer), show(inner)};
+    ASSERT_NE(views[0], nullptr);
+    "g_zub_snaptogrid"_sym->thing = &g_zub_snaptogrid; // as the start does
+    for (const int on : {1, 0}) {
+        send("snaptogrid " + std::to_string(on));
+        EXPECT_EQ(views[0]->gridsnap, on);
+        EXPECT_EQ(views[1]->gridsnap, on);
+    }
+}
+
 // Rings show where a box is.
 TEST_F(Documents, PointOutTheirBoxes) {
     if (!runs_on_display())
