@@ -1,4 +1,6 @@
 // What the menus of "send" and "receive" boxes offer, and the menu of all objects on a bus.
+#include "kernel/attributes/attributevalue.h"
+#include "kernel/containers/atomlist.h"
 #include "kernel/object/patcheraround.h"
 #include "objects/object_class.h"
 #include "objects/sendreceive.h"
@@ -16,7 +18,9 @@
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/translation.h"
+#include "zub/zubstring.h"
 
+#include <iterator>
 #include <string>
 #include <utility>
 #include <vector>
@@ -49,6 +53,24 @@ static void* unlocked_view(void* patcher) {
     return view;
 }
 
+// The name as it was typed. In a patcher that is used as an object, "#1-gain" stands for another
+// name in each copy, and must stay in the file.
+static const char* typed_name(void* box, void* patcher, symbol* name) {
+    void* const text = object_attr_get(box, "frozen_text"_sym)
+                           ? object_attr_getobj(box, "frozen_text"_sym)
+                           : nullptr;
+    int16_t count = 0;
+    atom words[256];
+    if (!text || text_toatoms(string_getptr((_string*)text), &count, words, std::size(words)) ||
+        count < 2 || words[1].type != ATYPE_SYM)
+        return name->name;
+    const AttributeValue arguments(patcher, "arguments"_sym);
+    atom given = words[1];
+    atom_replacearg(&given, arguments.count, arguments.atoms, '#', 0, 0);
+    const bool same = given.type == ATYPE_SYM && given.value.as_sym == name; // not "set" since
+    return same ? words[1].value.as_sym->name : name->name;
+}
+
 // Puts an object box with that text beside the object's own.
 static void make_counterpart(void* x, const char* classname, through* bus) {
     void* const patcher = patcher_around(x);
@@ -59,7 +81,8 @@ static void make_counterpart(void* x, const char* classname, through* bus) {
         return;
     _rect rect = {};
     jbox_get_rect_for_view(box, view, &rect);
-    const std::string text = std::string(classname) + ' ' + quotestring(through_getname(bus)->name);
+    const std::string text =
+        std::string(classname) + ' ' + quotestring(typed_name(box, patcher, through_getname(bus)));
     atom atoms[] = {symbol_value("newobj"_sym), symbol_value("@text"_sym),
                     symbol_value(gensym(text.c_str()))};
     const method insert = object_method_direct_getmethod(view, "insertobj"_sym);

@@ -15,13 +15,16 @@
 #include "view/boxes/BoxComponent.h"
 #include "view/boxes/InspectorButtonComponent.h"
 #include "view/boxes/PostCircularMenu.h"
+#include "zub/attr.h"
 #include "zub/dictionary.h"
 #include "zub/linklist.h"
 #include "zub/menu.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/popupmenu.h"
 #include "zub/typedmess.h"
+#include "zub/zubstring.h"
 
 #include <set>
 
@@ -235,6 +238,26 @@ TEST_F(BoxMenus, MakeTheOtherEndOfAName) {
         EXPECT_EQ(made->patching_rect.x, ends[i]->patching_rect.x + 25);
         EXPECT_EQ(made->patching_rect.y, ends[i]->patching_rect.y + 25);
     }
+}
+
+// Each copy of a patcher with arguments has another name there.
+TEST_F(BoxMenus, KeepThePlaceholderOfAName) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    send_ui_initclass();
+    _jpatcher* const p = new_patcher(R"({"arguments": [1000, "drum"]})");
+    _jbox* const box =
+        new_box(p, "newobj", R"({"text": "send #1-gain", "patching_rect": [50, 60, 90, 22]})");
+    _patcherview* const view = show(p);
+    patcherview_set_locked(view, 0);
+    choose_entry("Create receive drum-gain");
+    PostCircularMenu::show(*view->canvas->boxComponentFromBox(box), *view->canvas);
+    auto* const made = (_jbox*)p->boxes->tail->thing;
+    ASSERT_NE(made, box);
+    ASSERT_TRUE(object_attr_get(made, "frozen_text"_sym));
+    EXPECT_STREQ(string_getptr((_string*)object_attr_getobj(made, "frozen_text"_sym)),
+                 "receive #1-gain");
 }
 
 static InspectorButtonComponent* button_in(const juce::Component& in) {
