@@ -10,13 +10,16 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "packages/project.h"
+#include "patcher/cords/probes.h"
 #include "patcher/defaults/templates.h"
+#include "patcher/functions.h"
 #include "platform/launch.h"
 #include "web/cweb.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/format.h"
+#include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
@@ -43,6 +46,15 @@ struct option {
     method notifier;
 };
 
+// Outlets no longer keep messages. What they have would pass for the last one when they do again.
+void eventprobing_changed(void*, long on) {
+    if (!on)
+        jpatcher_each([](_jpatcher* x) {
+            jpatcher_applytolines(x, (method)jpatchline_eventprobe_cleardata, nullptr, nullptr,
+                                  nullptr);
+        });
+}
+
 constexpr long hidden = PREFERENCE_INVISIBLE; // but kept: patchers and files may ask for them
 
 option s_options[] = {
@@ -60,7 +72,8 @@ option s_options[] = {
     {"autoboxedit_patching", "Typing Edits Selected Box", "Patching", 0, nullptr, 0, nullptr},
     {"selecttextonclick_patching", "Edit Box Text on Click", "Patching", 0, nullptr, 0, nullptr},
     {"probeenable", "Probing", "Debugging", 0, nullptr, hidden, nullptr},
-    {"eventprobing", "Event Probing", "Debugging", 0, (int8_t*)&g_outlet_cache, hidden, nullptr},
+    {"eventprobing", "Event Probing", "Debugging", 0, (int8_t*)&g_outlet_cache, hidden,
+     (method)eventprobing_changed},
     {"disableschedstop", "Disable Scheduler Stopping", "Debugging", 0, nullptr, hidden, nullptr},
     {"startuptour", "Show Tour on Startup", "Interface", 1, nullptr, hidden, nullptr},
     {"autocompletionspace", "Space Bar Accepts Autocompletion", "Interface", 1, nullptr, 0,

@@ -15,6 +15,7 @@
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
 #include "zub/preferences.h"
+#include "zub/qelem.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
 
@@ -123,6 +124,36 @@ TEST_F(CordProbes, ShowTheLastMessageAlsoWhileOnePlays) {
     }
     object_free(line);
     EXPECT_EQ(CordProbe::getInstance().getBubble(), nullptr);
+}
+
+TEST_F(CordProbes, ForgetWhatPassedBeforeTheyWereSwitchedOff) {
+    m_obj_init(); // which makes "zub"
+    _jpatcher* const patcher = new_patcher();
+    _jpatchline* const line = connect(new_box(patcher, "viewbox", R"({"id": "from"})"), 0,
+                                      new_box(patcher, "viewbox", R"({"id": "to"})"), 0);
+    const auto last = [=]() -> long {
+        symbol* selector = nullptr;
+        atom value = {};
+        atom* place = &value;
+        long count = 1;
+        jpatchline_eventprobe_getdata(line, &selector, &count, &place);
+        return selector ? atom_getlong(&value) : 0;
+    };
+    const auto probe = [](long on) {
+        preferences_setlong("eventprobing", on);
+        sched_dequeue();
+    };
+    probe(1);
+    outlet_int(line->outlet, 5);
+    EXPECT_EQ(last(), 5);
+    probe(1); // it was on before
+    EXPECT_EQ(last(), 5);
+    probe(0);
+    outlet_int(line->outlet, 6);
+    probe(1);
+    EXPECT_EQ(last(), 0);
+    outlet_int(line->outlet, 7);
+    EXPECT_EQ(last(), 7);
 }
 
 TEST_F(SignalProbes, TellWhatReallyRunsThroughEachCord) {
