@@ -48,9 +48,7 @@ static void grab_anything(grab* x, symbol* selector, long argc, atom* argv) {
         substmess(receiver, nullptr, first, selector, (short)argc, argv);
         return;
     }
-    auto* bus = (through*)receiver;
-    through* peer = through_findpeer(bus, x->sched);
-    outlet_fanmess(through_getoutlet(peer ? peer : bus), first, selector, (short)argc, argv);
+    through_fanmess((through*)receiver, x->sched, first, selector, (short)argc, argv);
 }
 
 static void grab_bang(grab* x) {

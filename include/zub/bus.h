@@ -58,6 +58,11 @@ void through_scheduler_list(through* bus, void* scheduler, void* handler, long f
 void through_scheduler_anything(through* bus, void* scheduler, void* handler, long flags,
                                 symbol* selector, long argc, atom* argv);
 
+// Sends to what is connected to the receivers, and has it answer through the cords of the outlet
+// `grab` and those behind it. Leaves out receivers that could not be called at once.
+void through_fanmess(through* bus, void* scheduler, struct outlet* grab, symbol* selector,
+                     short argc, atom* argv);
+
 // The same from the calling thread's scheduler.
 void through_bang(through* bus);
 void through_int(through* bus, long value);

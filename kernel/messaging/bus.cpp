@@ -4,6 +4,7 @@
 #include "kernel/messaging/directmessage.h"
 #include "kernel/messaging/sends.h"
 #include "kernel/object/class.h"
+#include "kernel/object/watch.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/clock.h"
@@ -394,7 +395,7 @@ static void through_scheduler_senditfun(through* x, through_send* send) {
     clock_fdelay(x->timer, from - to);
 }
 
-static void send_to_peers(through* bus, through_send* send) {
+template <class Visit> static void each_peer(through* bus, Visit visit) {
     _linklist* peers = bus->peers;
     if (!peers)
         return;
@@ -416,7 +417,7 @@ static void send_to_peers(through* bus, through_send* send) {
 
     // Not while the lock is held: receivers may leave, and the last one removes its peer.
     for (long i = 0; i < count; ++i) {
-        through_scheduler_senditfun(all[i], send);
+        visit(all[i]);
         release_peer(bus, all[i]);
     }
     if (all != few)
@@ -443,7 +444,7 @@ void through_scheduler_sendit_extended(through* bus, void* sched, void* handler,
     ++bus->references; // a receiver may be its last user
     symbol* name = bus->name;
     through_scheduler_senditfun(bus, &send);
-    send_to_peers(bus, &send);
+    each_peer(bus, [&](through* peer) { through_scheduler_senditfun(peer, &send); });
     through_detach(bus);
     if (handler)
         object_method(handler, gensym("handlesend"), name, selector, argc, argv);
@@ -483,6 +484,20 @@ void through_scheduler_list(through* bus, void* sched, void* handler, long flags
 void through_scheduler_anything(through* bus, void* sched, void* handler, long flags,
                                 symbol* selector, long argc, atom* argv) {
     through_scheduler_sendit(bus, sched, handler, flags, selector, argc, argv);
+}
+
+void through_fanmess(through* bus, void* sched, outlet* grab, symbol* selector, short argc,
+                     atom* argv) {
+    const ObjectWatch owner(grab->owner); // a receiver may free it
+    auto* const from = systhread_ismainthread() ? nullptr : (scheduler*)sched;
+    const auto ask = [&](through* x) {
+        if (owner.x && through_isreached(x, from))
+            outlet_fanmess(x->out, grab, selector, argc, argv);
+    };
+    ++bus->references; // as in a send
+    ask(bus);
+    each_peer(bus, ask);
+    through_detach(bus);
 }
 
 void through_bang(through* bus) {

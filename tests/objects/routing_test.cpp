@@ -1,6 +1,7 @@
 // Boxes that choose where a message goes.
 #include "tests/support/objects.h"
 #include "zub/bus.h"
+#include "zub/clock.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 
@@ -106,7 +107,8 @@ TEST_F(Routing, GrabLeavesCordsAsTheyWereWhenThreadsMeet) {
 
 TEST_F(Routing, GrabsByName) {
     Network net("grab: grab 1 grabbed\n"
-                "other: * 2");
+                "other: * 2\n"
+                "far: * 3");
     net.listen("grab");
     net.listen("other");
     net.send("grab", "4"); // nothing has that name
@@ -123,6 +125,17 @@ TEST_F(Routing, GrabsByName) {
     net.send("grab", "set \"grabbed bus\"");
     net.send("grab", "5");
     EXPECT_EQ(heard(), "grab 0: int 10");
+
+    // Patchers have a scheduler each.
+    scheduler* const theirs = scheduler_new();
+    outlet* const elsewhere = outlet_new(nullptr, nullptr);
+    outlet_add(elsewhere, net["far"]);
+    through_add(bus, theirs, elsewhere);
+    net.send("grab", "5");
+    EXPECT_EQ(heard(), "grab 0: int 10\ngrab 0: int 15");
+    through_rm(bus, theirs, elsewhere);
+    freeobject(elsewhere);
+    freeobject(theirs);
     through_rm(bus, nullptr, received);
     through_detach(bus);
     freeobject(received);
