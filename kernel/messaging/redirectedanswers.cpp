@@ -1,5 +1,6 @@
 // Messages sent on behalf of the grab object: the receiver answers through the grab object's cords.
 #include "kernel/messaging/sends.h"
+#include "kernel/object/watch.h"
 #include "zub/post.h"
 #include "zub/typedmess.h"
 
@@ -108,6 +109,7 @@ namespace {
 struct GrabMessage {
     outlet* through; // the outlet after whose receivers `grab` is wired
     outlet* grab;
+    const ObjectWatch* owner; // of `grab`, or null: an answer may free both
     symbol* name;
     short argc;
     atom* argv;
@@ -116,6 +118,8 @@ struct GrabMessage {
     symbol* traced() const { return name; }
     long count() const { return argc; }
     atom* atoms(atom*) const { return argv; }
+
+    bool is_gone() const { return owner && !owner->x; }
 
     // Nobody but the debugger watches.
     bool announce(dll* c, uint64_t watched) const {
@@ -127,6 +131,8 @@ struct GrabMessage {
 
     void deliver(dll* c, uint64_t watched) const {
         void* receiver = receiving_object(c->target);
+        if (is_gone())
+            return;
         if (!header_alive(receiver))
             error("grab: can only connect to leftmost inlet");
         else if (announce(c, watched))
@@ -137,18 +143,22 @@ struct GrabMessage {
 struct FanMessage : GrabMessage {
     // Whoever listens without an outlet has no cords to answer through.
     void deliver(dll* c, uint64_t watched) const {
-        if (is_outlet(c->target) && announce(c, watched))
+        if (!is_gone() && is_outlet(c->target) && announce(c, watched))
             outlet_substmess((outlet*)c->target, grab, name, argc, argv);
     }
 };
 } // namespace
 
 long outlet_substmess(outlet* x, outlet* grab, symbol* selector, short argc, atom* argv) {
-    return outlet_send_message<false>(x, GrabMessage{x, grab, selector, argc, argv});
+    const ObjectWatch owner(grab ? grab->owner : nullptr);
+    return outlet_send_message<false>(
+        x, GrabMessage{x, grab, owner ? &owner : nullptr, selector, argc, argv});
 }
 
 long outlet_fanmess(outlet* x, outlet* grab, symbol* selector, short argc, atom* argv) {
-    return outlet_send_message<false>(x, FanMessage{{x, grab, selector, argc, argv}});
+    const ObjectWatch owner(grab ? grab->owner : nullptr);
+    return outlet_send_message<false>(
+        x, FanMessage{{x, grab, owner ? &owner : nullptr, selector, argc, argv}});
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

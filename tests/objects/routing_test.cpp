@@ -1,4 +1,5 @@
 // Boxes that choose where a message goes.
+#include "tests/support/atoms.h"
 #include "tests/support/objects.h"
 #include "zub/bus.h"
 #include "zub/clock.h"
@@ -103,6 +104,31 @@ TEST_F(Routing, GrabLeavesCordsAsTheyWereWhenThreadsMeet) {
     EXPECT_EQ(heard(), "other 0: int 3");
     freeobject(caught);
     freeobject(late);
+}
+
+// What is asked later would answer through cords that are gone.
+TEST_F(Routing, GrabMayGoWithItsFirstAnswer) {
+    Network net("first: int\n"
+                "second: int");
+    receiver* const owner = receiver_new("owner");
+    receiver* const caught = receiver_new("caught");
+    outlet* const grab = outlet_new(owner, nullptr);
+    outlet* const asks = outlet_new(nullptr, nullptr);
+    outlet_add(grab, caught);
+    outlet_add(asks, net["first"]);
+    outlet_add(asks, net["second"]);
+    bool gone = false;
+    receiver_react(caught, [&] {
+        if (!gone)
+            freeobject(owner);
+        gone = true;
+    });
+    atom value = long_atom(5);
+    outlet_substmess(asks, grab, ps_int, 1, &value);
+    EXPECT_TRUE(gone);
+    EXPECT_EQ(heard(), "caught: int 5");
+    freeobject(asks);
+    freeobject(caught);
 }
 
 TEST_F(Routing, GrabsByName) {
