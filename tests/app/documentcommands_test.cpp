@@ -277,7 +277,8 @@ TEST_F(Documents, SnapToTheGridInTheirSubpatchersToo) {
     if (!runs_on_display())
         return;
     write("nest.zubpat", R"({"patcher": {"boxes": [
-        {"box": {"id": "a", "zubclass": "newobj", "text": "p inner"}}]}})");
+        {"box": {"id": "a", "zubclass": "newobj", "text": "p inner", "patcher": {"boxes": []}}}
+        ]}})");
     send("openfile a \"" + (folder / "nest.zubpat").string() + "\"");
     ASSERT_NE("a"_sym->thing, nullptr) << posted();
     auto* const outer = (_jpatcher*)"a"_sym->thing;
