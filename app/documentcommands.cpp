@@ -306,8 +306,12 @@ std::span<const command> document_commands() {
          {ATYPE_SYM}},
         {"checkpatcherversion", (method)zub_checkpatcherversion, {ATYPE_CANT}},
         {"zubpat_to_zubsnip", (method)on_mainthread<do_zubpat_to_zubsnip>, {ATYPE_GIMME}},
-        {"addfiletosearchpath", (method)zub_searchpathfile<path_addfile>, {ATYPE_SYM}},
-        {"removefilefromsearchpath", (method)zub_searchpathfile<path_removefile>, {ATYPE_SYM}},
+        {"addfiletosearchpath",
+         (method)on_mainthread<zub_searchpathfile<path_addfile>>,
+         {ATYPE_SYM}},
+        {"removefilefromsearchpath",
+         (method)on_mainthread<zub_searchpathfile<path_removefile>>,
+         {ATYPE_SYM}},
     };
     return rows;
 }

@@ -7,6 +7,7 @@
 #include "files/searchpath/singlefiles.h"
 #include "files/types/filesuffixes.h"
 #include "files/types/filetags.h"
+#include "kernel/checks.h"
 #include "kernel/upcalls.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
@@ -689,6 +690,7 @@ long path_addfile(const char* pathname) {
 }
 
 long path_doaddfile(const char* pathname, long user) {
+    main_thread_only();
     t_pathid id = 0;
     char name[FILE_NAME_SIZE] = "";
     if (path_frompathname(pathname, &id, name) || !*name)
@@ -708,6 +710,7 @@ long path_removefile(const char* pathname) {
 }
 
 long path_doremovefile(const char* pathname, long user) {
+    main_thread_only();
     if (user)
         singlefiles_remove(pathname);
     char conformed[PATH_NAME_SIZE], name[FILE_NAME_SIZE] = "";

@@ -174,6 +174,8 @@ TEST_F(Zub, TakesMessagesOnAnyThread) {
                 object_method_typed(zub, gensym(each.name), 4, atoms, nullptr);
                 object_method_typed(zub, gensym(each.name), 3, atoms + 1, nullptr);
             }
+        atom names[2] = {atoms[0], atoms[3]};
+        object_method_typed(zub, "printproperty"_sym, 2, names, nullptr); // looks for a plug-in
     });
     sched_purgeqelems(zub);
     heard();
