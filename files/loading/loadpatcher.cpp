@@ -19,6 +19,7 @@
 #include "zub/dictionary_files.h"
 #include "zub/eventcontext.h"
 #include "zub/fileformat.h"
+#include "zub/filekind.h"
 #include "zub/legacy.h"
 #include "zub/loader.h"
 #include "zub/object.h"
@@ -315,8 +316,12 @@ struct loading {
 };
 } // namespace
 
-// The other files of this type are patchers.
-static constexpr std::string_view plain_json = ".json";
+bool named_aspatcher(const char* name) {
+    constexpr uint32_t json = filetype("JSON");
+    symbol* kind = nullptr;
+    return has_suffix_of(name, &json, 1) && !filekind_getname_fromfilename(name, json, &kind) &&
+           (kind == "patcher"_sym || kind == "helpfile"_sym);
+}
 
 // Also shows the file when it is a page of the documentation.
 static reader choose_reader(loading& load) {
@@ -393,8 +398,7 @@ static long read_messages(binbuf* messages, const loading& load, bool binary) {
 
 bool loader_holdspatcher(const char* name, short path, uint32_t type) {
     if (type == filetype("JSON"))
-        return !std::string_view(name).ends_with(plain_json) ||
-               jpatcher_dictionaryfile_isjpatcher(name, path);
+        return named_aspatcher(name) || jpatcher_dictionaryfile_isjpatcher(name, path);
     if (type != filetype("TEXT"))
         return type == filetype("zubb") || type == filetype("FxoX");
     const loading load{name, path, type, 0, nullptr, 0};
@@ -428,7 +432,7 @@ static void* load_messages(loading& load) {
         post_damaged(load.name);
         return nullptr;
     }
-    if (load.type == filetype("JSON") && !std::string_view(load.name).ends_with(plain_json))
+    if (load.type == filetype("JSON") && named_aspatcher(load.name))
         post_damaged(load.name);
     if (load.textfallback && binary)
         g_upcalls.jed_binbuf(messages.get());

@@ -10,6 +10,8 @@ void warn_unopened(const char* name, bool damaged); // this warning
 
 // Whether a file of that type holds a patcher. Damaged ones do, as far as their suffix says so.
 bool loader_holdspatcher(const char* name, short path, uint32_t type);
+// Whether a file in JSON has a patcher's suffix. Others hold presets, colours or other data.
+bool named_aspatcher(const char* name);
 
 // The patcher of a device file, or null after a line in the console. Without collectives, null.
 extern void* (*g_open_device)(const char* name, short path);

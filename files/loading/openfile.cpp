@@ -29,7 +29,6 @@
 #include <algorithm>
 #include <cstring>
 #include <string>
-#include <string_view>
 #include <strings.h>
 #include <utility>
 #include <vector>
@@ -77,7 +76,7 @@ static void* shown(void* x) {
 static bool is_text(const char* name, short path, uint32_t type) {
     if (!type)
         path_getzubfiletype(name, path, &type);
-    return type == filetype("TEXT") || std::string_view(name).ends_with(".json");
+    return type == filetype("TEXT") || (type == filetype("JSON") && !named_aspatcher(name));
 }
 
 void warn_unopened(const char* name, bool damaged) {

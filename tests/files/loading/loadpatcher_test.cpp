@@ -156,6 +156,8 @@ TEST_F(Loader, WarnsWhoOpensAFileThatCannotBeRead) {
     write("a/photo.png", "\1\2\3");
     write("a/notes.txt", "just a text");
     write("a/list.json", "[1, 2]");
+    fileformat_add(gensym(".testpresets"), gensym("JSON"), 1, gensym(""), gensym("testdata"));
+    write("a/all.testpresets", R"({"slots": []})");
     write_patcher("a/song.zubpat");
     const std::pair<const char*, const char*> cases[] = {
         {"cut.zubpat", "cut.zubpat is damaged and can't be opened. The console says why."},
@@ -163,6 +165,7 @@ TEST_F(Loader, WarnsWhoOpensAFileThatCannotBeRead) {
         {"song.zubpat", ""},
         {"notes.txt", ""}, // an editor shows these
         {"list.json", ""},
+        {"all.testpresets", ""},
     };
     for (const auto& [name, text] : cases) {
         warning.clear();
