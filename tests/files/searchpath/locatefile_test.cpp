@@ -101,6 +101,8 @@ TEST_F(LocateFile, AnswersOlderQuestions) {
 TEST_F(LocateFile, CompletesNamesAndLeavesThemWhenNothingIsThere) {
     write("a/verse.zubpat", "{}");
     write("a/plain", "text");
+    for (const char* const name : {"a/Drum.zubpat", "a/drum.zubpat", "a/Notes", "a/notes"})
+        write(name, "text");
     write("default/near.zubpat", "{}");
     write("default/sub/deep.zubpat", "{}");
     write("default/take 1:2.zubpat", "{}");
@@ -119,6 +121,12 @@ TEST_F(LocateFile, CompletesNamesAndLeavesThemWhenNothingIsThere) {
         {"verse", {}, "(none)"},
         {"verse.pat", {"JSON"}, "(none)"},
         {"plain", {"TEXT"}, "a/plain TEXT"},
+        {"Drum", {"JSON"}, "a/Drum.zubpat JSON"}, // of two, the one that is written so
+        {"drum", {"JSON"}, "a/drum.zubpat JSON"},
+        {"drum.zubpat", {"JSON"}, "a/drum.zubpat JSON"},
+        {"DRUM", {"JSON"}, "a/Drum.zubpat JSON"},
+        {"Notes", {"TEXT"}, "a/Notes TEXT"},
+        {"notes", {"TEXT"}, "a/notes TEXT"},
         {"near", {"JSON"}, "default/near.zubpat JSON"},
         {"sub/deep.zubpat", {"JSON"}, "default/sub/deep.zubpat JSON"},
         {"./near.zubpat", {}, "default/near.zubpat JSON"},
