@@ -1,4 +1,5 @@
 // Opens, closes and loads other patchers. Everything happens on a later turn of the main thread.
+#include "files/loading/openers.h"
 #include "files/loading/openingloops.h"
 #include "kernel/object/patcheraround.h"
 #include "objects/object_class.h"
@@ -11,7 +12,6 @@
 #include "zub/obex.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
-#include "zub/stringutil.h"
 
 #include <cstring>
 #include <vector>
@@ -68,11 +68,8 @@ static void pcontrol_close(pcontrol* x, symbol*, long, atom*) {
 static _jpatcher* find_shrouded(const char* name) {
     char found[PATH_NAME_SIZE];
     t_pathid folder = 0;
-    uint32_t types[TYPELIST_MOST], type = 0;
-    short count = 0;
-    typelist_make(types, TYPELIST_PATCHERS, &count);
-    strncpy_zero(found, name, sizeof(found));
-    if (locatefile_extended(found, &folder, &type, types, count))
+    uint32_t type = 0;
+    if (!locate_document(name, TYPELIST_PATCHERS, found, &folder, &type))
         return nullptr;
     _jpatcher* patcher = nullptr;
     jpatcher_each([&](_jpatcher* x) {

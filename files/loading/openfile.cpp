@@ -54,6 +54,12 @@ struct typelist {
     uint32_t types[TYPELIST_MOST];
     short count;
     explicit typelist(long flags) { typelist_make(types, flags, &count); }
+    // False when it isn't there.
+    bool remove(uint32_t type) {
+        const auto before = count;
+        count = (short)(std::remove(types, types + count, type) - types);
+        return count != before;
+    }
 };
 } // namespace
 
@@ -237,11 +243,30 @@ void* primload_type(const char* name, short path, uint32_t type) {
 
 // ---- By name, along the search path
 
-// False when there is no such file.
-static bool locate(const char* name, char* found, t_pathid* path, uint32_t* type, long flags) {
-    const typelist wanted(flags);
-    copy_pathname(found, name);
-    return !locatefile_extended(found, path, type, wanted.types, wanted.count);
+bool locate_document(const char* name, long kinds, char* found, short* path, uint32_t* type) {
+    typelist wanted(kinds);
+    char text[PATH_NAME_SIZE]; // the first file that holds no patcher
+    t_pathid textpath = 0;
+    uint32_t texttype = 0;
+    do {
+        copy_pathname(found, name);
+        if (locatefile_extended(found, path, type, wanted.types, wanted.count))
+            break;
+        if ((*type != filetype("TEXT") && *type != filetype("JSON")) ||
+            loader_holdspatcher(found, *path, *type))
+            return true;
+        if (!texttype) {
+            copy_pathname(text, found);
+            textpath = *path;
+            texttype = *type;
+        }
+    } while (wanted.remove(*type) && wanted.count > 0);
+    if (!texttype)
+        return false;
+    copy_pathname(found, text);
+    *path = textpath;
+    *type = texttype;
+    return true;
 }
 
 void* stringload(const char* name) {
@@ -252,7 +277,7 @@ void* stringload_unique(const char* name, long reuse) {
     char found[PATH_NAME_SIZE];
     t_pathid path = 0;
     uint32_t type = 0;
-    if (!locate(name, found, &path, &type, TYPELIST_PATCHERS))
+    if (!locate_document(name, TYPELIST_PATCHERS, found, &path, &type))
         return nullptr;
     if (void* open = reuse ? loader_findtoplevelwindow(name, path) : nullptr)
         return shown(open);
@@ -269,7 +294,7 @@ void* nameload_unique(const char* name, long argc, atom* argv, long vis, long un
     char found[PATH_NAME_SIZE];
     t_pathid path = 0;
     uint32_t type = 0;
-    return locate(name, found, &path, &type, OPENED_TYPES)
+    return locate_document(name, OPENED_TYPES, found, &path, &type)
                ? nameload_unique_internal(found, path, type, argc, argv, vis, unique)
                : nullptr;
 }
@@ -391,11 +416,8 @@ long loader_locateobject(symbol* classname, long kinds, char* name, short* path,
             return KERR_GENERIC;
         if (*type == EXTERNAL || loader_holdspatcher(name, *path, *type))
             return KERR_NONE;
-        uint32_t* const end = wanted.types + wanted.count;
-        uint32_t* const rest = std::remove(wanted.types, end, *type);
-        if (rest == end)
+        if (!wanted.remove(*type))
             break;
-        wanted.count = (short)(rest - wanted.types);
     }
     return KERR_GENERIC;
 }

@@ -230,6 +230,33 @@ TEST_F(Loader, HandsOtherFilesToWhoeverKnowsThem) {
     }
 }
 
+// As a box of that name does.
+TEST_F(Loader, OpensAPatcherByNameBesideATextOfThatName) {
+    static std::string edited;
+    edited.clear();
+    g_upcalls.jed_openfile = [](const char* name, short) {
+        edited += name;
+        return 0L;
+    };
+    write("default/verse.txt", "just a text");
+    write("default/notes.txt", "just a text");
+    write_patcher("b/verse.zubpat");
+    search("b");
+    void* x = nameload("verse", 0, nullptr, 0);
+    EXPECT_NE(x, nullptr);
+    drop(x);
+    path_restoredefault(id("default"));
+    x = stringload("verse");
+    EXPECT_NE(x, nullptr);
+    drop(x);
+    EXPECT_EQ(edited, "");
+    path_restoredefault(id("default"));
+    EXPECT_EQ(stringload("notes"), nullptr);
+    EXPECT_EQ(edited, "notes.txt");
+    happened();
+    EXPECT_EQ(posted(), "");
+}
+
 TEST_F(Loader, FindsTheWindowThatShowsAFile) {
     struct window {
         object ob;
