@@ -59,7 +59,8 @@ static void do_openfile(void* x, symbol* name, long, atom* atoms) {
     const uint32_t types[] = {filetype("zubb"), filetype("TEXT"), filetype("JSON"),
                               filetype("mPrj"), filetype("mZip"), filetype("mLsn"),
                               filetype("mPak"), filetype("zb@c")};
-    if (!folder && locatefile_extended(file, &folder, &type, types, std::size(types))) {
+    if (!folder &&
+        !locate_document(atom_getsym(atoms)->name, types, std::size(types), file, &folder, &type)) {
         error("openfile: %s: file not found", file);
         return;
     }

@@ -68,8 +68,10 @@ static void pcontrol_close(pcontrol* x, symbol*, long, atom*) {
 static _jpatcher* find_shrouded(const char* name) {
     char found[PATH_NAME_SIZE];
     t_pathid folder = 0;
-    uint32_t type = 0;
-    if (!locate_document(name, TYPELIST_PATCHERS, found, &folder, &type))
+    uint32_t types[TYPELIST_MOST], type = 0;
+    short count = 0;
+    typelist_make(types, TYPELIST_PATCHERS, &count);
+    if (!locate_document(name, types, count, found, &folder, &type))
         return nullptr;
     _jpatcher* patcher = nullptr;
     jpatcher_each([&](_jpatcher* x) {

@@ -54,12 +54,6 @@ struct typelist {
     uint32_t types[TYPELIST_MOST];
     short count;
     explicit typelist(long flags) { typelist_make(types, flags, &count); }
-    // False when it isn't there.
-    bool remove(uint32_t type) {
-        const auto before = count;
-        count = (short)(std::remove(types, types + count, type) - types);
-        return count != before;
-    }
 };
 } // namespace
 
@@ -243,14 +237,15 @@ void* primload_type(const char* name, short path, uint32_t type) {
 
 // ---- By name, along the search path
 
-bool locate_document(const char* name, long kinds, char* found, short* path, uint32_t* type) {
-    typelist wanted(kinds);
+bool locate_document(const char* name, const uint32_t* types, short count, char* found, short* path,
+                     uint32_t* type) {
+    std::vector<uint32_t> wanted(types, types + count);
     char text[PATH_NAME_SIZE]; // the first file that holds no patcher
     t_pathid textpath = 0;
     uint32_t texttype = 0;
     do {
         copy_pathname(found, name);
-        if (locatefile_extended(found, path, type, wanted.types, wanted.count))
+        if (locatefile_extended(found, path, type, wanted.data(), (short)wanted.size()))
             break;
         if ((*type != filetype("TEXT") && *type != filetype("JSON")) ||
             loader_holdspatcher(found, *path, *type))
@@ -260,7 +255,7 @@ bool locate_document(const char* name, long kinds, char* found, short* path, uin
             textpath = *path;
             texttype = *type;
         }
-    } while (wanted.remove(*type) && wanted.count > 0);
+    } while (std::erase(wanted, *type) && !wanted.empty());
     if (!texttype)
         return false;
     copy_pathname(found, text);
@@ -277,7 +272,8 @@ void* stringload_unique(const char* name, long reuse) {
     char found[PATH_NAME_SIZE];
     t_pathid path = 0;
     uint32_t type = 0;
-    if (!locate_document(name, TYPELIST_PATCHERS, found, &path, &type))
+    const typelist patchers(TYPELIST_PATCHERS);
+    if (!locate_document(name, patchers.types, patchers.count, found, &path, &type))
         return nullptr;
     if (void* open = reuse ? loader_findtoplevelwindow(name, path) : nullptr)
         return shown(open);
@@ -294,7 +290,8 @@ void* nameload_unique(const char* name, long argc, atom* argv, long vis, long un
     char found[PATH_NAME_SIZE];
     t_pathid path = 0;
     uint32_t type = 0;
-    return locate_document(name, OPENED_TYPES, found, &path, &type)
+    const typelist wanted(OPENED_TYPES);
+    return locate_document(name, wanted.types, wanted.count, found, &path, &type)
                ? nameload_unique_internal(found, path, type, argc, argv, vis, unique)
                : nullptr;
 }
@@ -416,8 +413,11 @@ long loader_locateobject(symbol* classname, long kinds, char* name, short* path,
             return KERR_GENERIC;
         if (*type == EXTERNAL || loader_holdspatcher(name, *path, *type))
             return KERR_NONE;
-        if (!wanted.remove(*type))
+        uint32_t* const end = wanted.types + wanted.count;
+        uint32_t* const rest = std::remove(wanted.types, end, *type);
+        if (rest == end)
             break;
+        wanted.count = (short)(rest - wanted.types);
     }
     return KERR_GENERIC;
 }
