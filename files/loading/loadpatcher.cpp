@@ -42,7 +42,14 @@ char g_zub_no_unlock;
 long g_loader_depth;
 void* (*g_open_device)(const char*, short) = [](const char*, short) { return (void*)nullptr; };
 
-static std::vector<symbol*> s_loading; // the names of the files that are loading inside each other
+namespace {
+struct loadingfile {
+    symbol* name;
+    short path; // 0: any file of that name
+};
+} // namespace
+
+static std::vector<loadingfile> s_loading; // inside each other
 static long s_suspended;
 static bool s_keepatomrules;
 
@@ -93,16 +100,18 @@ void loader_startrecursecheck() {
         s_loading.clear();
 }
 
-long loader_checkrecurse(const char* name) {
-    symbol* file = gensym(name);
-    if (std::find(s_loading.begin(), s_loading.end(), file) != s_loading.end())
-        return 1;
-    s_loading.push_back(file);
-    return 0;
+bool is_loading(const char* name, short path) {
+    return std::any_of(s_loading.begin(), s_loading.end(),
+                       [file = gensym(name), path](const loadingfile& each) {
+                           return each.name == file && (!path || !each.path || each.path == path);
+                       });
 }
 
-bool is_loading(const char* name) {
-    return std::find(s_loading.begin(), s_loading.end(), gensym(name)) != s_loading.end();
+long loader_checkrecurse(const char* name) {
+    if (is_loading(name, 0))
+        return 1;
+    s_loading.push_back({gensym(name), 0});
+    return 0;
 }
 
 void loader_collapserecurse() {
@@ -476,12 +485,13 @@ void* lowload_type(const char* name, short path, uint32_t type, long argc, atom*
         error("%s: patchers are nested too deep", name);
         return nullptr;
     }
-    if (loader_checkrecurse(name)) {
+    if (is_loading(name, path)) {
         post("patcher attempting to load itself: %s", name);
         post("perhaps you have mistakenly named a patcher file the same name as an object it "
              "contains. this is not permitted.");
         return nullptr;
     }
+    s_loading.push_back({gensym(name), path});
     const long nested = begin_load();
     g_zub_no_unlock = path > 0;
     void* x =

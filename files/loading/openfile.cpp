@@ -394,14 +394,17 @@ static messlist* classic_constructor(const char* filename) {
     return constructors ? class_fastmess(header_class(constructors), gensym(filename)) : nullptr;
 }
 
-// Whether the box lies in a patcher of that name. It can't be in itself.
-static bool is_around(const char* name) {
-    if (is_loading(name))
+// Whether the box lies in a patcher of that file. It can't be in itself.
+static bool is_around(const char* name, t_pathid path) {
+    if (is_loading(name, path))
         return true;
     void* around = "#P"_sym->thing;
-    for (; around && ispatcher(around); around = object_attr_getobj(around, "parentpatcher"_sym))
-        if (object_attr_getsym(around, "filename"_sym) == gensym(name))
+    for (; around && ispatcher(around); around = object_attr_getobj(around, "parentpatcher"_sym)) {
+        const long folder = object_attr_getlong(around, "vol"_sym);
+        if ((!folder || folder == path) &&
+            object_attr_getsym(around, "filename"_sym) == gensym(name))
             return true;
+    }
     return false;
 }
 
@@ -434,7 +437,7 @@ struct classfile {
         registered = nametab_filename(name, classname);
         found = !loader_locateobject(classname, TYPELIST_EXTERNALS | TYPELIST_PATCHERS, name, &path,
                                      &type);
-        if (found && type != EXTERNAL && is_around(name))
+        if (found && type != EXTERNAL && is_around(name, path))
             look_for_plugin(classname);
     }
 

@@ -82,6 +82,16 @@ TEST_F(Loader, RefusesAPatcherInsideItselfEachTime) {
     EXPECT_FALSE(g_loader_inlowload);
 }
 
+TEST_F(Loader, TakesAPatcherOfItsNameFromAnInnerFolder) {
+    write_patcher("a/verse.zubpat", {"parts/verse.zubpat"});
+    write_patcher("a/parts/verse.zubpat");
+    void* const x = fileload("verse.zubpat", id("a"));
+    EXPECT_NE(x, nullptr);
+    EXPECT_NE(happened().find(" +verse.zubpat("), std::string::npos);
+    EXPECT_EQ(posted(), "");
+    drop(x);
+}
+
 TEST_F(Loader, ReadsAFileOnceInOneLoad) {
     write_patcher("a/inner.zubpat", {"leaf"});
     write_patcher("a/leaf.zubpat");
