@@ -478,6 +478,27 @@ TEST_F(SearchPath, GivesEachSettingASlot) {
     EXPECT_STREQ(text->name, pathname);
 }
 
+// A patcher may choose the folder of each song.
+TEST_F(SearchPath, LosesTheFolderThatAMessageReplaces) {
+    write("one/take.txt", "1");
+    write("two/take.txt", "2");
+    const auto set = [this](const char* name) {
+        char pathname[PATH_NAME_SIZE] = "<none>";
+        if (*name)
+            path_topathname(id(name), nullptr, pathname);
+        atom atoms[2];
+        atom_setlong(atoms, 25);
+        atom_setsym(atoms + 1, gensym(pathname));
+        zub_setsearchpath(nullptr, nullptr, 2, atoms);
+    };
+    for (const char* const name : {"one", "two", "one"}) {
+        set(name);
+        EXPECT_EQ(found("take.txt"), std::string(name) + "/take.txt TEXT");
+    }
+    set("");
+    EXPECT_EQ(found("take.txt"), "(none)");
+}
+
 TEST_F(SearchPath, TakesSingleFilesFromFoldersThatAreNotSearched) {
     write("loose/one.zubpat", "{}");
     write("a/two.zubpat", "{}");
