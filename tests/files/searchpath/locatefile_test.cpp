@@ -237,10 +237,13 @@ TEST_F(LocateFile, FollowsLinksToTheirTarget) {
 
 TEST_F(LocateFile, FindsFoldersByTheirName) {
     write("a/shelf/x.zubpat", "{}");
+    write("a/Gesa\u0308nge/y.zubpat", "{}"); // as other systems write it
     search("a");
     t_pathid path = 0;
     EXPECT_EQ(nameinpath("shelf", &path), 0);
     EXPECT_EQ(path, id("a/shelf"));
+    EXPECT_EQ(nameinpath("Ges\u00e4nge", &path), 0);
+    EXPECT_EQ(path, id("a/Gesa\u0308nge"));
     EXPECT_EQ(nameinpath("", &path), -1);
     EXPECT_EQ(path_sysnameinpath("shelf", &path), 0);
     EXPECT_EQ(path_nameinpath("shelf", id("default"), &path), -1);
