@@ -240,7 +240,7 @@ void* primload_type(const char* name, short path, uint32_t type) {
 bool locate_document(const char* name, const uint32_t* types, short count, char* found, short* path,
                      uint32_t* type) {
     std::vector<uint32_t> wanted(types, types + count);
-    char text[PATH_NAME_SIZE]; // the first file that holds no patcher
+    std::string text; // the first file that holds no patcher
     t_pathid textpath = 0;
     uint32_t texttype = 0;
     do {
@@ -251,7 +251,7 @@ bool locate_document(const char* name, const uint32_t* types, short count, char*
             loader_holdspatcher(found, *path, *type))
             return true;
         if (!texttype) {
-            copy_pathname(text, found);
+            text = found;
             textpath = *path;
             texttype = *type;
         }
