@@ -269,7 +269,7 @@ std::span<const command> diagnostic_commands() {
         {"reportnonfactoryexternals", (method)on_mainthread<do_reportnonfactoryexternals>, {}},
         {"formats", (method)fileformat_printlist, {}},
         {"printsymvalue", (method)zub_printsymvalue, {ATYPE_SYM}},
-        {"printproperty", (method)zub_printproperty, {ATYPE_SYM, ATYPE_SYM}},
+        {"printproperty", (method)on_mainthread<zub_printproperty>, {ATYPE_SYM, ATYPE_SYM}},
         {"notypeinfo", (method)zub_notypeinfo, {ATYPE_LONG}},
         {"test2floats", (method)zub_test2floats, {f, f}},
         {"test3floats", (method)zub_test3floats, {f, f, f}},

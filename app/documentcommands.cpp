@@ -63,7 +63,8 @@ static void* open_as(const symbol* name, const atom* atoms, bool* wasopen) {
     const uint32_t types[] = {filetype("zubb"), filetype("TEXT"), filetype("JSON"),
                               filetype("mPrj"), filetype("mZip"), filetype("mLsn"),
                               filetype("mPak"), filetype("zb@c")};
-    if (!folder && locatefile_extended(file, &folder, &type, types, std::size(types))) {
+    if (!folder &&
+        !locate_document(atom_getsym(atoms)->name, types, std::size(types), file, &folder, &type)) {
         error("openfile: %s: file not found", file);
         return nullptr;
     }
@@ -315,8 +316,12 @@ std::span<const command> document_commands() {
          {ATYPE_SYM}},
         {"checkpatcherversion", (method)zub_checkpatcherversion, {ATYPE_CANT}},
         {"zubpat_to_zubsnip", (method)on_mainthread<do_zubpat_to_zubsnip>, {ATYPE_GIMME}},
-        {"addfiletosearchpath", (method)zub_searchpathfile<path_addfile>, {ATYPE_SYM}},
-        {"removefilefromsearchpath", (method)zub_searchpathfile<path_removefile>, {ATYPE_SYM}},
+        {"addfiletosearchpath",
+         (method)on_mainthread<zub_searchpathfile<path_addfile>>,
+         {ATYPE_SYM}},
+        {"removefilefromsearchpath",
+         (method)on_mainthread<zub_searchpathfile<path_removefile>>,
+         {ATYPE_SYM}},
     };
     return rows;
 }

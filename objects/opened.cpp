@@ -19,13 +19,18 @@
 constexpr uint32_t all_types = filetype("----");
 constexpr uint32_t document_types[] = {filetype("TEXT"), filetype("zubb")};
 
+namespace {
+struct Report {
+    symbol *pathname, *filename, *type;
+};
+} // namespace
+
 struct opened {
     object ob;
     qelem* output; // on the main thread
-    symbol* pathname;
-    symbol* filename;
-    symbol* type;
-    outlet* outlets[3]; // from the left
+    Report last;
+    std::vector<Report>* waiting; // several files may come at once
+    outlet* outlets[3];           // from the left
     uint32_t filter;
     symbol* file; // opened with each report; the empty symbol: none
     opened* next;
@@ -41,14 +46,25 @@ static void opened_free(opened* x) {
     if (*link)
         *link = x->next;
     qelem_free(x->output);
+    delete x->waiting;
 }
 
 static void opened_bang(opened* x) {
     Sender x_lives(x);
-    symbol* const texts[] = {x->pathname, x->filename, x->type};
+    symbol* const texts[] = {x->last.pathname, x->last.filename, x->last.type};
     for (int i = 3; x_lives && i-- > 0;) {
         atom text = symbol_value(texts[i]);
         outlet_anything(x->outlets[i], ps_symbol, 1, &text);
+    }
+}
+
+static void tell_waiting(opened* x) {
+    Sender x_lives(x);
+    for (const Report& each : std::exchange(*x->waiting, {})) {
+        if (!x_lives)
+            return;
+        x->last = each;
+        opened_bang(x);
     }
 }
 
@@ -79,10 +95,11 @@ void* opened_new(symbol* type, symbol* file) {
         return nullptr;
     x->filter = type == ps_ ? all_types : type_code(type->name);
     x->file = file;
-    x->pathname = x->filename = x->type = ps_;
+    x->last = {ps_, ps_, ps_};
+    x->waiting = new std::vector<Report>;
     for (int i = 3; i-- > 0;)
         x->outlets[i] = outlet_new(x, nullptr);
-    x->output = qelem_new(x, (method)opened_bang);
+    x->output = qelem_new(x, (method)tell_waiting);
     x->next = s_opened;
     s_opened = x;
     return x;
@@ -129,9 +146,8 @@ long opened_load(const char* name, short path, uint32_t type) {
     for (opened* x = s_opened; x; x = x->next) {
         if (x->filter != type && x->filter != all_types)
             continue;
-        x->filename = gensym(name);
-        x->pathname = gensym(pathname);
-        x->type = gensym(OSTypeString(type));
+        x->last = {gensym(pathname), gensym(name), gensym(OSTypeString(type))};
+        x->waiting->push_back(x->last);
         qelem_set(x->output);
         takers.push_back(x);
     }

@@ -1,4 +1,5 @@
 // Opens, closes and loads other patchers. Everything happens on a later turn of the main thread.
+#include "files/loading/openers.h"
 #include "files/loading/openingloops.h"
 #include "kernel/object/patcheraround.h"
 #include "objects/object_class.h"
@@ -11,7 +12,6 @@
 #include "zub/obex.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
-#include "zub/stringutil.h"
 
 #include <cstring>
 #include <vector>
@@ -71,8 +71,7 @@ static _jpatcher* find_shrouded(const char* name) {
     uint32_t types[TYPELIST_MOST], type = 0;
     short count = 0;
     typelist_make(types, TYPELIST_PATCHERS, &count);
-    strncpy_zero(found, name, sizeof(found));
-    if (locatefile_extended(found, &folder, &type, types, count))
+    if (!locate_document(name, types, count, found, &folder, &type))
         return nullptr;
     _jpatcher* patcher = nullptr;
     jpatcher_each([&](_jpatcher* x) {

@@ -19,6 +19,7 @@
 #include "zub/dictionary_files.h"
 #include "zub/eventcontext.h"
 #include "zub/fileformat.h"
+#include "zub/filekind.h"
 #include "zub/legacy.h"
 #include "zub/loader.h"
 #include "zub/object.h"
@@ -41,7 +42,14 @@ char g_zub_no_unlock;
 long g_loader_depth;
 void* (*g_open_device)(const char*, short) = [](const char*, short) { return (void*)nullptr; };
 
-static std::vector<symbol*> s_loading; // the names of the files that are loading inside each other
+namespace {
+struct loadingfile {
+    symbol* name;
+    short path; // 0: any file of that name
+};
+} // namespace
+
+static std::vector<loadingfile> s_loading; // inside each other
 static long s_suspended;
 static bool s_keepatomrules;
 
@@ -92,16 +100,18 @@ void loader_startrecursecheck() {
         s_loading.clear();
 }
 
-long loader_checkrecurse(const char* name) {
-    symbol* file = gensym(name);
-    if (std::find(s_loading.begin(), s_loading.end(), file) != s_loading.end())
-        return 1;
-    s_loading.push_back(file);
-    return 0;
+bool is_loading(const char* name, short path) {
+    return std::any_of(s_loading.begin(), s_loading.end(),
+                       [file = gensym(name), path](const loadingfile& each) {
+                           return each.name == file && (!path || !each.path || each.path == path);
+                       });
 }
 
-bool is_loading(const char* name) {
-    return std::find(s_loading.begin(), s_loading.end(), gensym(name)) != s_loading.end();
+long loader_checkrecurse(const char* name) {
+    if (is_loading(name, 0))
+        return 1;
+    s_loading.push_back({gensym(name), 0});
+    return 0;
 }
 
 void loader_collapserecurse() {
@@ -315,8 +325,12 @@ struct loading {
 };
 } // namespace
 
-// The other files of this type are patchers.
-static constexpr std::string_view plain_json = ".json";
+bool named_aspatcher(const char* name) {
+    constexpr uint32_t json = filetype("JSON");
+    symbol* kind = nullptr;
+    return has_suffix_of(name, &json, 1) && !filekind_getname_fromfilename(name, json, &kind) &&
+           (kind == "patcher"_sym || kind == "helpfile"_sym);
+}
 
 // Also shows the file when it is a page of the documentation.
 static reader choose_reader(loading& load) {
@@ -393,8 +407,7 @@ static long read_messages(binbuf* messages, const loading& load, bool binary) {
 
 bool loader_holdspatcher(const char* name, short path, uint32_t type) {
     if (type == filetype("JSON"))
-        return !std::string_view(name).ends_with(plain_json) ||
-               jpatcher_dictionaryfile_isjpatcher(name, path);
+        return named_aspatcher(name) || jpatcher_dictionaryfile_isjpatcher(name, path);
     if (type != filetype("TEXT"))
         return type == filetype("zubb") || type == filetype("FxoX");
     const loading load{name, path, type, 0, nullptr, 0};
@@ -434,7 +447,7 @@ static void* load_messages(loading& load) {
         void* const x = binbuf_loadeval(messages.get(), load.argc, load.argv, nullptr);
         return finish_messages(x, load, around);
     }
-    if (load.type == filetype("JSON") && !std::string_view(load.name).ends_with(plain_json))
+    if (load.type == filetype("JSON") && named_aspatcher(load.name))
         post_damaged(load.name);
     if (load.textfallback && binary)
         g_upcalls.jed_binbuf(messages.get());
@@ -478,12 +491,13 @@ void* lowload_type(const char* name, short path, uint32_t type, long argc, atom*
         error("%s: patchers are nested too deep", name);
         return nullptr;
     }
-    if (loader_checkrecurse(name)) {
+    if (is_loading(name, path)) {
         post("patcher attempting to load itself: %s", name);
         post("perhaps you have mistakenly named a patcher file the same name as an object it "
              "contains. this is not permitted.");
         return nullptr;
     }
+    s_loading.push_back({gensym(name), path});
     const long nested = begin_load();
     g_zub_no_unlock = path > 0;
     void* x =

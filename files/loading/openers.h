@@ -8,8 +8,15 @@
 void* open_chosen(const char* name, short path, uint32_t type, long reuse);
 void warn_unopened(const char* name, bool damaged); // this warning
 
+// Finds a file of the types by a name that somebody typed: a text or data without a patcher only
+// where there is nothing else of that name. `found` has PATH_NAME_SIZE bytes.
+bool locate_document(const char* name, const uint32_t* types, short count, char* found, short* path,
+                     uint32_t* type);
+
 // Whether a file of that type holds a patcher. Damaged ones do, as far as their suffix says so.
 bool loader_holdspatcher(const char* name, short path, uint32_t type);
+// Whether a file in JSON has a patcher's suffix. Others hold presets, colours or other data.
+bool named_aspatcher(const char* name);
 
 // The patcher of a device file, or null after a line in the console. Without collectives, null.
 extern void* (*g_open_device)(const char* name, short path);

@@ -29,7 +29,6 @@
 #include <algorithm>
 #include <cstring>
 #include <string>
-#include <string_view>
 #include <strings.h>
 #include <utility>
 #include <vector>
@@ -77,7 +76,7 @@ static void* shown(void* x) {
 static bool is_text(const char* name, short path, uint32_t type) {
     if (!type)
         path_getzubfiletype(name, path, &type);
-    return type == filetype("TEXT") || std::string_view(name).ends_with(".json");
+    return type == filetype("TEXT") || (type == filetype("JSON") && !named_aspatcher(name));
 }
 
 void warn_unopened(const char* name, bool damaged) {
@@ -238,11 +237,31 @@ void* primload_type(const char* name, short path, uint32_t type) {
 
 // ---- By name, along the search path
 
-// False when there is no such file.
-static bool locate(const char* name, char* found, t_pathid* path, uint32_t* type, long flags) {
-    const typelist wanted(flags);
-    copy_pathname(found, name);
-    return !locatefile_extended(found, path, type, wanted.types, wanted.count);
+bool locate_document(const char* name, const uint32_t* types, short count, char* found, short* path,
+                     uint32_t* type) {
+    std::vector<uint32_t> wanted(types, types + count);
+    std::string text; // the first file that holds no patcher
+    t_pathid textpath = 0;
+    uint32_t texttype = 0;
+    do {
+        copy_pathname(found, name);
+        if (locatefile_extended(found, path, type, wanted.data(), (short)wanted.size()))
+            break;
+        if ((*type != filetype("TEXT") && *type != filetype("JSON")) ||
+            loader_holdspatcher(found, *path, *type))
+            return true;
+        if (!texttype) {
+            text = found;
+            textpath = *path;
+            texttype = *type;
+        }
+    } while (std::erase(wanted, *type) && !wanted.empty());
+    if (!texttype)
+        return false;
+    copy_pathname(found, text);
+    *path = textpath;
+    *type = texttype;
+    return true;
 }
 
 void* stringload(const char* name) {
@@ -253,7 +272,8 @@ void* stringload_unique(const char* name, long reuse) {
     char found[PATH_NAME_SIZE];
     t_pathid path = 0;
     uint32_t type = 0;
-    if (!locate(name, found, &path, &type, TYPELIST_PATCHERS))
+    const typelist patchers(TYPELIST_PATCHERS);
+    if (!locate_document(name, patchers.types, patchers.count, found, &path, &type))
         return nullptr;
     if (void* open = reuse ? loader_findtoplevelwindow(name, path) : nullptr)
         return shown(open);
@@ -270,7 +290,8 @@ void* nameload_unique(const char* name, long argc, atom* argv, long vis, long un
     char found[PATH_NAME_SIZE];
     t_pathid path = 0;
     uint32_t type = 0;
-    return locate(name, found, &path, &type, OPENED_TYPES)
+    const typelist wanted(OPENED_TYPES);
+    return locate_document(name, wanted.types, wanted.count, found, &path, &type)
                ? nameload_unique_internal(found, path, type, argc, argv, vis, unique)
                : nullptr;
 }
@@ -373,14 +394,17 @@ static messlist* classic_constructor(const char* filename) {
     return constructors ? class_fastmess(header_class(constructors), gensym(filename)) : nullptr;
 }
 
-// Whether the box lies in a patcher of that name. It can't be in itself.
-static bool is_around(const char* name) {
-    if (is_loading(name))
+// Whether the box lies in a patcher of that file. It can't be in itself.
+static bool is_around(const char* name, t_pathid path) {
+    if (is_loading(name, path))
         return true;
     void* around = "#P"_sym->thing;
-    for (; around && ispatcher(around); around = object_attr_getobj(around, "parentpatcher"_sym))
-        if (object_attr_getsym(around, "filename"_sym) == gensym(name))
+    for (; around && ispatcher(around); around = object_attr_getobj(around, "parentpatcher"_sym)) {
+        const long folder = object_attr_getlong(around, "vol"_sym);
+        if ((!folder || folder == path) &&
+            object_attr_getsym(around, "filename"_sym) == gensym(name))
             return true;
+    }
     return false;
 }
 
@@ -413,7 +437,7 @@ struct classfile {
         registered = nametab_filename(name, classname);
         found = !loader_locateobject(classname, TYPELIST_EXTERNALS | TYPELIST_PATCHERS, name, &path,
                                      &type);
-        if (found && type != EXTERNAL && is_around(name))
+        if (found && type != EXTERNAL && is_around(name, path))
             look_for_plugin(classname);
     }
 

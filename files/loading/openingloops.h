@@ -6,7 +6,7 @@
 
 #include <string>
 
-bool is_loading(const char* name); // a patcher file of that name
+bool is_loading(const char* name, short path); // this patcher file; of any folder when that is 0
 
 class Opening {
 public:

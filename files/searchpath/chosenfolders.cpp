@@ -3,6 +3,7 @@
 
 #include "files/loading/startupfiles.h"
 #include "files/paths/pathname.h"
+#include "files/searchpath/pathslots.h"
 #include "files/searchpath/searchpath.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/checks.h"
@@ -233,9 +234,16 @@ static void set_search_path(long flags, long argc, atom* argv) {
             put_into(*s_seen, (size_t)number - 1, {conformed(pathname->name), label, flags});
         return;
     }
+    const bool given = number > 0 && !s_reading;
+    const slot before = given ? slot_in(s_slots, (size_t)number - 1) : slot{none(), none(), 0};
     flags = put_searched(number, pathname->name, flags, label->name, !s_reading);
     if (pathname != none())
         path_addnamed(1, pathname->name, flags, 0);
+    const auto has_it = [&](const slot& each) {
+        return each.pathname == before.pathname && each.flags == before.flags;
+    };
+    if (!is_empty(before) && std::none_of(s_slots.begin(), s_slots.end(), has_it))
+        pathslot_left(before.pathname);
 }
 
 void zub_setsearchpath(void*, symbol*, long argc, atom* argv) {

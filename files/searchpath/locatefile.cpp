@@ -536,10 +536,20 @@ short locatefilelist(char* name, t_pathid* id, uint32_t* type, const uint32_t* t
 
 // ---- Folders by name
 
+// Folders that came from another system may have their accents as letters of their own.
+static std::string composed(std::string_view name) {
+    char text[PATH_NAME_SIZE];
+    copy_pathname(text, name);
+    locatefile_conformname(text);
+    return text;
+}
+
 template <class Test> static long find_searched(const char* name, t_pathid* id, Test test) {
+    const std::string wanted = composed(name);
     for (const pathlink* link = s_pathlist_search; *name && link; link = link->next) {
         const pathobject* record = test(link) ? path_indexlookup(link->id) : nullptr;
-        if (record && system_name(disk_lastname(place_lastpath(record->ref.folder))) == name) {
+        if (record &&
+            composed(system_name(disk_lastname(place_lastpath(record->ref.folder)))) == wanted) {
             *id = link->id;
             return KERR_NONE;
         }

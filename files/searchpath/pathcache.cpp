@@ -7,6 +7,7 @@
 #include "files/searchpath/singlefiles.h"
 #include "files/types/filesuffixes.h"
 #include "files/types/filetags.h"
+#include "kernel/checks.h"
 #include "kernel/upcalls.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
@@ -486,10 +487,21 @@ static long rank_of(uint32_t type, const uint32_t* types, short count) {
     return std::find(types, types + count, type) - types;
 }
 
+// Of two in one folder whose names differ only in their letters, the one that was asked for.
+static file_entry* as_written(file_entry* file, std::string_view name, const uint32_t* types,
+                              short count) {
+    if (!file->name.starts_with(name))
+        for (file_entry* each = file->nextname; each && each->id == file->id; each = each->nextname)
+            if (each->name.starts_with(name) && (each->type || refresh(each, types, count)) &&
+                each->type == file->type)
+                return each;
+    return file;
+}
+
 // Of files with the same base name, the one whose type stands first among the wanted ones. A file
 // without suffix wins over them.
-static file_entry* find_bybase(cachetables& tables, const std::string& key, const uint32_t* types,
-                               short count) {
+static file_entry* find_bybase(cachetables& tables, std::string_view name, const std::string& key,
+                               const uint32_t* types, short count) {
     for (;;) {
         const chain* files = find_chain(tables.bases, key);
         file_entry *best = nullptr, *next;
@@ -512,6 +524,7 @@ static file_entry* find_bybase(cachetables& tables, const std::string& key, cons
         }
         if (!best)
             return nullptr;
+        best = as_written(best, name, types, count);
         const uint32_t type = best->type;
         if (!refresh(best, types, count))
             remove_file(tables, best);
@@ -564,7 +577,7 @@ long pathcache_fast_locate_entry(pathcache_fast* cache, char* name, t_pathid* id
         const bool complete =
             has_suffix_of(key, types, count) && fileformat_subok(std::string(suffix).c_str());
         file = complete ? find_byname(tables, name, key, types, count)
-                        : find_bybase(tables, key, types, count);
+                        : find_bybase(tables, name, key, types, count);
     }
     if (!file)
         return KERR_GENERIC;
@@ -689,6 +702,7 @@ long path_addfile(const char* pathname) {
 }
 
 long path_doaddfile(const char* pathname, long user) {
+    main_thread_only();
     t_pathid id = 0;
     char name[FILE_NAME_SIZE] = "";
     if (path_frompathname(pathname, &id, name) || !*name)
@@ -708,6 +722,7 @@ long path_removefile(const char* pathname) {
 }
 
 long path_doremovefile(const char* pathname, long user) {
+    main_thread_only();
     if (user)
         singlefiles_remove(pathname);
     char conformed[PATH_NAME_SIZE], name[FILE_NAME_SIZE] = "";

@@ -32,9 +32,8 @@ static void remove_folder(const symbol* path) {
         path_removenamed(searched, path->name);
 }
 
-// A slot no longer has this folder. Others may have it, too, or one that lies inside it, and so may
-// packages.
-static void leave(const symbol* path) {
+// Others may have it, too, or one that lies inside it, and so may packages.
+void pathslot_left(const symbol* path) {
     const long size = path_getprefsize(searched);
     const t_pathid left = folder_ofpathname(path->name);
     remove_folder(path);
@@ -90,7 +89,7 @@ void pathslot_setpath(void* owner, long slot, symbol* path) {
     symbol* const now = pathslot_getpath(nullptr, slot); // as paths are written here
     if (now == before)
         return;
-    leave(before);
+    pathslot_left(before);
 }
 
 long pathslot_getflags(void* owner, long slot) {
@@ -113,7 +112,7 @@ void pathslot_setflags(void* owner, long slot, long flags) {
         return;
     symbol* const path = pathslot_getpath(nullptr, slot);
     store(slot, path, flags, pathslot_getname(nullptr, slot));
-    leave(path);
+    pathslot_left(path);
 }
 
 bool pathslot_isreadonly(void* owner, long slot) {

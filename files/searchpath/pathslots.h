@@ -25,6 +25,9 @@ long pathslot_getprefsize(void* owner);
 void pathslot_addslot(void* owner, long slot, symbol* path, long flags, symbol* name, long save);
 void pathslot_removeslot(void* owner, long slot); // does nothing without an owner
 sysmem_handle pathslot_listpaths(void* owner);    // the caller's text, or null
+// No slot of the search path has this folder any more, or none as before: it isn't searched, unless
+// something else wants it.
+void pathslot_left(const symbol* path);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,6 +1,7 @@
 // Kinds of files, such as "image": each stands for pairs of a suffix and a type.
 #include "zub/filekind.h"
 
+#include "files/types/filesuffixes.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/attr.h"
@@ -260,7 +261,9 @@ long filekind_getname(const char* name, short path, symbol** kindname) {
 long filekind_getname_fromfilename(const char* name, uint32_t type, symbol** kindname) {
     *kindname = gensym("file");
     char text[64];
-    fileformat_suffix(name, text);
+    strncpy_zero(text, name + suffix_start(name), sizeof text);
+    if (!fileformat_suffixtotype(text)) // of "a.b.xml" only ".xml" may be known
+        fileformat_suffix(name, text);
     symbol* suffix = gensym(text);
     if (const uint32_t registered = fileformat_suffixtotype(text))
         type = registered;

@@ -1,5 +1,6 @@
 // The box "bpatcher": it shows a patcher, which comes from a file or lies in the file around it.
 
+#include "files/loading/openers.h"
 #include "files/types/filetype.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/containers/dictionaryparts.h"
@@ -324,12 +325,11 @@ void say_failed(_jbpatcher* x, const char* name) {
 
 // The name becomes that of the file. False when there is none.
 bool locate(std::string& name, t_pathid& path, uint32_t& type, const uint32_t* types, short count) {
-    char found[PATH_NAME_SIZE];
-    strncpy_zero(found, name.c_str(), sizeof(found));
-    if (locatefile_extended(found, &path, &type, types, count)) {
-        strncpy_zero(found, name.c_str(), sizeof(found));
-        fileformat_stripsuffix(found, types, count);
-        if (locatefile_extended(found, &path, &type, types, count))
+    char found[PATH_NAME_SIZE], plain[PATH_NAME_SIZE];
+    if (!locate_document(name.c_str(), types, count, found, &path, &type)) {
+        strncpy_zero(plain, name.c_str(), sizeof(plain));
+        fileformat_stripsuffix(plain, types, count);
+        if (!locate_document(plain, types, count, found, &path, &type))
             return false;
     }
     // Beside a patcher in an old form there may be one that was saved since.

@@ -104,6 +104,13 @@ TEST_F(Documents, OpenUnderANameUntilTheyAreClosed) {
     object_free("a"_sym->thing);
     EXPECT_EQ("a"_sym->thing, nullptr);
 
+    // A text of that name isn't meant.
+    write("one.txt", "just a text");
+    path_setdefault(id(), 0);
+    send("openfile a one");
+    EXPECT_TRUE("a"_sym->thing && ispatcher("a"_sym->thing)) << posted();
+    send("closefile a");
+
     "b"_sym->thing = "zub"_sym->thing;
     send("closefile b");
     EXPECT_EQ("b"_sym->thing, "zub"_sym->thing);

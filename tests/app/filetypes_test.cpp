@@ -58,6 +58,8 @@ TEST_F(FileTypes, GiveEachFileItsKind) {
         symbol* kind = nullptr;
         EXPECT_EQ(filekind_getname(c.name, id(), &kind), 0);
         EXPECT_STREQ(kind->name, c.kind);
+        EXPECT_EQ(filekind_getname_fromfilename(c.name, 0, &kind), 0); // without the file
+        EXPECT_STREQ(kind->name, c.kind);
     }
 }
 

@@ -238,6 +238,8 @@ TEST_F(Zub, TakesMessagesOnAnyThread) {
         for (const char* const name :
              {"extra", "extrapackage", "example", "window", "subwindow", "subwindow2"})
             object_method_typed(zub, gensym(name), 4, atoms, &nothing);
+        atom names[2] = {atoms[0], atoms[3]};
+        object_method_typed(zub, "printproperty"_sym, 2, names, nullptr); // looks for a plug-in
     });
     sched_purgeqelems(zub);
     heard();

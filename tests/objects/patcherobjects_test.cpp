@@ -417,6 +417,11 @@ TEST_F(PatcherObjects, OpenedReportsEachByItself) {
     EXPECT_EQ(opened_load("song.mid", 0, 0x4d696469), 1);
     sched_dequeue();
     EXPECT_EQ(heard(), "all: symbol Midi\nall: symbol song.mid");
+    for (const char* const name : {"one.mid", "two.mid"}) // dropped together
+        EXPECT_EQ(opened_load(name, 0, 0x4d696469), 1);
+    sched_dequeue();
+    EXPECT_EQ(heard(), "all: symbol Midi\nall: symbol one.mid\n"
+                       "all: symbol Midi\nall: symbol two.mid");
     for (void* x : {texts, all, (void*)out[0], (void*)out[1]})
         freeobject(x);
 }

@@ -1,5 +1,6 @@
 // Patcher files that serve as boxes in others.
 #include "files/searchpath/pathcache.h"
+#include "files/searchpath/searchpath.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectbox.h"
@@ -610,6 +611,22 @@ TEST_F(Abstraction, ComesFromOldTextFilesToo) {
     EXPECT_EQ(open("half.zbb"), nullptr);
     EXPECT_NE(posted().find("error parsing patcher file half.zbb"), std::string::npos);
     EXPECT_EQ("#P"_sym->thing, nullptr);
+}
+
+// The text lies beside the document, where files are looked for first.
+TEST_F(Abstraction, IsShownInItsBoxDespiteATextOfItsName) {
+    if (!path_getcache())
+        path_buildcache();
+    write("parts/verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    write("verse.txt", "just a text");
+    write("desk.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "bpatcher", "id": "obj-1", "name": "verse"}}]}})");
+    path_build(&s_pathlist_search, id("parts"), 0);
+    _jpatcher* const p = open("desk.zubpat");
+    ASSERT_TRUE(p);
+    long index = 0;
+    EXPECT_TRUE(object_subpatcher(jbox_get_object(box(p, "obj-1")), &index, nullptr)) << posted();
+    path_removepath(id("parts"));
 }
 
 // On a stage, somebody edits a part of which copies are playing.

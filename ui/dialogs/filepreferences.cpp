@@ -94,6 +94,8 @@ static void removepath(filepreferences* x) {
             pathslot_setname(nullptr, slot, "<none>"_sym);
         }
     }
+    if (!x->owner)
+        path_saveprefpaths();
     update(x);
 }
 

@@ -16,6 +16,7 @@
 #include "zub/jcolor.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/path.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/translation.h"
@@ -147,13 +148,20 @@ static symbol* text_of(long count, atom* atoms) {
     return whole;
 }
 
+// The folders that the user has chosen must not be lost when the program ends badly.
+static void keep_changes(fpviewer* x) {
+    if (!x->slots)
+        path_saveprefpaths();
+    fpviewer_update(x);
+}
+
 template <void (*set)(void*, long, symbol*)>
 static void set_text(fpviewer* x, symbol*, void* row, long count, atom* atoms) {
     if (pathslot_isreadonly(x->slots, (long)row))
         return;
     symbol* const text = text_of(count, atoms);
     set(x->slots, (long)row, set == pathslot_setpath && !*text->name ? "<none>"_sym : text);
-    fpviewer_update(x);
+    keep_changes(x);
 }
 
 template <long flag>
@@ -163,7 +171,7 @@ static void set_flag(fpviewer* x, symbol*, void* row, long count, atom* atoms) {
         return;
     const long flags = pathslot_getflags(x->slots, slot);
     pathslot_setflags(x->slots, slot, atom_getlong(atoms) ? flags | flag : flags & ~flag);
-    fpviewer_update(x);
+    keep_changes(x);
 }
 
 static void selection_changed(fpviewer* x) {

@@ -82,6 +82,16 @@ TEST_F(Loader, RefusesAPatcherInsideItselfEachTime) {
     EXPECT_FALSE(g_loader_inlowload);
 }
 
+TEST_F(Loader, TakesAPatcherOfItsNameFromAnInnerFolder) {
+    write_patcher("a/verse.zubpat", {"parts/verse.zubpat"});
+    write_patcher("a/parts/verse.zubpat");
+    void* const x = fileload("verse.zubpat", id("a"));
+    EXPECT_NE(x, nullptr);
+    EXPECT_NE(happened().find(" +verse.zubpat("), std::string::npos);
+    EXPECT_EQ(posted(), "");
+    drop(x);
+}
+
 TEST_F(Loader, ReadsAFileOnceInOneLoad) {
     write_patcher("a/inner.zubpat", {"leaf"});
     write_patcher("a/leaf.zubpat");
@@ -156,6 +166,8 @@ TEST_F(Loader, WarnsWhoOpensAFileThatCannotBeRead) {
     write("a/photo.png", "\1\2\3");
     write("a/notes.txt", "just a text");
     write("a/list.json", "[1, 2]");
+    fileformat_add(gensym(".testpresets"), gensym("JSON"), 1, gensym(""), gensym("testdata"));
+    write("a/all.testpresets", R"({"slots": []})");
     write_patcher("a/song.zubpat");
     const std::pair<const char*, const char*> cases[] = {
         {"cut.zubpat", "cut.zubpat is damaged and can't be opened. The console says why."},
@@ -163,6 +175,7 @@ TEST_F(Loader, WarnsWhoOpensAFileThatCannotBeRead) {
         {"song.zubpat", ""},
         {"notes.txt", ""}, // an editor shows these
         {"list.json", ""},
+        {"all.testpresets", ""},
     };
     for (const auto& [name, text] : cases) {
         warning.clear();
@@ -225,6 +238,33 @@ TEST_F(Loader, HandsOtherFilesToWhoeverKnowsThem) {
         EXPECT_EQ(dropload(c.name, id("a")), c.result);
         EXPECT_EQ(taken, c.taken);
     }
+}
+
+// As a box of that name does.
+TEST_F(Loader, OpensAPatcherByNameBesideATextOfThatName) {
+    static std::string edited;
+    edited.clear();
+    g_upcalls.jed_openfile = [](const char* name, short) {
+        edited += name;
+        return 0L;
+    };
+    write("default/verse.txt", "just a text");
+    write("default/notes.txt", "just a text");
+    write_patcher("b/verse.zubpat");
+    search("b");
+    void* x = nameload("verse", 0, nullptr, 0);
+    EXPECT_NE(x, nullptr);
+    drop(x);
+    path_restoredefault(id("default"));
+    x = stringload("verse");
+    EXPECT_NE(x, nullptr);
+    drop(x);
+    EXPECT_EQ(edited, "");
+    path_restoredefault(id("default"));
+    EXPECT_EQ(stringload("notes"), nullptr);
+    EXPECT_EQ(edited, "notes.txt");
+    happened();
+    EXPECT_EQ(posted(), "");
 }
 
 TEST_F(Loader, FindsTheWindowThatShowsAFile) {

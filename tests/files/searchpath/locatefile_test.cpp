@@ -101,6 +101,8 @@ TEST_F(LocateFile, AnswersOlderQuestions) {
 TEST_F(LocateFile, CompletesNamesAndLeavesThemWhenNothingIsThere) {
     write("a/verse.zubpat", "{}");
     write("a/plain", "text");
+    for (const char* const name : {"a/Drum.zubpat", "a/drum.zubpat", "a/Notes", "a/notes"})
+        write(name, "text");
     write("default/near.zubpat", "{}");
     write("default/sub/deep.zubpat", "{}");
     write("default/take 1:2.zubpat", "{}");
@@ -119,6 +121,12 @@ TEST_F(LocateFile, CompletesNamesAndLeavesThemWhenNothingIsThere) {
         {"verse", {}, "(none)"},
         {"verse.pat", {"JSON"}, "(none)"},
         {"plain", {"TEXT"}, "a/plain TEXT"},
+        {"Drum", {"JSON"}, "a/Drum.zubpat JSON"}, // of two, the one that is written so
+        {"drum", {"JSON"}, "a/drum.zubpat JSON"},
+        {"drum.zubpat", {"JSON"}, "a/drum.zubpat JSON"},
+        {"DRUM", {"JSON"}, "a/Drum.zubpat JSON"},
+        {"Notes", {"TEXT"}, "a/Notes TEXT"},
+        {"notes", {"TEXT"}, "a/notes TEXT"},
         {"near", {"JSON"}, "default/near.zubpat JSON"},
         {"sub/deep.zubpat", {"JSON"}, "default/sub/deep.zubpat JSON"},
         {"./near.zubpat", {}, "default/near.zubpat JSON"},
@@ -229,10 +237,13 @@ TEST_F(LocateFile, FollowsLinksToTheirTarget) {
 
 TEST_F(LocateFile, FindsFoldersByTheirName) {
     write("a/shelf/x.zubpat", "{}");
+    write("a/Gesa\u0308nge/y.zubpat", "{}"); // as other systems write it
     search("a");
     t_pathid path = 0;
     EXPECT_EQ(nameinpath("shelf", &path), 0);
     EXPECT_EQ(path, id("a/shelf"));
+    EXPECT_EQ(nameinpath("Ges\u00e4nge", &path), 0);
+    EXPECT_EQ(path, id("a/Gesa\u0308nge"));
     EXPECT_EQ(nameinpath("", &path), -1);
     EXPECT_EQ(path_sysnameinpath("shelf", &path), 0);
     EXPECT_EQ(path_nameinpath("shelf", id("default"), &path), -1);
@@ -468,6 +479,27 @@ TEST_F(SearchPath, GivesEachSettingASlot) {
     set({number, sym(pathname)});
     path_getprefstring(1, 6, &text);
     EXPECT_STREQ(text->name, pathname);
+}
+
+// A patcher may choose the folder of each song.
+TEST_F(SearchPath, LosesTheFolderThatAMessageReplaces) {
+    write("one/take.txt", "1");
+    write("two/take.txt", "2");
+    const auto set = [this](const char* name) {
+        char pathname[PATH_NAME_SIZE] = "<none>";
+        if (*name)
+            path_topathname(id(name), nullptr, pathname);
+        atom atoms[2];
+        atom_setlong(atoms, 25);
+        atom_setsym(atoms + 1, gensym(pathname));
+        zub_setsearchpath(nullptr, nullptr, 2, atoms);
+    };
+    for (const char* const name : {"one", "two", "one"}) {
+        set(name);
+        EXPECT_EQ(found("take.txt"), std::string(name) + "/take.txt TEXT");
+    }
+    set("");
+    EXPECT_EQ(found("take.txt"), "(none)");
 }
 
 TEST_F(SearchPath, TakesSingleFilesFromFoldersThatAreNotSearched) {

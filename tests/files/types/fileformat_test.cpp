@@ -186,6 +186,7 @@ TEST_F(FileFormat, ListsTypesInTheirOrder) {
 TEST_F(FileFormat, KindsHoldForSmallAndCapitalLetters) {
     fileformat_add(gensym(".shot"), gensym("SHOT"), 0, nullptr, gensym("shotfile"));
     fileformat_add(gensym(".REEL"), gensym("REEL"), 0, nullptr, gensym("reelfile"));
+    fileformat_add(gensym(".cue.xml"), gensym("CUES"), 1, nullptr, gensym("cuefile"));
     const struct {
         const char *name, *type, *kind;
     } cases[] = {
@@ -193,7 +194,8 @@ TEST_F(FileFormat, KindsHoldForSmallAndCapitalLetters) {
         {"Three.Shot", nullptr, "shotfile"}, {"four.reel", nullptr, "reelfile"},
         {"FIVE.REEL", nullptr, "reelfile"},  {"SIX.SHOT", "REEL", "shotfile"}, // the suffix decides
         {"SEVEN", "REEL", "reelfile"},       {"EIGHT", nullptr, "file"},
-        {"NINE.SHOTS", nullptr, "file"},
+        {"NINE.SHOTS", nullptr, "file"},     {"ten.cue.xml", nullptr, "cuefile"},
+        {"Ten.Cue.XML", nullptr, "cuefile"}, {"cue.xml", nullptr, "file"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);

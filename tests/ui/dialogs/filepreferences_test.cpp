@@ -279,6 +279,17 @@ TEST_F(FilePreferences, ChangeWhichFoldersAreSearched) {
     };
     char pathname[PATH_NAME_SIZE];
     ASSERT_EQ(path_topathname(files.id("sounds"), nullptr, pathname), 0);
+    path_initprefs(); // from now on changes are kept
+    char settings[PATH_NAME_SIZE] = "";
+    t_pathid folder = 0;
+    ASSERT_EQ(preferences_path(nullptr, 1, &folder), 0);
+    path_toabsolutesystempath(folder, nullptr, settings);
+    const std::string keptfile = std::string(settings) + "/zubsearchpaths.txt";
+    const auto kept = [&] {
+        std::ifstream file(keptfile);
+        const std::string text(std::istreambuf_iterator<char>(file), {});
+        return text.find(pathname) != text.npos;
+    };
 
     void* const x = object_new("nobox"_sym, "filepreferences"_sym, nullptr);
     filepreferences_doshow(x);
@@ -296,6 +307,7 @@ TEST_F(FilePreferences, ChangeWhichFoldersAreSearched) {
     EXPECT_STREQ(pathslot_getpath(nullptr, (long)row)->name, pathname);
     EXPECT_TRUE(searched("sounds"));
     EXPECT_TRUE(searched("sounds/more"));
+    EXPECT_TRUE(kept()) << "a crash would lose it";
     jdataview_selectcell(viewer->table, "name"_sym, row);
     const FakeOpener opener(files, "#!/bin/sh\nprintf %s \"$1\" > \"${0%/bin/*}/opened\"\n");
     EXPECT_TRUE(run(x, "revealinfinder"));
@@ -321,6 +333,8 @@ TEST_F(FilePreferences, ChangeWhichFoldersAreSearched) {
     jdataview_selectcell(viewer->table, "name"_sym, inside);
     EXPECT_TRUE(run(x, "removepath"));
     EXPECT_FALSE(searched("sounds/more"));
+    EXPECT_FALSE(kept());
+    std::filesystem::remove(keptfile);
     object_free(x);
 }
 
