@@ -45,8 +45,6 @@ static void filepreferences_notify(filepreferences* x, symbol*, symbol* message,
         return;
     x->patcher = nullptr;
     x->viewer = nullptr;
-    if (!x->owner)
-        path_saveprefpaths(); // not only at the end of the program, which may be a crash
     object_notify(x, "wclose"_sym, nullptr);
 }
 

@@ -1,6 +1,5 @@
 // The File Preferences window, for the search path and for an owner of folders.
 #include "files/searchpath/pathslots.h"
-#include "files/userfolders/preferencefolder.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "platform/launch.h"
@@ -22,8 +21,6 @@
 #include "zub/typedmess.h"
 
 #include <cstring>
-#include <fstream>
-#include <iterator>
 #include <map>
 
 namespace {
@@ -336,41 +333,6 @@ TEST_F(FilePreferences, ChangeWhichFoldersAreSearched) {
     EXPECT_FALSE(kept());
     std::filesystem::remove(keptfile);
     object_free(x);
-}
-
-TEST_F(FilePreferences, KeepTheFoldersOnceTheirWindowIsClosed) {
-    if (!runs_on_display())
-        return;
-    const TestFolder files;
-    char pathname[PATH_NAME_SIZE], settings[PATH_NAME_SIZE] = "";
-    ASSERT_EQ(path_topathname(files.id("sounds"), nullptr, pathname), 0);
-    t_pathid preferences = 0;
-    preferences_path(nullptr, 1, &preferences);
-    path_toabsolutesystempath(preferences, "zubsearchpaths.txt", settings);
-    const auto are_kept = [&] {
-        std::ifstream file(settings);
-        const std::string text(std::istreambuf_iterator<char>(file), {});
-        return text.find(pathname) != std::string::npos;
-    };
-    path_initprefs();
-    void* const x = object_new("nobox"_sym, "filepreferences"_sym, nullptr);
-    filepreferences_doshow(x);
-    handle_messages();
-    fpviewer* const viewer = viewer_of(x);
-    ASSERT_NE(viewer, nullptr);
-    EXPECT_TRUE(run(x, "addpath"));
-    const long slot = pathslot_getprefsize(nullptr);
-    atom value;
-    atom_setsym(&value, gensym(pathname));
-    jdataview_setcellvalue(viewer->table, "path"_sym, (void*)slot, 1, &value);
-    EXPECT_FALSE(are_kept());
-    object_method(jbox_get_patcher(&viewer->box), "wclose"_sym);
-    sched_dequeue();
-    handle_messages();
-    EXPECT_TRUE(are_kept());
-    pathslot_setpath(nullptr, slot, "<none>"_sym);
-    object_free(x);
-    path_saveprefpaths();
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
