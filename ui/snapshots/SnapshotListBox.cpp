@@ -20,6 +20,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 
 // Where the column of the triangle that restores ends. The circle behind it says where the snapshot
@@ -27,9 +28,31 @@
 constexpr int restore_end = 41;
 constexpr int name_start = 54;
 
-static void rename_snapshot(object* client, symbol* name, long, atom* row) {
+static symbol* name_at(object* client, long row) {
+    return (symbol*)object_method(client, "getsnapshotname"_sym, row);
+}
+
+// A snapshot while its name is typed: its row, name and ID at first. Others may come and go
+// meanwhile, and it may be taken anew.
+using TypedSnapshot = std::array<atom, 3>;
+
+static TypedSnapshot typed_snapshot(object* client, long row) {
+    const _snapshotlist* const list = snapshotlist_of(client);
+    return {long_value(row), symbol_value(name_at(client, row)),
+            symbol_value(list ? container_id(snapshotlist_container(list, row)) : ps_)};
+}
+
+static long row_of(object* client, const atom* snapshot) { // -1: it is gone
+    const long row = atom_getlong(snapshot);
+    const _snapshotlist* const list = snapshotlist_of(client);
+    const long place = list ? snapshotlist_position(list, atom_getsym(snapshot + 2)) : -1;
+    return place >= 0 ? place : name_at(client, row) == atom_getsym(snapshot + 1) ? row : -1;
+}
+
+static void rename_snapshot(object* client, symbol* name, long, atom* snapshot) {
     const SnapshotEdit editing(client);
-    object_method(client, "setsnapshotname"_sym, atom_getlong(row), name);
+    if (const long row = row_of(client, snapshot); row >= 0)
+        object_method(client, "setsnapshotname"_sym, row, name);
 }
 
 // The name of a row while it is typed, over the row.
@@ -37,7 +60,8 @@ class SnapshotLabel : public juce::Component {
 public:
     SnapshotLabel(snapshotlistview* shownBox, int editedRow, const juce::String& name,
                   const juce::Font& font)
-        : box(shownBox), client(shownBox->refobject), row(editedRow) {
+        : box(shownBox), client(shownBox->refobject), snapshot(typed_snapshot(client, editedRow)),
+          row(editedRow) {
         label.setFont(font);
         label.setText(name, juce::dontSendNotification);
         label.setColour(juce::Label::backgroundColourId,
@@ -47,8 +71,7 @@ public:
         addAndMakeVisible(label);
         // At once: the click that ends it may close the window or show other snapshots.
         label.onTextChange = [this] {
-            atom place = long_value(row);
-            rename_snapshot(client, gensym(label.getText().toRawUTF8()), 1, &place);
+            rename_snapshot(client, gensym(label.getText().toRawUTF8()), 3, snapshot.data());
         };
         // It is still in the middle of closing then.
         label.onEditorHide = [this] {
@@ -66,12 +89,15 @@ public:
     // Also when it is taken away while somebody types. Later, as the list is being changed.
     ~SnapshotLabel() override {
         const juce::String typed = label.getText(true);
-        const atom place = long_value(row);
         if (typed != label.getText())
-            defer_low(client, (method)rename_snapshot, gensym(typed.toRawUTF8()), 1, &place);
+            defer_low(client, (method)rename_snapshot, gensym(typed.toRawUTF8()),
+                      (long)snapshot.size(), snapshot.data());
     }
 
     int getRow() const { return row; }
+    bool hasMoved() const {
+        return client == box->refobject && row_of(client, snapshot.data()) != row;
+    }
 
     void resized() override {
         label.setBounds(name_start, 2, getWidth() - 2 - name_start, getHeight() - 4);
@@ -85,6 +111,7 @@ private:
     juce::Label label;
     snapshotlistview* const box;
     object* const client; // the label goes with it
+    TypedSnapshot snapshot;
     const int row;
     bool begun = false;
 
@@ -242,6 +269,8 @@ juce::Component* SnapshotListBoxModel::refreshComponentForSectionRow(void* secti
                                                                      juce::Component* existing) {
     std::unique_ptr<juce::Component> former(existing);
     auto* const label = dynamic_cast<SnapshotLabel*>(existing);
+    if (label && label->hasMoved())
+        box->rowtoedit = -1; // what was typed goes to its snapshot
     const bool edited = row == box->rowtoedit && selected && box->refobject && !isNewRow(row);
     if (label && edited && label->getRow() == row)
         return former.release();
