@@ -135,6 +135,7 @@ PluginKeys::PluginKeys(juce::TopLevelWindow& shown, juce::Component& inside)
 }
 
 PluginKeys::~PluginKeys() {
+    releaseAll();
     window.removeKeyListener(this);
     if (editor)
         editor->removeKeyListener(this);
@@ -175,6 +176,11 @@ bool PluginKeys::keyPressed(const juce::KeyPress& press, juce::Component* origin
     return true;
 }
 
+static void tell_released(const std::vector<typedkey>& keys) {
+    for (const typedkey& key : keys)
+        zub_unicodekeyup(key.character, key.code, key.modifiers, key.keycode);
+}
+
 bool PluginKeys::keyStateChanged(bool, juce::Component*) {
     std::vector<typedkey> released;
     std::erase_if(held, [&](const auto& each) {
@@ -183,9 +189,17 @@ bool PluginKeys::keyStateChanged(bool, juce::Component*) {
         released.push_back(each.second);
         return true;
     });
-    for (const typedkey& key : released)
-        zub_unicodekeyup(key.character, key.code, key.modifiers, key.keycode);
+    tell_released(released);
     return false;
+}
+
+// Nobody tells when they really are. A little later, as who hears of it may close the window.
+void PluginKeys::releaseAll() {
+    std::vector<typedkey> released;
+    for (const auto& [code, key] : std::exchange(held, {}))
+        released.push_back(key);
+    if (!released.empty())
+        juce::MessageManager::callAsync([released] { tell_released(released); });
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -20,6 +20,7 @@ public:
     ~PluginKeys() override;
 
     void windowActivated();
+    void releaseAll(); // the keyboard goes elsewhere
     bool keyPressed(const juce::KeyPress& press, juce::Component* origin) override;
     bool keyStateChanged(bool isDown, juce::Component* origin) override;
 

@@ -73,9 +73,13 @@ public:
 
     void activeWindowStatusChanged() override {
         DocumentWindow::activeWindowStatusChanged();
-        if (isActiveWindow() && !closing) {
+        if (closing)
+            return;
+        if (isActiveWindow()) {
             keys->windowActivated();
             windowBecomingActive();
+        } else if (keys) {
+            keys->releaseAll();
         }
     }
 

@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/editedfiles.h"
+#include "packages/projects/opened.h"
 #include "packages/projects/records.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/parts.h"
@@ -153,6 +154,13 @@ void project_take_opened(_project* x, dataspec* item) {
     void* const opened = opened_before(item->name->name, item->folder->path);
     if (opened && may_join(x, opened))
         join(x, item, opened);
+}
+
+void project_bring_opened(_project* x, const char* name, t_pathid from, const char* newname,
+                          t_pathid to) {
+    void* const opened = opened_before(name, from);
+    if (opened && may_join(x, opened) && !is_device(opened) && !opened_before(newname, to))
+        jpatcher_filename((_jpatcher*)opened, newname, to);
 }
 
 void project_take_patcher(_project* x, void* patcher) {

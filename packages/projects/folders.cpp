@@ -6,6 +6,7 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
+#include "packages/projects/opened.h"
 #include "packages/projects/records.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
@@ -370,7 +371,7 @@ _project* project_load(const char* filename, short folder) {
     for (const linklistelem* e = open_projects() ? open_projects()->head : nullptr; e; e = e->next)
         if (auto* const x = (_project*)e->thing;
             x && !x->freeing && project_load_find(x, filename, folder)) {
-            if (!project_endquiet(x) || !x->hideprojectwindow)
+            if (!project_endquiet(x) || project_showswindow(x))
                 object_method(x, "vis"_sym);
             return x;
         }
@@ -393,7 +394,7 @@ _project* project_load(const char* filename, short folder) {
         }
     }
     _project* const x = begin(name.c_str(), folder, 0);
-    if (x && !x->hideprojectwindow)
+    if (x && project_showswindow(x))
         object_method(x, "vis"_sym);
     return x;
 }

@@ -9,6 +9,7 @@
 #include "packages/editedfiles.h"
 #include "packages/files.h"
 #include "packages/projects/messages.h"
+#include "packages/projects/opened.h"
 #include "patcher/functions.h"
 #include "patcher/newpatcher.h"
 #include "patcher/patcher.h"
@@ -338,6 +339,8 @@ long project_add_file(_project* x, const char* name, short folder, symbol* befor
             }
             project_pathcache_rebuild(x);
         }
+        if (there != folder)
+            project_bring_opened(x, name, folder, itemname.c_str(), there);
     } else {
         char found[PATH_NAME_SIZE];
         uint32_t type = 0;

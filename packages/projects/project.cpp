@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/projects/messages.h"
+#include "packages/projects/opened.h"
 #include "packages/projects/records.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/windowcalls.h"
@@ -27,6 +28,7 @@
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cstring>
 
 static zubclass* s_class;
@@ -189,6 +191,17 @@ void project_view_updatenow(_project* x) {
 // --- Open actions
 
 constexpr const char* OPENACTIONS = "openactions.txt";
+
+bool project_showswindow(const _project* x) {
+    if (!x->hideprojectwindow)
+        return true;
+    const auto& items = x->parts->byname;
+    return !x->openitemcount && !path_exists(x->path, OPENACTIONS) &&
+           std::none_of(items.begin(), items.end(), [](const auto& each) {
+               dataspec* const item = each.second;
+               return item->toplevel && !item->missing && project_spec_ispatcher(item);
+           });
+}
 
 void project_openactions_read(_project* x) {
     if (!project_has_path(x) || !path_exists(x->path, OPENACTIONS))

@@ -11,6 +11,7 @@
 #include "tests/ui/support/display.h"
 #include "view/canvas/modifiers.h"
 #include "zub/class.h"
+#include "view/pluginkeys.h"
 #include "zub/object.h"
 
 namespace {
@@ -126,6 +127,29 @@ TEST_F(Keys, AreNobodysOnceTheLastBoxHasGone) {
     }
     EXPECT_EQ(zub_unicodekeydown('a', 0, 0, 'a'), 0);
     EXPECT_EQ(zub_unicodekeyup('a', 0, 0, 'a'), 0);
+}
+
+// Else the next press would count as one that the keyboard repeats.
+TEST_F(Keys, AreReleasedWhenTheWindowOfAPlugInCloses) {
+    if (!runs_on_display())
+        return;
+    const juce::ScopedJuceInitialiser_GUI gui;
+    std::string told;
+    Listener listener([&](symbol* message, void*, void* data) {
+        if (message == "key"_sym || message == "keyup"_sym)
+            told +=
+                std::string(message->name) + " " + (char)((const keyrecord*)data)->character + ", ";
+    });
+    listener.attach("##eventnotifier##"_sym->thing);
+    {
+        juce::DocumentWindow window("editor", juce::Colours::black, 0);
+        juce::Component editor;
+        PluginKeys keys(window, editor);
+        keys.keyPressed(juce::KeyPress('a', {}, 'a'), nullptr);
+        EXPECT_EQ(told, "key a, ");
+    }
+    handle_messages();
+    EXPECT_EQ(told, "key a, keyup a, ");
 }
 
 TEST_F(Keys, HeldNowAreAskedOfTheDesktop) {

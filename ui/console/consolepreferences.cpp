@@ -3,6 +3,8 @@
 #include "kernel/object/symbol_literal.h"
 #include "ui/console/poststore.h"
 #include "ui/console/zubwindowcontroller.h"
+#include "zub/jpatcher.h"
+#include "zub/patcherview.h"
 #include "zub/preferences.h"
 
 ConsolePreferences& console_preferences() {
@@ -30,8 +32,14 @@ static long get_rect(void*, void*, long* ac, atom** av) {
 static long set_rect(void*, void*, long count, atom* atoms) {
     if (count < 4)
         return KERR_GENERIC;
-    console_rememberrect({atom_getfloat(atoms), atom_getfloat(atoms + 1), atom_getfloat(atoms + 2),
-                          atom_getfloat(atoms + 3)});
+    _rect rect{atom_getfloat(atoms), atom_getfloat(atoms + 1), atom_getfloat(atoms + 2),
+               atom_getfloat(atoms + 3)};
+    console_rememberrect(rect);
+    const _rect& kept = console_preferences().rect;
+    if (void* const open = zubwindowcontroller_getstandalonepatcher();
+        open && kept.width == rect.width && kept.height == rect.height)
+        if (void* const view = jpatcher_get_firstview(open))
+            patcherview_set_rect(view, &rect);
     return KERR_NONE;
 }
 

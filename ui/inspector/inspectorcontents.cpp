@@ -107,6 +107,17 @@ void inspectorcontroller_showtab(inspectorcontroller* x, long tab) {
         shown->savelasttab = 1;
 }
 
+// The next objects get them, too.
+static void keep_columns(inspectorcontroller* x) {
+    _dictionary* widths = nullptr;
+    if (inspector_of(x))
+        jdataview_savecolumnwidths(inspector_of(x)->table, &widths);
+    if (widths && dictionary_getentrycount(widths)) // else nobody sees them
+        std::swap(x->columnwidths, widths);
+    if (widths)
+        object_free(widths);
+}
+
 // As they were when the inspector was hidden. Since then names may have been switched on or off.
 static void restore_columns(const inspectorcontroller* x, jinspector* shown) {
     const ObjectWatch there(shown);
@@ -165,6 +176,7 @@ void inspector_show(inspectorcontroller* x, const inspectedobjects& shown) {
     if (!make_patcher(x))
         return;
     keep_state(x);
+    keep_columns(x);
     const bool offered = inspector_offerspatcher(x);
     inspector_freeboxes(x->window, x);
     if (shown.empty())

@@ -20,6 +20,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 #include <utility>
 
@@ -40,14 +41,31 @@ static long row_of(object* client, symbol* id) {
     return all ? snapshotlist_position(all, id) : -1;
 }
 
-// Others may have come or gone since its name was shown.
-static void rename_snapshot(object* client, symbol* name, long, atom* rowandid) {
-    symbol* const id = atom_getsym(rowandid + 1);
-    const long row = id == ps_ ? atom_getlong(rowandid) : row_of(client, id);
-    if (row < 0)
-        return;
+static symbol* name_at(object* client, long row) {
+    return (symbol*)object_method(client, "getsnapshotname"_sym, row);
+}
+
+// A snapshot while its name is typed: its row, name and ID at first. Others may come and go
+// meanwhile, and it may be taken anew.
+using TypedSnapshot = std::array<atom, 3>;
+
+static TypedSnapshot typed_snapshot(object* client, long row) {
+    const _snapshotlist* const list = snapshotlist_of(client);
+    return {long_value(row), symbol_value(name_at(client, row)),
+            symbol_value(list ? container_id(snapshotlist_container(list, row)) : ps_)};
+}
+
+static long row_of(object* client, const atom* snapshot) { // -1: it is gone
+    const long row = atom_getlong(snapshot);
+    const _snapshotlist* const list = snapshotlist_of(client);
+    const long place = list ? snapshotlist_position(list, atom_getsym(snapshot + 2)) : -1;
+    return place >= 0 ? place : name_at(client, row) == atom_getsym(snapshot + 1) ? row : -1;
+}
+
+static void rename_snapshot(object* client, symbol* name, long, atom* snapshot) {
     const SnapshotEdit editing(client);
-    object_method(client, "setsnapshotname"_sym, row, name);
+    if (const long row = row_of(client, snapshot); row >= 0)
+        object_method(client, "setsnapshotname"_sym, row, name);
 }
 
 // The name of a row while it is typed, over the row.
@@ -55,8 +73,8 @@ class SnapshotLabel : public juce::Component {
 public:
     SnapshotLabel(snapshotlistview* shownBox, int editedRow, const juce::String& name,
                   const juce::Font& font)
-        : box(shownBox), client(shownBox->refobject), row(editedRow),
-          id(id_of(shownBox, editedRow)) {
+        : box(shownBox), client(shownBox->refobject), snapshot(typed_snapshot(client, editedRow)),
+          row(editedRow) {
         label.setFont(font);
         label.setText(name, juce::dontSendNotification);
         label.setColour(juce::Label::backgroundColourId,
@@ -66,8 +84,7 @@ public:
         addAndMakeVisible(label);
         // At once: the click that ends it may close the window or show other snapshots.
         label.onTextChange = [this] {
-            atom edited[] = {long_value(row), symbol_value(id)};
-            rename_snapshot(client, gensym(label.getText().toRawUTF8()), 2, edited);
+            rename_snapshot(client, gensym(label.getText().toRawUTF8()), 3, snapshot.data());
         };
         // It is still in the middle of closing then.
         label.onEditorHide = [this] {
@@ -85,12 +102,15 @@ public:
     // Also when it is taken away while somebody types. Later, as the list is being changed.
     ~SnapshotLabel() override {
         const juce::String typed = label.getText(true);
-        const atom edited[] = {long_value(row), symbol_value(id)};
         if (typed != label.getText())
-            defer_low(client, (method)rename_snapshot, gensym(typed.toRawUTF8()), 2, edited);
+            defer_low(client, (method)rename_snapshot, gensym(typed.toRawUTF8()),
+                      (long)snapshot.size(), snapshot.data());
     }
 
     int getRow() const { return row; }
+    bool hasMoved() const {
+        return client == box->refobject && row_of(client, snapshot.data()) != row;
+    }
 
     void resized() override {
         label.setBounds(name_start, 2, getWidth() - 2 - name_start, getHeight() - 4);
@@ -104,8 +124,8 @@ private:
     juce::Label label;
     snapshotlistview* const box;
     object* const client; // the label goes with it
+    TypedSnapshot snapshot;
     const int row;
-    symbol* const id;
     bool begun = false;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(SnapshotLabel)
@@ -262,6 +282,8 @@ juce::Component* SnapshotListBoxModel::refreshComponentForSectionRow(void* secti
                                                                      juce::Component* existing) {
     std::unique_ptr<juce::Component> former(existing);
     auto* const label = dynamic_cast<SnapshotLabel*>(existing);
+    if (label && label->hasMoved())
+        box->rowtoedit = -1; // what was typed goes to its snapshot
     const bool edited = row == box->rowtoedit && selected && box->refobject && !isNewRow(row);
     if (label && edited && label->getRow() == row)
         return former.release();

@@ -247,6 +247,59 @@ TEST_F(ProjectFolders, BelongToTheirPatchersHoweverTheseWereOpened) {
     }
 }
 
+// Else edits would go to a file that the project no longer uses.
+TEST_F(ProjectFolders, AreWhereAnOpenPatcherIsSavedOnceItsFileWasCopiedThere) {
+    if (!runs_on_display())
+        return;
+    project_init();
+    if (!path_getcache())
+        path_buildcache();
+    const std::string empty = R"({"patcher": {"fileversion": 1, "boxes": []}})";
+    write("aside/idea.zubpat", empty);
+    write("aside/verse.zubpat", empty);
+    write("song/patchers/verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "text": "int 1"}}]}})");
+    write("song/song.zubproj", R"({"name": "song", "readonly": 0, "autolocalize": 1})");
+    _project* const x = project_load("song.zubproj", id("song"));
+    ASSERT_TRUE(x);
+    std::vector<void*> opened;
+    for (const auto& [name, now] :
+         {std::pair("idea.zubpat", "idea.zubpat"), std::pair("verse.zubpat", "verse-1.zubpat")}) {
+        SCOPED_TRACE(name);
+        auto* const patcher = (_jpatcher*)fileload(name, id("aside"));
+        object_method(patcher, "vis"_sym);
+        dataspec* item = nullptr;
+        EXPECT_EQ(project_add_file(x, name, id("aside"), nullptr, &item), 1);
+        ASSERT_TRUE(item);
+        EXPECT_EQ(item->document, &patcher->header);
+        EXPECT_EQ(patcher->path, id("song/patchers"));
+        EXPECT_STREQ(patcher->filename->name, item->name->name);
+        EXPECT_STREQ(item->name->name, now);
+        opened.push_back(patcher);
+    }
+    for (void* const each : opened)
+        object_free(each);
+    project_free_open();
+}
+
+TEST_F(ProjectFolders, ShowTheirWindowWhenNothingElseWouldBeSeen) {
+    if (!runs_on_display())
+        return;
+    project_init();
+    if (!path_getcache())
+        path_buildcache();
+    write("song/patchers/main.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    for (const int toplevel : {0, 1}) {
+        write("song/song.zubproj", R"({"name": "song", "hideprojectwindow": 1, "contents": {
+            "patchers": {"main.zubpat": {"kind": "patcher", "local": 1, "toplevel": )" +
+                                       std::to_string(toplevel) + "}}}}");
+        _project* const x = project_load("song.zubproj", id("song"));
+        ASSERT_TRUE(x);
+        EXPECT_EQ(x->projectwindow != nullptr, !toplevel);
+        project_free_open();
+    }
+}
+
 TEST_F(ProjectFolders, GiveTheirExternalsToPatchersThatAreOpen) {
     if (!runs_on_display())
         return;

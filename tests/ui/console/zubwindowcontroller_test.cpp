@@ -105,6 +105,22 @@ protected:
 
 } // namespace
 
+TEST_F(ConsoleWindows, MoveWhereThePreferencesSay) {
+    if (!runs_on_display())
+        return;
+    zubwindowcontroller_showstandalone();
+    settle();
+    ASSERT_NE(standalone(), nullptr);
+    atom place[] = {long_atom(150), long_atom(160), long_atom(410), long_atom(310)};
+    preferences_setatoms("zubwindow_rect", 4, place);
+    settle();
+    _rect now{};
+    ASSERT_EQ(patcherview_get_rect(standalone()->patcherview, &now), 0);
+    const double rect[] = {now.x, now.y, now.width, now.height};
+    for (int i = 0; i < 4; ++i)
+        EXPECT_EQ(rect[i], atom_getfloat(place + i)) << i;
+}
+
 TEST_F(ConsoleWindows, AnswerTheirCommands) {
     if (!runs_on_display())
         return;

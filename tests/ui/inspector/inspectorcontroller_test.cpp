@@ -159,6 +159,24 @@ TEST_F(Inspection, FollowsTheSelection) {
     EXPECT_EQ(page(), nullptr);
 }
 
+TEST_F(Inspection, KeepsItsColumnsAsWideForTheNextObject) {
+    if (!runs_on_display())
+        return;
+    open();
+    inspect({slider});
+    ASSERT_NE(in(page()), nullptr);
+    const auto column = [this] { return jdataview_getnamedcolumn(in(page())->table, "name"_sym); };
+    const long wide = jcolumn_getwidth(column()) + 37;
+    jcolumn_setwidth(column(), wide);
+    wait();
+    for (const std::vector<void*>& next : {std::vector<void*>{button}, {}, {slider, button}}) {
+        select(shown, next);
+        wait();
+        if (!next.empty())
+            EXPECT_EQ(jcolumn_getwidth(column()), wide) << next.size();
+    }
+}
+
 TEST_F(Inspection, SaysThatNothingCanBeSelectedWhileLocked) {
     if (!runs_on_display())
         return;

@@ -19,6 +19,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
+#include "zub/format.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
 #include "zub/menu.h"
@@ -415,6 +416,46 @@ TEST_F(SnapshotWindow, KeepsWhatIsChosenWhileOthersComeAndGo) {
     editor->keyPressed(juce::KeyPress(juce::KeyPress::returnKey));
     settle();
     EXPECT_EQ(listed(), "refrain");
+}
+
+// By a message, a clock or an undo while somebody types.
+TEST_F(SnapshotWindow, GivesANameToItsSnapshotThoughTheListHasChanged) {
+    if (!runs_on_display())
+        return;
+    open();
+    ASSERT_NE(list, nullptr);
+    const auto send = [this](const char* message, const char* arguments) {
+        object_method_parse(p, gensym(message), arguments, nullptr);
+    };
+    const struct {
+        const char *message, *arguments, *after;
+    } cases[] = {
+        {"addsnapshot", "0 new", "new typed b"},
+        {"deletesnapshot", "0", "b"},
+        {"movesnapshot", "0 1", "b typed"},
+        {"snapshot", "0", "typed b"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.message);
+        while ((long)object_method(p, "getnumsnapshots"_sym))
+            send("deletesnapshot", "0");
+        send("addsnapshot", "0 a");
+        send("addsnapshot", "1 b");
+        settle();
+        click(1, 80, true);
+        auto* const editor =
+            dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent());
+        ASSERT_NE(editor, nullptr);
+        editor->setText("typed");
+        if (c.message == std::string("movesnapshot"))
+            object_method(p, "movesnapshot"_sym, 0L, 1L);
+        else
+            send(c.message, c.arguments);
+        settle();
+        select({slider}); // which ends it
+        select({});
+        EXPECT_EQ(listed(), c.after);
+    }
 }
 
 TEST_F(SnapshotWindow, ChoosesFromTheMenuOfARow) {
