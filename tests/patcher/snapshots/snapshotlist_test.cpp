@@ -1125,10 +1125,10 @@ private:
             story.say("answers " + std::to_string(code) + " " + name);
         } else if (message == "getsnapshotname"_sym || message == "proposename"_sym) {
             story.say("answers " + std::string(((symbol*)object_method(x, message, first))->name));
-        } else if (message == "setcurrentsnapshot"_sym) { // which answers nothing
-            object_method(x, message, first);
-        } else {
+        } else if (w[0].starts_with("get") || message == "restoreenabled"_sym) {
             story.say("answers " + std::to_string((long)object_method(x, message, first, second)));
+        } else { // these answer nothing
+            object_method(x, message, first, second);
         }
     }
 

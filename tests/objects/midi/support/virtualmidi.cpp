@@ -1,5 +1,6 @@
 #include "tests/objects/midi/support/virtualmidi.h"
 
+#include "files/paths/writingthread.h"
 #include "zub/binbuf.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -130,6 +131,7 @@ void MidiTest::SetUp() {
 
 void MidiTest::TearDown() {
     end_midi();
+    writing_finish(); // settings may still be on their way to the disk
     gensym("zub")->thing = nullptr;
     freeobject(application);
     ObjectTest::TearDown();
