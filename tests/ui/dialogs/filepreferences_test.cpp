@@ -18,9 +18,12 @@
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
+#include "zub/textpreferences.h"
 #include "zub/typedmess.h"
 
 #include <cstring>
+#include <fstream>
+#include <iterator>
 #include <map>
 
 namespace {

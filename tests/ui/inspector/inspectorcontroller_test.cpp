@@ -172,8 +172,9 @@ TEST_F(Inspection, KeepsItsColumnsAsWideForTheNextObject) {
     for (const std::vector<void*>& next : {std::vector<void*>{button}, {}, {slider, button}}) {
         select(shown, next);
         wait();
-        if (!next.empty())
+        if (!next.empty()) {
             EXPECT_EQ(jcolumn_getwidth(column()), wide) << next.size();
+        }
     }
 }
 
