@@ -165,13 +165,17 @@ void jdataview_savecolumnwidths(_jdataview* x, _dictionary** widths) {
 
 void jdataview_restorecolumnwidths(_jdataview* x, _dictionary* widths) {
     const juce::WeakReference<dataview_parts> there(x->parts);
+    // The last one may fill what the others leave, which can be more or less than it was.
+    const auto is_rest = [x](const _jcolumn* c) {
+        return jdataview_getautosizerightcolumn(x) && c == x->parts->columns.back();
+    };
     for (symbol* const name : keys_of(widths)) {
         long width = 0;
         _jcolumn* c = there ? jdataview_getnamedcolumn(x, name) : nullptr;
         if (!c || dictionary_getlong(widths, name, &width))
             continue;
         jcolumn_setvisible(c, width != 0);
-        if (width && there && (c = jdataview_getnamedcolumn(x, name)))
+        if (width && there && (c = jdataview_getnamedcolumn(x, name)) && !is_rest(c))
             jcolumn_setwidth(c, width);
     }
 }

@@ -212,6 +212,7 @@ TEST_F(Tour, HasOneWindowBesideThoseOfOthers) {
     if (!runs_on_display())
         return;
     read_interface();
+    path_setdefault(id(), 0);
     write("stop.zubpat", R"({"patcher": {"fileversion": 1, "rect": [0, 0, 300, 200]}})");
     for (const char* const name : {"Sound", "Video"})
         write(std::string(name) + ".zubtour",

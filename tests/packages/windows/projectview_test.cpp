@@ -264,7 +264,7 @@ TEST_F(ProjectFolders, AreWhereAnOpenPatcherIsSavedOnceItsFileWasCopiedThere) {
     ASSERT_TRUE(x);
     std::vector<void*> opened;
     for (const auto& [name, now] :
-         {std::pair("idea.zubpat", "idea.zubpat"), std::pair("verse.zubpat", "verse-1.zubpat")}) {
+         {std::pair("idea.zubpat", "idea.zubpat"), std::pair("verse.zubpat", "verse 2.zubpat")}) {
         SCOPED_TRACE(name);
         auto* const patcher = (_jpatcher*)fileload(name, id("aside"));
         object_method(patcher, "vis"_sym);
@@ -442,6 +442,8 @@ TEST_F(ProjectFolders, AreFilledOnceTheDeviceIsSaved) {
 }
 
 TEST_F(ProjectFolders, TakeItemsFromOthers) {
+    if (!runs_on_display())
+        return;
     project_init();
     if (!path_getcache())
         path_buildcache();

@@ -119,6 +119,8 @@ TEST_F(ConsoleWindows, MoveWhereThePreferencesSay) {
     const double rect[] = {now.x, now.y, now.width, now.height};
     for (int i = 0; i < 4; ++i)
         EXPECT_EQ(rect[i], atom_getfloat(place + i)) << i;
+    object_method(standalone()->patcherview, "wclose"_sym);
+    settle();
 }
 
 TEST_F(ConsoleWindows, AnswerTheirCommands) {

@@ -187,7 +187,8 @@ TEST_F(CanvasDrops, NameTheSameFileForEachPatcher) {
         return boxes->count ? text_of((_jbox*)linklist_getindex(boxes, boxes->count - 1)) : "";
     };
     _jpatcher* const song = new_patcher(R"({"boxes": [{"box": {"zubclass": "newobj", "id": "p",
-        "text": "p inner", "patching_rect": [200, 200, 60, 22]}}]})");
+        "text": "p inner", "patching_rect": [200, 200, 60, 22],
+        "patcher": {"boxes": []}}}]})");
     _jpatcher* const other = new_patcher();
     auto* const inner = (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(song, "p"_sym));
     song->path = id("song");

@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "patcher/views/activewindow.h"
+#include "patcher/windowcalls.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/clicks.h"
@@ -23,6 +24,7 @@
 #include "zub/object.h"
 #include "zub/patcherview.h"
 #include "zub/path.h"
+#include "zub/qelem.h"
 #include "zub/typedmess.h"
 
 namespace {
@@ -113,6 +115,7 @@ TEST_F(Tabs, ComeToTheFrontForTheObjectThatTheyExplain) {
     files.write("letters.zubhelp", R"({"patcher": )" + std::string(tabbed) + "}");
     const t_pathid before = path_getdefault();
     path_setdefault(files.id(), 0);
+    g_windows.patcherview_showtab = patcherview_showtab; // as the program does
     nametab_add("firstletter"_sym, "letters"_sym, "letters"_sym, "a"_sym);
     nametab_add("secondletter"_sym, "letters"_sym, "letters"_sym, "b"_sym);
     nametab_add("allletters"_sym, "letters"_sym, "letters"_sym, nullptr);
@@ -120,6 +123,7 @@ TEST_F(Tabs, ComeToTheFrontForTheObjectThatTheyExplain) {
     for (const auto& [object, tab] :
          {std::pair("secondletter", 1), {"firstletter", 2}, {"allletters", 2}}) {
         classname_openhelp(object);
+        sched_dequeue();
         settle();
         help = loader_findtoplevelwindow("letters.zubhelp", files.id());
         ASSERT_TRUE(help) << posted();
