@@ -394,7 +394,8 @@ static long getsr(itm* x, void*, long* count, atom** atoms) {
     return atom_setformat(count, atoms, "d", itm_getsr(x));
 }
 
-static long setsr(itm*, void*, long, atom*) {
+// Without a setter of its own, an attribute is written into the record.
+static long refuse(itm*, void*, long, atom*) {
     return KERR_GENERIC;
 }
 
@@ -567,12 +568,12 @@ void itm_initclass() {
         class_new("itm", (method)itm_new, (method)itm_free, sizeof(itm), nullptr, ATYPE_CANT, 0);
     class_addmethod(c, (method)itm_notify, "notify", ATYPE_CANT, 0);
     add_attribute(c, "tempo", "float64", 0, (method)gettempo, (method)settempo);
-    add_attribute(c, "sr", "float64", 0, (method)getsr, (method)setsr);
+    add_attribute(c, "sr", "float64", 0, (method)getsr, (method)refuse);
     add_attribute(c, "clocksource", "symbol", 0, (method)getclocksource, (method)setclocksource);
     class_addattr(c, attr_offset_new("resetbarcount", "char"_sym, 0, nullptr, nullptr,
                                      offsetof(itm, resetbarcount)));
     add_attribute(c, "externalsync", "char", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET,
-                  (method)getexternalsync, nullptr);
+                  (method)getexternalsync, (method)refuse);
     class_register("nobox"_sym, c);
     s_class = c;
     itmclock_initclass();

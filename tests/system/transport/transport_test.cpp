@@ -1,7 +1,9 @@
 // Transports, their clocks and their bars.
 #include "kernel/object/symbol_literal.h"
+#include "system/clock.h"
 #include "system/transport/transport.h"
 #include "tests/support/atoms.h"
+#include "tests/support/listener.h"
 #include "tests/support/scheduler.h"
 #include "tests/support/stored.h"
 #include "zub/attr.h"
@@ -10,6 +12,7 @@
 #include "zub/itm.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/timerthread.h"
@@ -19,12 +22,19 @@
 #include <atomic>
 #include <chrono>
 #include <cmath>
+#include <cstddef>
 #include <cstdlib>
 #include <limits>
 #include <random>
 #include <thread>
 #include <tuple>
 #include <vector>
+
+static std::string rounded(double value) {
+    char text[64];
+    snprintf(text, sizeof text, "%.6g", value == 0 ? 0 : value);
+    return text;
+}
 
 class Transport : public SchedulerTest {
 protected:
@@ -136,6 +146,132 @@ TEST_F(Transport, FollowsAnotherClockSource) {
     EXPECT_EQ(object_attr_getlong(x, "externalsync"_sym), 0);
 }
 
+// Also where a source comes and goes.
+TEST_F(Transport, TellsWhoeverFollowsIt) {
+    std::string told;
+    Listener listener([&](symbol* message, void*, void* data) {
+        told +=
+            std::string(message->name) +
+            (message == "attr_modified"_sym ? " " + std::string(((_attr*)data)->name->name) : "") +
+            "|";
+    });
+    listener.attach(x);
+    const auto news = [&] { return std::exchange(told, {}); };
+    itm_resume(x);
+    EXPECT_EQ(news(), "start|");
+    itm_pause(x);
+    EXPECT_EQ(news(), "stop|");
+    itm_settimesignature(x, 3, 4);
+    EXPECT_EQ(news(), "timesigchanged|");
+    itm_settimesignature(x, 3, 4);
+    EXPECT_EQ(news(), "");
+    object_attr_setfloat(x, "tempo"_sym, 90);
+    EXPECT_EQ(news(), "attr_modified tempo|");
+    object_attr_setsym(x, "clocksource"_sym, "unborn"_sym);
+    EXPECT_EQ(news(), "attr_modified tempo|attr_modified clocksource|");
+
+    // Until somebody brings it to life, it stands at the beginning.
+    long numerator = 7, denominator = 7;
+    itm_gettimesignature(x, &numerator, &denominator);
+    EXPECT_EQ(numerator * 10 + denominator, 44);
+    EXPECT_EQ(itm_getticks(x), 0);
+    EXPECT_EQ(object_attr_getsym(x, "clocksource"_sym), "unborn"_sym);
+    EXPECT_NE(object_attr_setchar(x, "externalsync"_sym, 0), 0); // that is for it to say
+    EXPECT_EQ(object_attr_getlong(x, "externalsync"_sym), 1);
+    itm_clocksource* const source = itm_clocksource_getnamed("unborn"_sym, 0);
+    double tempo = 77;
+    news();
+    scheduler* const other = scheduler_new();
+    scheduler_set(other); // whose transports hear for themselves
+    object_notify(source, "tempo"_sym, &tempo);
+    scheduler_set(nullptr);
+    EXPECT_EQ(news(), "");
+    object_notify(source, "tempo"_sym, &tempo);
+    EXPECT_EQ(news(), "attr_modified tempo|");
+    object_attr_setsym(x, "clocksource"_sym, ps_);
+    news();
+    object_notify(source, "tempo"_sym, &tempo); // it is no longer ours
+    object_notify(source, "updatestate"_sym, source);
+    EXPECT_EQ(news(), "");
+    EXPECT_EQ(itm_getstate(x), 0);
+    freeobject(other);
+}
+
+// The rate of the engine, once there is one.
+TEST_F(Transport, CountsTheSamplesOfTheEngine) {
+    void* const before = "dsp"_sym->thing;
+    zubclass* const c = class_new("sampler", nullptr, nullptr, sizeof(object), nullptr, 0);
+    class_addmethod(
+        c, (method) + [](void*, double* samples) { *samples = 48000; }, "getsr", ATYPE_CANT, 0);
+    void* const engine = object_alloc(c);
+    "dsp"_sym->thing = engine;
+    EXPECT_EQ(itm_getsr(x), 48000);
+    EXPECT_EQ(itm_mstosamps(x, 1000), 48000);
+    EXPECT_EQ(itm_tickstosamps(x, 480), 24000);
+    "dsp"_sym->thing = before;
+    EXPECT_EQ(itm_getsr(x), 44100);
+    object_free(engine);
+}
+
+namespace {
+struct PluginHost {
+    object ob;
+    long plugcontext;
+};
+} // namespace
+
+// In a plug-in the host's time counts, and a patcher may have a source of its own.
+TEST_F(Transport, IsThatOfThePlaceWhereAnObjectLives) {
+    zubclass* const c =
+        class_new("transporthost", nullptr, nullptr, sizeof(PluginHost), nullptr, 0);
+    class_addattr(c, attr_offset_new("plugcontext", "long"_sym, 0, nullptr, nullptr,
+                                     offsetof(PluginHost, plugcontext)));
+    auto* const host = (PluginHost*)object_alloc(c);
+    void *const owner = new_receiver(), *const patcher = new_receiver(), *const y = new_receiver();
+    scheduler* const own = scheduler_new();
+    own->owner = owner;
+    object_obex_storeflags(y, "#S"_sym, own, KFLAG_REF);
+    const auto find = [=](void* object, symbol* name) {
+        itm* const found = itm_getfromarg(object, name);
+        itm_reference(found);
+        const std::string text = std::string(itm_getname(found)->name) + " by " +
+                                 object_attr_getsym(found, "clocksource"_sym)->name +
+                                 (found->state->sched == own ? " here" : " everywhere");
+        itm_dereference(found);
+        return text;
+    };
+    EXPECT_EQ(find(y, "placed"_sym), "placed by internal everywhere");
+    object_obex_storeflags(owner, "##pluginterface##"_sym, host, KFLAG_REF);
+    EXPECT_EQ(find(y, "placed"_sym), "placed by internal everywhere"); // not in a plug-in
+    host->plugcontext = 1;
+    EXPECT_EQ(find(y, "placed"_sym), "placed by internal here");
+    EXPECT_EQ(find(nullptr, "placed"_sym), "placed by internal everywhere");
+    host->plugcontext = 2;
+    EXPECT_EQ(find(y, "placed"_sym), "placed by internal everywhere");
+    object_obex_storeflags(y, "#P"_sym, patcher, KFLAG_REF);
+    EXPECT_EQ(find(y, ps_), "internal by internal everywhere");
+    object_obex_storesym(patcher, "##defaultclocksourcename##"_sym, "patchersource"_sym);
+    EXPECT_EQ(find(y, ps_), "patchersource by patchersource everywhere");
+    EXPECT_EQ(find(y, "placed"_sym), "placed by patchersource everywhere");
+    for (void* each : {y, patcher, owner, (void*)host})
+        object_free(each);
+    freeobject(own);
+}
+
+// For whoever only asks it something, until the main thread comes around again.
+TEST_F(Transport, StaysForAMoment) {
+    itm* const brief = make("brief");
+    itm_keep(brief);
+    itm_dereference(brief);
+    EXPECT_EQ(itm_getnamed("brief"_sym, nullptr, nullptr, 0), brief);
+    sched_dequeue();
+    EXPECT_EQ(itm_getnamed("brief"_sym, nullptr, nullptr, 0), nullptr);
+    for (int i = 0; i < 5; ++i)
+        itm_keep(itm_getglobal());
+    sched_dequeue();
+    EXPECT_EQ(itm_getnamed(nullptr, nullptr, nullptr, 0), itm_getglobal());
+}
+
 TEST_F(Transport, TellsHowItRuns) {
     object_attr_setfloat(x, "tempo"_sym, 90);
     EXPECT_EQ(object_attr_getfloat(x, "tempo"_sym), 90);
@@ -231,6 +367,34 @@ TEST_F(Transport, GoesOnCountingWhenTheSignatureChanges) {
         }
 }
 
+// Backwards, too, where the signature already held.
+TEST_F(Transport, GoesOnCountingWhereItJumpsTo) {
+    std::string result;
+    for (const char anew : {0, 1}) {
+        x->resetbarcount = anew;
+        result += anew ? "new bars with each signature\n" : "bars that go on\n";
+        const std::tuple<double, double, double> jumps[] = {
+            {0, 480, 900}, {0, 5000, 2500}, {0, 5000, 2740}, {0, 3000, 100}, {-100, 5, -50}};
+        for (const auto& [begin, from, to] : jumps) {
+            itm_settimesignature(x, 4, 4);
+            itm_seek(x, 0, 0);
+            itm_settimesignature_base(x, 4, 4, begin, 1);
+            itm_seek(x, 0, begin < 0 ? begin : 480);
+            itm_settimesignature(x, 3, 4);
+            itm_seek(x, from, to);
+            result += "  from " + rounded(from) + " to " + rounded(to) + ":";
+            for (const double ticks : {0., 480., 900., 2500., 2740., 5000.})
+                if (ticks >= to)
+                    result += " " + bars(ticks);
+            result += "\n";
+            itm_seek(x, to, to + 1); // only the first one counts
+            EXPECT_TRUE(result.ends_with(" " + bars(5000) + "\n"));
+        }
+    }
+    itm_settimesignature_base(x, 4, 4, 0, 1);
+    expect_stored("tests/system/transport/jumps.txt", result);
+}
+
 // Half notes are longer than the resolution, and eighths shorter.
 TEST_F(Transport, CountsBeatsOfAnyLengthOneAfterTheOther) {
     for (const auto& [numerator, denominator] : {std::pair(3, 2), {4, 4}, {7, 8}, {5, 16}, {2, 1}})
@@ -318,6 +482,29 @@ TEST_F(Transport, RunsClocksAtTheirPositions) {
     itmclock_unset(a.clock);
     pass_time(1000);
     EXPECT_EQ(calls(), "");
+}
+
+// Others have to be served, too.
+TEST_F(Transport, RunsSoManyClocksAtOnceAndNoMore) {
+    static long count;
+    count = 0;
+    std::vector<itmclock*> clocks(303);
+    for (itmclock*& each : clocks) {
+        each = itmclock_new(
+            this, nullptr, (method) + [](void*) { ++count; }, nullptr, 0);
+        itmclock_set(each, x, nullptr, 10);
+    }
+    itm_resume(x);
+    pass_time(100);
+    EXPECT_EQ(count, 300);
+    itm_sync(x);
+    pass_time(100);
+    EXPECT_EQ(count, 300);
+    itm_poke(x, 10);
+    pass_time(1);
+    EXPECT_EQ(count, 303);
+    for (itmclock* each : clocks)
+        object_free(each);
 }
 
 // Positions move on meanwhile. A beat comes when its turn is next, not once for each that was
@@ -545,12 +732,6 @@ TEST_F(Transport, LosesNoClockWhileTheTempoIsChangedElsewhere) {
     }
     itm_dereference(all[1]);
     itm_dereference(all[2]);
-}
-
-static std::string rounded(double value) {
-    char text[64];
-    snprintf(text, sizeof text, "%.6g", value == 0 ? 0 : value);
-    return text;
 }
 
 // Every time under several signatures, as bars and beats and back.
