@@ -77,6 +77,19 @@ TEST_F(Bundle, SurvivesWhatIsNone) {
     EXPECT_EQ(reason, "there is no code in " + folder.string());
 }
 
+// Tests run without a bundle: then it is the folder of the program.
+TEST_F(Bundle, OfTheProgramIsItsFolder) {
+    bundle* const own = bundle_get(fs::read_symlink("/proc/self/exe").parent_path());
+    EXPECT_EQ(bundle_main(), own);
+    EXPECT_EQ(GetCurrentlyExecutingBundle(), own);
+    int local = 0;
+    EXPECT_EQ(GetCurrentlyExecutingBundleOfFunction(&local), nullptr); // there is no code
+    bundle* const other = bundle_get(folder);
+    g_mainbundle = other;
+    EXPECT_EQ(bundle_main(), other);
+    g_mainbundle = nullptr;
+}
+
 // Code in a plug-in that lies in our program belongs to the program, and to the plug-in elsewhere.
 TEST_F(Bundle, IsTheOneAroundTheCode) {
     Dl_info library;

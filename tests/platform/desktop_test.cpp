@@ -3,6 +3,7 @@
 #include "kernel/upcalls.h"
 #include "platform/alerts.h"
 #include "platform/desktop.h"
+#include "platform/systemqueries.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/scheduler.h"
 #include "tests/support/stored.h"
@@ -207,6 +208,8 @@ TEST_F(DesktopCalls, FindNothingWithoutADisplay) {
     EXPECT_EQ(g_desktop.keycode('a'), -1);
     EXPECT_EQ(g_desktop.getclipboardimage(nullptr), -1);
     g_desktop.handoverclipboard();
+    g_desktop.clipboardchanges = [] { return 42l; };
+    EXPECT_EQ(cocoa_utils_pasteboardchangenumber(), 42);
     EXPECT_EQ(sysprocess_activate(1), -1);
     EXPECT_EQ(sysprocess_isfront(), 0);
     g_desktop.activateprocess = [](long pid) { return pid; };

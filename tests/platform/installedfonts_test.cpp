@@ -1,5 +1,6 @@
 #include "platform/installedfonts.h"
 #include "tests/support/folder.h"
+#include "tests/support/kept.h"
 
 #include <fontconfig/fontconfig.h>
 
@@ -44,6 +45,7 @@ TEST_F(InstalledFonts, AreThoseThatCanBeDrawn) {
     std::string result;
     for (const installedfamily& family : installed_families())
         result += family.name + (family.fixedwidth ? " (fixed)\n" : "\n");
+    EXPECT_FALSE(keeps_something([] { installed_families(); }));
     FcConfigSetCurrent(usual);
     FcConfigDestroy(usual);
     FcConfigDestroy(own);

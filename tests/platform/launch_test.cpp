@@ -80,6 +80,24 @@ TEST_F(Launching, TellsOfEachProgramWhetherItFailed) {
         ASSERT_TRUE(result);
         EXPECT_EQ(*result == 0, std::string(names[i]) == "true");
     }
+    for (size_t i = 0; i < programs.size(); ++i) // and again
+        EXPECT_EQ(launch_result(programs[i]) == 0, std::string(names[i]) == "true");
+}
+
+TEST_F(Launching, FindsProgramsWhereTheSystemLooks) {
+    write("first/plain", "no program");
+    write("second/my tool", "");
+    std::filesystem::permissions(folder / "second/my tool", std::filesystem::perms::owner_all);
+    const std::string before = getenv("PATH");
+    setenv("PATH", ((folder / "first").string() + ":" + (folder / "second").string()).c_str(), 1);
+    std::string found;
+    for (const char* const name : {"my tool", "plain", "sh", "", "tool"})
+        found += launch_finds(name) ? std::string(name) + "|" : "";
+    EXPECT_EQ(found, "my tool|");
+    unsetenv("PATH"); // then in the usual folders
+    EXPECT_TRUE(launch_finds("sh"));
+    EXPECT_FALSE(launch_finds("my tool"));
+    setenv("PATH", before.c_str(), 1);
 }
 
 // Each launch asks for those that have ended since: nobody else may.

@@ -94,6 +94,30 @@ TEST_F(OpenRequests, ListenUnderTheNameOfTheDisplay) {
     openrequests_close(-1);
 }
 
+// Sessions without one have a folder for each user.
+TEST_F(OpenRequests, FindEachOtherWithoutARunTimeFolder) {
+    const std::string screen = ":test" + std::to_string(getpid());
+    setenv("DISPLAY", screen.c_str(), 1);
+    const std::filesystem::path file =
+        "/tmp/zub-" + std::to_string(getuid()) + "/" + screen + "." + std::to_string(getpid());
+    for (const char* const runtime : {"relative", (const char*)nullptr}) {
+        runtime ? setenv("XDG_RUNTIME_DIR", runtime, 1) : unsetenv("XDG_RUNTIME_DIR");
+        const int program = openrequests_listen();
+        EXPECT_TRUE(std::filesystem::exists(file));
+        EXPECT_TRUE(openrequests_send({"/a"}));
+        EXPECT_EQ(openrequests_take(program), std::vector<std::string>{"/a"});
+        openrequests_close(program);
+        EXPECT_FALSE(std::filesystem::exists(file));
+    }
+    // Addresses are short.
+    const auto far = folder / std::string(100, 'x');
+    std::filesystem::create_directory(far);
+    setenv("XDG_RUNTIME_DIR", far.c_str(), 1);
+    EXPECT_EQ(openrequests_listen(), -1);
+    write(std::string(100, 'x') + "/zub/" + screen + ".1", "");
+    EXPECT_FALSE(openrequests_send({"/a"}));
+}
+
 TEST_F(OpenRequests, GoOnlyToTheProgramThatWasLaunchedLast) {
     const int program = openrequests_listen();
     const auto own = folder / "zub" / (":71." + std::to_string(getpid()));

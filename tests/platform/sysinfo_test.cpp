@@ -64,6 +64,10 @@ TEST_F(SystemInfo, SplitsVariablesIntoWords) {
     setenv("ZUB_TEST_WORDS", "two words", 1);
     setenv("ZUB_TEST_EMPTY", "", 1);
     setenv("ZUB_TEST_SIGNS", "a=b,c;d 3 1.5 $1 #2", 1);
+    std::string many;
+    for (int i = 0; i < 300; ++i)
+        many += std::to_string(i) + " ";
+    setenv("ZUB_TEST_MANY", many.c_str(), 1);
     _dictionary* const all = sysinfo_gestalt_get_environment();
     long count = 0;
     atom* atoms = nullptr;
@@ -74,6 +78,10 @@ TEST_F(SystemInfo, SplitsVariablesIntoWords) {
     EXPECT_TRUE(dictionary_hasentry(all, gensym("ZUB_TEST_EMPTY")));
     ASSERT_EQ(dictionary_getatoms(all, gensym("ZUB_TEST_SIGNS"), &count, &atoms), 0);
     EXPECT_EQ(describe(count, atoms), "sa=b,c;d l3 f1.5 $1 s#2");
+    ASSERT_EQ(dictionary_getatoms(all, gensym("ZUB_TEST_MANY"), &count, &atoms), 0);
+    ASSERT_EQ(count, 256); // as many as a message holds
+    EXPECT_EQ(atom_getlong(atoms + 255), 255);
+    unsetenv("ZUB_TEST_MANY");
     unsetenv("ZUB_TEST_SIGNS");
     object_free(all);
     unsetenv("ZUB_TEST_WORDS");

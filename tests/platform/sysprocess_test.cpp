@@ -1,4 +1,5 @@
 #include "tests/support/folder.h"
+#include "tests/support/nothreads.h"
 #include "zub/attr.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -6,7 +7,10 @@
 #include "zub/sysmem.h"
 #include "zub/sysprocess.h"
 
+#include <csignal>
+#include <cstdlib>
 #include <semaphore>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -54,13 +58,25 @@ TEST_F(SysProcess, KnowsItsChildren) {
     EXPECT_EQ(sysprocess_isrunning(getpid()), 1);
     char* path = nullptr;
     EXPECT_EQ(sysprocess_getpath(child, &path), -1); // always
-    ASSERT_NE(path, nullptr);
-    EXPECT_EQ(sysprocess_execpath(path, std::string(PATH_NAME_SIZE, 0).data()), 0);
-    EXPECT_NE(sysprocess_getid(path), 0);
+    EXPECT_STREQ(path, std::filesystem::canonical("/bin/sleep").c_str());
     sysmem_freeptr(path);
+    for (const long nobody : {0l, -1l}) {
+        path = (char*)this;
+        EXPECT_EQ(sysprocess_getpath(nobody, &path), -1);
+        EXPECT_EQ(path, nullptr);
+    }
     EXPECT_NE(sysprocess_fitsarch(getpid()), 0);
     EXPECT_EQ(sysprocess_kill(child), 0); // and it is no zombie
     EXPECT_EQ(sysprocess_isrunning(child), 0);
+
+    std::filesystem::copy_file("/bin/sleep", folder / "sleeper");
+    EXPECT_EQ(sysprocess_getid((folder / "sleeper").c_str()), 0);
+    const long sleeper = sysprocess_launch((folder / "sleeper").c_str(), "60");
+    long found = 0; // a moment later it is the program
+    for (int i = 0; i < 5000 && !(found = sysprocess_getid((folder / "sleeper").c_str())); ++i)
+        usleep(1000);
+    EXPECT_EQ(found, sleeper);
+    EXPECT_EQ(sysprocess_kill(sleeper), 0);
 
     const long ending = sysprocess_launch("/bin/sh", "-c \"exit 3\"");
     int status = 0;
@@ -74,6 +90,8 @@ TEST_F(SysProcess, RefusesWhatNamesNoProcess) {
     EXPECT_EQ(sysprocess_launch((folder / "missing").c_str(), ""), 0);
     write("plain", "text");
     EXPECT_EQ(sysprocess_launch((folder / "plain").c_str(), ""), 0);
+    std::filesystem::permissions(folder / "plain", std::filesystem::perms::owner_all);
+    EXPECT_EQ(sysprocess_launch((folder / "plain").c_str(), ""), -1); // nothing that runs
     for (const long pid : {0l, -1l}) {
         EXPECT_EQ(sysprocess_kill(pid), -1);
         EXPECT_EQ(sysprocess_isrunning(pid), 0);
@@ -82,6 +100,50 @@ TEST_F(SysProcess, RefusesWhatNamesNoProcess) {
         EXPECT_EQ(sysprocesswatcher_new(pid, (method)abort, nullptr), nullptr);
     }
     EXPECT_EQ(sysprocess_getid((folder / "plain").c_str()), 0);
+}
+
+// Others' programs run, too, though they can't be told to end, or nobody hears how they ended.
+TEST_F(SysProcess, KnowsProgramsOfOthers) {
+    const pid_t stranger = fork();
+    if (stranger == 0) {
+        if (geteuid() == 0 && syscall(SYS_setresuid, 65534, 65534, 65534))
+            _exit(2);
+        _exit(sysprocess_isrunning(1) ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(stranger, &status, 0);
+    EXPECT_EQ(status, 0);
+
+    const long parent = sysprocess_launch(
+        "/bin/sh", ("-c \"sleep 60 & echo $! > '" + (folder / "part").string() + "'; mv '" +
+                    (folder / "part").string() + "' '" + (folder / "child").string() + "'; wait\"")
+                       .c_str());
+    for (int i = 0; i < 5000 && read("child") == "(none)"; ++i)
+        usleep(1000);
+    const long grandchild = atol(read("child").c_str());
+    ASSERT_GT(grandchild, 1);
+    EXPECT_EQ(sysprocess_isrunning(grandchild), 1);
+    EXPECT_EQ(sysprocess_kill(grandchild), -1); // it ends, but that is its parent's to hear
+    waitpid(pid_t(parent), &status, 0);
+    EXPECT_EQ(sysprocess_isrunning(grandchild), 0);
+}
+
+// Which may free the watcher.
+TEST_F(SysProcess, MayEndItsWatchWhenItTells) {
+    static void* watcher;
+    const auto end = [](void*) -> void* {
+        object_free(watcher);
+        s_ended.release();
+        return nullptr;
+    };
+    const long child = sysprocess_launch("/bin/sleep", "60");
+    watcher = sysprocesswatcher_new(child, (method)(void* (*)(void*))end, nullptr);
+    ASSERT_NE(watcher, nullptr);
+    kill(pid_t(child), SIGKILL);
+    s_ended.acquire();
+    const NoThreads refused;
+    EXPECT_EQ(sysprocesswatcher_new(getpid(), (method)(void* (*)(void*))end, nullptr), nullptr);
+    EXPECT_EQ(sysprocesswatcher_new(getpid(), nullptr, nullptr), nullptr);
 }
 
 TEST_F(SysProcess, TellsOnceThatAProcessHasEnded) {
@@ -115,6 +177,10 @@ TEST_F(SysProcess, FindsTheProgramOfABundle) {
     write("named.zbo/Contents/Linux/code", "");
     write("outside.zbo/Contents/Info.json", R"({"CFBundleExecutable": "../../tool"})");
     write("empty.zbo/Contents/x", "");
+    for (const char* each : {"Linux/all.so", "Linux/all", "MacOS/all"})
+        write(std::string("all.zbo/Contents/") + each, "");
+    write("two.zbo/Contents/Linux/two", "");
+    write("two.zbo/Contents/MacOS/two", "");
     const struct {
         std::string path;
         const char* program; // below the folder
@@ -128,6 +194,8 @@ TEST_F(SysProcess, FindsTheProgramOfABundle) {
         {folder / "older.zbo", "older.zbo/Contents/MacOS/older", 1},
         {folder / "named.zbo", "named.zbo/Contents/Linux/code", 1},
         {folder / "outside.zbo", "", 1},
+        {folder / "all.zbo", "all.zbo/Contents/Linux/all.so", 1},
+        {folder / "two.zbo", "two.zbo/Contents/Linux/two", 1},
         {folder / "empty.zbo", "", 1},
         {folder / std::string(PATH_NAME_SIZE, 'x'), "", 0},
     };

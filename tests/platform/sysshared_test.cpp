@@ -3,12 +3,17 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <csignal>
 #include <cstring>
+#include <fstream>
+#include <iterator>
 #include <linux/capability.h>
 #include <string>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 // The other process only uses what it may after a fork.
@@ -67,6 +72,61 @@ TEST(SysShared, IsTheSameInTwoProcesses) {
     for (const char* each : {"/dev/shm/zub_test", "/dev/shm/sem.zub_test"})
         for (const char* end : {"", "a", "b", "c"})
             unlink((each + std::to_string(getpid()) + end).c_str());
+}
+
+// Not in this program either.
+TEST(SysShared, LeavesNothingBehind) {
+    const std::string name = "zub_kept" + std::to_string(getpid());
+    sysshmem* memory = nullptr;
+    const auto use = [&] {
+        ASSERT_EQ(sysshmem_alloc(&memory, name.c_str(), 5000, 0), 0);
+        EXPECT_EQ(sysshmem_close(memory), 0);
+    };
+    EXPECT_FALSE(keeps_something(use));
+    std::ifstream places("/proc/self/maps");
+    const std::string all{std::istreambuf_iterator<char>(places), {}};
+    EXPECT_EQ(all.find(name), all.npos);
+    unlink(("/dev/shm/" + name).c_str());
+}
+
+// A signal that comes meanwhile ends no wait.
+TEST(SysShared, WaitsUntilSomebodyPosts) {
+    const std::string name = "zub_waits" + std::to_string(getpid());
+    syssem* sem = nullptr;
+    ASSERT_EQ(syssem_create(&sem, name.c_str(), 0, 0), 0);
+    EXPECT_EQ(syssem_open(nullptr, name.c_str(), 0), -1);
+    static std::atomic<int> signals;
+    signals = 0;
+    struct sigaction act {
+    }, before;
+    act.sa_handler = [](int) { ++signals; };
+    sigaction(SIGUSR1, &act, &before);
+    std::atomic<bool> over = false;
+    std::atomic<pid_t> id = 0;
+    std::thread waiting([&] {
+        id = gettid();
+        EXPECT_EQ(syssem_wait(sem), 0);
+        over = true;
+    });
+    const auto sleeps = [&] {
+        std::ifstream file("/proc/self/task/" + std::to_string(id) + "/stat");
+        std::string state;
+        file >> state >> state >> state;
+        return state == "S";
+    };
+    for (int i = 0; i < 3; ++i) {
+        while (!over && !(id && sleeps()))
+            std::this_thread::yield();
+        pthread_kill(waiting.native_handle(), SIGUSR1);
+        while (!over && signals <= i)
+            std::this_thread::yield();
+    }
+    EXPECT_FALSE(over);
+    EXPECT_EQ(syssem_post(sem), 0);
+    waiting.join();
+    sigaction(SIGUSR1, &before, nullptr);
+    syssem_close(sem);
+    unlink(("/dev/shm/sem." + name).c_str());
 }
 
 TEST(SysShared, FailsWithoutOne) {

@@ -1,5 +1,6 @@
 #include "kernel/quittasks.h"
 #include "tests/support/folder.h"
+#include "tests/support/nothreads.h"
 #include "zub/asyncfile.h"
 #include "zub/sysfile.h"
 
@@ -121,6 +122,24 @@ TEST_F(AsyncFile, ReadsNothingForAFileThatWasClosed) {
     EXPECT_EQ(s_called, 1);
     EXPECT_STREQ(untouched, "x");
     asyncfile_close(other);
+}
+
+// Nothing starts it later: callers go on without.
+TEST_F(AsyncFile, AnswersWithoutAThread) {
+    write("sound", "abc");
+    const auto ask = [&] {
+        quittask_exec(); // of an earlier test
+        posted();
+        const NoThreads refused;
+        asyncfile* const file = open("sound");
+        uint64_t length = 0;
+        const bool good = posted() == "asyncfile thread could not be created: 11" &&
+                          asyncfile_geteof(file, &length) == -1 && length == uint64_t(-1) &&
+                          asyncfile_close(file) == 0;
+        _exit(good ? 0 : 1);
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(ask(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(AsyncFile, AnswersAfterItsThreadHasEnded) {

@@ -1,6 +1,7 @@
 #include "system/backgroundtask.h"
 #include "tests/support/atoms.h"
 #include "tests/support/kernel.h"
+#include "tests/support/nothreads.h"
 #include "tests/support/receiver.h"
 #include "zub/eventcontext.h"
 #include "zub/object.h"
@@ -179,6 +180,25 @@ TEST_F(BackgroundTask, IsOverForAnObjectWhenAllItsRequestsAre) {
     backgroundtask_join_object(&object);
     EXPECT_EQ(s_done, 1504);
     EXPECT_EQ(backgroundtask_join(request), -1);
+}
+
+TEST_F(BackgroundTask, SaysThatThereAreNoThreads) {
+    backgroundtask_terminate();
+    {
+        const NoThreads refused;
+        backgroundtask_init();
+    }
+    std::string expected;
+    for (int i = 0; i < 4; ++i)
+        expected += std::string(i ? "\n" : "") + "backgroundtask thread could not be created: 11";
+    EXPECT_EQ(posted(), expected);
+    backgroundtask* const waiting = add();
+    backgroundtask_terminate();
+    EXPECT_EQ(waiting->state, 0);
+    EXPECT_EQ(s_done, 0);
+    backgroundtask_init();
+    backgroundtask_join(add());
+    EXPECT_EQ(s_done, 1);
 }
 
 // Those that run end, those that wait never begin.

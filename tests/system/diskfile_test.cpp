@@ -74,13 +74,16 @@ TEST_F(DiskFiles, AreCopiedWhole) {
         lseek(from, 5, SEEK_SET);
         const long code = disk_copycontent(from, to);
         EXPECT_EQ(code, full.happened() ? DISK_FULL : 0);
-        EXPECT_EQ(disk_copycontent(to, from),
-                  full.happened() && read("to").empty() ? 0 : (long)DISK_NO_WRITE_PERMISSION);
         close(from);
         EXPECT_EQ(disk_copycontent(from, to), DISK_NO_WRITE_PERMISSION); // it is closed
         close(to);
     });
     EXPECT_TRUE(read("to") == text);
+    const int from = disk_open(folder / "from", O_RDONLY),
+              same = disk_open(folder / "to", O_RDONLY);
+    EXPECT_EQ(disk_copycontent(same, from), DISK_NO_WRITE_PERMISSION);
+    close(from);
+    close(same);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

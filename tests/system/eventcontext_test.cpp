@@ -1,7 +1,16 @@
+#include "kernel/upcalls.h"
+#include "tests/support/receiver.h"
 #include "tests/support/scheduler.h"
+#include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/eventcontext.h"
+#include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/outlet.h"
+#include "zub/symbol.h"
+#include "zub/typedmess.h"
 
+#include <cstddef>
 #include <string>
 #include <thread>
 #include <vector>
@@ -54,6 +63,65 @@ TEST_F(EventContexts, ReplaceEachOtherWithoutALink) {
     EXPECT_EQ(eventcontext_get(), nullptr);
     eventcontext_set(before);
     eventcontext_end();
+}
+
+namespace {
+struct place {
+    object ob;
+    symbol* name;
+    void* project;
+};
+void* s_top;
+
+void* place_new(const char* type, const char* name, void* project) {
+    zubclass* const c = class_new(type, nullptr, nullptr, sizeof(place), nullptr, 0);
+    class_addattr(
+        c, attr_offset_new("name", gensym("symbol"), 0, nullptr, nullptr, offsetof(place, name)));
+    class_addattr(c, attr_offset_new("filename", gensym("symbol"), 0, nullptr, nullptr,
+                                     offsetof(place, name)));
+    class_addattr(c, attr_offset_new("project", gensym("object"), 0, nullptr, nullptr,
+                                     offsetof(place, project)));
+    auto* const made = (place*)object_alloc(c);
+    made->name = gensym(name);
+    made->project = project;
+    return made;
+}
+} // namespace
+
+// The patcher's file and its project, with what both are called before they have a name.
+TEST_F(EventContexts, TellWhereTheirObjectIs) {
+    eventreporter_init();
+    void* const reporter = object_new_typed(gensym("box"), gensym("eventreporter"), 0, nullptr);
+    receiver* const ear = receiver_new("ear");
+    outlet_add(outlet_nth(reporter, 0), ear);
+    const auto upcalls = g_upcalls;
+    g_upcalls.jpatcher_get_toppatcher = [](void*) { return s_top; };
+    const auto tell = [=](void* x) {
+        eventcontext_begin(EVENTCONTEXT_UI, EVENTVARIANT_MOUSE, nullptr, x);
+        object_method_typed(reporter, gensym("hello"), 0, nullptr, nullptr);
+        eventcontext_end();
+        const std::string text = heard(), before = "ear: event class_ui variant_mouse 0 ";
+        return text.starts_with(before) ? text.substr(before.size()) : text;
+    };
+    void *const project = place_new("project", "song", nullptr),
+                *const unnamed = place_new("project", "", nullptr),
+                *const alone = place_new("jpatcher", "alone.zubpat", nullptr),
+                *const patcher = place_new("jpatcher", "verse.zubpat", project),
+                *const fresh = place_new("jpatcher", "", unnamed);
+    void* const x = new_receiver();
+    EXPECT_EQ(tell(project), "project <none> song");
+    EXPECT_EQ(tell(unnamed), "project <none> project_untitled");
+    EXPECT_EQ(tell(x), "testreceiver <none> <none>");
+    s_top = alone;
+    EXPECT_EQ(tell(fresh), "jpatcher alone.zubpat <none>"); // the one around all others counts
+    object_obex_storeflags(x, gensym("#P"), fresh, KFLAG_REF);
+    s_top = patcher;
+    EXPECT_EQ(tell(x), "testreceiver verse.zubpat song");
+    s_top = fresh;
+    EXPECT_EQ(tell(x), "testreceiver patcher_untitled project_untitled");
+    g_upcalls = upcalls;
+    for (void* each : {x, reporter, (void*)ear, project, unnamed, alone, patcher, fresh})
+        object_free(each);
 }
 
 TEST_F(EventContexts, EndGesturesWithTheirSubscribers) {

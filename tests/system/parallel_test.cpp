@@ -1,4 +1,5 @@
 #include "tests/support/kernel.h"
+#include "tests/support/nothreads.h"
 #include "zub/object.h"
 #include "zub/sysparallel.h"
 #include "zub/systhread.h"
@@ -110,6 +111,19 @@ TEST_F(Parallel, RunsAsManySharesAsAskedFor) {
         EXPECT_EQ(seen.threads[std::min(c.active, 64l) - 1].load(), std::this_thread::get_id());
     }
     EXPECT_EQ(sysparallel_task_new(nullptr, nullptr, 4), nullptr);
+}
+
+TEST_F(Parallel, RunsAllSharesOnTheCallerWhenThereAreNoThreads) {
+    sysparallel_task* const x = task(4);
+    x->priority = SYSPARALLEL_PRIORITY_MEDIUM; // with threads of its own
+    {
+        const NoThreads refused;
+        ASSERT_EQ(sysparallel_task_execute(x), 0);
+    }
+    EXPECT_EQ(threads(4), std::set{std::this_thread::get_id()});
+    ASSERT_EQ(sysparallel_task_execute(x), 0); // next time there are some
+    EXPECT_EQ(threads(4).size(), 4u);
+    EXPECT_EQ(std::count(seen.runs, seen.runs + 4, 2), 4);
 }
 
 // Tasks without a priority share one pool. The second caller has to come again.

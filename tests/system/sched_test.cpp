@@ -1,6 +1,7 @@
 // What the scheduler hands on of MIDI, and what it says of itself.
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "system/timerthread.h"
 #include "tests/support/listener.h"
 #include "tests/support/scheduler.h"
 #include "tests/support/stored.h"
@@ -97,6 +98,38 @@ TEST_F(PolledScheduler, HandsOnEveryKindOfMidiMessage) {
     sched_set_stdin_sendinput_method(nullptr);
     sched_set_stdin_handlemapping_method(nullptr);
     expect_stored("tests/system/midimessages.txt", s_told);
+}
+
+// Clocks keep their distance, and music its place.
+TEST_F(PolledScheduler, KeepsAllDistancesWhenSomebodySetsTheTime) {
+    itm_initclass();
+    start_system_time();
+    s_told.clear();
+    char owner[sizeof(object)] = ""; // clocks look whether it is an object
+    struct clock* const timer = clock_new(
+        owner, (method) + [](void*) { s_told += "called"; });
+    clock_fset(timer, now() + 5000);
+    itm* const x = itm_getglobal();
+    itm_resume(x);
+    const double ticks = itm_getticks(x), steady = steady_time();
+    constexpr double far = 1e7;
+    const double before = systimer_gettime();
+    sched_set_takeover(1); // the audio engine would set it back
+    move_time(before + far);
+    EXPECT_LT(systimer_gettime(), before + far / 2);
+    sched_set_takeover(0);
+    move_time(before + far);
+    EXPECT_GE(systimer_gettime(), before + far);
+    EXPECT_LT(steady_time(), steady + far / 2);
+    EXPECT_GE(steady_time(), steady);
+    EXPECT_NEAR(itm_getticks(x), ticks, 2000);
+    pass_time(3000);
+    EXPECT_EQ(s_told, "");
+    EXPECT_GE(now(), before + far);
+    pass_time(2100);
+    EXPECT_EQ(s_told, "called");
+    itm_pause(x);
+    freeobject(timer);
 }
 
 TEST_F(PolledScheduler, SaysThatItStopsAndGoesOn) {

@@ -1,4 +1,6 @@
 #include "kernel/checks.h"
+#include "tests/support/kept.h"
+#include "tests/support/nothreads.h"
 #include "zub/systhread.h"
 
 #include <gtest/gtest.h>
@@ -11,6 +13,8 @@
 #include <limits>
 #include <sys/resource.h>
 #include <thread>
+#include <unistd.h>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -96,6 +100,51 @@ TEST(Threads, TakeAPriorityThatIsSetBeforeTheyBegin) {
     EXPECT_EQ(shared.nice, 19);
 }
 
+// So that work of low priority leaves the others their time.
+TEST(Threads, GoBehindOthersAsFarAsTheirPrioritySays) {
+    const std::pair<int, int> cases[] = {{-30, 19}, {-15, 9}, {0, 0}, {15, -10}, {30, -20}};
+    for (const auto& [priority, nice] : cases) {
+        if (priority > 0 && geteuid() != 0)
+            continue; // only root comes before others
+        on_new_thread([&] {
+            EXPECT_EQ(systhread_setpriority(systhread_self(), priority), 0);
+            EXPECT_EQ(getpriority(PRIO_PROCESS, 0), nice) << priority; // of this thread
+        });
+    }
+}
+
+// The system shows 15 bytes: no half characters among them.
+TEST(Threads, HaveNamesThatOthersCanRead) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"", ""},
+        {"zub files", "zub files"},
+        {"fifteen letters", "fifteen letters"},
+        {"sixteen letters!", "sixteen letters"},
+        {"a name with far more letters", "a name with far"},
+        {"fourteen letteü", "fourteen lette"},
+        {"thirteen letü", "thirteen letü"},
+    };
+    on_new_thread([&] {
+        for (const auto& [given, shown] : cases) {
+            EXPECT_EQ(systhread_set_name(given), 0);
+            char name[16] = "";
+            pthread_getname_np(pthread_self(), name, sizeof name);
+            EXPECT_STREQ(name, shown);
+        }
+    });
+}
+
+TEST(Threads, AreRefusedWhenThereAreTooMany) {
+    const NoThreads refused;
+    systhread* thread = nullptr;
+    const auto nothing = [](void*) -> void* { return nullptr; };
+    EXPECT_NE(systhread_create((method)(void* (*)(void*))nothing, nullptr, 0, 0, 0, &thread), 0);
+    EXPECT_EQ(thread, nullptr);
+    EXPECT_EQ(systhread_join(nullptr, nullptr), -1);
+    EXPECT_FALSE(keeps_something(
+        [&] { systhread_create((method)(void* (*)(void*))nothing, nullptr, 0, 0, 0, &thread); }));
+}
+
 TEST(Threads, HaveAStackLimitInsideTheirStack) {
     const auto check = [] {
         const auto* here = static_cast<char*>(__builtin_frame_address(0));
@@ -128,7 +177,11 @@ TEST(Conditions, WaitForTheirTime) {
     EXPECT_GE(
         milliseconds([&] { EXPECT_EQ(systhread_cond_timedwait(cond, mutex, 0.0055), ETIMEDOUT); }),
         5.5);
-    EXPECT_EQ(systhread_cond_timedwait(cond, mutex, -1), ETIMEDOUT);
+    EXPECT_GE(
+        milliseconds([&] { EXPECT_EQ(systhread_cond_timedwait(cond, mutex, 1.02), ETIMEDOUT); }),
+        1020);
+    for (const double none : {-1.0, 0.0, std::numeric_limits<double>::quiet_NaN()})
+        EXPECT_EQ(systhread_cond_timedwait(cond, mutex, none), ETIMEDOUT);
     systhread_mutex_unlock(mutex);
     systhread_cond_free(cond);
     systhread_mutex_free(mutex);

@@ -1,4 +1,5 @@
 #include "kernel/upcalls.h"
+#include "tests/support/nothreads.h"
 #include "tests/support/scheduler.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -86,6 +87,22 @@ TEST_F(TimerThread, RunsClocksInOverdriveAndElseWakesTheMainThread) {
     EXPECT_FALSE(x.timer);
     systimer_stop();
     freeobject(timer);
+}
+
+TEST_F(TimerThread, SaysThatItCannotStart) {
+    {
+        const NoThreads refused;
+        systimer_start();
+    }
+    EXPECT_EQ(posted(), "mactimer thread could not be created: 11");
+    systimer_stop();
+    systimer_setinterval(0.5);
+    EXPECT_EQ(systimer_getinterval(), 1);
+    systimer_setinterval(7);
+    EXPECT_EQ(systimer_getinterval(), 7);
+    systimer_start(); // which keeps that
+    EXPECT_EQ(systimer_getinterval(), 7);
+    systimer_setinterval(1);
 }
 
 TEST_F(TimerThread, StopsWhileTheRegionOfTheClocksIsHeld) {

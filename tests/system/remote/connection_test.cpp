@@ -4,17 +4,24 @@
 #include "system/remote/socket.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/nothreads.h"
+#include "tests/support/ports.h"
 #include "tests/support/stored.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/remote.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <atomic>
+#include <chrono>
+#include <fcntl.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <thread>
 #include <unistd.h>
 #include <utility>
@@ -26,15 +33,21 @@ namespace {
 struct echoer {
     object ob;
 };
-std::atomic<int> s_open;
+std::atomic<int> s_open, s_handled;
+std::atomic<long> s_bytes; // or so many bytes in place of a line
 std::atomic<std::thread::id> s_handler;
 
 void echoer_handleconnection(echoer*, void* connection) {
     s_handler = std::this_thread::get_id();
     ++s_open;
+    ++s_handled;
     char* line = nullptr;
-    long length = 0;
-    if (!object_method(connection, gensym("readline"), &line, &length)) {
+    long length = s_bytes;
+    if (length) {
+        line = (char*)sysmem_newptrclear(length);
+        length = (long)object_method(connection, gensym("read"), line, length);
+    }
+    if (length > 0 || !object_method(connection, gensym("readline"), &line, &length)) {
         std::string text(line, size_t(length));
         if (text == "late")
             usleep(150'000);
@@ -101,6 +114,26 @@ protected:
             sysmem_freeptr(line);
         return failed ? text + " (end)" : text;
     }
+    static std::string ask(void* x, const std::string& text) {
+        const long count = (long)object_method(x, gensym("write"), text.data(), (long)text.size());
+        return count == (long)text.size() ? read_line(x) : "wrote " + std::to_string(count);
+    }
+    bool is_pipe() const { return !strcmp(GetParam(), "namedpipeconnection"); }
+    // The file that callers open: it stands for whoever listens there.
+    ino_t listening_file() const {
+        struct stat found;
+        return stat((path + (is_pipe() ? "_out" : "")).c_str(), &found) ? 0 : found.st_ino;
+    }
+    ino_t next_file(ino_t before) const {
+        for (int i = 0; i < 5000 && (!listening_file() || listening_file() == before); ++i)
+            usleep(1000);
+        return listening_file();
+    }
+    static void wait_for_end() {
+        for (int i = 0; i < 5000 && s_open; ++i)
+            usleep(1000);
+        EXPECT_EQ(s_open, 0);
+    }
     void* owner = nullptr;
     std::string path;
 };
@@ -162,6 +195,7 @@ TEST_P(Connections, AreAsNewWhenTheyAreUsedAgain) {
                 connection_interrupt(x);
             EXPECT_EQ((long)object_method(x, gensym("disconnect")), 0);
             EXPECT_FALSE(object_method(x, gensym("isconnected")));
+            wait_for_end(); // the other one notices
             x = dial(x);
             ASSERT_NE(x, nullptr);
             object_method(x, gensym("write"), "late\n", 5L);
@@ -202,6 +236,147 @@ TEST_P(Connections, AreHandledByTheListenerWhenItsOwnerWantsThat) {
     object_free(listener);
 }
 
+// More than comes in one piece, and fewer bytes than there are.
+TEST_P(Connections, CarryAsManyBytesAsThereAre) {
+    void* const listener = make();
+    ASSERT_EQ(listen(listener), 0);
+    void* const x = dial();
+    ASSERT_NE(x, nullptr);
+    std::string text;
+    for (int i = 0; i < 9000; ++i)
+        text += char('a' + i % 23);
+    const std::string line = text + "\n";
+    EXPECT_EQ((long)object_method(x, gensym("write"), line.data(), 9001L), 9001);
+    std::string answer(9003, '-');
+    EXPECT_EQ((long)object_method(x, gensym("read"), answer.data(), 5000L), 5000);
+    EXPECT_EQ((long)object_method(x, gensym("read"), answer.data() + 5000, 4001L), 4001);
+    EXPECT_EQ(answer, std::string(text.rbegin(), text.rend()) + "\n--");
+    object_free(x);
+
+    // A pipe hands out what has come; a socket waits for the rest.
+    s_bytes = is_pipe() ? 10 : 4;
+    void* const bytes = dial();
+    ASSERT_NE(bytes, nullptr);
+    EXPECT_EQ(ask(bytes, "ab\rc"), "cba"); // without the carriage return, as any line
+    s_bytes = 0;
+    object_free(bytes);
+    object_free(listener);
+}
+
+TEST_P(Connections, LeaveAPathToWhoeverTookItOver) {
+    void *const first = make(), *const second = make();
+    ASSERT_EQ(listen(first), 0);
+    const ino_t before = next_file(0);
+    ASSERT_EQ(listen(second), 0);
+    const ino_t after = next_file(before);
+    EXPECT_NE(before, after);
+    EXPECT_EQ((long)object_method(first, gensym("stoplistening")), 0);
+    EXPECT_EQ(listening_file(), after);
+    void* const x = dial();
+    ASSERT_NE(x, nullptr);
+    EXPECT_EQ(ask(x, "ab\n"), "ba");
+    object_free(x);
+    object_free(second);
+    EXPECT_EQ(listing("sub"), "");
+    object_free(first);
+}
+
+TEST_P(Connections, HangUpWhenNoThreadIsLeftForThem) {
+    void* const listener = make();
+    {
+        const NoThreads refused;
+        EXPECT_NE(listen(listener), 0);
+    }
+    EXPECT_EQ((long)object_method(listener, gensym("stoplistening")), 0);
+    ASSERT_EQ(listen(listener), 0);
+    s_handled = 0;
+    {
+        const NoThreads refused;
+        void* const x = dial();
+        ASSERT_NE(x, nullptr);
+        object_method(x, gensym("write"), "ab\n", 3L);
+        EXPECT_EQ(read_line(x), " (end)");
+        object_free(x);
+    }
+    EXPECT_EQ(s_handled, 0);
+    void* const x = dial();
+    ASSERT_NE(x, nullptr);
+    EXPECT_EQ(ask(x, "ab\n"), "ba");
+    object_free(x);
+    object_free(listener);
+}
+
+using SocketConnections = Connections;
+
+TEST_P(SocketConnections, AreMadeAtPathsAndPorts) {
+    void* const listener = make();
+    path = (folder / "new/spoken").string();
+    ASSERT_EQ(listen(listener), 0);
+    struct stat made;
+    ASSERT_EQ(stat((folder / "new").c_str(), &made), 0);
+    const mode_t mask = umask(0);
+    umask(mask);
+    EXPECT_EQ(made.st_mode & 0777, 0755 & ~mask);
+
+    const OwnPorts ports;
+    const std::string port = std::to_string(ports.first);
+    atom where[2] = {long_atom(ports.first), {}};
+    atom_setobj(&where[1], owner);
+    ASSERT_EQ((long)object_method(listener, gensym("startlistening"), nullptr, 2L, where), 0);
+    EXPECT_EQ(listing("new"), "");
+    void* const x = make();
+    for (const std::string& address : {"127.0.0.1:" + port, "zub://127.0.0.1:" + port}) {
+        ASSERT_EQ((long)object_method(x, gensym("connect"), gensym(address.c_str())), 0);
+        EXPECT_EQ(ask(x, "ab\n"), "ba");
+    }
+    const std::string beyond = "127.0.0.1:" + std::to_string(ports.first + 65536);
+    EXPECT_NE(object_method(x, gensym("connect"), gensym(beyond.c_str())), nullptr);
+    object_free(x);
+    object_free(listener);
+}
+
+TEST_P(SocketConnections, GiveUpProgramsThatReadNothing) {
+    ListeningSocket silent;
+    ASSERT_TRUE(silent.listen(path));
+    void* const x = dial();
+    const int other = silent.accept();
+    connection_limitwriting(x, 60);
+    const std::string much(32 << 20, 'x');
+    const auto start = std::chrono::steady_clock::now();
+    const long written = (long)object_method(x, gensym("write"), much.data(), (long)much.size());
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(50));
+    EXPECT_GT(written, 0);
+    EXPECT_LT(written, (long)much.size());
+    EXPECT_EQ((long)object_method(x, gensym("write"), much.data(), 9L), -1);
+
+    object_free(x);
+    close(other);
+}
+
+// Whoever could listen in the place of another program of this user.
+TEST_P(SocketConnections, AreNotMadeToOtherUsers) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can become somebody else";
+    chmod(folder.c_str(), 0777);
+    chmod((folder / "sub").c_str(), 0777);
+    ListeningSocket theirs;
+    bool listens = false;
+    std::thread([&] {
+        syscall(SYS_setresuid, -1, 65534, -1); // this thread alone
+        listens = theirs.listen(path);
+    }).join();
+    ASSERT_TRUE(listens);
+    const int there = socket_connect(path, 1000);
+    EXPECT_GE(there, 0);
+    close(there);
+    void* const x = make();
+    EXPECT_NE(object_method(x, gensym("connect"), gensym(path.c_str())), nullptr);
+    EXPECT_FALSE(object_method(x, gensym("isconnected")));
+    object_free(x);
+}
+
+INSTANTIATE_TEST_SUITE_P(All, SocketConnections, testing::Values("tcpconnection"));
+
 // Each answers at once.
 TEST(UnconnectedConnections, HaveNothingToTell) {
     ASSERT_TRUE(start_kernel());
@@ -222,6 +397,7 @@ TEST(UnconnectedConnections, HaveNothingToTell) {
         ask("disconnect");
         ask("write", bytes, 3L);
         ask("read", bytes, 3L);
+        ask("read", bytes, 0L);
         ask("readline", &line, (long)&length);
         ask("readline", nullptr, (long)&length);
         object_method(x, gensym("waitforclientdisconnect"));
@@ -344,9 +520,82 @@ TEST_F(Pipes, CarryBytesBothWays) {
     EXPECT_STREQ(answer, "fine");
     other.join();
     EXPECT_NE(object_method(here, gensym("isopen")), nullptr);
-    object_method(here, gensym("close"));
+    EXPECT_EQ(ask(here, "read", answer, 0), -1);
+    EXPECT_EQ(ask(here, "read", nullptr, 4), -1);
+    EXPECT_EQ(object_method(here, gensym("close")), nullptr);
     EXPECT_EQ(object_method(here, gensym("isopen")), nullptr);
+    char* line = nullptr;
+    long length = 0;
+    EXPECT_NE(object_method(here, gensym("readline"), &line, &length, 10L), nullptr);
+    EXPECT_EQ(line, nullptr);
+
+    // Somebody else's may be there, and then a new one can be insisted on.
+    mkfifo((folder / "talk_in").c_str(), 0600);
+    mkfifo((folder / "talk_out").c_str(), 0600);
+    EXPECT_EQ(namedpipewrapper_createnewpipe_flags(here, name, 1), -1);
+    EXPECT_EQ(namedpipewrapper_createnewpipe_flags(here, name, 2), 0);
     object_free(here);
+}
+
+// Whoever has them could listen in, and nobody reads what stands in a file.
+TEST_F(Pipes, OfOthersAreRefused) {
+    zubremote_init();
+    void* const x = object_new(gensym("nobox"), gensym("namedpipeconnection"));
+    const auto connects = [&] {
+        const bool connected =
+            !object_method(x, gensym("connect"), gensym((folder / "talk").c_str()));
+        object_method(x, gensym("disconnect"));
+        return connected;
+    };
+    const std::string ends[] = {folder / "talk_in", folder / "talk_out"};
+    for (const std::string& wrong : ends) {
+        SCOPED_TRACE(wrong);
+        int readers[2];
+        for (int i = 0; i < 2; ++i) {
+            ASSERT_EQ(mkfifo(ends[i].c_str(), 0600), 0);
+            readers[i] = open(ends[i].c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+        }
+        EXPECT_TRUE(connects());
+        if (geteuid() == 0) {
+            EXPECT_EQ(chown(wrong.c_str(), 65534, 65534), 0);
+            EXPECT_FALSE(connects());
+        }
+        std::filesystem::remove(wrong);
+        EXPECT_FALSE(connects());
+        write(std::filesystem::path(wrong).filename(), "");
+        EXPECT_FALSE(connects());
+        for (int i = 0; i < 2; ++i) {
+            close(readers[i]);
+            std::filesystem::remove(ends[i]);
+        }
+    }
+    object_free(x);
+}
+
+// A name without a folder stands for a file that all programs find.
+TEST_F(Pipes, AreTheUsersAlone) {
+    zubremote_init();
+    void *const listener = object_new(gensym("nobox"), gensym("namedpipeconnection")),
+                *const caller = object_new(gensym("nobox"), gensym("namedpipeconnection"));
+    const std::string own = "zub pipe" + std::to_string(getpid()), path = "/tmp/" + own;
+    for (const char* end : {"_in", "_out"}) // of a program that was killed
+        mkfifo((path + end).c_str(), 0666);
+    atom where[2] = {symbol_atom((own + "?").c_str()), {}};
+    atom_setobj(&where[1], listener);
+    ASSERT_EQ((long)object_method(listener, gensym("startlistening"), nullptr, 2L, where), 0);
+    bool connected = false;
+    for (int i = 0; i < 5000 && !connected; ++i, usleep(1000))
+        connected = !object_method(caller, gensym("connect"), gensym((own + "?").c_str()));
+    EXPECT_TRUE(connected);
+    for (const char* end : {"_in", "_out"}) {
+        struct stat found {};
+        EXPECT_EQ(stat((path + end).c_str(), &found), 0);
+        EXPECT_EQ(found.st_mode & 0777, 0600u) << end;
+    }
+    object_free(listener);
+    object_free(caller);
+    for (const char* end : {"_in", "_out"})
+        EXPECT_FALSE(std::filesystem::exists(path + end));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

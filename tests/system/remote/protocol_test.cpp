@@ -5,6 +5,7 @@
 #include "system/remote/socket.h"
 #include "system/remote/trace.h"
 #include "tests/support/atoms.h"
+#include "tests/support/counted.h"
 #include "tests/support/kernel.h"
 #include "tests/support/ports.h"
 #include "tests/support/stored.h"
@@ -128,6 +129,20 @@ TEST_F(RemoteLines, SayTheSameOnBothSides) {
             object_free(connection);
         }
     expect_stored("tests/system/remote/lines.txt", result);
+
+    // More than is read at once.
+    std::string content;
+    for (int i = 0; i < 150'000; ++i)
+        content += char('a' + i % 23);
+    for (const long most : {70'000, 1'000}) {
+        std::string bytes = "remote content-length 150000 message tell\r\n" + content + "rest";
+        given* const connection = connection_with(bytes, most);
+        remotemessage message;
+        EXPECT_EQ(zubremote_doreadmessage(connection, message), 0);
+        EXPECT_TRUE(message.content == content);
+        EXPECT_EQ(bytes, "rest");
+        object_free(connection);
+    }
     std::string written;
     given* const connection = connection_with(written, 5);
     EXPECT_EQ(zubremote_sendbytes(connection, "12345"), 0);
@@ -207,6 +222,8 @@ TEST_F(RemoteLines, AskForEverythingTheClientCalls) {
         return found(remote_object_new_typed_flags(where, gensym("nobox"), gensym("thing"), 0,
                                                    nullptr, 1, 0, nullptr));
     });
+    counted::class_of();
+    const long alive = counted::alive;
     remoteobject* x = nullptr;
     with_answer("object_get_response 0 5", 0, [&] {
         x = remote_object_get(where, gensym("name"), 0, nullptr);
@@ -219,6 +236,7 @@ TEST_F(RemoteLines, AskForEverythingTheClientCalls) {
           // Objects that came by value: nobody knows their class, or what to make of the bytes.
           "content-length 3 message object_method_typed_response 0 nosuchclass\r\nabc",
           "content-length 3 message object_method_typed_response 0 remoteobject\r\nabc",
+          "content-length 3 message object_method_typed_response 0 counted\r\nabc",
           "content-length 3 message object_method_typed_response 5 \"\"\r\nabc", ""})
         with_answer(answer, 0, [&] {
             atom value = long_atom(77);
@@ -226,6 +244,7 @@ TEST_F(RemoteLines, AskForEverythingTheClientCalls) {
                 remote_object_method_typed(x, gensym("add"), 2, arguments, &value, 0, nullptr);
             return std::to_string(code) + " " + (value.type ? describe({value}) : "nothing");
         });
+    EXPECT_EQ(counted::alive, alive);
     with_answer("object_method_typed_response 0 2.5", 0, [&] {
         return std::to_string(
             remote_object_method_typed_flags(x, gensym("add"), 0, nullptr, nullptr, 1, 0, nullptr));

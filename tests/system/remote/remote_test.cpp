@@ -1,12 +1,16 @@
 #include "kernel/messaging/systemlog.h"
+#include "kernel/object/symbol_literal.h"
 #include "system/remote/server.h"
 #include "system/remote/trace.h"
 #include "tests/support/atoms.h"
 #include "tests/support/counted.h"
 #include "tests/support/kept.h"
+#include "tests/support/nothreads.h"
 #include "tests/support/ports.h"
+#include "tests/support/receiver.h"
 #include "tests/support/scheduler.h"
 #include "tests/support/start_kernel.h"
+#include "tests/support/stored.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -19,13 +23,17 @@
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
+#include <algorithm>
 #include <arpa/inet.h>
 #include <atomic>
+#include <cerrno>
 #include <csignal>
 #include <cstring>
 #include <filesystem>
 #include <functional>
+#include <mutex>
 #include <poll.h>
+#include <regex>
 #include <spawn.h>
 #include <sys/prctl.h>
 #include <sys/socket.h>
@@ -33,6 +41,7 @@
 #include <thread>
 #include <unistd.h>
 #include <utility>
+#include <vector>
 
 using namespace std::string_literals;
 
@@ -94,6 +103,11 @@ static void* remember() {
     return s_remembered = object_alloc(class_findbyname(gensym("nobox"), gensym("remembered")));
 }
 
+static void* end_server() {
+    object_free(zubserver_instance());
+    return object_alloc(class_findbyname(gensym("nobox"), gensym("serverending")));
+}
+
 static answerer* make_answerer() {
     static zubclass* const made = [] {
         zubclass* const c = class_new("answerer", (method)make_answerer, nullptr, sizeof(answerer),
@@ -110,6 +124,8 @@ static answerer* make_answerer() {
                                                offsetof(answerer, range)));
         class_register(gensym("nobox"), c);
         class_register(gensym("nobox"), class_new("remembered", (method)remember, nullptr,
+                                                  sizeof(object), nullptr, ATYPE_NOTHING));
+        class_register(gensym("nobox"), class_new("serverending", (method)end_server, nullptr,
                                                   sizeof(object), nullptr, ATYPE_NOTHING));
         counted::class_of();
         return c;
@@ -277,6 +293,176 @@ TEST_F(Remote, AnswersBytesWithBytes) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(ask(c.request), c.reply) << c.request;
+}
+
+// What makes no sense, and what the object itself refuses.
+TEST_F(Remote, AnswersWhateverItIsAsked) {
+    static std::string log;
+    log.clear();
+    const auto before = std::exchange(g_system_log, [](const char* text) { log += text; });
+    std::string result;
+    for (const char* request : {
+             "object_get \"answerer\"",
+             "object_get \"\"",
+             "object_get",
+             "object_get 5",
+             "object_new_typed \"nobox\"",
+             "object_new_typed \"nobox\" \"\"",
+             "object_new_typed 5 \"answerer\"",
+             "object_new_typed \"nobox\" \"nosuchclass\"",
+             "object_new_typed \"nobox\" \"remembered\"",
+             "object_method_typed",
+             "object_method_typed 1",
+             "object_method_typed 1 5",
+             "object_method_typed 1 \"nothing\"",
+             "object_method_typed 1 \"counted\"",
+             "object_method_typed 1 \"content\"",
+             "object_attr_setvalueof 1",
+             "object_attr_setvalueof 1 5 6",
+             "object_attr_setvalueof 7 \"volume\" 6",
+             "object_attr_setvalueof 1 \"nothing\" 6",
+             "object_attr_getvalueof 1",
+             "object_attr_getvalueof 1 5",
+             "object_attr_getvalueof 7 \"volume\"",
+             "object_free \"answerer\"",
+             "object_free 1",
+             "object_method_typed 1 \"add\" 1",
+         }) {
+        const std::string reply = ask("remote message " + std::string(request) + "\r\n");
+        result += std::string(request) + "\n  " +
+                  reply.substr(std::string("remote message ").size(), reply.find('\0') - 15) + "\n";
+        for (const std::string& line : lines_of(std::exchange(log, {}) + posted()))
+            result += "  says " + line + "\n";
+    }
+    g_system_log = before;
+    expect_stored("tests/system/remote/answers.txt", result);
+
+    // An object that another program made may be gone before it is given back.
+    object_free(s_remembered);
+    EXPECT_EQ(ask("remote message object_free 2\r\n"),
+              "remote message object_free_response 0\0\r\n"s);
+    // Whoever is made here may do anything.
+    EXPECT_EQ(ask("remote message object_new_typed \"nobox\" \"serverending\"\r\n"),
+              "remote message object_new_typed_response -1 0\0\r\n"s);
+    EXPECT_EQ(zubserver_instance(), nullptr);
+    EXPECT_EQ("s_zubserver_instance"_sym->thing, nullptr);
+}
+
+// Its caller may still read when the answer has gone out.
+TEST_F(Remote, HangsUpAfterItsCaller) {
+    const std::string get = "remote message object_get \"answerer\"\r\n";
+    const int caller = dial();
+    EXPECT_EQ(write(caller, get.data(), get.size()), ssize_t(get.size()));
+    serve(caller);
+    char c = 0;
+    while (c != '\n' && read(caller, &c, 1) == 1) {
+    }
+    ask(get); // takes long enough
+    EXPECT_EQ(recv(caller, &c, 1, MSG_DONTWAIT), -1);
+    EXPECT_EQ(errno, EAGAIN);
+    close(caller);
+}
+
+// Threads speak in any order.
+TEST_F(Remote, TellsTheLogWhatGoesOverItsConnections) {
+    static std::mutex lock;
+    static std::vector<std::string> lines;
+    lines.clear();
+    const auto before = std::exchange(g_system_log, [](const char* text) {
+        const std::lock_guard hold(lock);
+        lines.push_back(text);
+    });
+    g_zubremote_cpost_enable = 1;
+    const auto has = [](const char* text) {
+        const std::lock_guard hold(lock);
+        return std::ranges::any_of(
+            lines, [=](const std::string& line) { return line.find(text) != line.npos; });
+    };
+    static const std::regex varying("0x[0-9a-f]+|\\(nil\\)|u[0-9]{9,}|(in|out)\\([0-9]+\\)");
+    std::string result;
+    const auto tell = [&](const std::string& what) {
+        for (int i = 0; i < 5000 && !(has("context_free") && has("returned error")); ++i)
+            usleep(1000);
+        const std::lock_guard hold(lock);
+        std::vector<std::string> said;
+        for (const std::string& line : std::exchange(lines, {})) {
+            const size_t time = line.starts_with("ZUB (") ? line.find("): ") + 3 : 0;
+            said.push_back(std::regex_replace(line.substr(time), varying, "($1)"));
+        }
+        std::ranges::sort(said);
+        result += what + "\n";
+        for (const std::string& line : said)
+            result += "  " + line;
+    };
+    for (const std::string& request :
+         {"object_get \"answerer\""s, "object_method_typed 1 \"add\" 2"s,
+          "object_method_typed 1 \"counted\""s, "object_attr_setvalueof 1 \"volume\" 2"s,
+          "object_attr_getvalueof 1 \"volume\""s}) {
+        ask("remote message " + request + "\r\n");
+        tell(request);
+    }
+    gensym("answerer")->thing = nullptr;
+    ask("remote flags 1 message object_method_typed 1 \"add\"\r\n");
+    tell("an object that is gone");
+    g_zubremote_cpost_enable = 0;
+    g_system_log = before;
+    expect_stored("tests/system/remote/trace.txt", result);
+}
+
+TEST_F(Remote, ListensOnTheUsualSocketWithoutANumber) {
+    EXPECT_EQ("s_zubserver_instance"_sym->thing, server);
+    EXPECT_EQ(object_attr_getlong(server, gensym("startparam")), port);
+    void* const x = object_new_typed(gensym("nobox"), gensym("tcpconnection"), 0, nullptr);
+    const auto connects = [&](const std::string& address) {
+        return !object_method(x, gensym("connect"), gensym(address.c_str()));
+    };
+    EXPECT_TRUE(connects(url));
+    bool connected = false; // another program may begin to listen there, too, and end
+    for (int i = 0; i < 50 && !connected; ++i) {
+        zubserver_start(server, nullptr, 0, nullptr);
+        sched_dequeue();
+        connected = connects("qdv64_818_LS");
+    }
+    EXPECT_TRUE(connected);
+    EXPECT_EQ(zubserver_getremoteurl()->name, "qdv64_818"s);
+    EXPECT_EQ(object_attr_getsym(server, gensym("startparam")), gensym("qdv64_818"));
+    EXPECT_FALSE(connects(url)); // no longer
+    object_free(x);
+
+    long length = 7;
+    void* content = this;
+    EXPECT_EQ(zubserver_getcontent(&length, &content), -1); // nobody asks for anything
+    EXPECT_EQ(length, 0);
+    EXPECT_EQ(content, nullptr);
+}
+
+TEST_F(Remote, IsStartedWhereTheCommandLineSaysSo) {
+    void* const before = gensym("zub")->thing;
+    receiver* const zub = receiver_new("zub");
+    gensym("zub")->thing = zub;
+    heard();
+    zubserver_setcommandline("zub /sms 5000");
+    EXPECT_EQ(zubserver_getremoteurl()->name,
+              "zubremote://127.0.0.1:" + std::to_string(port + 1)); // one runs
+    EXPECT_EQ(heard(), "");
+    object_free(server);
+    const std::pair<const char*, const char*> cases[] = {
+        {nullptr, ""},
+        {"zub sms 5000", ""},
+        {"zub /sms 5000", "zub: startzubserver 5000"},
+        {"zub a.zubpat /sms 5001 b.zubpat", "zub: startzubserver 5001"},
+        {"zub /sms ", "zub: startzubserver 0"},
+    };
+    for (const auto& [line, message] : cases) {
+        zubserver_setcommandline(line);
+        EXPECT_EQ(zubserver_getremoteurl(), nullptr);
+        EXPECT_EQ(heard(), message);
+    }
+    gensym("zub")->thing = nullptr;
+    EXPECT_EQ(zubserver_getremoteurl(), nullptr);
+    zubserver_setcommandline(nullptr);
+    gensym("zub")->thing = before;
+    object_free(zub);
 }
 
 TEST_F(Remote, TellsTheLogWhenItsPortIsTaken) {
@@ -477,10 +663,13 @@ TEST_F(Remote, GivesUpAProgramThatHangs) {
     ASSERT_EQ(listen(peer, 2), 0);
     const char* const there = zubserver_getremoteurl()->name;
     const std::string much(32 << 20, 'x');
+    EXPECT_EQ(g_zubremote_patience, 10000);
     const long before = std::exchange(g_zubremote_patience, 50);
     EXPECT_EQ(remote_object_get(there, gensym("any"), 0, nullptr), nullptr);
     EXPECT_EQ(remote_object_get(there, gensym("any"), long(much.size()), much.data()), nullptr);
     g_zubremote_patience = before;
+    const NoThreads refused; // nobody could read the answer
+    EXPECT_EQ(remote_object_get(there, gensym("any"), 0, nullptr), nullptr);
     close(peer);
 }
 

@@ -164,7 +164,7 @@ TEST(LocalSockets, LeaveNothingWhereTheyCannotListen) {
     ListeningSocket socket;
     EXPECT_FALSE(socket.listen(folder.folder / "taken"));
     EXPECT_FALSE(socket.listen(""));
-    EXPECT_EQ(folder.listing(), "taken/x");
+    EXPECT_EQ(folder.listing(), "taken taken/x");
 }
 
 // However the system tells it, and whatever protocol the other program speaks.

@@ -274,6 +274,39 @@ TEST_F(TransportCalls, SettableClocks) {
         object_free(host);
         object_free(d);
         CALL(sched_dequeue());
+        const auto progress = [](void* of) {
+            _dictionary* const d = dictionary_new();
+            object_method(of, "appendprogress"_sym, d);
+            double at = 0, every = 0, speed = 0;
+            dictionary_getfloat(d, "time"_sym, &at);
+            dictionary_getfloat(d, "interval"_sym, &every);
+            dictionary_getfloat(d, "multiplier"_sym, &speed);
+            object_free(d);
+            return "at " + shown(at) + ", every " + shown(every) + ", by " + shown(speed);
+        };
+        x = make_setclock("tc interp");
+        send(x, "ft1", "1");
+        send(x, "reset", "100");
+        send(x, "float", "500");
+        CALL(progress(x)); // where the next number finds it
+        close();
+        x = make_setclock("tc add 0");
+        send(x, "set", "70");
+        CALL(progress(x));
+        close();
+        // The next one of a name goes on as fast as the first, unless its text has just been typed.
+        for (const char* const text : {"tc add 2", "tc pass 2"})
+            for (const bool typed : {false, true}) {
+                x = make_setclock("tc add 8");
+                send(x, "ft1", "20");
+                "__newobj_old_object__"_sym->thing = typed ? x : nullptr;
+                object* const next = make_setclock(text);
+                "__newobj_old_object__"_sym->thing = nullptr;
+                object_free(x);
+                CALL(progress(next), typed, text);
+                x = next;
+                close();
+            }
 
         char text[512] = "";
         x = make_setclock("tc");
@@ -557,6 +590,20 @@ TEST_F(TransportCalls, TimeValues) {
             CALL(object_attr_getsym(o, "eventlist"_sym));
             CALL(object_attr_setsym(o, "eventlist"_sym, "verse"_sym));
             CALL(object_attr_getsym(o, "eventlist"_sym));
+            CALL(object_attr_setsym(o, "transport"_sym, "__masterclock__"_sym));
+            CALL(object_attr_getsym(o, "transport"_sym));
+            CALL(object_attr_setsym(o, "transport"_sym, "calls"_sym));
+            o->listened = -1;
+            CALL(object_attr_setfloat(itm_getglobal(), "tempo"_sym, 100)); // another one
+            CALL(object_attr_setfloat(itm_getglobal(), "tempo"_sym, 120));
+            timevalue* const later = time_new(o, "interval"_sym, (method)ran, 0);
+            timevalue* const earlier = std::exchange(t, later);
+            object_free(earlier);
+            CALL(time_getnamed(o, "interval"_sym) == later); // the old one doesn't take it along
+            t = time_new(o, "interval"_sym, (method)ran, TIME_CLOCKS);
+            object_free(later);
+            CALL(time_getnamed(o, "interval"_sym) == t);
+            CALL(time_listen(t, "listened"_sym));
 
             title("values");
             for (const char* const text :
@@ -574,6 +621,10 @@ TEST_F(TransportCalls, TimeValues) {
                 CALL(time_enable_attributes(t), object_attr_getdisabled(o, "quantize"_sym),
                      object_attr_getdisabled(o, "transport"_sym));
             }
+            CALL(itm_setresolution(960));
+            for (const char* const text : {"4n", "1 1 0 bars.beats.units", "500"})
+                CALL(set(t, text), text, time_getms(t), time_getticks(t));
+            CALL(itm_setresolution(480));
             CALL(time_setvalue(t, "8n"_sym, 0, nullptr));
             const atom ten_seconds = long_atom(10000);
             CALL(time_setvalue(t, ps_list, 1, &ten_seconds));
@@ -593,6 +644,8 @@ TEST_F(TransportCalls, TimeValues) {
             CALL(time_schedule(t, grid));
             CALL(time_calcquantize(t, x, grid));
             CALL(time_calcquantize(t, x, nullptr));
+            for (const char* const text : {"-500 ticks", "20 ticks", "149 ticks", "4n"})
+                CALL(set(t, text), text, time_calcquantize(t, x, grid));
             CALL(time_now(t, grid));
             CALL(time_now(t, nullptr));
             s_running = 1;
@@ -667,6 +720,11 @@ TEST_F(TransportCalls, TimeValues) {
             CALL(time_schedule_limit(t, nullptr));
             s_ticks = 100;
             CALL(itm_tick(x));
+            s_ticks = 5000;
+            CALL(time_schedule_limit(t, nullptr));
+            s_ticks = 50; // the music has gone back: nobody waits until it is there again
+            CALL(time_schedule_limit(t, nullptr));
+            CALL(time_schedule_limit(t, nullptr));
             object_free(t);
 
             title("permanent");
