@@ -131,7 +131,7 @@ set_source_files_properties(
     "SOUNDCARD=\"$<TARGET_FILE:soundcard>\";AUDIOENGINE_FILE=\"$<TARGET_FILE:audioengine>\"")
 
 if(TARGET zub_tests)
-    add_dependencies(zub_tests apirecorder olderapirecorder linkedplugins audioengine pluginscanner
+    add_dependencies(zub_tests apirecorder olderapirecorder linkedplugins audioengine pluginscanner relaunch
                      audioplugin_gain audioplugin_bare audioplugin_crash soundcard)
     set_source_files_properties(
         tests/audio/vst_test.cpp tests/audio/stories_test.cpp tests/app/pluginscanner/scanner_test.cpp

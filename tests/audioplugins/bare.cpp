@@ -5,7 +5,7 @@
 // knows of the transport: a note with the time signature, and one with the sixteenths since the bar
 // began and the tempo.
 //
-// With TWO_PLUGINS in the environment there is a second one in the same file, called "Barer".
+// With ZUB_SECOND_PLUGIN in the environment there is a second one in the same file, of that name.
 #include <algorithm>
 #include <atomic>
 #include <cmath>
@@ -229,10 +229,10 @@ public:
         *info = PFactoryInfo("Zub", "", "", 0);
         return kResultOk;
     }
-    int32 PLUGIN_API countClasses() override { return getenv("TWO_PLUGINS") ? 2 : 1; }
+    int32 PLUGIN_API countClasses() override { return getenv("ZUB_SECOND_PLUGIN") ? 2 : 1; }
     tresult PLUGIN_API getClassInfo(int32 index, PClassInfo* info) override {
         *info = PClassInfo(class_id, PClassInfo::kManyInstances, kVstAudioEffectClass,
-                           index ? "Barer" : "Bare");
+                           index ? getenv("ZUB_SECOND_PLUGIN") : "Bare");
         info->cid[0] += (char)index;
         return kResultOk;
     }

@@ -4,7 +4,9 @@
 #include "kernel/quittasks.h"
 #include "patcher/startupclasses.h"
 #include "tests/support/fromjson.h"
+#include "tests/support/kept.h"
 #include "tests/support/kernel.h"
+#include "tests/support/nothreads.h"
 #include "tests/support/ports.h"
 #include "tests/support/stored.h"
 #include "zub/class.h"
@@ -16,6 +18,7 @@
 #include "zub/registry.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
+#include "zub/systhread.h"
 #include "zub/typedmess.h"
 
 #include <juce_events/juce_events.h>
@@ -83,6 +86,8 @@ private:
                 answer = "404 Not Found\r\n", body = "nothing";
             else if (path.ends_with("/empty"))
                 body = "";
+            else if (path.ends_with("/wide")) // in UTF-16
+                body = std::string("\xff\xfeh\0\xe9\0", 6);
             else if (path.ends_with("/slow"))
                 goon.wait(10000);
             answer = "HTTP/1.1 " + answer +
@@ -188,6 +193,7 @@ TEST_F(Web, RequestsAreAsStored) {
         {"/p", R"(, "postdata": "x", "postdatamimetype": "")"},
         {"/p", R"(, "postdata": "x", "postdatamimetype": "text/plain", "params": {"a": 1})"},
         {"/empty", ""},
+        {"/wide", ""},
     };
     std::string result;
     for (const auto& [path, more] : cases)
@@ -258,9 +264,23 @@ TEST_F(Web, WaitsAsLongAsItWasTold) {
     close(full);
 }
 
+TEST_F(Web, KeepsNothingOfARequest) {
+    const auto ask = [&] {
+        get(server.url("/plain"), R"(, "params": {"a": "b"})");
+        answer();
+        server.all.clear();
+    };
+    EXPECT_FALSE(keeps_something(ask, 10));
+}
+
 TEST_F(Web, TellsWhenNobodyAnswers) {
     get("http://127.0.0.1:1/");
     EXPECT_EQ(answer(), "0 \n");
+    {
+        const NoThreads refused; // nobody can ask either
+        get(server.url("/plain"));
+        EXPECT_EQ(answer(), "0 \n");
+    }
     _dictionary* const empty = dictionary_new();
     object_method(jurl, gensym("dictionary"), empty, nullptr);
     dictionary_appendsym(empty, gensym("url"), gensym(server.url("/plain").c_str()));
@@ -342,6 +362,7 @@ struct IpcServer : juce::InterprocessConnectionServer {
 void* s_sender;
 
 void* owner_handlemessage(object*, void* sender, const char* text, long size) {
+    EXPECT_TRUE(systhread_ismainthread());
     s_sender = sender;
     s_answer += " " + std::to_string(size) + text;
     return nullptr;
@@ -401,6 +422,8 @@ TEST_F(Web, ExchangesMessagesWithAProgram) {
     EXPECT_EQ(said.substr(0, 2 * made.size()), made + lost);
     EXPECT_TRUE(said.ends_with(lost + made)) << said;
     object_free(x);
+    pass([&] { return !other.callers.back()->isConnected(); }); // the other one notices
+    EXPECT_FALSE(other.callers.back()->isConnected());
     object_free(owner);
     g_system_log = log;
 }

@@ -50,7 +50,7 @@ protected:
     // The plug-ins that are known, the last one first, and those that are bad.
     std::string known() const {
         const auto xml =
-            juce::parseXML(juce::File((folder / "prefs/VST3_Scanned_64.xml").string()));
+            juce::parseXML(juce::File((folder / "préfs/VST3_Scanned_64.xml").string()));
         std::string all;
         for (const juce::XmlElement* each = xml ? xml->getFirstChildElement() : nullptr; each;
              each = each->getNextElement()) {
@@ -66,7 +66,7 @@ protected:
     std::string notes() const {
         std::vector<fs::path> files;
         std::error_code none;
-        for (const auto& each : fs::directory_iterator(folder / "prefs/VST3s", none))
+        for (const auto& each : fs::directory_iterator(folder / "préfs/VST3s", none))
             files.push_back(each);
         std::sort(files.begin(), files.end());
         std::string all;
@@ -81,7 +81,7 @@ protected:
     }
 
     void note(const char* name, const std::string& path) const { // as the scanner writes them
-        write(std::string("prefs/VST3s/") + name + ".vst3info",
+        write(std::string("préfs/VST3s/") + name + ".vst3info",
               "{\"path\": \"" + path + "\", \"name\": \"" + name + "\", \"uniqueid\": 7}");
     }
 
@@ -143,34 +143,34 @@ TEST_F(PluginScanner, BlamesNoPluginThatWasInterrupted) {
 }
 
 TEST_F(PluginScanner, StepsAreAsStored) {
-    fs::create_directories(folder / "prefs");
+    fs::create_directories(folder / "préfs");
     put("gain", "gain.vst3");
     put("gain", "older/gain.vst3");
-    put("gain", "oldest/gain.vst3");
+    put("gain", "ältest/gain.vst3");
     put("bare", "bare.vst3");
     put("crash", "crash.vst3");
-    for (const char* const arguments : {"", "list", "scan prefs", "scan prefs a b", "look prefs a"})
+    for (const char* const arguments : {"", "list", "scan préfs", "scan préfs a b", "look préfs a"})
         step(arguments);
-    step("list prefs");
-    for (const char* const name : {"gain", "bare", "crash", "older/gain", "oldest/gain", "nothing"})
-        step("scan prefs \"$HOME/.vst3/" + std::string(name) + ".vst3\"");
-    step("list prefs");
-    step("list prefs full");
+    step("list préfs");
+    for (const char* const name : {"gain", "bare", "crash", "older/gain", "ältest/gain", "nothing"})
+        step("scan préfs \"$HOME/.vst3/" + std::string(name) + ".vst3\"");
+    step("list préfs");
+    step("list préfs full");
     note("Former", (folder / ".vst3/gain.vst3").string()); // was in that file, too
     note("Elsewhere", "no file");
-    step("scan prefs \"$HOME/.vst3/gain.vst3\""); // it keeps its note
+    step("scan préfs \"$HOME/.vst3/gain.vst3\""); // it keeps its note
     fs::remove(folder / ".vst3/older/gain.vst3"); // another version takes its place
     fs::create_directory(folder / ".vst3/older/gain.vst3");
-    step("list prefs");
+    step("list préfs");
     fs::remove(folder / ".vst3/gain.vst3");
-    fs::remove(folder / "prefs/VST3s/Bare.vst3info");
-    step("list prefs");
+    fs::remove(folder / "préfs/VST3s/Bare.vst3info");
+    step("list préfs");
     // One file with two plug-ins, whose next version has one again.
-    setenv("TWO_PLUGINS", "1", 1);
-    step("scan prefs \"$HOME/.vst3/bare.vst3\"");
-    step("scan prefs \"$HOME/.vst3/bare.vst3\"");
-    unsetenv("TWO_PLUGINS");
-    step("scan prefs \"$HOME/.vst3/bare.vst3\"");
+    setenv("ZUB_SECOND_PLUGIN", "B\u00e4r/2", 1); // a file can't be called so
+    step("scan préfs \"$HOME/.vst3/bare.vst3\"");
+    step("scan préfs \"$HOME/.vst3/bare.vst3\"");
+    unsetenv("ZUB_SECOND_PLUGIN");
+    step("scan préfs \"$HOME/.vst3/bare.vst3\"");
     expect_stored("tests/app/pluginscanner/steps.txt", result);
 }
 
