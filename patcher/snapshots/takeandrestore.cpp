@@ -380,6 +380,7 @@ static void mark_changed(void* client) {
     object_attr_setlong(client, "snapshotvalid"_sym, 0);
 }
 
+namespace {
 class Opening {
 public:
     explicit Opening(_snapshotlist* opened) : x(opened), lives(opened) { x->data->opening = true; }
@@ -393,6 +394,7 @@ private:
     _snapshotlist* const x;
     const ObjectWatch lives;
 };
+} // namespace
 
 long snapshotlist_initial_restore(_snapshotlist* x) {
     main_thread_only();
