@@ -190,6 +190,7 @@ void templates_applyattributesfrompatcherdictionary(void* patcher, _dictionary* 
     }
     jpatcher_stylecolors_fromdictionary(x, settings);
     long conflicts = 0;
+    const StyleConflicts others; // no box comes along that would need them
     jpatcher_toolbarmods_fromdictionary(x, settings);
     jpatcher_definestylesfromdictionary(x, settings, &conflicts);
     jpatcher_comparefont(x);

@@ -2,6 +2,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/defaults/templates.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/styles/namedstyles.h"
@@ -183,6 +184,20 @@ TEST_F(Styles, KeepTheLookOfWhatIsPasted) {
     EXPECT_EQ(get(x, "light"), green);
     EXPECT_EQ(get(x, "socket"), get(p, "bgcolor"));
     EXPECT_EQ(get(style_lookup(p, "warm"_sym), "color"), red);
+}
+
+// What a template means by a name says nothing of boxes that come later.
+TEST_F(Styles, OfTemplatesDontChangeWhatANameMeans) {
+    _jpatcher* const p = new_patcher(s_warm);
+    _dictionary* const record = parse(R"({"patcher": {"styles": [{"name": "warm", "default":
+        {"color": [0, 1, 0, 1]}}]}})");
+    templates_applyattributesfrompatcherdictionary(p, record);
+    atom box;
+    atom_setobj(&box, parse(R"({"box": {"zubclass": "lamp", "style": "warm"}})"));
+    jpatchercontroller_newobjects(p->controller, 0, 1, &box);
+    EXPECT_EQ(get(p->boxes->head->thing, "light"), red);
+    object_free(atom_getobj(&box));
+    object_free(record);
 }
 
 TEST_F(Styles, GivePatchersTheirColours) {
