@@ -1,5 +1,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
+#include "patcher/functions.h"
 #include "patcher/names/description.h"
 #include "patcher/names/finding.h"
 #include "patcher/patcher.h"
@@ -17,6 +18,8 @@
 #include "zub/typedmess.h"
 
 #include <cstring>
+#include <string>
+#include <utility>
 
 // A patcher with others inside it, one of them from a file.
 class Finding : public CordTest, public TestFolder {
@@ -183,6 +186,43 @@ TEST_F(Finding, DescribesOtherKindsOfBoxes) {
     _jpatcher* const copy = new_patcher();
     object_method(copy, "pastefrompatcher"_sym, inside("p"));
     EXPECT_EQ(boxes_of(copy), boxes_of(inside("p")));
+}
+
+// Objects may call their help, and themselves, as they like.
+TEST_F(Finding, AsksObjectsForTheNameOfTheirHelp) {
+    _jbox* const plain = new_textbox(song, "plain");
+    _jbox* const holder = new_textbox(song, "holder");
+    auto* const held = (_jbox*)new_textbox(song, "held");
+    const auto help = [](_jbox* x, long size) {
+        char name[64] = "before", display[512] = "before";
+        jbox_get_helpname_for_namespace(x, "box"_sym, name, display, size);
+        return std::string(name) + "|" + display;
+    };
+    const std::string usual = help(plain, 64);
+    EXPECT_EQ(usual, std::string(jbox_getdescription(plain)->name) + "|");
+    object* const own = std::exchange(holder->firstin, &held->header);
+    object_addmethod(
+        held,
+        (method) + [](_jbox* x,
+                      char* text) { strcpy(text, (x->id->name + std::string(" help")).c_str()); },
+        "helpname", ATYPE_CANT, 0);
+    EXPECT_EQ(help(holder, 64), "held help|");
+    object_addmethod(
+        held,
+        (method) + [](_jbox* x,
+                      char* text) { strcpy(text, (x->id->name + std::string(" shown")).c_str()); },
+        "helpdisplayname", ATYPE_CANT, 0);
+    EXPECT_EQ(help(holder, 64), "held help|held shown");
+    EXPECT_EQ(help(holder, 5), "held|held shown");
+    holder->firstin = own;
+
+    // A help file of the older kind does, too.
+    write("scale.help", "");
+    path_setdefault(id(), 0);
+    char text[512];
+    jpatcher_helpname(inside("f"), text);
+    EXPECT_STREQ(text, "scale");
+    path_setdefault(0, 0);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

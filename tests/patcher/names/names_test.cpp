@@ -1,7 +1,10 @@
 // Boxes found by name and by path.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/patcher.h"
 #include "tests/patcher/support/patcher.h"
+#include "zub/class.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
@@ -224,6 +227,118 @@ TEST_F(Names, MayEndWithAnAttribute) {
     EXPECT_EQ(holder, p);
     EXPECT_EQ(jpatcher_resolvebox(p, "osc::nothing"_sym, &attribute), nullptr);
     EXPECT_EQ(attribute, nullptr);
+}
+
+// --- Several patchers in one object
+
+namespace {
+struct Voices {
+    object header;
+    void* patcher; // around it
+    _jpatcher* instances[2];
+};
+} // namespace
+
+static zubclass* voices_class() {
+    static zubclass* const c = [] {
+        zubclass* const made =
+            class_new("poly~", nullptr, nullptr, sizeof(Voices), nullptr, ATYPE_CANT, 0);
+        class_addmethod(
+            made,
+            (method) + [](Voices* x, long index, void*) -> void* {
+                return index >= 0 && index < 2 ? x->instances[index] : nullptr;
+            },
+            "subpatcher", ATYPE_CANT, 0);
+        class_addmethod(
+            made, (method) + [](Voices* x) { return x->patcher; }, "parentpatcher", ATYPE_CANT, 0);
+        class_addmethod(
+            made,
+            (method) +
+                [](Voices* x, void* instance) { return (long)(instance == x->instances[1]); },
+            "getindex", ATYPE_CANT, 0);
+        return made;
+    }();
+    return c;
+}
+
+TEST_F(Names, LeadIntoEachOfSeveralPatchers) {
+    _jpatcher* const p = new_patcher();
+    _jbox *const first = new_box(p, R"({"id": "f", "varname": "first"})"),
+                 *const holder = new_box(p, R"({"id": "v.x", "varname": "my.voices"})");
+    auto* const voices = (Voices*)object_alloc(voices_class());
+    voices->patcher = p;
+    _jbox* inner[2];
+    for (int i = 0; i < 2; ++i) {
+        voices->instances[i] = new_patcher();
+        voices->instances[i]->owner = (object*)voices;
+        inner[i] = new_box(voices->instances[i], R"({"id": "o", "varname": "osc"})");
+    }
+    object* const own = std::exchange(holder->firstin, (object*)voices);
+    object_obex_storeflags(voices, "#B"_sym, holder, KFLAG_REF);
+    const auto called = [&](const void* x) {
+        const std::pair<const void*, const char*> all[] = {{nullptr, "none"},
+                                                           {p, "outside"},
+                                                           {first, "first"},
+                                                           {holder, "holder"},
+                                                           {inner[0], "osc 1"},
+                                                           {inner[1], "osc 2"},
+                                                           {voices->instances[0], "patcher 1"},
+                                                           {voices->instances[1], "patcher 2"}};
+        for (const auto& [each, name] : all)
+            if (each == x)
+                return std::string(name);
+        return std::string("something");
+    };
+    const std::string far = std::string(256, 'x');
+    new_box(p, ("{\"id\": \"" + far + "\", \"varname\": \"" + far + "\"}").c_str());
+    const struct {
+        std::string name;
+        const char *box, *holder, *patcher;
+    } names[] = {
+        {"my.voices", "holder", "outside", "patcher 1"},
+        {"my.voices.1", "holder", "patcher 1", "patcher 1"},
+        {"my.voices.2", "holder", "patcher 2", "patcher 2"},
+        {"my.voices.3", "holder", "outside", "patcher 1"},
+        {"my.voices.0", "none", "none", "none"},
+        {"my.voices.-1", "none", "none", "none"},
+        {"my.voices::osc", "osc 1", "patcher 1", "none"},
+        {"my.voices.2::osc", "osc 2", "patcher 2", "none"},
+        {"my.voices.2::parent", "none", "outside", "outside"},
+        {"my.voices.2::parent::first", "first", "outside", "none"},
+        {"my.voices.2::nothing", "none", "none", "none"},
+        {"first.2", "first", "outside", "none"},
+        {far, "something", "outside", "none"},
+        {far + ".2", "none", "none", "none"},
+    };
+    for (const auto& c : names) {
+        SCOPED_TRACE(c.name);
+        symbol* const name = gensym(c.name.c_str());
+        void* in = nullptr;
+        EXPECT_EQ(called(jpatcher_resolvebox_ex(p, name, nullptr, &in)), c.box);
+        EXPECT_EQ(called(in), c.holder);
+        EXPECT_EQ(called(jpatcher_resolvepatcher(p, name)), c.patcher);
+    }
+    const struct {
+        const char *path, *box, *instance;
+    } paths[] = {
+        {"v.x", "holder", "none"},     {"v.x.2", "holder", "patcher 2"},
+        {"v.x.3", "none", "none"},     {"v.x::o", "osc 1", "none"},
+        {"v.x.2::o", "osc 2", "none"}, {"v.x.3::o", "none", "none"},
+        {"v.x.2::q", "none", "none"},
+    };
+    for (const auto& c : paths) {
+        SCOPED_TRACE(c.path);
+        EXPECT_EQ(called(jpatcher_resolvebox_boxpath(p, gensym(c.path))), c.box);
+        void* instance = nullptr;
+        jpatcher_getboxfromid_ex(p, gensym(c.path), &instance);
+        EXPECT_EQ(called(instance), c.instance);
+    }
+    EXPECT_EQ(jpatcher_get_boxpath(voices->instances[0]), "v.x.0"_sym);
+    EXPECT_EQ(jpatcher_get_boxpath(voices->instances[1]), "v.x.1"_sym);
+    holder->firstin = own;
+    for (_jpatcher* const each : voices->instances)
+        each->owner = nullptr;
+    object_free(voices);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

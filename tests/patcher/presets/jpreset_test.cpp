@@ -4,10 +4,12 @@
 #include "patcher/presets/jpreset.h"
 #include "patcher/presets/preset.h"
 #include "patcher/saving/patcherfile.h"
+#include "tests/patcher/support/notedwindows.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/textbox.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/support/receiver.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -23,6 +25,14 @@
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
+
+#include <array>
+#include <cmath>
+#include <cstring>
+#include <functional>
+#include <string>
+#include <utility>
+#include <vector>
 
 // A box that keeps a number, as two classes.
 struct keeper {
@@ -43,12 +53,26 @@ template <int which> static void* keeper_new(symbol*, long argc, atom* argv) {
     return x;
 }
 
+static std::function<void(keeper*)> s_tell;  // what they say of themselves, if not their value
+static std::function<void(keeper*)> s_react; // to that
+static std::string s_given;                  // other messages
+
 static void keeper_preset(keeper* x) {
-    preset_int(x, x->value);
+    if (s_tell)
+        s_tell(x);
+    else
+        preset_int(x, x->value);
 }
 
 static void keeper_int(keeper* x, long value) {
     x->value = value;
+    if (s_react)
+        s_react(x);
+}
+
+static void keeper_anything(keeper* x, symbol* message, long count, atom* atoms) {
+    s_given +=
+        std::string(x->box.id->name) + " " + message->name + " " + describe(count, atoms) + "; ";
 }
 
 class Preset : public CordTest {
@@ -63,6 +87,7 @@ protected:
         x = (jpreset*)make("preset", R"({"id": "preset", "patching_rect": [0, 0, 100, 40]})");
     }
     void TearDown() override {
+        s_tell = s_react = nullptr;
         expect_asanew();
         CordTest::TearDown();
     }
@@ -74,6 +99,7 @@ protected:
         jbox_initclass(c, 0);
         class_addmethod(c, (method)keeper_preset, "preset", 0);
         class_addmethod(c, (method)keeper_int, "int", ATYPE_LONG, 0);
+        class_addmethod(c, (method)keeper_anything, "anything", ATYPE_GIMME, 0);
         class_register("box"_sym, c);
         s_keeper_classes[which] = c;
     }
@@ -249,6 +275,127 @@ TEST_F(Preset, AsksWhomItsCordsSay) {
     }
 }
 
+// Each way in which objects tell a preset of themselves, and what they get back.
+TEST_F(Preset, KeepsWhatObjectsSayOfThemselves) {
+    const auto append = [](void* target, std::vector<atom> atoms) {
+        object_method("_presetobj"_sym->thing, "append"_sym, target, "tune"_sym, (long)atoms.size(),
+                      atoms.data());
+    };
+    _jpatcher* const other = new_patcher();
+    std::vector<atom> many;
+    for (long i = 0; i < 20; ++i)
+        many.push_back(long_atom(i));
+    const struct {
+        const char* way;
+        std::function<void(keeper*)> tell;
+        const char *kept, *given;
+    } cases[] = {
+        {"set", [](keeper* x) { preset_set(x, 7); }, R"(5,"a","keeper","set",7)", "a set l7; "},
+        {"values",
+         [](keeper* x) { preset_store("ossfsl", x, "keeper"_sym, "tune"_sym, 0.5, "low"_sym, -3); },
+         R"(7,"a","keeper","tune",0.5,"low",-3)", "a tune f0.5 slow l-3; "},
+        {"nothing more", [=](keeper* x) { append(x, {}); }, R"(4,"a","keeper","tune")",
+         "a tune ; "},
+        {"eight",
+         [=](keeper* x) {
+             append(x, {many.begin(), many.begin() + 8});
+         },
+         R"(12,"a","keeper","tune",0,1,2,3,4,5,6,7)", "a tune l0 l1 l2 l3 l4 l5 l6 l7; "},
+        {"many", [=](keeper* x) { append(x, many); },
+         R"(24,"a","keeper","tune",0,1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16,17,18,19)",
+         "a tune l0 l1 l2 l3 l4 l5 l6 l7 l8 l9 l10 l11 l12 l13 l14 l15 l16 l17 l18 l19; "},
+        {"two lines",
+         [=](keeper* x) {
+             preset_store("oss", x, "keeper"_sym, "first"_sym);
+             preset_store("ossf", x, "keeper"_sym, "second"_sym, 2.5);
+         },
+         R"(4,"a","keeper","first",5,"a","keeper","second",2.5)", "a first ; a second f2.5; "},
+        {"of another class",
+         [](keeper* x) { preset_store("ossl", x, "otherkeeper"_sym, "tune"_sym, 1); },
+         R"(5,"a","otherkeeper","tune",1)", ""},
+        {"an object among the values",
+         [=](keeper* x) {
+             append(x, {long_atom(1), object_atom(x)});
+         },
+         "0", ""},
+        {"no message", [](keeper* x) { preset_store("os", x, "keeper"_sym); }, "0", ""},
+        {"no object", [](keeper*) { preset_store("sss", "a"_sym, "keeper"_sym, "tune"_sym); }, "0",
+         ""},
+        {"no class", [](keeper* x) { preset_store("olsl", x, 1, "tune"_sym, 3); }, "0", ""},
+        {"a number as the message", [](keeper* x) { preset_store("osll", x, "keeper"_sym, 1, 3); },
+         "0", ""},
+        {"somebody in another patcher",
+         [=](keeper*) { append(jpatcher_get_firstobject(other), {long_atom(1)}); },
+         R"(5,"<invalid>","testbox","tune",1)", ""},
+    };
+    new_box(other, R"({"id": "a"})");
+    add("a");
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.way);
+        s_tell = c.tell;
+        send("store", "2");
+        const std::string record = saved_box(&x->box, "preset_data");
+        EXPECT_EQ(record, R"([{"number":2,"data":[)" + std::string(c.kept) + "]}]");
+        s_given.clear();
+        send("int", "2");
+        EXPECT_EQ(s_given, c.given);
+        EXPECT_EQ("_presetobj"_sym->thing, nullptr);
+    }
+    s_tell = nullptr;
+    preset_int(add("b"), 5); // nobody has asked
+    preset_store("oss", x, "preset"_sym, "clearall"_sym);
+    posted();
+}
+
+// Values that come back may lead to it again.
+TEST_F(Preset, ChangesNothingWhileASlotIsRecalled) {
+    const TestFolder folder;
+    keeper *const a = add("a"), *const b = add("b");
+    for (long slot = 1; slot <= 3; ++slot) {
+        a->value = b->value = slot;
+        send("store", std::to_string(slot).c_str());
+    }
+    const std::string file = "\"" + (folder.folder / "one.zubpresets").string() + "\"";
+    send("write", ("1 " + file).c_str());
+    const std::string before = saved_box(&x->box);
+    _dictionary* const told = parse(R"({"told": [1, 2], "preset_data": []})");
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"store", [&] { send("store", "4"); }},
+        {"clear", [&] { send("clear", "1"); }},
+        {"clearall", [&] { send("clearall"); }},
+        {"another", [&] { send("int", "2"); }},
+        {"the same", [&] { send("bang"); }},
+        {"read", [&] { send("read", file.c_str()); }},
+        {"undo", [&] { jpreset_setslot(x, 2, nullptr); }},
+        {"a restored patcher", [&] { jpreset_taketold(x, told); }},
+    };
+    for (const auto& [what, change] : changes) {
+        SCOPED_TRACE(what);
+        int calls = 0;
+        s_react = [&](keeper*) {
+            if (++calls <= 2)
+                change();
+        };
+        a->value = b->value = 0;
+        send("int", "3");
+        EXPECT_EQ(calls, 2);
+        EXPECT_EQ(a->value, 3);
+        EXPECT_EQ(b->value, 3);
+        EXPECT_EQ(states(), "ssc-");
+        EXPECT_EQ(saved_box(&x->box), before);
+    }
+    object_free(told);
+
+    // One that frees it is the last to get its value.
+    auto* const brief = (jpreset*)make("preset", "{}");
+    s_react = nullptr;
+    object_method_parse(brief, "store"_sym, "1", nullptr);
+    a->value = b->value = 0;
+    s_react = [&](keeper*) { object_free(brief); };
+    object_method_parse(brief, "int"_sym, "1", nullptr);
+    EXPECT_EQ(a->value + b->value, 3);
+}
+
 // The boxes that have the same ids in another patcher are others.
 TEST_F(Preset, KnowsNobodyWhereItIsPastedAlone) {
     const auto pasted = [](_jpatcher* into, std::vector<atom> boxes, _jpatcher* from) {
@@ -302,7 +449,13 @@ TEST_F(Preset, TellsOnceWhenItLeavesControlsOut) {
     const std::string hidden = R"({"box": {"zubclass": "keeper", "id": "a", "hidden": 1}})";
     const std::string own = control + R"(, {"box": {"zubclass": "preset", "id": "b"}})";
     add("a");
-    for (const std::string& boxes : {std::string(), hidden, own}) {
+    const std::string presents = R"(], "openinpresentation": 1, "rect": [0, 0, 9, 9)";
+    const std::string label = R"({"box": {"zubclass": "testbox", "id": "l"}})";
+    const std::string inner = R"({"box": {"zubclass": "bpatcher", "id": "p", "embed": 1,
+        "patcher": {"fileversion": 1, "boxes": [)" +
+                              hidden + "]}}}";
+    for (const std::string& boxes :
+         {std::string(), hidden, own, control + presents, label, inner}) {
         _jbox* const box = part(boxes);
         send("store", "1");
         EXPECT_EQ(posted(), "");
@@ -318,6 +471,49 @@ TEST_F(Preset, TellsOnceWhenItLeavesControlsOut) {
     EXPECT_NE(posted().find("Controls in other patchers aren't saved"), std::string::npos);
     send("store", "2");
     EXPECT_EQ(posted(), "");
+
+    // Wherever they are seen.
+    const std::string shown = R"({"box": {"zubclass": "keeper", "id": "a", "presentation": 1}})";
+    const std::string inside =
+        std::string(inner).replace(inner.find(hidden), hidden.size(), control);
+    for (const std::string& boxes : {shown + presents, label + ", " + inside,
+                                     control + ", " + label, hidden + ", " + control}) {
+        _jpatcher* const before = std::exchange(p, new_patcher());
+        auto* const another = (jpreset*)make("preset", "{}");
+        part(boxes);
+        object_method_parse(another, "store"_sym, "1", nullptr);
+        EXPECT_NE(posted().find("Controls in other patchers aren't saved"), std::string::npos)
+            << boxes;
+        p = before;
+    }
+}
+
+// Cords lead to controls anywhere, but a file names those of its own patcher.
+TEST_F(Preset, TellsWhenACordReachesAControlElsewhere) {
+    _jpatcher* const inner = new_subpatcher(p, "{}", R"({"id": "s"})");
+    _jbox* const box = jpatcher_getboxfromid(p, "s"_sym);
+    keeper* inside;
+    {
+        const Making making(inner);
+        inside = (keeper*)new_box(inner, R"({"id": "a"})", "keeper");
+    }
+    keeper* const stranger = add("a");
+    static keeper* s_inside;
+    s_inside = inside;
+    object_addmethod(
+        box, (method) + [](void*) { preset_int(s_inside, s_inside->value); }, "preset", 0);
+    connect(&x->box, 0, box, 0);
+    inside->value = 6;
+    send("store", "1");
+    EXPECT_NE(posted().find("Controls in other patchers aren't saved"), std::string::npos);
+    inside->value = stranger->value = 0;
+    send("int", "1");
+    EXPECT_EQ(inside->value, 6);
+    EXPECT_EQ(stranger->value, 0);
+    EXPECT_EQ(saved_box(&x->box, "preset_data"),
+              R"([{"number":1,"data":[5,"<invalid>","keeper","int",6]}])");
+    object_free(x); // before what it keeps
+    x = (jpreset*)make("preset", R"({"id": "preset"})");
 }
 
 TEST_F(Preset, OutlivesWhatItKeeps) {
@@ -481,6 +677,151 @@ TEST_F(Preset, TakesTheSlotsOfOldPatchers) {
     EXPECT_EQ(saved_box(&made->box), once);
 }
 
+// A slot without lines was stored, too.
+TEST_F(Preset, TakesEachSlotThatACollectorHas) {
+    keeper* const a = add("old");
+    object* const first = (object*)vpreset_new(8);
+    _jbox* const holder = new_textbox(p, "t"); // somebody typed its name
+    object* const own = std::exchange(holder->firstin, first);
+    void* const second = vpreset_new(8);
+    EXPECT_EQ("#X"_sym->thing, second);
+    EXPECT_EQ(object_classname(first), "vpreset"_sym);
+    holder->firstin = own;
+    object_free(first);
+    EXPECT_EQ("#X"_sym->thing, second);
+    // A line begins with the number of an object; the next three atoms say nothing any more.
+    for (const char* const line : {"1 0", "0 1 2 13 4 x int 40 \\;", "-1 1 2 13 4 x int 41 \\;",
+                                   "7", "2048 1 2 13 4 x int 42 \\;", "2049 1 2 13 4 x int 43 \\;",
+                                   "3 1 2 13 4 x int 44 \\; 9 13 4 x int 45 \\; 2 13 4 x \\; 2 13",
+                                   "3 1 4 x int 46 \\;", "3 1 2 13 4 x tune 47 low"})
+        object_method_parse(second, "append"_sym, line, nullptr);
+    atom separated[] = {
+        long_atom(4),       long_atom(0),     long_atom(2),        long_atom(13),
+        long_atom(4),       symbol_atom("x"), symbol_atom("tune"), typed_atom(ATYPE_SEMI, 0),
+        long_atom(2),       long_atom(13),    long_atom(4),        symbol_atom("x"),
+        symbol_atom("int"), long_atom(48)};
+    object_method_typed(second, "append"_sym, (long)std::size(separated), separated, nullptr);
+    auto* const made = (jpreset*)make("preset", "{}");
+    EXPECT_EQ("#X"_sym->thing, nullptr);
+    EXPECT_EQ(made->data->slots.count(), 2048);
+    object_method(made, "loadbang"_sym);
+    EXPECT_EQ(saved_box(&made->box, "preset_data"),
+              R"([{"number":1,"data":[0]},{"number":3,"data":[5,"old","keeper","int",44,)"
+              R"(5,"old","keeper","int",46,6,"old","keeper","tune",47,"low"]},)"
+              R"({"number":4,"data":[4,"old","keeper","tune",5,"old","keeper","int",48]},)"
+              R"({"number":2048,"data":[5,"old","keeper","int",42]}])");
+    EXPECT_EQ(a->value, 0);
+    void* const unused = vpreset_new(1);
+    object_free(unused);
+    EXPECT_EQ("#X"_sym->thing, nullptr);
+}
+
+// --- Files that people choose
+
+static std::string s_asked;
+static const char* s_chosen; // null: cancelled
+static t_pathid s_folder;
+
+static std::string type_name(uint32_t type) {
+    return {char(type >> 24), char(type >> 16), char(type >> 8), char(type)};
+}
+
+TEST_F(Preset, AsksForAFileWhereNoneIsNamed) {
+    const TestFolder folder;
+    s_folder = folder.id();
+    const KeptDesktop desktop;
+    g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t* types, long count,
+                            short, const char* proposed, const char*, const char*, long) -> long {
+        s_asked += "save " + std::string(proposed) + " " + std::to_string(count) + " " +
+                   type_name(*types) + "\n";
+        if (s_chosen)
+            strcpy(name, s_chosen);
+        *path = s_folder;
+        return !s_chosen;
+    };
+    g_desktop.getfile = [](char* name, short* path, uint32_t* type, const uint32_t* types,
+                           long count, short, const char*, const char*) -> long {
+        s_asked += "open " + std::to_string(count) + " " + type_name(*types) + "\n";
+        if (s_chosen)
+            strcpy(name, s_chosen);
+        *path = s_folder;
+        *type = s_chosen && std::string(s_chosen).ends_with(".old") ? filetype("PrsT")
+                                                                    : filetype("JSON");
+        return !s_chosen;
+    };
+    keeper* const a = add("a");
+    for (const long slot : {1, 2, 3}) {
+        a->value = slot * 10;
+        send("store", std::to_string(slot).c_str());
+    }
+    s_chosen = nullptr;
+    for (const char* const arguments : {"", "2", "\"\""})
+        send("write", arguments);
+    EXPECT_EQ(std::exchange(s_asked, ""), "save untitled.zubpresets 1 JSON\n"
+                                          "save untitled.zubpresets 1 JSON\n"
+                                          "save untitled.zubpresets 1 JSON\n");
+    EXPECT_EQ(folder.listing(), "");
+    s_chosen = "two.zubpresets";
+    send("write", "2");
+    s_chosen = "all.zubpresets";
+    send("write");
+    EXPECT_EQ(folder.listing(), "all.zubpresets two.zubpresets");
+    s_asked.clear();
+
+    send("clearall");
+    s_chosen = nullptr;
+    send("read");
+    EXPECT_EQ(states(), "----");
+    s_chosen = "two.zubpresets";
+    send("read");
+    EXPECT_EQ(states(), "-s--");
+    s_chosen = "all.zubpresets";
+    send("read", "3"); // whatever number stands there
+    EXPECT_EQ(states(), "sss-");
+    EXPECT_EQ(recalled(), "1: a 10, 2: a 20, 3: a 30, ");
+    const std::string any = s_asked.substr(0, s_asked.find('\n') + 1);
+    EXPECT_EQ(std::exchange(s_asked, ""), any + any + any);
+    EXPECT_NE(any, "open 1 PrsT\n");
+    EXPECT_EQ(posted(), "");
+
+    send("name", "PrsT"); // asks for files of this type
+    s_chosen = "some.old";
+    send("read");
+    EXPECT_EQ(std::exchange(s_asked, ""), "open 1 PrsT\n");
+    EXPECT_EQ(posted(), "importing old preset files not implemented");
+    folder.write("damaged.zubpresets", "{");
+    s_chosen = "damaged.zubpresets";
+    send("read");
+    EXPECT_NE(posted().find("preset: can't read damaged.zubpresets"), std::string::npos);
+    folder.write("other.zubpresets", R"({"preset_data": 5})");
+    s_chosen = "other.zubpresets";
+    send("read");
+    EXPECT_EQ(states(), "ssc-");
+
+    // The box may be gone when the dialog closes.
+    static jpreset* s_brief;
+    for (const char* const message : {"read", "write"}) {
+        s_brief = (jpreset*)make("preset", "{}");
+        g_desktop.getfile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                               const char*, const char*) -> long {
+            object_free(s_brief);
+            strcpy(name, "all.zubpresets");
+            *path = s_folder;
+            return 0;
+        };
+        g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                                const char*, const char*, const char*, long) -> long {
+            object_free(s_brief);
+            strcpy(name, "late.zubpresets");
+            *path = s_folder;
+            return 0;
+        };
+        object_method_parse(s_brief, gensym(message), "", nullptr);
+    }
+    EXPECT_EQ(folder.read("late.zubpresets"), "(none)");
+    EXPECT_EQ(posted(), "");
+}
+
 // --- Somebody else keeps the slots
 
 struct storage {
@@ -499,8 +840,7 @@ static void* storage_new(symbol*, long argc, atom* argv) {
 }
 
 static void storage_anything(storage*, symbol* message, long argc, atom* argv) {
-    s_told +=
-        std::string(message->name) + (argc ? " " + std::to_string(atom_getlong(argv)) : "") + "; ";
+    s_told += std::string(message->name) + (argc ? " " + describe(argc, argv) : "") + "; ";
     if (message == "store"_sym)
         s_used.push_back(atom_getlong(argv));
 }
@@ -519,7 +859,11 @@ static long storage_used(storage*, long* count, atom** atoms) {
     return 0;
 }
 
-TEST_F(Preset, HandsItsSlotsToAStorage) {
+static symbol* storage_slotname(storage*, long slot) {
+    return slot == 3 ? "verse"_sym : slot == 2 ? ps_ : nullptr;
+}
+
+static void make_storageclass() {
     if (!s_storage_class) {
         zubclass* const c = class_new("teststorage", (method)storage_new, (method)jbox_free,
                                       sizeof(storage), nullptr, ATYPE_GIMME, 0);
@@ -528,9 +872,15 @@ TEST_F(Preset, HandsItsSlotsToAStorage) {
         class_addmethod(c, (method)storage_int, "int", ATYPE_LONG, 0);
         class_addmethod(c, (method)storage_anything, "anything", ATYPE_GIMME, 0);
         class_addmethod(c, (method)storage_used, "usedslotlist", ATYPE_CANT, 0);
+        class_addmethod(c, (method)storage_slotname, "slotname_get", ATYPE_CANT, 0);
         class_register("box"_sym, c);
         s_storage_class = c;
     }
+}
+
+TEST_F(Preset, HandsItsSlotsToAStorage) {
+    make_storageclass();
+    s_told.clear();
     s_used = {3};
     _jbox* const kept = make("teststorage", R"({"varname": "states"})");
     object_attr_setsym(x, "pattrstorage"_sym, "states"_sym);
@@ -540,7 +890,7 @@ TEST_F(Preset, HandsItsSlotsToAStorage) {
     send("int", "3");
     send("clear", "3");
     send("clearall");
-    EXPECT_EQ(s_told, "store 1; int 3; delete 3; delete; ");
+    EXPECT_EQ(s_told, "store l1; int l3; delete l3; delete; ");
     const std::string text = saved_box(&x->box);
     EXPECT_NE(text.find(R"("pattrstorage":"states")"), std::string::npos);
     EXPECT_EQ(text.find("preset_data"), std::string::npos);
@@ -556,10 +906,154 @@ TEST_F(Preset, HandsItsSlotsToAStorage) {
             ((mousemethod)zgetfn(x, "mousedown"_sym))(x, nullptr, {32, 8}, 0);
         else
             send("int", "3");
-        EXPECT_EQ(s_told, "int 3; ");
+        EXPECT_EQ(s_told, "int l3; ");
         ((mousemethod)zgetfn(x, "mouseup"_sym))(x, nullptr, {32, 8}, 0);
         object_free(again);
     }
+}
+
+// It may hold any slots, and change them itself.
+TEST_F(Preset, ShowsWhatTheStorageHas) {
+    make_storageclass();
+    keeper* const a = add("a");
+    a->value = 5;
+    send("store", "4"); // its own
+    s_used = {3, 0, -2, 2048, 2049, 2};
+    _jbox* const kept = make("teststorage", R"({"varname": "my states"})");
+    object_attr_setsym(x, "pattrstorage"_sym, "nowhere"_sym);
+    sched_dequeue();
+    EXPECT_EQ(states(), "---s") << "there is none yet";
+    object_attr_setsym(x, "pattrstorage"_sym, "my states"_sym);
+    sched_dequeue();
+    EXPECT_EQ(states(), "-ss-");
+    for (const auto& [slot, state] : {std::pair(2048L, PRESET_STORED),
+                                      {2049L, PRESET_EMPTY},
+                                      {0L, PRESET_EMPTY},
+                                      {-2L, PRESET_EMPTY}})
+        EXPECT_EQ(jpreset_getstate(x, slot), state) << slot;
+    EXPECT_EQ(jpreset_slotname(x, 3), "verse"_sym);
+    EXPECT_EQ(jpreset_slotname(x, 2), nullptr);
+    EXPECT_EQ(jpreset_slotname(x, 1), nullptr);
+
+    const NotedWindows windows;
+    NotedWindows::frame(show(p));
+    s_told.clear();
+    send("int", "2");
+    send("bang");
+    send("int", "1");   // which is empty
+    send("store", "0"); // the current one
+    send("read", "5 song.json");
+    send("write", "verse.json");
+    send("clear", "0");
+    EXPECT_EQ(std::exchange(s_told, ""), "int l2; int l2; store l2; read l5 ssong.json; "
+                                         "write sverse.json; delete l2; ");
+    const auto redrawn = [this] {
+        pass_time(20);
+        sched_dequeue();
+        sysqelem_dequeue();
+        return notified().find("box redraw preset") != std::string::npos;
+    };
+    redrawn();
+    s_used = {1};
+    for (void* const sender : {(void*)a, (void*)kept}) { // the first is none of its business
+        object_notify(sender, "slot_modified"_sym, nullptr);
+        EXPECT_EQ(states(), sender == kept ? "s---" : "-ss-");
+        EXPECT_EQ(redrawn(), sender == kept);
+    }
+
+    // By hand: what it stores is its own business, and no step.
+    typedef void (*mousemethod)(void*, void*, _pt, long);
+    void* const view = jpatcher_get_firstview(p);
+    ((mousemethod)zgetfn(x, "mousedown"_sym))(x, view, {20, 8}, MODIFIER_SHIFT);
+    EXPECT_EQ(states(), "sp--");
+    ((mousemethod)zgetfn(x, "mouseup"_sym))(x, view, {20, 8}, MODIFIER_SHIFT);
+    EXPECT_EQ(s_told, "store l2; ");
+    EXPECT_EQ(states(), "sc--");
+    EXPECT_FALSE(jpatchercontroller_canundo(jpatcher_get_controller(p)));
+
+    // Its own slots are there again when it has no storage any more.
+    object_attr_setsym(x, "pattrstorage"_sym, ps_);
+    sched_dequeue();
+    EXPECT_EQ(states(), "---s");
+    object_free(kept);
+    EXPECT_EQ(recalled(), "4: a 5, ");
+}
+
+// Beside the slot under the mouse: where pictures with and without the text differ.
+TEST_F(Preset, NamesASlotAsTheStorageDoes) {
+    make_storageclass();
+    s_used = {3};
+    make("teststorage", R"({"varname": "states"})");
+    void* const view = show(p);
+    object_attr_setlong(view, "locked"_sym, 1);
+    const auto look = [&](bool labelled, int width) {
+        x->textcolor.alpha = labelled;
+        t_jsurface* const surface = jgraphics_image_surface_create(SURFACE_ARGB, width, 40);
+        canvas = jgraphics_create(surface);
+        object_method(x, "paint"_sym, view);
+        jgraphics_destroy(std::exchange(canvas, nullptr));
+        return surface;
+    };
+    const auto pixel = [](t_jsurface* surface, long column, long row) {
+        _jrgba color;
+        jgraphics_image_surface_get_pixel(surface, column, row, &color);
+        return std::array{std::lround(color.red * 255), std::lround(color.green * 255),
+                          std::lround(color.blue * 255)};
+    };
+    object_attr_setparse(x, "textcolor"_sym, "1. 1. 1. 1.");
+    object_attr_setparse(x, "bgcolor"_sym, "0. 0.5 1. 1.");
+    object_attr_setsym(x, "pattrstorage"_sym, "states"_sym);
+    sched_dequeue();
+    x->data->hovered = 3;
+    constexpr double gap = 4, frame = 2;
+    struct Place {
+        double x, y, width, height;
+    };
+    const struct {
+        const char* where;
+        int width;
+        Place (*place)(double width, double height); // of a text of this size
+    } cases[] = {
+        {"beside the slot", 148,
+         [](double w, double h) {
+             return Place{4 + 2 * 12 + 8 + gap, 4, w, h};
+         }},
+        {"cut at the right", 66,
+         [](double, double h) {
+             return Place{4 + 2 * 12 + 8 + gap, 4, 66 - 2 - 40, h};
+         }},
+        {"cut at the left", 52,
+         [](double, double h) {
+             return Place{2, 4, 28 - gap - 2, h};
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.where);
+        const _rect rect{0, 0, (double)c.width, 40};
+        jbox_set_patching_rect(&x->box, &rect);
+        t_jfont* const font = jbox_createfont(x);
+        double width = 0, height = 0;
+        jfont_text_measure(font, "3: verse", &width, &height);
+        jfont_destroy(font);
+        const Place expected = c.place(width, height);
+        t_jsurface *const with = look(true, c.width), *const without = look(false, c.width);
+        int left = c.width, top = 40, right = 0, bottom = 0;
+        for (int row = 0; row < 40; ++row)
+            for (int column = 0; column < c.width; ++column)
+                if (pixel(with, column, row) != pixel(without, column, row)) {
+                    left = std::min(left, column);
+                    right = std::max(right, column + 1);
+                    top = std::min(top, row);
+                    bottom = std::max(bottom, row + 1);
+                }
+        EXPECT_NEAR(left, std::max(expected.x - frame, 0.), 1);
+        EXPECT_NEAR(top, std::max(expected.y - frame, 0.), 1);
+        EXPECT_NEAR(right, std::min(expected.x + expected.width + frame, (double)c.width), 1);
+        EXPECT_NEAR(bottom, std::min(expected.y + expected.height + frame, 40.), 1);
+        jgraphics_surface_destroy(with);
+        jgraphics_surface_destroy(without);
+    }
+    x->data->hovered = 0;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -9,6 +9,7 @@
 #include "tests/support/objects.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
 #include "zub/typedmess.h"
@@ -18,6 +19,7 @@
 #include <iostream>
 #include <iterator>
 #include <random>
+#include <utility>
 #include <vector>
 
 // A patcher with an object "thispatcher", which gets the messages.
@@ -203,6 +205,35 @@ TEST_F(Scripting, JoinsBoxes) {
     EXPECT_EQ(posted(), "");
     script("disconnect a 1 b 0");
     EXPECT_EQ(posted(), "script disconnect: connection not found");
+}
+
+// As when people pull them: it may want to send at once what it has.
+TEST_F(Scripting, TellsTheSenderOfItsCords) {
+    make("a", 10, 10);
+    make("b", 10, 100);
+    static std::vector<void*> told;
+    told.clear();
+    object_addmethod(
+        named("a"), (method) + [](void*, void* from) { told.push_back(from); }, "userconnect",
+        ATYPE_CANT, 0);
+    const struct {
+        const char* line;
+        long outlet; // -1: nobody is told
+    } cases[] = {
+        {"connect a 1 b 0", 1},         {"connect a 1 b 0", -1},
+        {"hidden connect a 0 b 0", 0},  {"connectcolor a 1 b 1 3", 1},
+        {"connectcolor a 7 b 1 3", -1}, {"disconnect a 1 b 0", 1},
+        {"disconnect a 1 b 0", -1},     {"disconnect a 0 b 0", 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.line);
+        script(c.line);
+        std::vector<void*> expected;
+        if (c.outlet >= 0) // by the cord, and by the script
+            expected.assign(2, jbox_getoutlet(named("a"), c.outlet));
+        EXPECT_EQ(std::exchange(told, {}), expected);
+    }
+    posted();
 }
 
 TEST_F(Scripting, SendsToTheObjectInABox) {

@@ -10,11 +10,13 @@
 #include "patcher/snapshots/snapshotlist.h"
 #include "tests/parameters/support/dial.h"
 #include "tests/patcher/support/records.h"
+#include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/atoms.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/listener.h"
+#include "tests/support/objects.h"
 #include "tests/support/texts.h"
 #include "tests/support/toldcalls.h"
 #include "tests/support/toldstory.h"
@@ -815,6 +817,68 @@ TEST_F(Snapshots, AreReadUpToTheirVersion) {
     }
 }
 
+// A snapshot may have its state in a file alone, where others lie, too.
+TEST_F(Snapshots, AreReadFromTheirPlaceInAFile) {
+    const auto entry = [](const char* name, int value) {
+        return R"({"filetype": "x", "type": "patcher", "version": 2, "name": ")" +
+               std::string(name) + R"(", "snapshot": {"is": )" + std::to_string(value) + "}}";
+    };
+    write("list.zubsnap", R"({"filetype": "x", "type": "list", "version": 2, "name": "all",
+        "snapshot": {"is": 7}, "snapshotlist": {"entries": [)" +
+                              entry("a", 1) + ", 5, " + entry("b", 2) + "]}}");
+    write("one.zubsnap", entry("c", 3));
+    const struct {
+        const char* file;
+        long position;
+        const char *payload, *list;
+    } cases[] = {
+        {"list.zubsnap", 0, R"({"is":1})", "some"},  {"list.zubsnap", 2, R"({"is":2})", "some"},
+        {"list.zubsnap", 1, "(none)", "some"},       {"list.zubsnap", 3, "(none)", "some"},
+        {"list.zubsnap", -1, R"({"is":7})", "some"}, {"one.zubsnap", -1, R"({"is":3})", "(none)"},
+        {"one.zubsnap", 0, R"({"is":3})", "(none)"}, {"two.zubsnap", 0, "(none)", "(none)"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.file) + " " + std::to_string(c.position));
+        _dictionary* const d = parse(R"({"filetype": "x", "type": "patcher", "version": 2,
+            "name": "mine", "origin": "song"})");
+        snapshot_append_fileref(d, "mine"_sym, gensym(c.file), gensym(folder.c_str()), "song"_sym,
+                                c.position);
+        _snapshotreader* const reader = snapshotreader_from_dictionary(d);
+        _dictionary *payload = d, *list = d;
+        const long answer = snapshotreader_getpayload(reader, &payload);
+        EXPECT_EQ(json(payload), c.payload);
+        EXPECT_EQ(answer, payload ? 0 : -1);
+        const long second = snapshotreader_getlist(reader, &list);
+        EXPECT_EQ(second, list ? 0 : -1);
+        EXPECT_EQ(list ? "some" : "(none)", std::string(c.list));
+        EXPECT_EQ(snapshotreader_haspayload(reader) + snapshotreader_haslist(reader), 0);
+        EXPECT_EQ(snapshotreader_getname(reader), "mine"_sym);
+        EXPECT_EQ(snapshotreader_getorigin(reader), "song"_sym);
+        EXPECT_EQ(snapshotreader_getfileid(reader), snapshot_getfileid(d));
+        snapshot_holdpayload(d);
+        EXPECT_EQ(json(dictionary_in(d, "snapshot"_sym)), c.payload);
+        for (_dictionary* const each : {payload, list, d})
+            object_free(each);
+        object_free(reader);
+    }
+}
+
+// What has a value that a snapshot of the patcher doesn't hold.
+TEST_F(Snapshots, SayWhichControlsTheyLeaveOut) {
+    start_objects();
+    load_shippedboxes();
+    EXPECT_EQ(snapshotlist_leftout(p), "");
+    new_box(p, R"({"patching_rect": [0, 0, 20, 20]})", "toggle");
+    EXPECT_EQ(snapshotlist_leftout(p), "toggle");
+    _jpatcher* const inner = new_subpatcher(p);
+    for (const char* const classname : {"button", "toggle", "slider", "comment"})
+        new_box(inner, "{}", classname);
+    new_box(inner, R"({"parameter_enable": 1})", "number");
+    EXPECT_EQ(snapshotlist_leftout(p), "toggle, slider");
+    EXPECT_EQ(snapshotlist_leftout(inner), "slider, toggle");
+    EXPECT_EQ(snapshotlist_leftout(knob), "");
+}
+
 TEST_F(Snapshots, GetFreeFileNames) {
     _snapshotwriter* const writer =
         snapshotwriter_new("verse 3/4"_sym, ps_, "patcher", "Undefined", 0);
@@ -948,6 +1012,17 @@ protected:
                  if (count)
                      object_free(atom_getobj(atoms));
                  sysmem_freeptr(atoms);
+             }},
+            {"usage", // the files that have to come along with the patcher
+             [this](auto&) {
+                 binbuf* const collector = binbuf_new();
+                 snapshotlist_fileusage(jpatcher_get_snapshotlist(p), collector);
+                 std::vector<atom> all = atoms_of(collector);
+                 for (atom& each : all) // folders have other numbers in each run
+                     if (each.type == ATYPE_LONG && each.value.as_long)
+                         atom_setsym(&each, "folder"_sym);
+                 story.say("answers " + describe(all));
+                 object_free(collector);
              }},
             {"filetypes",
              [this](auto&) {
