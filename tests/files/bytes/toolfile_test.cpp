@@ -1,4 +1,5 @@
 #include "files/bytes/toolfile.h"
+#include "files/paths/pathobject.h"
 #include "tests/support/atoms.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
@@ -16,7 +17,13 @@
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
+#include <csignal>
 #include <cstring>
+#include <fcntl.h>
+#include <fstream>
+#include <sys/mman.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 using ToolFile = FolderTest;
 
@@ -150,6 +157,28 @@ TEST_F(ToolFile, TellsWhatWorkedAtEachStep) {
         sysmem_freehandle(bytes);
     }
     expect_stored("tests/files/bytes/toolfile.txt", result);
+}
+
+// A file that can't be read for a while: what this process holds in memory, of which a part comes
+// later.
+TEST_F(ToolFile, ReadsOnAfterAnErrorOnlyWhenItIsTold) {
+    write("memory", "");
+    const int file = ::open((folder / "memory").c_str(), O_RDONLY | O_CLOEXEC);
+    void* const page = mmap(nullptr, 4096, PROT_READ, MAP_SHARED, file, 0);
+    ASSERT_NE(page, MAP_FAILED);
+    toolfile* const own = toolfile_new("mem", pathid_fromdiskpath("/proc/self"), 0);
+    ASSERT_NE(own, nullptr);
+    EXPECT_EQ(toolfile_seek(own, (uint64_t)page), 0);
+    EXPECT_EQ(toolfile_getc(own), -1); // nothing is there yet
+    std::ofstream(folder / "memory", std::ios::in) << std::string(4096, 'x');
+    char few[3];
+    EXPECT_EQ(toolfile_getc(own), -1);
+    EXPECT_EQ(toolfile_fread(own, few, 3), 0);
+    EXPECT_EQ(toolfile_seek(own, (uint64_t)page), 0);
+    EXPECT_EQ(toolfile_getc(own), 'x');
+    object_free(own);
+    munmap(page, 4096);
+    close(file);
 }
 
 class ObFile : public FolderTest {
@@ -309,8 +338,8 @@ TEST_F(ObFile, GoesOnToOtherFiles) {
 
 // What each message answers, and how it changes the object's attributes and its file.
 TEST_F(ObFile, AnswersEveryMessage) {
-    const char* const names[] = {"filename",  "isopen",    "position", "eof",     "access",
-                                 "byteorder", "linebreak", "filetype", "typelist"};
+    const char* const names[] = {"filename", "foldername", "isopen",    "position", "eof",
+                                 "access",   "byteorder",  "linebreak", "filetype", "typelist"};
     const struct {
         const char* arguments; // of a new object: its file below the folder, then the others
         std::vector<const char*> messages; // or "=attribute value"
@@ -324,7 +353,8 @@ TEST_F(ObFile, AnswersEveryMessage) {
           "readchars",    "readstring",      "readbytes",     "readline 3",        "readline 3",
           "=position 0",  "readtext 0",      "=position 0",   "readtext",          "=position 100",
           "readbytes 1",  "=eof -1",         "close",         "=access write",     "open",
-          "readbytes 1",  "writestring new", "close",         "=access readwrite", "=access"}},
+          "readbytes 1",  "writestring new", "close",         "=access readwrite", "=access",
+          "open",         "readline 4",      "readline 4",    "readline",          "readline"}},
         {"text.txt read TEXT", {}},
         {"text.txt read JSON maxb", {}},
         {"below/new.txt write TEXT",
@@ -437,6 +467,88 @@ TEST_F(ObFile, AnswersEveryMessage) {
     path_setdefault(before, 0);
     result += "lies in " + listing() + "\n" + posted();
     expect_stored("tests/files/bytes/obfile.txt", result);
+}
+
+// Of each form of path names, and whatever letters other files there have.
+TEST_F(ObFile, MakesFilesWithJustTheirNames) {
+    id("a");
+    write("verse", "small");
+    char whole[PATH_NAME_SIZE];
+    ASSERT_EQ(path_topotentialname(id("a"), "", whole, 0), 0);
+    for (const long style : {PATH_STYLE_SLASH, PATH_STYLE_COLON, PATH_STYLE_BACKSLASH}) {
+        char name[PATH_NAME_SIZE];
+        const std::string file = std::string(whole) + "/new" + std::to_string(style);
+        ASSERT_EQ(path_nameconform(file.c_str(), name, style, PATH_TYPE_ABSOLUTE), 0);
+        atom arguments[] = {symbol_atom(name), symbol_atom("write")};
+        object_free(object_new_typed(common_sym(nobox), gensym("obfile"), 2, arguments));
+    }
+    atom arguments[] = {symbol_atom((folder / "verse").c_str()), symbol_atom("write")};
+    void* const x = object_new_typed(common_sym(nobox), gensym("obfile"), 2, arguments);
+    object_attr_setsym(x, gensym("filename"), gensym("Verse"));
+    ask(x, "open", {});
+    ask(x, "writestring", {symbol_atom("capital")});
+    object_free(x);
+    EXPECT_EQ(listing(), "Verse a a/new1 a/new2 a/new4 verse");
+    EXPECT_EQ(read("verse") + read("Verse"), "smallcapital");
+}
+
+// What can't be done as a whole says how far it came.
+TEST_F(ObFile, BearsThatThereIsNoRoom) {
+    void* const x = open("readwrite");
+    const auto before = signal(SIGXFSZ, SIG_IGN);
+    rlimit files;
+    getrlimit(RLIMIT_FSIZE, &files);
+    const rlimit few{5, files.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &few);
+    const std::string written = ask(x, "writestring", {symbol_atom("seventeen")}),
+                      more = ask(x, "writestring", {symbol_atom("more")});
+    setrlimit(RLIMIT_FSIZE, &files);
+    signal(SIGXFSZ, before);
+    EXPECT_EQ(written + " " + more, "l5 l0");
+    EXPECT_EQ(read("file.bin"), "seven");
+
+    bool told = false;
+    for (long n = 1; !told; ++n) { // all of the text, or none and an error
+        object_attr_setlong(x, gensym("position"), 0);
+        atom result = {};
+        const FailingAllocation failing(n);
+        const auto code = (long)object_method_typed(x, gensym("readtext"), 0, nullptr, &result);
+        told = !failing.happened();
+        EXPECT_EQ(code, result.type == ATYPE_OBJ ? 0 : -1) << n;
+        if (result.type == ATYPE_OBJ) {
+            EXPECT_STREQ(string_getptr((_string*)result.value.as_obj), "seven");
+            object_free(result.value.as_obj);
+        }
+    }
+#if !defined(__SANITIZE_ADDRESS__) &&                                                              \
+    !defined(__SANITIZE_THREAD__) // which take all memory there is
+    std::filesystem::resize_file(folder / "file.bin", 1l << 33);
+    long pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    rlimit memory;
+    getrlimit(RLIMIT_AS, &memory);
+    const rlimit little{(rlim_t)pages * 4096 + (64 << 20), memory.rlim_max};
+    setrlimit(RLIMIT_AS, &little);
+    atom result = {};
+    atom all = long_atom(1l << 31);
+    const auto code = (long)object_method_typed(x, gensym("readbytes"), 1, &all, &result);
+    setrlimit(RLIMIT_AS, &memory);
+    EXPECT_EQ(code, 0);
+    EXPECT_EQ(result.type, ATYPE_NOTHING);
+#endif
+    object_free(x);
+
+    std::vector<atom> arguments(140, symbol_atom("TEXT"));
+    arguments[0] = symbol_atom((folder / "file.bin").c_str());
+    arguments[1] = symbol_atom("read");
+    void* const many = object_new_typed(common_sym(nobox), gensym("obfile"), (long)arguments.size(),
+                                        arguments.data());
+    long count = 0;
+    atom* types = nullptr;
+    object_attr_getvalueof(many, gensym("typelist"), &count, &types);
+    EXPECT_EQ(count, 128);
+    sysmem_freeptr(types);
+    object_free(many);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

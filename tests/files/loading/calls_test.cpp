@@ -2,15 +2,20 @@
 #include "files/loading/extras.h"
 #include "files/loading/openers.h"
 #include "files/loading/startupfiles.h"
+#include "files/loading/wholefile.h"
 #include "files/loading/xmlfile.h"
+#include "files/userfolders/preferencefolder.h"
 #include "kernel/upcalls.h"
 #include "platform/desktop.h"
 #include "tests/files/support/calls.h"
 #include "tests/support/atoms.h"
+#include "tests/support/failing.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/receiver.h"
 #include "tests/support/stored.h"
+#include "zub/attr.h"
 #include "zub/binbuf.h"
+#include "zub/class.h"
 #include "zub/fileformat.h"
 #include "zub/format.h"
 #include "zub/linklist.h"
@@ -20,17 +25,73 @@
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
+#include "zub/xmltree.h"
 
 #include <cstring>
+#include <regex>
 #include <utility>
 
 namespace {
 
 class LoadingCalls : public CallStories {
 protected:
+    struct program { // the object "zub"
+        object ob;
+        symbol* translation;
+    };
+    struct window {
+        object ob;
+        long listed;
+    };
+
     void SetUp() override {
         CallStories::SetUp();
         xmlfile_init();
+        zubclass* const zub =
+            class_new("loadingzub", nullptr, nullptr, sizeof(program), nullptr, 0);
+        class_addmethod(zub, (method)recent_recentfile, "recentfile", ATYPE_SYM, ATYPE_SYM,
+                        ATYPE_DEFLONG, 0);
+        class_addmethod(
+            zub,
+            (method) +
+                [](void*, long major, long minor, long revision) {
+                    log("made by version " + std::to_string(major) + "." + std::to_string(minor) +
+                        "." + std::to_string(revision));
+                },
+            "checkpatcherversion", ATYPE_CANT, 0);
+        class_addattr(zub, attr_offset_new("translation", gensym("symbol"), 0, nullptr, nullptr,
+                                           offsetof(program, translation)));
+        own = (program*)object_alloc(zub);
+        own->translation = gensym("English (en)");
+        gensym("zub")->thing = own;
+        zubclass* const windows =
+            class_new("loadingwindow", nullptr, nullptr, sizeof(window), nullptr, 0);
+        class_addattr(windows, attr_offset_new("listwindow", gensym("long"), 0, nullptr, nullptr,
+                                               offsetof(window, listed)));
+        s_window = (window*)object_alloc(windows);
+        g_upcalls.jpatcher_get_firstview = [](void*) { return (void*)s_window; };
+        settings = {"recentitems.txt"};
+        const auto begin = story.begin;
+        story.begin = [begin] {
+            t_pathid place = 0;
+            if (!preferences_path(nullptr, 0, &place))
+                path_deletefile("recentitems.txt", place);
+            s_window->listed = 1;
+            begin();
+        };
+        const auto state = story.state;
+        story.state = [state] {
+            static const std::regex date(" [0-9]{9,};");
+            ToldStory::State all = state();
+            std::string& recent = all["settings recentitems.txt"];
+            recent = std::regex_replace(recent, date, ";");
+            all["the window's name"] = s_window->listed ? "is listed" : "isn't listed";
+            if (g_zub_no_unlock)
+                all["new patchers"] = "stay closed";
+            if (gensym("#P")->thing || gensym("inhibit_subpatcher_vis")->thing)
+                all["a patcher"] = "is being made";
+            return all;
+        };
         for (const auto& [suffix, type] : {std::pair{".testproj", "mPrj"},
                                            {".testzip", "mZip"},
                                            {".testlesson", "mLsn"},
@@ -122,6 +183,8 @@ protected:
     }
 
     static inline t_pathid s_listed;
+    static inline window* s_window;
+    program* own = nullptr;
 
     static void* opened(const char* what, const char* name) {
         log("opens the " + std::string(what) + " " + name);
@@ -190,6 +253,7 @@ TEST_F(LoadingCalls, AreAsStored) {
     ADD(nametab_filename_for_helpname);
     ADD(path_createsysfile);
     ADD(path_fileinfo);
+    ADD(auxtable_checksym);
 #undef ADD
     auto& verbs = story.verbs;
     verbs["nametab_add"] = [](const ToldStory::Words& w) {
@@ -223,6 +287,24 @@ TEST_F(LoadingCalls, AreAsStored) {
                 story.say(each);
             object_free(zub);
         };
+    verbs["nameload_unique"] = [this](const ToldStory::Words& w) { // NAME VISIBLE
+        made(nameload_unique(w[0].c_str(), 0, nullptr, w[1] == "1", 1));
+    };
+    verbs["full_disk"] = [this](const ToldStory::Words& w) { // a line
+        const FullDisk full(1);
+        story.verbs[w[0]]({w.begin() + 1, w.end()});
+    };
+    verbs["whole"] = [this](const ToldStory::Words& w) { // NAME FOLDER
+        const sysmem_handle bytes =
+            wholefile_read(w[0] == "null" ? nullptr : w[0].c_str(), folder_of(w[1]));
+        story.say(bytes ? "reads " + in_line(std::string(*bytes, sysmem_handlesize(bytes)))
+                        : "reads nothing");
+        if (bytes)
+            sysmem_freehandle(bytes);
+    };
+    verbs["translation"] = [this](const ToldStory::Words& w) {
+        own->translation = gensym(w[0].c_str());
+    };
     verbs["chooses"] = [this](const ToldStory::Words& w) { chosen = w[0]; };
     // Reads messages, tells them, and writes them again.
     verbs["messages"] = [this](const ToldStory::Words& w) { // NAME FOLDER BINARY NEWNAME BINARY
@@ -240,13 +322,15 @@ TEST_F(LoadingCalls, AreAsStored) {
         object_free(x);
     };
     verbs["xml"] = [this](const ToldStory::Words& w) { // reads a file, and writes another one
-        void* const x = object_new(gensym("nobox"), gensym("xmltree_document"));
-        for (const auto& [message, name] : {std::pair{"read", w[0]}, {"write", w[1]}}) {
+        auto* const x = (xmltree_document*)object_new(gensym("nobox"), gensym("xmltree_document"));
+        for (const auto& [message, name] :
+             {std::pair{"read", w[0]}, {"read", w[2]}, {"write", w[1]}}) {
             atom file = symbol_atom(name.c_str());
-            if (!name.empty())
-                story.say(message +
-                          (" answers " + std::to_string((long)typedmess(x, gensym(message),
-                                                                        name != "asks", &file))));
+            if (name.empty())
+                continue;
+            const auto answer = (long)typedmess(x, gensym(message), name != "asks", &file);
+            story.say(message + (" answers " + std::to_string(answer)) + ", is " +
+                      (x->filename ? x->filename->name : "nothing") + " in " + named(x->path));
         }
         object_free(x);
     };

@@ -1,7 +1,11 @@
 // The bytes of device files, both ways, and what damaged ones do.
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
+#include "tests/support/kept.h"
 #include "zub/devicefile.h"
+#include "zub/dictionary.h"
+#include "zub/eventcontext.h"
+#include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
@@ -41,6 +45,7 @@ TEST_F(DeviceFile, HasTheseBytes) {
         EXPECT_EQ(patcher_in(file), "{patcher}");
     }
     EXPECT_NE(save("a", nullptr, ""), 0); // there is nothing to run
+    EXPECT_NE(devicefile_write("synth.kdev", id(), 0, nullptr, "{", UINT32_MAX + 1ul), 0);
     EXPECT_EQ(posted(), "");
 }
 
@@ -85,6 +90,24 @@ TEST_F(DeviceFile, GivesItsPatcherOnlyWhenItIsWhole) {
     sysmem_handle data = nullptr;
     EXPECT_EQ(loader_loadkdev_tohandle("gone.kdev", id(), &data), -1);
     EXPECT_EQ(posted(), "can't open the device \"gone.kdev\"");
+    EXPECT_FALSE(keeps_something([&] { patcher_in(kind + patcher); }));
+}
+
+TEST_F(DeviceFile, TellsItsKindToWhoeverLoadsIt) {
+    for (const auto& [head, kind] : {std::pair("ampf\4\0\0\0iiii"s, 0x69696969l),
+                                     {"ampf\4\0\0\0mmmm"s, 0x6d6d6d6dl},
+                                     {"ampf\4\0\0\0aaaa"s, 0x61616161l},
+                                     {"ampf\4\0\0\0zzzz"s, -1l},
+                                     {"ampf\3\0\0\0iii"s, -1l}}) {
+        _dictionary* const info = dictionary_new();
+        eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_KDEV, info, nullptr);
+        EXPECT_EQ(patcher_in(head + "ptch\2\0\0\0{}"s), "{}");
+        eventcontext_end();
+        long found = -1;
+        dictionary_getlong(info, gensym("kdevtype"), &found);
+        EXPECT_EQ(found, kind);
+        object_free(info);
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,9 +1,13 @@
+#include "files/loading/openingloops.h"
+#include "files/loading/startupfiles.h"
 #include "files/searchpath/searchpath.h"
 #include "kernel/upcalls.h"
 #include "platform/desktop.h"
 #include "tests/files/support/patchers.h"
 #include "tests/support/atoms.h"
+#include "tests/support/kept.h"
 #include "tests/support/keptdesktop.h"
+#include "tests/support/texts.h"
 #include "zub/attr.h"
 #include "zub/bus.h"
 #include "zub/class.h"
@@ -17,7 +21,10 @@
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cstring>
+#include <functional>
+#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -63,6 +70,116 @@ TEST_F(Loader, HoldsLoadbangsBackUntilTheLastResume) {
     EXPECT_EQ(happened(), "dequeue");
     loadbang_resume();
     EXPECT_EQ(happened(), "");
+
+    // What waited is forgotten when others begin, and never sent in the midst of a load.
+    static std::string s_queue;
+    s_queue.clear();
+    g_upcalls.loadbang_clearqueue = [] { s_queue += "clear "; };
+    g_upcalls.loadbang_dequeue = [] { s_queue += "send "; };
+    g_upcalls.loadbang_patcher = [](void*) { s_queue += "bang "; };
+    const auto queue = [] { return std::exchange(s_queue, {}); };
+    loadbang_suspend();
+    EXPECT_EQ(queue(), "clear ");
+    loadbang_suspend();
+    drop(fileload("x.zubpat", id("a")));
+    loadbang_resume();
+    EXPECT_EQ(queue(), "");
+    loadbang_resume();
+    EXPECT_EQ(queue(), "send ");
+    react = [](const std::string&) {
+        s_queue += "make ";
+        loadbang_suspend();
+        loadbang_resume();
+    };
+    drop(fileload("x.zubpat", id("a")));
+    EXPECT_EQ(queue(), "clear make clear bang clear ");
+}
+
+// The patcher's own text can't say where it comes from, nor with what it is made.
+TEST_F(Loader, TellsPatchersTheirFileAndArguments) {
+    const t_pathid place = id("a");
+    const struct {
+        const char* name;
+        t_pathid path;
+        long count;
+        const char *name_space, *told;
+    } cases[] = {
+        {"x.zubpat", place, 0, nullptr,
+         R"("filename" : "x.zubpat", "vol" : #, "classnamespace" : "box")"},
+        {"x.zubpat", place, 2, "js",
+         R"("arguments" : [ 5, "six" ], "filename" : "x.zubpat", "vol" : #, "classnamespace" : "js")"},
+        {"x.zubpat", 0, 0, "", R"("classnamespace" : "box")"},
+        {"", place, 0, nullptr, R"("vol" : #, "classnamespace" : "box")"},
+        {nullptr, place, 0, nullptr, R"("vol" : #, "classnamespace" : "box")"},
+    };
+    for (const auto& c : cases) {
+        _dictionary* const d = dictionary_fromjson(
+            R"({"patcher": {"arguments": [1], "filename": "other", "vol": 7, "x": 1}})");
+        atom arguments[] = {long_atom(5), symbol_atom("six")};
+        drop(jpatcher_load_fromdictionary_namespace(c.name, c.path, d, c.count, arguments,
+                                                    c.name_space));
+        EXPECT_EQ(replaced(json(d), std::to_string(place), "#"), c.told);
+        object_free(d);
+    }
+    happened();
+}
+
+// Texts without a file, as of the clipboard.
+TEST_F(Loader, KeepsWhatIsMadeOfTextsClosedForTheMoment) {
+    static std::string s_state;
+    s_state.clear();
+    void*& prototype = gensym("##nextobexprototype##")->thing;
+    react = [&](const std::string&) {
+        s_state += std::to_string(g_zub_no_unlock) + (prototype ? " with one; " : "; ");
+    };
+    const std::string text = R"({"patcher": {"boxes": []}})";
+    _hashtab* const table = hashtab_new(0);
+    drop(lowload_jpatcher_frombuffer(text.data(), (long)text.size()));
+    drop(lowload_jpatcher_frombuffer_withobexprototype(text.data(), (long)text.size(), table));
+    EXPECT_EQ(prototype, nullptr);
+    EXPECT_EQ(g_zub_no_unlock, 0);
+    write("a/x.zubpat", text);
+    drop(fileload("x.zubpat", id("a")));
+    EXPECT_EQ(s_state, "1; 1 with one; 0; ");
+    object_free(table);
+    happened();
+    drop(jpatcher_load_frombuffer(nullptr, 0, "", 0, 0, nullptr));
+    EXPECT_EQ(happened(), "+empty");
+}
+
+// When they are loaded, one opens the other, which opens the first.
+TEST_F(Loader, OpensEachOfThoseOnceThatOpenEachOther) {
+    write_patcher("a/one.zubpat");
+    write_patcher("a/two.zubpat");
+    search("a");
+    g_upcalls.loadbang_patcher = [](void*) {
+        for (const char* each : {"one", "two", "two.zubpat"})
+            drop(nameload(each, 0, nullptr, 0));
+    };
+    drop(nameload("one", 0, nullptr, 0));
+    const std::string all = happened();
+    EXPECT_EQ(all, "+one.zubpat(l0 l0) filename one.zubpat 0 "
+                   "+two.zubpat(l0 l0) filename two.zubpat 0 "
+                   "+two.zubpat(l0 l0) filename two.zubpat 0");
+    const t_pathid a = id("a"), b = id("b");
+    write("b/one.zubpat", "");
+    symbol* files = nullptr;
+    {
+        const Opening first("one.zubpat", a);
+        const Opening second("two.zubpat", a);
+        EXPECT_TRUE(Opening::has("one.zubpat", a) && Opening::has("two.zubpat", a));
+        EXPECT_FALSE(Opening::has("one.zubpat", b) || Opening::has("ne.zubpat", a) ||
+                     Opening::has("one.zubpat", 0));
+        files = Opening::files();
+        {
+            const Opening none(gensym(""));
+            EXPECT_FALSE(Opening::has("one.zubpat", a));
+        }
+        EXPECT_TRUE(Opening::has("one.zubpat", a));
+    }
+    EXPECT_FALSE(Opening::has("one.zubpat", a));
+    const Opening later(files);
+    EXPECT_TRUE(Opening::has("one.zubpat", a) && Opening::has("two.zubpat", a));
 }
 
 TEST_F(Loader, RefusesAPatcherInsideItselfEachTime) {
@@ -80,6 +197,15 @@ TEST_F(Loader, RefusesAPatcherInsideItselfEachTime) {
                   "self: No such object");
     }
     EXPECT_FALSE(g_loader_inlowload);
+    // Nor when it is opened as a document meanwhile.
+    write_patcher("a/opened.zubpat");
+    react = [this](const std::string& name) {
+        if (name == "opened.zubpat") {
+            EXPECT_EQ(fileload("opened.zubpat", id("a")), nullptr);
+        }
+    };
+    drop(fileload("opened.zubpat", id("a")));
+    EXPECT_EQ(posted().find("patcher attempting to load itself: opened.zubpat"), 0u);
 }
 
 TEST_F(Loader, TakesAPatcherOfItsNameFromAnInnerFolder) {
@@ -124,6 +250,7 @@ TEST_F(Loader, SaysWhyAFileCannotBeRead) {
         {R"({"patcher": "verse"})", missing},
         {R"({"a": {"patcher": {}}})", missing},
         {R"(["patcher"])", missing},
+        {R"("patcher")", damaged},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);
@@ -135,6 +262,11 @@ TEST_F(Loader, SaysWhyAFileCannotBeRead) {
     }
     EXPECT_EQ(fileload("missing.zubpat", id("a")), nullptr);
     EXPECT_FALSE(g_loader_inlowload);
+    write("a/x.zubpat", R"(["patcher"])");
+    EXPECT_FALSE(keeps_something([this] {
+        fileload("x.zubpat", id("a"));
+        posted();
+    }));
     void* empty = jpatcher_load_frombuffer(nullptr, 0, nullptr, 0, 0, nullptr);
     EXPECT_EQ(happened(), "+empty");
     drop(empty);
@@ -273,7 +405,7 @@ TEST_F(Loader, FindsTheWindowThatShowsAFile) {
         symbol* filepath;
         void* patcher;
         void* parentpatcher;
-        long raised;
+        long raised, front;
     };
     static window* shown;
     static zubclass* const windows =
@@ -283,6 +415,8 @@ TEST_F(Loader, FindsTheWindowThatShowsAFile) {
         "iterate", ATYPE_CANT, 0);
     class_addmethod(
         windows, (method) + [](window* x) { ++x->raised; }, "vis", ATYPE_CANT, 0);
+    class_addmethod(
+        windows, (method) + [](window* x) { ++x->front; }, "front", ATYPE_CANT, 0);
     class_addattr(windows, attr_offset_new("filepath", gensym("symbol"), 0, nullptr, nullptr,
                                            offsetof(window, filepath)));
     class_addattr(windows, attr_offset_new("patcher", gensym("object"), 0, nullptr, nullptr,
@@ -300,6 +434,43 @@ TEST_F(Loader, FindsTheWindowThatShowsAFile) {
     shown->parentpatcher = nullptr;
     recent_openfile("shown.zubpat", 0, type_code("JSON"));
     EXPECT_EQ(shown->raised, 1); // rather than a second window of the file
+
+    write_patcher("a/seen.zubpat");
+    search("a");
+    const t_pathid place = id("a");
+    char pathname[PATH_NAME_SIZE];
+    path_topathname(place, "seen.zubpat", pathname);
+    shown->filepath = gensym(pathname);
+    const struct {
+        const char* how;
+        std::function<void*()> open;
+        long raised, front;
+    } cases[] = {
+        {"by name", [] { return nameload_unique("seen", 0, nullptr, 1, 1); }, 0, 1},
+        {"by name, unseen", [] { return nameload_unique("seen", 0, nullptr, 0, 1); }, 0, 0},
+        {"by its whole name", [] { return stringload_unique("seen.zubpat", 1); }, 1, 0},
+        {"once", [&] { return onecopy_fileload("seen.zubpat", place); }, 1, 0},
+        {"chosen", [&] { return fileload_unique("seen.zubpat", place, 0, 1); }, 0, 0},
+    };
+    for (const auto& c : cases) {
+        shown->raised = shown->front = 0;
+        EXPECT_EQ(c.open(), shown) << c.how;
+        EXPECT_EQ(shown->raised, c.raised) << c.how;
+        EXPECT_EQ(shown->front, c.front) << c.how;
+    }
+    EXPECT_EQ(happened(), "");
+    shown->raised = shown->front = 0;
+    for (const auto& open : std::initializer_list<std::function<void*()>>{
+             [] { return nameload("seen", 0, nullptr, 1); },
+             [] { return stringload("seen.zubpat"); },
+             [&] { return menuload_doload("seen.zubpat", place, 0, type_code("JSON")); }}) {
+        void* const another = open(); // whoever asks for one gets it
+        EXPECT_NE(another, shown);
+        drop(another);
+    }
+    EXPECT_EQ(shown->raised + shown->front, 0);
+    EXPECT_EQ(dropload("seen.zubpat", place), 1);
+    EXPECT_EQ(shown->raised, 1);
     object_free(shown);
     // Other tests have no windows, or their own.
     hashtab_chuckkey(class_namespace_fromsym(gensym("nobox")), gensym("jwind"));
@@ -351,7 +522,7 @@ static void* times_new(symbol* name, long argc, atom* argv) {
     return x;
 }
 static long times_apply(times* x, long n) { return n * x->factor; }
-void ext_main(void* bundle) {
+void ENTRY(void* bundle) {
     post("%s is set up", NAME);
     c = class_new(NAME, (method)times_new, 0, sizeof(times), 0, ATYPE_GIMME, 0);
     class_addmethod(c, (method)times_apply, "apply", ATYPE_CANT, 0);
@@ -359,16 +530,24 @@ void ext_main(void* bundle) {
 }
 )");
     const struct {
-        const char *place, *file, *name;
-    } plugins[] = {{"a", "TestTimes", "testtimes"},   {"a", "testmany", "testmany"},
-                   {"a", "testother", "nobodys"},     {"b", "testgiven", "testgiven"},
-                   {"a", "testwithin", "testwithin"}, {"a", "testkept", "testkept"}};
-    for (const auto& [place, file, name] : plugins) {
+        const char *place, *file, *name, *entry = "ext_main";
+    } plugins[] = {{"a", "TestTimes", "testtimes"},        {"a", "testmany", "testmany"},
+                   {"a", "testother", "nobodys"},          {"b", "testgiven", "testgiven"},
+                   {"a", "testwithin", "testwithin"},      {"a", "testkept", "testkept"},
+                   {"a", "testolder", "testolder", "main"}};
+    static std::string verified;
+    verified.clear();
+    g_upcalls.classfilename_verify_version = [](const char* name, short path, const char* classname,
+                                                long warn) {
+        verified += std::string(name) + " " + classname + (path < 0 && warn ? " " : "? ");
+        return 0L;
+    };
+    for (const auto& [place, file, name, entry] : plugins) {
         const fs::path code = folder / place / (file + std::string(".zbo/Contents/Linux"));
         fs::create_directories(code);
-        const std::string command = "cc -shared -fPIC -Iinclude -DNAME='\"" + std::string(name) +
-                                    "\"' -o '" + (code / file).string() + ".so' '" +
-                                    (folder / "source.c").string() + "'";
+        const std::string command = "cc -w -shared -fPIC -Iinclude -DENTRY=" + std::string(entry) +
+                                    " -DNAME='\"" + name + "\"' -o '" + (code / file).string() +
+                                    ".so' '" + (folder / "source.c").string() + "'";
         ASSERT_EQ(system(command.c_str()), 0);
     }
     write_patcher("a/testplain.zubpat");
@@ -386,6 +565,12 @@ void ext_main(void* bundle) {
     drop(x);
     EXPECT_EQ(gensym("#I")->thing, nullptr);
     EXPECT_EQ(posted(), "testtimes is set up\ntestmany is set up");
+    EXPECT_EQ(verified, "TestTimes.zbo testTIMES testmany.zbo testmany ");
+    x = make("testolder", {long_atom(5)});
+    ASSERT_NE(x, nullptr) << posted();
+    drop(x);
+    EXPECT_EQ(posted(), "testolder is set up");
+    EXPECT_EQ(auxtable_checksym(gensym("TESTTIMES")), gensym("testtimes"));
     EXPECT_EQ(make("testtimes", {long_atom(6), long_atom(7)}), nullptr);
     EXPECT_EQ(posted(), "testtimes: The class made no object");
 

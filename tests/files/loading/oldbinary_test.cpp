@@ -2,6 +2,7 @@
 #include "kernel/upcalls.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/kept.h"
 #include "tests/support/receiver.h"
 #include "zub/binbuf.h"
 #include "zub/loader.h"
@@ -49,6 +50,11 @@ TEST_F(OldBinary, WritesTheShortestForm) {
         {{float_atom(1.5), typed_atom(ATYPE_DOLLAR, 3), typed_atom(ATYPE_COMMA, 0)},
          "\x24\x00\x00\xC0\x3F\xC3\xB0"s},
         {{dollar_symbol_atom("1-x")}, "\x90\x31-x\0"s},
+        {{long_atom(0), long_atom(15), long_atom(16), long_atom(255), long_atom(256),
+          typed_atom(ATYPE_DOLLAR, 9)},
+         "\x50\x5F\x11\x10\x11\xFF\x12\x00\x01\xC9"s},
+        {{long_atom(32767), long_atom(32768), long_atom(-32768), long_atom(-32769)},
+         "\x12\xFF\x7F\x14\x00\x80\x00\x00\x12\x00\x80\x14\xFF\x7F\xFF\xFF"s},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(written(c.atoms), c.bytes);
@@ -60,6 +66,9 @@ TEST_F(OldBinary, WritesTheShortestForm) {
     const std::string bytes = written(many);
     EXPECT_NE(bytes.find("\x31\x10s16"), std::string::npos);
     EXPECT_EQ(readback(header + bytes), describe(many));
+    const std::string letters(5000, 'a');
+    EXPECT_EQ(readback(header + "\x70" + letters + '\0' + "\x52"),
+              "s" + letters.substr(0, 4095) + " l2");
 }
 
 TEST_F(OldBinary, TouchesNoOtherFile) {
@@ -86,6 +95,7 @@ TEST_F(OldBinary, BearsDamagedFiles) {
         {header + "\x7F"s, "s", ""}, // a symbol that was never told
         {header + "\x34\xFF\xFF\xFF\xFF"s, "s", ""},
         {header + "\x70x\0\x75"s, "sx sx", ""},
+        {header + "\x70x\0\x71y\0\x75"s, "sx sy sx", ""},
         {header + "\x14\x01"s, "l-255", ""},
         {header + "\x13\x52"s, "l0 l2", "bf_getlong: data size error 3"},
         {header + "\x28\x00\x00\xC0\x3F"s, "f1.5", "unknown floating-point size"},
@@ -98,6 +108,10 @@ TEST_F(OldBinary, BearsDamagedFiles) {
         EXPECT_EQ(readback(c.bytes), c.atoms);
         EXPECT_EQ(posted(), c.posted);
     }
+    for (const char mark : {2, 3}) { // 3: what it makes stays closed
+        readback(mark + "\0\0\0\x51"s);
+        EXPECT_EQ(std::exchange(g_zub_no_unlock, 0), mark == 3);
+    }
 }
 
 TEST_F(OldBinary, WarnsOfWhatDoesNotFit) {
@@ -106,6 +120,24 @@ TEST_F(OldBinary, WarnsOfWhatDoesNotFit) {
     EXPECT_NE(told.find("atom contains value too big"), std::string::npos) << told;
     EXPECT_NE(told.find("bf_putatom"), std::string::npos) << told;
     EXPECT_EQ(readback(header + bytes), "l705032704"); // its lower half
+    // The file beside it is called like it, and has no more than 31 letters.
+    for (size_t length = 26; length < 33; ++length) {
+        const std::string own(length, 'n');
+        ASSERT_EQ(bf_opentowrite(own.c_str(), id(), 1), 0);
+        std::string beside = listing();
+        beside = beside.substr(0, beside.find(" patch"));
+        EXPECT_EQ(bf_closewrite(), 0);
+        const std::string serial = beside.substr(beside.find_first_of("0123456789"));
+        EXPECT_EQ(beside, (length + serial.size() < 32 ? own : "binary") + serial);
+        std::filesystem::remove(folder / own);
+    }
+    const t_pathid before = path_getdefault();
+    path_restoredefault(id("default"));
+    ASSERT_EQ(bf_opentowrite("there", 0, 1), 0);
+    EXPECT_EQ(bf_closewrite(), 0);
+    EXPECT_EQ(read("default/there"), header);
+    path_restoredefault(before);
+    std::filesystem::remove_all(folder / "default");
     const char* const name = "a name of more than thirty-two letters";
     ASSERT_EQ(bf_opentowrite(name, id(), 1), 0);
     EXPECT_EQ(listing().find("binary"), 0u); // beside it, until it is whole
@@ -142,6 +174,19 @@ TEST_F(OldBinary, EvaluatesAFile) {
     EXPECT_EQ(bf_singlefast(memory, (long)bytes.size(), 2, arguments), nullptr);
     EXPECT_EQ(heard(), "");
     sysmem_freehandle(memory);
+    // Files have the letters of an old system, those in memory no more.
+    written({symbol_atom("oldbinary ear"), symbol_atom("caf\x8E")});
+    const std::string accents = read("patch");
+    bf_fastload("patch", id(), 1, 0, nullptr);
+    const sysmem_handle kept = sysmem_newhandle(accents.size());
+    memcpy(*kept, accents.data(), accents.size());
+    char closed = 0;
+    receiver_react(ear, [&] { closed = g_zub_no_unlock; });
+    bf_singlefast(kept, (long)accents.size(), 0, nullptr);
+    EXPECT_EQ(closed, 1);
+    receiver_react(ear, nullptr);
+    sysmem_freehandle(kept);
+    EXPECT_EQ(heard(), "ear: caf\u00E9\near: caf\x8E");
     write("protected", "\3" + bytes.substr(1));
     bf_fastload("protected", id(), 1, 2, arguments);
     EXPECT_EQ(heard(), "ear: hear 7");
@@ -156,6 +201,7 @@ TEST_F(OldBinary, EvaluatesAFile) {
     written({symbol_atom("table"), long_atom(5), long_atom(-6)});
     EXPECT_EQ(bf_fastload("patch", id(), 1, 0, nullptr), &s_table);
     EXPECT_EQ(s_table, "2: -6");
+    EXPECT_FALSE(keeps_something([this] { bf_fastload("patch", id(), 1, 0, nullptr); }));
     g_upcalls.tabfromhandle = before;
     posted();
     EXPECT_EQ(bf_fastload("missing", id(), 1, 0, nullptr), nullptr);

@@ -1,9 +1,12 @@
 #include "files/loading/startupfiles.h"
 #include "files/userfolders/preferencefolder.h"
 #include "files/userfolders/zubcache.h"
+#include "kernel/messaging/olderplugins.h"
 #include "kernel/upcalls.h"
+#include "platform/bundle.h"
 #include "tests/files/support/patchers.h"
 #include "tests/support/receiver.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/legacy.h"
 #include "zub/linklist.h"
@@ -69,14 +72,29 @@ TEST_F(StartupFiles, LoadOnceWhatAPackageBrings) { // whose folders are in the s
 TEST_F(StartupFiles, MayBeginWithComments) {
     write("init/lines.txt", "// zub says nothing;\n//;\n// 5 apples;\nzub counts;\n"
                             "// counts;\nzub counts;\n");
+    write("init/no suffix", "// zub says nothing;\nzub looks inside;\n");
     receiver* const zub = receiver_new("zub");
     void* const before = std::exchange(gensym("zub")->thing, (void*)zub);
     heard();
     startup_doload(id("init"));
     gensym("zub")->thing = before;
-    EXPECT_EQ(heard(), "zub: counts\nzub: counts");
+    EXPECT_EQ(heard(), "zub: counts\nzub: counts\nzub: looks inside");
     EXPECT_EQ(posted(), "");
     object_free(zub);
+}
+
+TEST_F(StartupFiles, TellTheVersion) {
+    const long before = zubversion();
+    for (const auto& [text, number] :
+         {std::pair("8.2.3", 8 * 256 + 2 * 16 + 3), {"10.1.0", 10 * 256 + 16}, {"", 8 * 256}}) {
+        const std::string name = "version " + std::string(text);
+        write(name + "/Contents/Info.json", "{\"CFBundleVersion\": \"" + std::string(text) + "\"}");
+        g_mainbundle = bundle_get(folder / name);
+        get_zubversion();
+        EXPECT_EQ(zubversion(), number) << text;
+    }
+    g_mainbundle = nullptr;
+    zubversion_set(before);
 }
 
 TEST_F(StartupFiles, LoadOnceHoweverFoldersAreLinked) {
@@ -117,9 +135,14 @@ TEST_F(NameTable, KnowsWhichFileDefinesAnObject) {
     EXPECT_STREQ(text, "unknown~");
     EXPECT_EQ(nametab_helpname(text, gensym("one~")), 1);
     EXPECT_STREQ(text, "several");
+    EXPECT_EQ(nametab_helpname(text, gensym("two~")), 1);
+    EXPECT_STREQ(text, "two-help");
+    EXPECT_EQ(nametab_helpname(text, gensym("unknown~")), 0);
+    EXPECT_STREQ(text, "");
     EXPECT_EQ(nametab_filename_for_helpname(gensym("two-help")), gensym("several"));
     EXPECT_EQ(nametab_filename_for_helpname(gensym("several")), nullptr);
-    EXPECT_EQ(nametab_objectcount("several.zbo"), 3);
+    for (const char* const suffix : {".zbo", ".zbe", ".zbe64", ".txt", ".pat", ""})
+        EXPECT_EQ(nametab_objectcount((std::string("several") + suffix).c_str()), 3) << suffix;
     EXPECT_EQ(nametab_objectcount("none"), 1);
     symbol* name;
     EXPECT_EQ(nametab_objectname("several.zbo", &name), 1);
@@ -137,6 +160,18 @@ TEST_F(NameTable, KnowsWhichFileDefinesAnObject) {
     ASSERT_EQ(count, 1);
     EXPECT_STREQ(matches[0]->name, "two~");
     sysmem_freeptr(matches);
+    nametab_getmatches("o~", &count, &matches, 0);
+    ASSERT_EQ(count, 1);
+    sysmem_freeptr(matches);
+    for (const char* const again : {"other~", "two~"}) // the newest file counts
+        nametab_add(gensym(again), gensym("later"), gensym(""), nullptr);
+    nametab_getmatches("o", &count, &matches, 1);
+    nametab_getmatches("ot", &count, &matches, 1);
+    ASSERT_EQ(count, 1);
+    EXPECT_STREQ(matches[0]->name, "other~");
+    sysmem_freeptr(matches);
+    EXPECT_EQ(nametab_filename(text, gensym("two~")), 1);
+    EXPECT_STREQ(text, "later");
 }
 
 TEST_F(Dates, FollowTheLocalZone) {
@@ -211,6 +246,59 @@ TEST_F(NameTable, HelpsByCategory) {
     nametab_defineclassnamehelpcategory(nullptr, gensym("helped"), gensym("lists"));
     nametab_defineclassnamehelpcategory(nullptr, gensym("others"), gensym("zubs"));
     EXPECT_EQ(help(), "3 timehelp/delay listhelp/join listhelp/slice");
+    // By what the object in the box says of itself, by the text of an object box, and by the words
+    // that a patcher carries.
+    struct field {
+        object ob;
+        void* textfield;
+        symbol* tags;
+    };
+    static void* s_inside;
+    const auto make = [](const char* name) {
+        zubclass* const made = class_new(name, nullptr, nullptr, sizeof(field), nullptr, 0);
+        class_addattr(made, attr_offset_new("textfield", gensym("object"), 0, nullptr, nullptr,
+                                            offsetof(field, textfield)));
+        class_addattr(made, attr_offset_new("tags", gensym("symbol"), 0, nullptr, nullptr,
+                                            offsetof(field, tags)));
+        class_addmethod(
+            made, (method) + [](void*) { return "join\t3 4"; }, "getptr", ATYPE_CANT, 0);
+        class_addmethod(
+            made, (method) + [](void*, symbol** given) { *given = gensym("joining"); },
+            "generalhelpname", ATYPE_CANT, 0);
+        auto* const x = (field*)object_alloc(made);
+        x->tags = gensym("");
+        return x;
+    };
+    nametab_definegeneralhelpcategory(nullptr, gensym("joining"), gensym("time"));
+    nametab_definetexthelpcategory(nullptr, gensym("join"), gensym("lists"));
+    nametab_definetaghelpcategory(nullptr, gensym("tagged"), gensym("zubs"));
+    nametab_definetaghelpcategory(nullptr, gensym(""), gensym("lists"));
+    const auto inside = std::exchange(g_upcalls.jbox_get_object, [](void*) { return s_inside; });
+    const auto ask = [&](void* box, void* object) {
+        s_inside = object;
+        long count = 0;
+        symbol** found = nullptr;
+        nametab_generalhelpforbox(box, &count, &found, nullptr);
+        std::string text = std::to_string(count);
+        for (long i = 0; i < count; ++i)
+            text += std::string(" ") + found[i]->name;
+        sysmem_freeptr(found);
+        return text;
+    };
+    field *const newobj = make("newobj"), *const plain = make("plain"),
+                 *const patcher = make("jpatcher");
+    EXPECT_EQ(ask(plain, plain), "0"); // an object that is its own box has its class alone
+    EXPECT_EQ(ask(plain, nullptr), "0");
+    EXPECT_EQ(ask(newobj, newobj), "0"); // without a text
+    newobj->textfield = plain;
+    EXPECT_EQ(ask(newobj, plain), "3 timehelp listhelp listhelp");
+    EXPECT_EQ(ask(plain, patcher), "1 timehelp");
+    patcher->tags = gensym("tagged");
+    EXPECT_EQ(ask(plain, patcher), "2 timehelp zubhelp");
+    g_upcalls.jbox_get_object = inside;
+    newobj->textfield = nullptr;
+    for (field* const each : {newobj, plain, patcher})
+        object_free(each);
     _linklist *const files = linklist_new(), *const items = linklist_new();
     for (_linklist* each : {files, items})
         linklist_flags(each, KFLAG_DATA);

@@ -1,17 +1,23 @@
 // What the functions of the search path answer and change, as calls.txt tells.
+#include "files/loading/startupfiles.h"
 #include "files/searchpath/pathcache.h"
 #include "files/searchpath/pathslots.h"
 #include "files/searchpath/searchpath.h"
 #include "files/searchpath/singlefiles.h"
 #include "kernel/upcalls.h"
+#include "platform/bundle.h"
 #include "tests/files/support/calls.h"
 #include "tests/support/atoms.h"
 #include "tests/support/texts.h"
 #include "zub/class.h"
+#include "zub/eventcontext.h"
 #include "zub/textpreferences.h"
 
 #include <algorithm>
+#include <fcntl.h>
 #include <fstream>
+#include <sys/file.h>
+#include <unistd.h>
 
 namespace {
 
@@ -57,10 +63,16 @@ protected:
             for (const auto& [name, id] : names)
                 all["indexed"] += named(id) + "/" + name + " ";
             for (const pathlink* each = s_pathlist_help; each; each = each->next)
-                all["help"] += named(each->id) + " ";
+                all["help"] += named(each->id) + (each->subfolders ? "/.. " : " ");
+            for (const pathlink* each = s_pathlist_support; each; each = each->next)
+                all["resources"] += named(each->id) + (each->subfolders ? "/.. " : " ");
+            all["application"] = named(path_getapppath());
+            all["support"] = named(path_getsupportpath());
             return all;
         };
     }
+
+    void tell_searching(const std::string& file);
 
 private:
     static long ask(const std::string& what, t_pathid id) { // of the layers above
@@ -73,7 +85,7 @@ private:
 
 } // namespace
 
-TEST_F(SearchCalls, AreAsStored) {
+void SearchCalls::tell_searching(const std::string& file) {
 #define ADD(function) add(#function, function)
     ADD(path_folder_filtered_by_name);
     ADD(path_folder_filtered);
@@ -138,7 +150,11 @@ TEST_F(SearchCalls, AreAsStored) {
     ADD(singlefiles_remove);
     ADD(singlefiles_exists);
     ADD(singlefiles_read);
+    ADD(path_defaultisfixed);
+    ADD(single_check);
+    ADD(single_filename);
 #undef ADD
+    add("path_locatefile_defaultsearchpath", path_locatefile_defaultsearchpath, true);
     add_folder("updatepath_pathhaschanged", updatepath_pathhaschanged);
     add("path_resolvefile", path_resolvefile, true);
     add("path_resolvefile_pack", path_resolvefile_pack, true);
@@ -204,7 +220,58 @@ TEST_F(SearchCalls, AreAsStored) {
             all += std::to_string(std::exchange(each->temp, 0));
         story.say(all);
     };
-    tell("tests/files/searchpath/calls.txt");
+    story.verbs["rebuild"] = [](const ToldStory::Words& w) { // 0: there is to be no index
+        g_zub_enablepathcache = w[0] == "1";
+        path_buildcache();
+        g_zub_enablepathcache = 1;
+    };
+    story.verbs["at_start"] = [this](const ToldStory::Words& w) { // a line
+        eventcontext_begin(EVENTCONTEXT_STARTUP, EVENTVARIANT_NONE, nullptr, nullptr);
+        eventcontext_begin(EVENTCONTEXT_PATCHER, EVENTVARIANT_NONE, nullptr, nullptr);
+        story.verbs[w[0]]({w.begin() + 1, w.end()});
+        eventcontext_end();
+        eventcontext_end();
+    };
+    story.verbs["begin_program"] = [this](const ToldStory::Words& w) { // EDITION PLACE
+        g_zub_target_flags = (uint32_t)std::stoi(w[0]);
+        g_mainbundle = bundle_get(folder / w[1]);
+        path_init();
+    };
+    story.verbs["edition"] = [](const ToldStory::Words& w) {
+        g_zub_target_flags = (uint32_t)std::stoi(w[0]);
+    };
+    story.verbs["home"] = [this](const ToldStory::Words& w) { // a file in there
+        write((std::filesystem::path(getenv("HOME")) / w[0]).lexically_relative(folder), w[1]);
+    };
+    story.verbs["links"] = [this](const ToldStory::Words&) { // and what each came with
+        for (const pathlink* each = s_pathlist_search; each; each = each->next)
+            story.say(named(each->id) + " of " + named(each->root) + " in " + named(each->parent));
+    };
+    tell(file);
+}
+
+TEST_F(SearchCalls, AreAsStored) {
+    tell_searching("tests/files/searchpath/calls.txt");
+}
+
+TEST_F(SearchCalls, OfAStandalone) {
+    tell_searching("tests/files/searchpath/standalone.txt");
+}
+
+// Start-up makes a folder for all users of the machine.
+TEST_F(SearchCalls, OfAProgramWithLibraries) {
+    if (geteuid())
+        GTEST_SKIP() << "only root may make it";
+    const int turn = open("/usr/local/share", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    ASSERT_EQ(flock(turn, LOCK_EX), 0); // of several tests
+    const std::filesystem::path common = "/usr/local/share/Zub 8";
+    const bool before = exists(common), library = exists(common / "Library");
+    tell_searching("tests/files/searchpath/libraries.txt");
+    if (!library)
+        remove(common / "Library");
+    if (!before)
+        remove(common);
+    close(turn);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -149,6 +149,23 @@ TEST_F(LocateFile, CompletesNamesAndLeavesThemWhenNothingIsThere) {
     EXPECT_NE(locatefile_extended_flags(name, &path, &type, nullptr, 0, LOCATE_NO_DEFAULT), 0);
 }
 
+TEST_F(LocateFile, FindsWhatIsNamedFromTheHomeFolder) {
+    write((fs::path(getenv("HOME")) / "zub near.txt").lexically_relative(folder), "text");
+    write("default/~/zub near.txt", "text");
+    write("default/~/zub far.txt", "text");
+    for (const auto& [given, place] : {std::pair("~/zub near.txt", path_userfolder()),
+                                       {"./~/zub near.txt", id("default/~")},
+                                       {"~/zub far.txt", (t_pathid)0}}) {
+        char name[PATH_NAME_SIZE];
+        strcpy(name, given);
+        t_pathid path = 0;
+        uint32_t type = 0;
+        EXPECT_EQ(path_searchpathname(name, &path, &type, nullptr, 0, 0), place ? 0 : -1) << given;
+        EXPECT_EQ(path, place) << given;
+    }
+    fs::remove(fs::path(getenv("HOME")) / "zub near.txt");
+}
+
 TEST_F(LocateFile, TakesTheFirstFolderAndSaysSoOnce) {
     write("a/twice.zubpat", "1");
     write("b/twice.zubpat", "2");
@@ -532,6 +549,14 @@ TEST_F(SearchPath, KeepsTheSingleFilesOfAnotherProgram) {
     const std::string now{std::istreambuf_iterator<char>(in), {}};
     for (const char* each : {"mine", "theirs", "next"})
         EXPECT_NE(now.find(each), std::string::npos) << now;
+    std::string many; // of which the oldest go
+    for (int i = 0; i < 4000; ++i)
+        many += (i ? ", \"Root:/works/" : "\"Root:/works/") + std::to_string(i) + ".zubpat\"";
+    std::ofstream(file) << "{\"files\": [" << many << "]}";
+    singlefiles_add("/works/last.zubpat");
+    for (const auto& [name, there] :
+         {std::pair("0", false), {"1", true}, {"3999", true}, {"last", true}})
+        EXPECT_EQ(singlefiles_exists(("/works/" + std::string(name) + ".zubpat").c_str()), there);
     std::filesystem::remove(file);
 }
 

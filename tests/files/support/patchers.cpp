@@ -3,6 +3,7 @@
 #include "kernel/upcalls.h"
 #include "tests/support/atoms.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/format.h"
@@ -25,6 +26,7 @@ namespace {
 struct testpatcher {
     object ob;
     symbol* name;
+    char ishelpfile;
 };
 } // namespace
 
@@ -82,6 +84,11 @@ static void* hear_filename(testpatcher*, const char* name, long, long kind) {
     return nullptr;
 }
 
+static long set_ishelpfile(testpatcher*, void*, long argc, atom* argv) {
+    log(argc && atom_getlong(argv) ? "ishelpfile" : "isnohelpfile");
+    return 0;
+}
+
 static kernel_upcalls s_before;
 
 void PatcherFilesTest::SetUp() {
@@ -93,6 +100,9 @@ void PatcherFilesTest::SetUp() {
         class_addmethod(s_class, (method)hear<1>, "vis", ATYPE_CANT, 0);
         class_addmethod(s_class, (method)hear<2>, "front", ATYPE_CANT, 0);
         class_addmethod(s_class, (method)hear_filename, "filename", ATYPE_CANT, 0);
+        class_addattr(s_class,
+                      attr_offset_new("ishelpfile", gensym("char"), 0, nullptr,
+                                      (method)set_ishelpfile, offsetof(testpatcher, ishelpfile)));
         class_register(gensym("nobox"), s_class);
     }
     s_before = g_upcalls;

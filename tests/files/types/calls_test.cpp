@@ -7,6 +7,9 @@
 #include "zub/soundfile.h"
 #include "zub/sysmem.h"
 
+#include <cstring>
+#include <utility>
+
 using TypeCalls = CallStories;
 
 TEST_F(TypeCalls, AreAsStored) {
@@ -50,6 +53,19 @@ TEST_F(TypeCalls, AreAsStored) {
                   " " + typed(type));
         sysmem_freeptr(extension);
     };
+    // Whose header can't be written.
+    story.verbs["header"] = [this](const ToldStory::Words& w) { // TYPE SIZE CHANNELS BYTES RATE
+        sysfile* file = nullptr;
+        path_createsysfile("header", folder_of("."), 0, &file);
+        if (w[5] == "closed") {
+            sysfile_close(file);
+            path_opensysfile("header", folder_of("."), &file, SYSFILE_READ);
+        }
+        story.say("answers " + std::to_string(sndfile_writeheader(
+                                   file, type_code(w[0].c_str()), std::stol(w[1]), std::stol(w[2]),
+                                   std::stol(w[3]), std::stol(w[4]), SOUNDFORMAT_INTEGER)));
+        sysfile_close(file);
+    };
     story.verbs["sound"] = [this](const ToldStory::Words& w) { // NAME TYPE
         t_soundfileinfo info{};
         const long answer = sndfile_info(w[0].c_str(), folder_of("."),
@@ -61,8 +77,21 @@ TEST_F(TypeCalls, AreAsStored) {
                   " " + std::to_string(info.bytesperframe) +
                   (info.bigendian ? ", the highest first" : ""));
         story.say("frames " + std::to_string(info.frames) + " in " + std::to_string(info.datasize) +
-                  " bytes at " + std::to_string(info.dataoffset) +
-                  (info.instrument ? ", instrument" : "") + (info.markers ? ", markers" : ""));
+                  " bytes at " + std::to_string(info.dataoffset));
+        for (const auto& [name, chunk] :
+             {std::pair{"instrument", info.instrument}, {"markers", info.markers}})
+            if (chunk) {
+                std::string bytes = name + std::string(" of ") +
+                                    (sysmem_ptrsize(chunk) < 28 ? "too few" : "enough") + " bytes:";
+                uint32_t size;
+                memcpy(&size, (const char*)chunk + 4, sizeof size);
+                for (uint32_t i = 0; i < size + 8; ++i) {
+                    char text[4];
+                    snprintf(text, sizeof text, i & 1 ? "%02x" : " %02x", ((uint8_t*)chunk)[i]);
+                    bytes += text;
+                }
+                story.say(bytes);
+            }
         sysmem_freeptr(info.instrument);
         sysmem_freeptr(info.markers);
     };

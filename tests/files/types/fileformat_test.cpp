@@ -1,8 +1,10 @@
 #include "files/paths/fileref.h"
 #include "files/searchpath/searchpath.h"
+#include "files/types/filesuffixes.h"
 #include "files/types/filetags.h"
 #include "tests/files/support/search.h"
 #include "tests/support/atoms.h"
+#include "tests/support/kept.h"
 #include "tests/support/stored.h"
 #include "zub/attr.h"
 #include "zub/fileformat.h"
@@ -19,6 +21,12 @@
 namespace {
 
 using FileFormat = FolderTest;
+
+void begin_anew() { // other tests add some
+    filekind_shutdown();
+    fileformat_shutdown();
+    fileformat_init();
+}
 
 std::string type_of(const std::string& name, t_pathid id,
                     std::initializer_list<const char*> types = {}) {
@@ -119,6 +127,30 @@ TEST_F(FileFormat, KnowsTypesByTheirFirstBytes) {
     EXPECT_EQ(sniffed("\u00C9\x89"), "(none)");
     EXPECT_EQ(sniffed("\xFF\xD8\xFF\xE0\x01\x10JFIF"), "JPEG");
     EXPECT_EQ(sniffed(std::string(16, ' ') + "\1"), "TEXT"); // only the beginning counts
+    EXPECT_EQ(sniffed(std::string(15, ' ') + "\1"), "(none)");
+    const struct {
+        const char* type;
+        std::string is, isnot;
+    } cases[] = {
+        {"TEXT", "\t\v\r ~\xA0\xFF", "a\x7F"},
+        {"TEXT", "\xE2\x82\x80 \xF0\x9D\x84\x80", "\xE2\x82\x80\x80"},
+        {"TEXT", "\xC2\x80", "\xC1\x80"},
+        {"TEXT", "\xEF\xBF\x80", "\xDF\xBF\x80"},
+        {"zubb", std::string("\2\0\0\0p", 5), std::string("\2\0\0\0", 4)},
+        {"zubb", std::string("\3\0\0\0p", 5), std::string("\4\0\0\0p", 5)},
+        {"zb@c", "zb@c\1", "zb@d"},
+        {"AIFF", "FORM\1\2\3\4AIFC", "FORM\1\2\3\4AIGC"},
+        {"NxTS", ".snd\1", ".sne"},
+        {"WAVE", "RIFF\1\2\3\4WAVE", "RIFF\1\2\3\4AVI "},
+        {"Midi", "MThd\1", "MTrk"},
+        {"GIFf", "GIF\1", "GIG"},
+        {"JPEG", "\xFF\xD8\xFF\1\2\3\4\5\6\7", "\xFF\xD8\xFE\1\2\3\4\5\6\7"},
+        {"MooV", "\1\2\3\4moov", "moov\1\2\3\4"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(sniffed(c.is, c.type), c.type) << testing::PrintToString(c.is);
+        EXPECT_EQ(sniffed(c.isnot, c.type), "(none)") << testing::PrintToString(c.isnot);
+    }
 
     // More positions than a file is read for.
     std::vector<atom> pattern{symbol_atom("long"), long_atom(1), symbol_atom("b"),
@@ -127,6 +159,38 @@ TEST_F(FileFormat, KnowsTypesByTheirFirstBytes) {
     fileformat_definesniffer(nullptr, nullptr, (long)pattern.size(), pattern.data());
     EXPECT_EQ(sniffed("\1b?" + std::string(400, 'z')), "long");
     EXPECT_EQ(sniffed("\1b?" + std::string(20, 'z') + "y"), "(none)");
+    // The first for a type stays.
+    for (const char* letter : {"x", "y"}) {
+        atom once[] = {symbol_atom("once"), long_atom(2), float_atom(7), symbol_atom(letter)};
+        fileformat_definesniffer(nullptr, nullptr, 4, once);
+    }
+    EXPECT_EQ(sniffed("\2*x", "once"), "once");
+    EXPECT_EQ(sniffed("\2*y", "once"), "(none)");
+    EXPECT_EQ(sniffed("\2*z", "once"), "(none)");
+}
+
+// Whoever looks into files itself gets their beginning, and how long they are.
+TEST_F(FileFormat, AsksWhoeverKnowsAType) {
+    static std::string s_asked;
+    static const char pattern[] = "mine";
+    const auto answer = [](sysfile* file, const uint8_t* bytes, long count, uint64_t size,
+                           const void* given) {
+        s_asked += std::to_string(count) + " of " + std::to_string(size) + ", " +
+                   (char)bytes[count ? count - 1 : 0] + (file ? " in a file" : "") +
+                   (given == pattern ? "" : " without its pattern") + "; ";
+        return (long)(count > 5);
+    };
+    fileformat_installsniffer(type_code("Lng1"), answer, 1000, pattern);
+    fileformat_installsniffer(type_code("Sht2"), answer, 3, pattern);
+    fileformat_installsniffer(type_code("Non3"), answer, -5, pattern);
+    const std::string text = "\1" + std::string(254, 'a') + "bcd" + std::string(42, 'e');
+    write("long", text);
+    EXPECT_EQ(sniffed(text, "Lng1"), "Lng1");
+    EXPECT_EQ(type_of("long", id(), {"Sht2", "Lng1"}), "Lng1");
+    EXPECT_EQ(sniffed(text, "Non3"), "(none)");
+    EXPECT_EQ(s_asked, "256 of 300, b; 3 of 300, a in a file; 256 of 300, b in a file; "
+                       "0 of 300, \1; ");
+    EXPECT_FALSE(keeps_something([this] { type_of("long", id(), {"Lng1"}); }));
 }
 
 TEST_F(FileFormat, StripsSuffixesThatNamesMayGoWithout) {
@@ -137,8 +201,17 @@ TEST_F(FileFormat, StripsSuffixesThatNamesMayGoWithout) {
     EXPECT_EQ(stripped("x.zubpat", {"TEXT"}), "x.zubpat");
     EXPECT_EQ(stripped("x.y.txt", {}), "x.y");
     EXPECT_EQ(stripped("x", {"JSON"}), "x");
+    char any[] = "x.zubpat";
+    const uint32_t none = 0;
+    fileformat_stripsuffix(any, &none, 0); // no types are all of them
+    EXPECT_STREQ(any, "x");
 
     char suffix[64], base[FILE_NAME_SIZE];
+    std::string accents = ".a";
+    for (int i = 0; i < 40; ++i)
+        accents += "\u00E9";
+    fileformat_suffix(accents.c_str(), suffix);
+    EXPECT_EQ(suffix, accents.substr(0, 62)); // no half of a letter
     fileformat_divide(".txt", suffix, base);
     EXPECT_STREQ(base, ".txt");
     fileformat_suffix((".txt." + std::string(200, 'x')).c_str(), suffix);
@@ -165,19 +238,71 @@ TEST_F(FileFormat, RegistersASuffixOnceForEachType) {
     symbol* name;
     fileformat_filetypetosym(type_code("ab"), &name);
     EXPECT_STREQ(name->name, "ab");
+    fileformat_filetypetosym(0x61622000, &name);
+    EXPECT_STREQ(name->name, "ab");
+    fileformat_add(gensym(".untold"), gensym("unto"), 0, nullptr, nullptr);
+    fileformat_typetosuffix_description(type_code("unto"), suffixes, descriptions, &count);
+    ASSERT_EQ(count, 1);
+    EXPECT_STREQ(descriptions[0]->name, "");
+}
+
+// What is tried when a name has no suffix, and which names have one.
+TEST_F(FileFormat, KnowsWhichSuffixesNamesGoWithout) {
+    begin_anew();
+    const uint32_t types[] = {type_code("JSON"), type_code("zubb"), type_code("nope"),
+                              type_code("mSnp")};
+    const auto tried = [&](short count, long most) {
+        std::string all;
+        for (const symbol* each : suffixes_tried(types, count, most))
+            all += each->name;
+        return all;
+    };
+    EXPECT_EQ(tried(4, 64), ".zubpat.pat.zbb.zubsnip");
+    EXPECT_EQ(tried(2, 1), ".zubpat.pat");
+    EXPECT_EQ(tried(1, 0), "");
+    fileformat_add(gensym(".whole.xml"), gensym("whol"), 0, nullptr, nullptr);
+    const uint32_t whole = type_code("whol");
+    const struct {
+        const char* name;
+        size_t start;
+        bool json, page, ambiguous;
+    } cases[] = {{"a.ZUBPAT", 1, true, false, false},      {"a.zubhelp", 1, true, false, false},
+                 {"a.pat", 1, false, false, true},         {"a.whole.xml", 1, false, true, false},
+                 {"a.b.whole.XML", 3, false, true, false}, {"a.other.xml", 1, false, false, false},
+                 {"xml", 3, false, false, false},          {".xml", 0, false, false, false},
+                 {"a.", 1, false, false, false},           {"", 0, false, false, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        EXPECT_EQ(suffix_start(c.name), c.start);
+        EXPECT_EQ(has_suffix_of(c.name, types, 1), c.json);
+        EXPECT_EQ(has_suffix_of(c.name, &whole, 1), c.page);
+        EXPECT_EQ(suffix_isambiguous(c.name + c.start), c.ambiguous);
+    }
+    begin_anew();
 }
 
 TEST_F(FileFormat, ListsTypesInTheirOrder) {
     uint32_t types[TYPELIST_MOST];
     short count;
-    typelist_make(types, 79, &count);
-    std::string names;
-    for (short i = 0; i < count; ++i) {
-        char text[5];
-        fileformat_typetostring(types[i], text);
-        names += text + std::string(" ");
-    }
-    EXPECT_EQ(names, "iLaX JSON zubb TEXT FxoX mPrj mZip mLsn mPak zb@c kdev mSnp ");
+    const auto listed = [&](long flags) {
+        typelist_make(types, flags, &count);
+        std::string names;
+        for (short i = 0; i < count; ++i) {
+            char text[5];
+            fileformat_typetostring(types[i], text);
+            names += text + std::string(" ");
+        }
+        return names;
+    };
+    EXPECT_EQ(listed(TYPELIST_PATCHERS), "JSON zubb TEXT FxoX mPrj mZip mLsn mPak ");
+    EXPECT_EQ(listed(TYPELIST_EXTERNALS), "iLaX ");
+    EXPECT_EQ(listed(TYPELIST_COLLECTIVES), "zb@c ");
+    EXPECT_EQ(listed(TYPELIST_DEVICES), "kdev ");
+    EXPECT_EQ(listed(TYPELIST_SNAPSHOTS), "zb@s ");
+    EXPECT_EQ(listed(TYPELIST_CODE), "fDSP fVBL ");
+    EXPECT_EQ(listed(TYPELIST_SNIPPETS), "mSnp ");
+    EXPECT_EQ(listed(0), "");
+    EXPECT_EQ(listed(79), "iLaX JSON zubb TEXT FxoX mPrj mZip mLsn mPak zb@c kdev mSnp ");
     EXPECT_TRUE(typelist_included(type_code("kdev"), types, count));
     EXPECT_FALSE(typelist_included(type_code("zb@s"), types, count));
     EXPECT_TRUE(typelist_included(type_code("zb@s"), types, 0));
@@ -187,6 +312,8 @@ TEST_F(FileFormat, KindsHoldForSmallAndCapitalLetters) {
     fileformat_add(gensym(".shot"), gensym("SHOT"), 0, nullptr, gensym("shotfile"));
     fileformat_add(gensym(".REEL"), gensym("REEL"), 0, nullptr, gensym("reelfile"));
     fileformat_add(gensym(".cue.xml"), gensym("CUES"), 1, nullptr, gensym("cuefile"));
+    fileformat_add(gensym(".brief"), gensym("br"), 0, nullptr, gensym("brieffile"));
+    fileformat_add(gensym(".verbose"), gensym("verbose"), 0, nullptr, gensym("verbosefile"));
     const struct {
         const char *name, *type, *kind;
     } cases[] = {
@@ -196,6 +323,7 @@ TEST_F(FileFormat, KindsHoldForSmallAndCapitalLetters) {
         {"SEVEN", "REEL", "reelfile"},       {"EIGHT", nullptr, "file"},
         {"NINE.SHOTS", nullptr, "file"},     {"ten.cue.xml", nullptr, "cuefile"},
         {"Ten.Cue.XML", nullptr, "cuefile"}, {"cue.xml", nullptr, "file"},
+        {"a.brief", nullptr, "brieffile"},   {"a.verbose", nullptr, "verbosefile"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -253,11 +381,6 @@ TEST_F(FileFormat, KindsOfAFolderReachThreeLevelsDown) {
 
 // All that is known about types, suffixes and kinds, and what it makes of names and files.
 TEST_F(FileFormat, TellsAllOfNamesAndFiles) {
-    const auto begin_anew = [] { // other tests add some
-        filekind_shutdown();
-        fileformat_shutdown();
-        fileformat_init();
-    };
     begin_anew();
     std::string result;
     const auto as_text = [](uint32_t type) {
@@ -311,9 +434,10 @@ TEST_F(FileFormat, TellsAllOfNamesAndFiles) {
     sysmem_freeptr(names);
     long none = 7;
     uint32_t* types;
-    char suffixes;
+    char suffixes = 7;
     EXPECT_EQ(filekind_getfiletypes(gensym("no such"), &none, &types, &suffixes), -1);
     EXPECT_EQ(none, 0);
+    EXPECT_EQ(suffixes, 0);
     EXPECT_EQ(filekind_geticonfileforname(gensym("no such")), nullptr);
 
     for (const char* text : {"TEXT", "JSON", "zubb", "TAKE", "none"}) {
@@ -365,13 +489,20 @@ TEST_F(FileFormat, TellsAllOfNamesAndFiles) {
                   kind->name + (code ? "?" : "");
         filekind* found = nullptr;
         if (!filekind_getobj(file.c_str(), where, &found))
-            for (const char* attribute :
-                 {"parent", "name", "showextension", "definedfoldername", "iconfile"})
+            for (const char* attribute : {"parent", "name", "showextension", "definedpath",
+                                          "definedfoldername", "iconfile"}) {
                 result += ", " + std::string(attribute) + " " + describe(found, attribute);
+                if (!strcmp(name, "bare") || !strcmp(name, "a.txt"))
+                    result +=
+                        object_method(object_attr_get(found, gensym(attribute)), gensym("canset"))
+                            ? ""
+                            : " (fixed)";
+            }
         result += "\n";
     }
     expect_stored("tests/files/types/fileformat.txt", result);
     begin_anew();
+    EXPECT_FALSE(keeps_something(begin_anew));
 }
 
 // On disks that go from one machine to another.
@@ -397,6 +528,16 @@ TEST_F(FileFormat, IsKeptBesideTheContentTheHighestByteFirst) {
     EXPECT_EQ(stored(), "none");
     filetags_write(file, {0, 0, 5}); // one of the three is worth it
     EXPECT_EQ(stored(), std::string(15, 0) + "\5");
+    write("b.txt", "text");
+    const int other = open((folder / "b.txt").c_str(), O_RDWR | O_CLOEXEC);
+    filetags_copy(file, other);
+    EXPECT_EQ(filetags_read(folder / "b.txt").created, 5u);
+    EXPECT_TRUE(filetags_write(path, {}));
+    filetags_copy(file, other); // there is nothing to copy
+    EXPECT_EQ(filetags_read(folder / "b.txt").created, 5u);
+    close(other);
+    EXPECT_TRUE(filetags_write("/proc/self/comm", {1, 2, 3})); // where nothing is kept
+    EXPECT_EQ(filetags_read("/proc/self/comm").type, 0u);
     close(file);
     EXPECT_FALSE(filetags_write(folder / "missing", {}));
 }

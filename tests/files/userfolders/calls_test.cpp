@@ -1,5 +1,6 @@
 // What the functions for known folders, settings and dialogs answer and change, as calls.txt tells.
 #include "files/loading/openers.h"
+#include "files/paths/diskname.h"
 #include "files/searchpath/searchpath.h"
 #include "files/userfolders/dialogfolders.h"
 #include "files/userfolders/fontmap.h"
@@ -9,13 +10,19 @@
 #include "files/userfolders/supportfolders.h"
 #include "files/userfolders/zubcache.h"
 #include "kernel/upcalls.h"
+#include "platform/bundle.h"
 #include "platform/desktop.h"
 #include "tests/files/support/calls.h"
+#include "tests/support/atoms.h"
 #include "tests/support/keptdesktop.h"
+#include "tests/support/texts.h"
+#include "zub/class.h"
 #include "zub/filedialog.h"
 #include "zub/fileformat.h"
 #include "zub/nametab.h"
+#include "zub/sysmem.h"
 #include "zub/textpreferences.h"
+#include "zub/timerthread.h"
 
 #include <cstring>
 #include <fstream>
@@ -30,9 +37,15 @@ protected:
         CallStories::SetUp();
         present = this;
         fileformat_add(gensym(".testproject"), gensym("mPrj"), 0, gensym(""), gensym("x"));
+        zubclass* const c =
+            class_new("foldercallszub", nullptr, nullptr, sizeof(object), nullptr, 0);
+        class_addmethod(c, (method)recent_recentfile, "recentfile", ATYPE_SYM, ATYPE_SYM,
+                        ATYPE_DEFLONG, 0);
+        gensym("zub")->thing = object_alloc(c);
         const auto begin = story.begin;
         story.begin = [this, begin] {
             begin();
+            unsetenv("XDG_CONFIG_HOME");
             for (const auto& each : fs::directory_iterator(getenv("HOME")))
                 fs::remove_all(each);
             g_zub_target_flags = edition;
@@ -42,6 +55,10 @@ protected:
         const auto state = story.state;
         story.state = [this, state] {
             ToldStory::State all = state();
+            if (const long ignored = sched_ignorecancel(0)) {
+                sched_ignorecancel(ignored);
+                all["Command-period"] = "is ignored";
+            }
             const fs::path home = getenv("HOME");
             for (const auto& each : fs::recursive_directory_iterator(home)) {
                 const std::string name = each.path().lexically_relative(home);
@@ -67,9 +84,15 @@ protected:
             return chosen(name, path, type);
         };
         g_desktop.choosefolder = [](short* path, short start) {
+            if (!sched_ignorecancel(1))
+                log("Command-period is for others");
             log("asks for a folder in " + present->named(start));
             *path = present->answer ? *path : present->folder_of("chosen");
             return present->answer;
+        };
+        g_upcalls.zubdb_update_setready = [] { log("lets the database begin"); };
+        g_upcalls.project_getdefaultpotentialvol = [](long devices) {
+            return present->folder_of(devices ? "devices" : "projects");
         };
         g_upcalls.project_load = [](const char* name, short) {
             log("opens the project " + std::string(name));
@@ -100,7 +123,12 @@ protected:
         };
     }
 
+    // Of the settings and documents of a program that manages no product folders.
+    static std::string own_name() { return disk_lastname(bundle_folder(bundle_main())); }
+
     static long chosen(char* name, short* path, uint32_t* type) {
+        if (!sched_ignorecancel(1))
+            log("Command-period is for others");
         if (!present->answer) {
             strcpy(name, "chosen.txt");
             *path = present->folder_of("chosen");
@@ -133,6 +161,10 @@ TEST_F(FolderCalls, AreAsStored) {
     ADD_FOLDER(product_subfolder);
     ADD_FOLDER(product_findsubfolder);
     ADD_FOLDER(zubcache_getpath);
+    ADD_FOLDER(path_resourcespath);
+    ADD(zub_debug_is_debugger_attached);
+    ADD(fontmap_addsavegeneric);
+    ADD(recent_initializing);
     ADD(path_userzubfoldername);
     ADD(path_userzubfolder_zub7_haspackages);
     ADD(path_isapplicationfolder);
@@ -189,11 +221,35 @@ TEST_F(FolderCalls, AreAsStored) {
     story.verbs["starts_anywhere"] = [](const ToldStory::Words& w) {
         g_zub_setdlgtofilepath = w[0] != "1";
     };
-    story.verbs["home"] = [](const ToldStory::Words& w) { // a file or folder in there
-        const fs::path place = fs::path(getenv("HOME")) / w[0];
+    story.verbs["home"] = [this](const ToldStory::Words& w) { // a file or folder in there
+        const fs::path place = fs::path(getenv("HOME")) / replaced(w[0], "PROGRAM", own_name());
         fs::create_directories(w[1].empty() ? place : place.parent_path());
         if (!w[1].empty())
-            std::ofstream(place) << w[1];
+            std::ofstream(place) << replaced(w[1], "~", folder);
+    };
+    story.verbs["configuration"] = [this](const ToldStory::Words& w) { // where the system says
+        setenv("XDG_CONFIG_HOME", replaced(w[0], "~", folder).c_str(), 1);
+    };
+    story.verbs["recents"] = [this](const ToldStory::Words&) {
+        for (const auto get : {recent_getlist, recent_project_getlist}) {
+            long count = 0;
+            atom* names = nullptr;
+            get(&count, &names);
+            story.say("lists " + masked(describe(count, names)));
+            sysmem_freeptr(names);
+        }
+    };
+    story.verbs["known_places"] = [this](const ToldStory::Words&) {
+        for (const t_pathid id : {path_getapppath(), path_getsupportpath(), path_desktopfolder(),
+                                  path_tempfolder(), path_userfolder(), path_userdocfolder(),
+                                  path_appsupport_vx9folder(), path_appsupport_zubfolder()})
+            story.say(std::to_string(path_isknownlocation(id)) +
+                      std::to_string(path_inprojectfolder_test(id)));
+    };
+    story.verbs["mode_of"] = [this](const ToldStory::Words& w) {
+        char text[8];
+        snprintf(text, sizeof text, "%o", (unsigned)fs::status(folder / w[0]).permissions());
+        story.say(text);
     };
     story.preparing.insert("home");
     tell("tests/files/userfolders/calls.txt");

@@ -140,15 +140,17 @@ TEST_F(FileDialogs, KnowThePatcherOfTheDeviceThatLoads) {
     EXPECT_EQ(fileutils_is_lowload_kdev(patcher), 0);
     _dictionary* const info = dictionary_new();
     eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_KDEV, info, nullptr);
-    eventcontext_begin(EVENTCONTEXT_PATCHER, EVENTVARIANT_NONE, nullptr, nullptr);
+    eventcontext_begin(EVENTCONTEXT_PATCHER, EVENTVARIANT_NONE, subpatcher, nullptr);
+    eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_LOADBANG, subpatcher, nullptr);
+    eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_KDEV, nullptr, nullptr);
     EXPECT_EQ(fileutils_get_kdev_info(), info);
     EXPECT_EQ(fileutils_is_lowload_kdev(patcher), 1); // the first that asks
     EXPECT_EQ(fileutils_is_lowload_kdev(subpatcher), 0);
     EXPECT_EQ(fileutils_is_lowload_kdev(patcher), 1);
     EXPECT_EQ(fileutils_is_lowload_kdev(nullptr), 1);
     EXPECT_FALSE(dictionary_hasentry(info, gensym("patcher")));
-    eventcontext_end();
-    eventcontext_end();
+    for (int i = 0; i < 4; ++i)
+        eventcontext_end();
     EXPECT_EQ(fileutils_get_kdev_info(), nullptr);
     for (_dictionary* const each : {info, patcher, subpatcher})
         object_free(each);

@@ -8,6 +8,8 @@
 #include "kernel/upcalls.h"
 #include "tests/files/support/search.h"
 #include "tests/support/atoms.h"
+#include "tests/support/failing.h"
+#include "tests/support/kept.h"
 #include "tests/support/stored.h"
 #include "tests/support/texts.h"
 #include "zub/class.h"
@@ -22,6 +24,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <fstream>
 #include <utility>
 
 namespace fs = std::filesystem;
@@ -132,10 +135,10 @@ TEST_F(KeptMessages, HoldRecentDocuments) {
     tell("at first");
     const struct {
         const char *name, *type;
-    } files[] = {{"one.zublesson", "mLsn"},   {"a/song.zubpat", "JSON"},
-                 {"b/song.zubpat", "JSON"},   {"b/x/deep.zubpat", "JSON"},
-                 {"c/x/deep.zubpat", "JSON"}, {"works.project", "mPrj"},
-                 {"packed.zip", "mZip"},      {"one.zublesson", "mLsn"}};
+    } files[] = {
+        {"one.zublesson", "mLsn"}, {"a/song.zubpat", "JSON"},   {"b/song.zubpat", "JSON"},
+        {"d/deep.zubpat", "JSON"}, {"b/x/deep.zubpat", "JSON"}, {"c/x/deep.zubpat", "JSON"},
+        {"works.project", "mPrj"}, {"packed.zip", "mZip"},      {"one.zublesson", "mLsn"}};
     for (const auto& each : files) {
         const fs::path path = each.name;
         write(each.name, "");
@@ -157,12 +160,31 @@ TEST_F(KeptMessages, HoldRecentDocuments) {
     recent_fromcmd(77);
     add("chosen:" + s_menu + "; " + posted());
     tell("after these");
+    recent_enumerate(nullptr, nullptr);
+    recent_project_enumerate(nullptr, nullptr);
+    s_menu.clear();
+    recent_add("coming.zubpat", id(), type_code("JSON"), 0); // about to be written
+    recent_project_fromcmd(2);                               // as the menu showed them
+    recent_fromcmd(1);
+    recent_project_fromcmd(3);
+    add("chosen:" + s_menu + "; " + posted());
+    write("coming.zubpat", "");
+    std::ofstream(settings / "recentitems.txt", std::ios::app)
+        << "zub recentfile JSON \"" << pathname("a/theirs.zubpat") << "\" 5;\n"; // another program
+    write("a/theirs.zubpat", "");
+    recent_add("song.zubpat", id("a"), type_code("JSON"), 0);
+    tell("with those of another program");
+    fs::remove(settings / "recentitems.txt");
+    recent_save(); // nothing has changed
+    EXPECT_FALSE(fs::exists(settings / "recentitems.txt"));
     for (int i = 0; i < 21; ++i) {
         const std::string name = "many" + std::to_string(i) + ".zubpat";
         write(name, "");
         recent_add(name.c_str(), id(), type_code("JSON"), 0);
     }
     tell("after 21 more");
+    recent_init();
+    tell("and another start");
     expect_stored("tests/files/userfolders/recentitems.txt", result);
     fs::remove(settings / "recentitems.txt");
     recent_init();
@@ -201,7 +223,20 @@ TEST_F(KeptMessages, HoldTheFoldersOfDialogs) {
     fileutils_saveprefs();
     fileutils_init();
     tell("after the next start");
+    fileutils_setdialogpath(nullptr, gensym("fold"), gensym("nowhere:/x"));
+    fileutils_savedialogpath(type_code("ab"), id("b"), 1);
+    {
+        const FullDisk full(1);
+        fileutils_saveprefs();
+        add("a full disk: " + posted());
+    }
+    tell("on a full disk");
+    fileutils_saveprefs();
+    tell("one was cancelled");
+    fileutils_init();
     fs::remove(settings / "zubdialogpaths.txt");
+    fileutils_saveprefs(); // what was read is no change
+    tell("read again");
     fileutils_init();
     tell("without the file");
     expect_stored("tests/files/userfolders/dialogfolders.txt", result);
@@ -307,6 +342,7 @@ TEST_F(KeptMessages, TellWhetherCachedFilesAreStillTheSame) {
     pass_time(1); // it is written once more, soon
     sched_dequeue();
     EXPECT_EQ(kept("Cache/cacheinfo.json"), index);
+    EXPECT_FALSE(keeps_something([] { object_free(zubcache_new()); }));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,12 +1,29 @@
 #include "files/loading/extras.h"
+#include "files/paths/diskname.h"
+#include "files/paths/pathobject.h"
 #include "files/searchpath/searchpath.h"
+#include "files/userfolders/supportfolders.h"
 #include "kernel/upcalls.h"
+#include "platform/bundle.h"
+#include "tests/support/failing.h"
 #include "tests/support/folder.h"
+#include "tests/support/texts.h"
+#include "zub/atom.h"
+#include "zub/atomarray.h"
 #include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/zubstring.h"
 
 #include <atomic>
 #include <chrono>
+#include <fcntl.h>
+#include <fstream>
+#include <functional>
+#include <iterator>
+#include <sys/file.h>
 #include <thread>
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -55,9 +72,33 @@ TEST_F(SpecialFolders, ExamplesAreCopiedWhenTheyChanged) {
     write(mine, "mine"); // the folder's date stays
     path_copyexamples();
     EXPECT_EQ(read(mine), "mine");
-    fs::last_write_time(copy / "synths", fs::file_time_type::clock::now() - std::chrono::hours(9));
-    path_copyexamples();
-    EXPECT_EQ(read(mine), "a");
+    const auto before = [](int hours) {
+        return fs::file_time_type::clock::now() - std::chrono::hours(hours);
+    };
+    const std::string info =
+        fs::path(copy / "../Settings/examples_info.json").lexically_relative(folder);
+    const std::function<void()> changes[] = {
+        [&] { fs::last_write_time(copy / "synths", before(9)); },
+        [&] { fs::last_write_time(copy, before(9)); },
+        [&] { write(info, replaced(read(info), "\"version\" : \"", "\"version\" : \"9")); },
+        [&] { fs::remove(folder / info); },
+        [&] { // without folders nobody knows
+            fs::remove_all(folder / "app/Examples");
+            write("app/Examples/b.zubpat", "b");
+            fs::remove(folder / info);
+            path_copyexamples();
+        },
+    };
+    for (const auto& change : changes) {
+        change();
+        path_copyexamples();
+        const bool folders = fs::exists(copy / "synths");
+        const std::string file = folders ? mine : replaced(mine, "synths/a", "b");
+        EXPECT_EQ(read(file), folders ? "a" : "b") << &change - changes;
+        write(file, "mine");
+        path_copyexamples();
+        EXPECT_EQ(read(file), folders ? "mine" : "b") << &change - changes;
+    }
 }
 
 TEST_F(SpecialFolders, ExamplesAreThoseOfTheProgramWhenNobodyCopiesThem) {
@@ -74,6 +115,9 @@ TEST_F(SpecialFolders, PackagesOfTheLastVersionAreTakenOver) {
     s_ready = 0;
     g_upcalls.packages_suspend_startup = [] { return 0L; };
     g_upcalls.zubdb_update_setready = [] { ++s_ready; };
+    static int resumed;
+    resumed = 0;
+    g_upcalls.packages_resume_startup = [] { ++resumed; };
     const t_pathid product = path_userzubfolder();
     for (int i = 0; i < 1000 && !s_ready; ++i)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
@@ -83,6 +127,112 @@ TEST_F(SpecialFolders, PackagesOfTheLastVersionAreTakenOver) {
     EXPECT_TRUE(fs::exists(home / ".config/Velloc/Zub 8/Settings/zubpackages.json"));
     EXPECT_EQ(posted(), "Zub copied your Zub 7 Packages to '~/Documents/Zub 8/Packages'.\n"
                         "Restart Zub to complete the transition process.");
+    for (int i = 0; i < 1000 && !resumed; ++i) {
+        sched_dequeue();
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    EXPECT_EQ(resumed, 1);
+}
+
+// Others that run have theirs beside it. What nobody has any more goes.
+TEST_F(SpecialFolders, TemporaryFilesAreApartForEachProgram) {
+    const auto own = [] {
+        char path[PATH_NAME_SIZE] = "";
+        path_toabsolutesystempath(path_tempfolder(), nullptr, path);
+        return fs::path(path);
+    };
+    const auto open_files = [] {
+        return std::distance(fs::directory_iterator("/proc/self/fd"), {});
+    };
+    const std::pair<const char*, const char*> programs[] = {
+        {"com.example.song", "temp64-song"},
+        {"com.example.twentylettersandnomo", "temp64-twentylettersandnomo"},
+        {"com.example.twentyoneletters.andmore", "temp64-andmore"},
+        {"com.example.averylongnameofaprogram", "temp64-averylongnameofapro"},
+        {"", "temp64-Tindlework"},
+    };
+    for (const auto& [identifier, name] : programs) {
+        const std::string program = "program of " + std::string(name);
+        write(program + "/Contents/Info.json",
+              "{\"CFBundleIdentifier\": \"" + std::string(identifier) + "\"}");
+        g_mainbundle = bundle_get(folder / program);
+        fs::remove_all(own()); // somebody has tidied up
+        const fs::path place = own(), shared = place.parent_path();
+        EXPECT_EQ(shared.filename(), name);
+        EXPECT_EQ(place.filename(), std::to_string(getpid()));
+        EXPECT_EQ((unsigned)fs::status(place).permissions(), 0700u);
+        EXPECT_EQ(own(), place);
+
+        fs::create_directory(shared / "left");
+        fs::create_directory(shared / "held");
+        std::ofstream(shared / "file") << "text";
+        const int held = open((shared / "held").c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+        ASSERT_EQ(flock(held, LOCK_EX), 0);
+        fs::remove_all(place);
+        const auto before = open_files();
+        EXPECT_EQ(own(), place);
+        EXPECT_EQ(open_files(), before + 1); // which keeps it from others
+        EXPECT_TRUE(fs::exists(shared / "held"));
+        EXPECT_FALSE(fs::exists(shared / "left") || fs::exists(shared / "file"));
+        const int turn = open(shared.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+        EXPECT_EQ(flock(turn, LOCK_EX | LOCK_NB), 0); // others may look now
+        close(turn);
+        close(held);
+    }
+    g_mainbundle = nullptr;
+}
+
+// The program lies beside or above the code that runs.
+TEST_F(SpecialFolders, TheProgramIsFoundFromWithinAnotherOne) {
+    const fs::path place = bundle_folder(GetCurrentlyExecutingBundle());
+    const int turn = open(place.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC); // of several tests
+    ASSERT_EQ(flock(turn, LOCK_EX), 0);
+    const std::pair<const char*, const char*> programs[] = {{"Hosted test.app", "com.velloc.zub"},
+                                                            {"Other test 1.app", "com.velloc.a"},
+                                                            {"Other test 2.app", "com.velloc.b"},
+                                                            {"Other test 3.app", "com.velloc.c"}};
+    for (const auto& [name, identifier] : programs)
+        write((place / name / "Contents/Info.json").lexically_relative(folder),
+              "{\"CFBundleIdentifier\": \"" + std::string(identifier) + "\"}");
+    pathobject found{};
+    char pathname[PATH_NAME_SIZE] = "before";
+    EXPECT_EQ(path_qdv_apppath(&found), 0);
+    EXPECT_EQ(pathobject_diskpath(&found), place);
+    EXPECT_EQ(path_qdv_getapppath(pathname), 0);
+    EXPECT_EQ(disk_name(pathname), (place / "Hosted test.app").string());
+    for (const auto& [name, identifier] : programs)
+        fs::remove_all(place / name);
+    EXPECT_EQ(posted(), "");
+    EXPECT_EQ(path_qdv_getapppath(pathname), -1);
+    EXPECT_STREQ(pathname, "");
+    EXPECT_EQ(path_qdv_apppath(&found), -1);
+    EXPECT_EQ(found.ref.folder, nullptr);
+    EXPECT_NE(posted().find("Could not locate the Zub executable"), std::string::npos);
+    close(turn);
+}
+
+TEST_F(SpecialFolders, AreCopiedWholeOrNotAtAll) {
+    write("a/one.txt", "1");
+    write("a/deep/two.txt", "2");
+    write("b/copy/old.txt", "old");
+    _atomarray* const without = atomarray_new(0, nullptr);
+    atom name = {ATYPE_OBJ, {.as_obj = string_new("two")}};
+    atomarray_appendatom(without, &name);
+    bool copied = false;
+    for_each_full_disk([&](const FullDisk& full) {
+        t_pathid made = 5;
+        copied = !cocoa_utils_path_copyfolder(id("a"), id("b"), "copy", &made,
+                                              copied ? nullptr : without);
+        EXPECT_NE(copied, full.happened());
+        EXPECT_EQ(made != 0, copied);
+        EXPECT_EQ(listing("b"), copied ? "copy copy/deep copy/one.txt" : "copy copy/old.txt");
+    });
+    EXPECT_TRUE(copied);
+    object_free(atom_getobj(&name));
+    object_free(without);
+    short release = 7;
+    EXPECT_EQ(cocoa_utils_get_zub_bundle(&release), bundle_main());
+    EXPECT_EQ(release, 0);
 }
 
 TEST_F(SpecialFolders, ExtrasComeFromTheProgramThenFromPackages) {

@@ -1,5 +1,6 @@
 #include "files/watching/awaitedfolders.h"
 #include "tests/files/support/search.h"
+#include "tests/support/kept.h"
 #include "zub/qelem.h"
 
 using AwaitedFolders = SearchTest;
@@ -34,6 +35,10 @@ TEST_F(AwaitedFolders, AreToldOnceWhenTheyCome) {
     EXPECT_EQ(s_told, 1);
     sched_dequeue();
     EXPECT_EQ(s_told, 2);
+    EXPECT_FALSE(keeps_something([&] {
+        await_folder(path, tell);
+        sched_dequeue();
+    }));
 }
 
 // As to a drive that isn't there now.

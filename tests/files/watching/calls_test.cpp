@@ -10,10 +10,23 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <cstdio>
 #include <sys/inotify.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+static std::atomic<int> s_refusal; // the error with which the system refuses to watch, or 0
+
+// In place of the C library's.
+extern "C" int inotify_add_watch(int file, const char* path, uint32_t mask) noexcept {
+    if (s_refusal) {
+        errno = s_refusal;
+        return -1;
+    }
+    return (int)syscall(SYS_inotify_add_watch, file, path, mask);
+}
 
 namespace {
 
@@ -161,13 +174,10 @@ TEST_F(WatchingCalls, AreAsStored) {
                 name != read_file("/proc/self/comm"))
                 story.say(name.substr(0, name.size() - 1));
     };
-    verbs["crowded"] = [this](const ToldStory::Words& w) { // where no more files can be opened
-        rlimit before;
-        getrlimit(RLIMIT_NOFILE, &before);
-        const rlimit none{0, before.rlim_max};
-        setrlimit(RLIMIT_NOFILE, &none);
-        story.verbs[w[0]]({w.begin() + 1, w.end()});
-        setrlimit(RLIMIT_NOFILE, &before);
+    verbs["refused"] = [this](const ToldStory::Words& w) { // ERROR and a line
+        s_refusal = std::stoi(w[0]);
+        story.verbs[w[1]]({w.begin() + 2, w.end()});
+        s_refusal = 0;
     };
     verbs["free"] = [this](const ToldStory::Words& w) {
         object_free(std::exchange(watchers[w[0]], nullptr));
