@@ -82,6 +82,8 @@ void recent_add(const char* name, short path, uint32_t type, long) {
     char pathname[PATH_NAME_SIZE] = "";
     if (path_topotentialname(path, name, pathname, 0)) // it may be about to be written
         return;
+    if (!type) // nobody would know how to open it
+        return;
     symbol* const place = gensym(pathname);
     recentlist& list = list_of(type);
     std::erase_if(list, [=](const recentitem& each) { return each.pathname == place; });

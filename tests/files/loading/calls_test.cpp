@@ -81,7 +81,7 @@ protected:
         };
         const auto state = story.state;
         story.state = [state] {
-            static const std::regex date(" [0-9]{9,};");
+            static const std::regex date(" -?[0-9]{8,};");
             ToldStory::State all = state();
             std::string& recent = all["settings recentitems.txt"];
             recent = std::regex_replace(recent, date, ";");
