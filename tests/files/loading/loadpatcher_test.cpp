@@ -1,6 +1,7 @@
 #include "files/loading/openingloops.h"
 #include "files/loading/startupfiles.h"
 #include "files/searchpath/searchpath.h"
+#include "kernel/containers/dictionary_files.h"
 #include "kernel/upcalls.h"
 #include "platform/desktop.h"
 #include "tests/files/support/patchers.h"
@@ -105,12 +106,12 @@ TEST_F(Loader, TellsPatchersTheirFileAndArguments) {
         const char *name_space, *told;
     } cases[] = {
         {"x.zubpat", place, 0, nullptr,
-         R"("filename" : "x.zubpat", "vol" : #, "classnamespace" : "box")"},
+         R"("filename":"x.zubpat","vol":#,"x":1,"classnamespace":"box")"},
         {"x.zubpat", place, 2, "js",
-         R"("arguments" : [ 5, "six" ], "filename" : "x.zubpat", "vol" : #, "classnamespace" : "js")"},
-        {"x.zubpat", 0, 0, "", R"("classnamespace" : "box")"},
-        {"", place, 0, nullptr, R"("vol" : #, "classnamespace" : "box")"},
-        {nullptr, place, 0, nullptr, R"("vol" : #, "classnamespace" : "box")"},
+         R"("filename":"x.zubpat","vol":#,"x":1,"arguments":[5,"six"],"classnamespace":"js")"},
+        {"x.zubpat", 0, 0, "", R"("x":1,"classnamespace":"box")"},
+        {"", place, 0, nullptr, R"("vol":#,"x":1,"classnamespace":"box")"},
+        {nullptr, place, 0, nullptr, R"("vol":#,"x":1,"classnamespace":"box")"},
     };
     for (const auto& c : cases) {
         _dictionary* const d = dictionary_fromjson(
@@ -118,7 +119,8 @@ TEST_F(Loader, TellsPatchersTheirFileAndArguments) {
         atom arguments[] = {long_atom(5), symbol_atom("six")};
         drop(jpatcher_load_fromdictionary_namespace(c.name, c.path, d, c.count, arguments,
                                                     c.name_space));
-        EXPECT_EQ(replaced(json(d), std::to_string(place), "#"), c.told);
+        EXPECT_EQ(replaced(json(d), std::to_string(place), "#"),
+                  "{\"patcher\":{" + std::string(c.told) + "}}");
         object_free(d);
     }
     happened();
@@ -565,7 +567,7 @@ void ENTRY(void* bundle) {
     drop(x);
     EXPECT_EQ(gensym("#I")->thing, nullptr);
     EXPECT_EQ(posted(), "testtimes is set up\ntestmany is set up");
-    EXPECT_EQ(verified, "TestTimes.zbo testTIMES testmany.zbo testmany ");
+    EXPECT_EQ(verified, "TestTimes.zbo TestTimes testmany.zbo test* ");
     x = make("testolder", {long_atom(5)});
     ASSERT_NE(x, nullptr) << posted();
     drop(x);

@@ -121,6 +121,7 @@ TEST_F(OldBinary, WarnsOfWhatDoesNotFit) {
     EXPECT_NE(told.find("bf_putatom"), std::string::npos) << told;
     EXPECT_EQ(readback(header + bytes), "l705032704"); // its lower half
     // The file beside it is called like it, and has no more than 31 letters.
+    std::filesystem::remove(folder / "given");
     for (size_t length = 26; length < 33; ++length) {
         const std::string own(length, 'n');
         ASSERT_EQ(bf_opentowrite(own.c_str(), id(), 1), 0);

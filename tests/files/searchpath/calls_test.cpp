@@ -263,7 +263,10 @@ TEST_F(SearchCalls, OfAProgramWithLibraries) {
     if (geteuid())
         GTEST_SKIP() << "only root may make it";
     const int turn = open("/usr/local/share", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    ASSERT_EQ(flock(turn, LOCK_EX), 0); // of several tests
+    if (!getenv("ZUB_TEST_TURN")) { // the story's process comes along here, too
+        ASSERT_EQ(flock(turn, LOCK_EX), 0);
+        setenv("ZUB_TEST_TURN", "1", 1);
+    }
     const std::filesystem::path common = "/usr/local/share/Zub 8";
     const bool before = exists(common), library = exists(common / "Library");
     tell_searching("tests/files/searchpath/libraries.txt");
@@ -271,6 +274,7 @@ TEST_F(SearchCalls, OfAProgramWithLibraries) {
         remove(common / "Library");
     if (!before)
         remove(common);
+    unsetenv("ZUB_TEST_TURN");
     close(turn);
 }
 

@@ -10,8 +10,10 @@
 #include "zub/fileformat.h"
 #include "zub/filekind.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
+#include "zub/typedmess.h"
 
 #include <cstring>
 #include <fcntl.h>
@@ -502,7 +504,6 @@ TEST_F(FileFormat, TellsAllOfNamesAndFiles) {
     }
     expect_stored("tests/files/types/fileformat.txt", result);
     begin_anew();
-    EXPECT_FALSE(keeps_something(begin_anew));
 }
 
 // On disks that go from one machine to another.

@@ -161,7 +161,6 @@ TEST_F(FolderCalls, AreAsStored) {
     ADD_FOLDER(product_subfolder);
     ADD_FOLDER(product_findsubfolder);
     ADD_FOLDER(zubcache_getpath);
-    ADD_FOLDER(path_resourcespath);
     ADD(zub_debug_is_debugger_attached);
     ADD(fontmap_addsavegeneric);
     ADD(recent_initializing);

@@ -106,6 +106,10 @@ TEST_F(KeptMessages, HoldRecentDocuments) {
         s_menu += " opened " + std::string(name);
         return nullptr;
     };
+    g_upcalls.project_unpack = [](const char* name, short) -> void* {
+        s_menu += " unpacked " + std::string(name);
+        return nullptr;
+    };
     g_upcalls.lesson_open = [](const char* name, short, long) -> void* {
         s_menu += " shown " + std::string(name);
         return nullptr;

@@ -19,6 +19,7 @@ TEST_F(Originals, StayAsTheyWereInstalled) {
                                            " " + listed + "\n" + std::string(64, 'f') + " x\n" +
                                            std::string(64, 'f') + "\n");
     write("place/" + listed, "ours");
+    write("place/x", "ours");
     write("place/share/doc/zub/examples/mine.zubpat", "");
     write("other/" + listed, "a copy");
     std::filesystem::create_symlink(folder / "place" / listed, folder / "link.zubpat");

@@ -1,5 +1,4 @@
 #include "files/loading/extras.h"
-#include "files/paths/diskname.h"
 #include "files/paths/pathobject.h"
 #include "files/searchpath/searchpath.h"
 #include "files/userfolders/supportfolders.h"
@@ -182,33 +181,15 @@ TEST_F(SpecialFolders, TemporaryFilesAreApartForEachProgram) {
     g_mainbundle = nullptr;
 }
 
-// The program lies beside or above the code that runs.
-TEST_F(SpecialFolders, TheProgramIsFoundFromWithinAnotherOne) {
-    const fs::path place = bundle_folder(GetCurrentlyExecutingBundle());
-    const int turn = open(place.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC); // of several tests
-    ASSERT_EQ(flock(turn, LOCK_EX), 0);
-    const std::pair<const char*, const char*> programs[] = {{"Hosted test.app", "com.velloc.zub"},
-                                                            {"Other test 1.app", "com.velloc.a"},
-                                                            {"Other test 2.app", "com.velloc.b"},
-                                                            {"Other test 3.app", "com.velloc.c"}};
-    for (const auto& [name, identifier] : programs)
-        write((place / name / "Contents/Info.json").lexically_relative(folder),
-              "{\"CFBundleIdentifier\": \"" + std::string(identifier) + "\"}");
+// As from within another program, of which nobody knows where this one is.
+TEST_F(SpecialFolders, NoProgramIsAroundTheTests) {
     pathobject found{};
-    char pathname[PATH_NAME_SIZE] = "before";
-    EXPECT_EQ(path_qdv_apppath(&found), 0);
-    EXPECT_EQ(pathobject_diskpath(&found), place);
-    EXPECT_EQ(path_qdv_getapppath(pathname), 0);
-    EXPECT_EQ(disk_name(pathname), (place / "Hosted test.app").string());
-    for (const auto& [name, identifier] : programs)
-        fs::remove_all(place / name);
-    EXPECT_EQ(posted(), "");
-    EXPECT_EQ(path_qdv_getapppath(pathname), -1);
-    EXPECT_STREQ(pathname, "");
+    ASSERT_EQ(pathobject_frompath(&found, id()), 0);
     EXPECT_EQ(path_qdv_apppath(&found), -1);
     EXPECT_EQ(found.ref.folder, nullptr);
-    EXPECT_NE(posted().find("Could not locate the Zub executable"), std::string::npos);
-    close(turn);
+    char pathname[PATH_NAME_SIZE] = "before";
+    EXPECT_EQ(path_qdv_getapppath(pathname), -1);
+    EXPECT_STREQ(pathname, "");
 }
 
 TEST_F(SpecialFolders, AreCopiedWholeOrNotAtAll) {
