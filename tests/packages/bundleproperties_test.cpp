@@ -1,6 +1,10 @@
 #include "kernel/messaging/olderplugins.h"
 #include "packages/bundleproperties.h"
 #include "tests/support/folder.h"
+#include "tests/support/searched.h"
+#include "zub/class.h"
+#include "zub/hashtab.h"
+#include "zub/object.h"
 #include "zub/symbol.h"
 
 using BundleProperties = FolderTest;
@@ -38,6 +42,28 @@ TEST_F(BundleProperties, TellOfPluginsOfAnotherVersion) {
     EXPECT_EQ(classfilename_getproperty_forfile(gensym("others.zbo"), id(), gensym("a")),
               gensym("b"));
     EXPECT_EQ(classfilename_getproperty(gensym("others.zbo"), gensym("c")), nullptr);
+}
+
+// Of a class, by the file that it came from; without a folder that is looked for.
+TEST_F(BundleProperties, AreKnownByClass) {
+    write("found/kept.zbo/Contents/Info.json",
+          R"({"Vx9ObjectProperties": {"vx9factoryexternal": "no", "colour": "blue"}})");
+    const Searched searched(id("found"));
+    zubclass* const c = class_new("kept", nullptr, nullptr, sizeof(object), nullptr, 0);
+    EXPECT_EQ(class_getproperty(nullptr, gensym("colour")), nullptr);
+    EXPECT_EQ(class_getproperty(c, gensym("colour")), nullptr); // from nowhere
+    c->filename = gensym("kept.zbo");
+    EXPECT_EQ(class_getproperty(c, gensym("colour")), gensym("blue"));
+    EXPECT_EQ(class_getproperty(c, gensym("size")), nullptr);
+    EXPECT_EQ(classfilename_getproperty(gensym("lost.zbo"), gensym("colour")), nullptr);
+    _hashtab* const table = hashtab_new(0);
+    EXPECT_EQ(classfilename_readproperties(gensym("lost.zbo"), 0, table), -1);
+    EXPECT_EQ(classfilename_readproperties(gensym("kept.zbo"), id("found"), table), 0);
+    EXPECT_EQ(hashtab_getsize(table), 2);
+    object_free(table);
+    EXPECT_EQ(classfilename_loadbundle("kept.zbo", 0), nullptr);
+    EXPECT_EQ(classfilename_verify_version("kept.zbo", 0, "kept", 1), 0);
+    posted();
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,16 +1,20 @@
+#include "files/loading/openers.h"
 #include "files/searchpath/searchpath.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "packages/archive.h"
 #include "tests/packages/archives.h"
 #include "tests/packages/packagestest.h"
 #include "tests/support/ending.h"
 #include "tests/support/failing.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/support/receiver.h"
 
 #include <chrono>
 #include <random>
 #include <sys/wait.h>
+#include <tuple>
 #include <unistd.h>
 #include <utility>
 
@@ -80,6 +84,34 @@ TEST_F(Installing, MakesWhatIsInThereFoundAtOnce) {
     EXPECT_EQ(install("a.zubpack"), 0);
     EXPECT_EQ(listed("Song"), "user/Packages/Song 1.0.0 4 4");
     EXPECT_TRUE(finds("thing1.0.0.txt"));
+    posted();
+}
+
+// Whoever opened it sees no console.
+TEST_F(Installing, TellsWhoOpenedOneWhatBecameOfIt) {
+    static std::string told;
+    const KeptDesktop desktop;
+    const auto upcalls = g_upcalls;
+    packages_fillupcalls();
+    g_desktop.advise = [](void*, const char* message, const char*, const char*, const char*,
+                          const char*, long, long, long) {
+        told += message;
+        return 1L;
+    };
+    make("a.zubpack", "1.0.0", "song/", {{"song/externals/thing.zbo/Contents/Info.json", "{}"}});
+    write("b.zubpack", "no archive");
+    const std::tuple<const char*, long, const char*> cases[] = {
+        {"a.zubpack", 0, "The package a.zubpack is installed."},
+        {"a.zubpack", 1, "The package a.zubpack will be installed when Zub starts the next time."},
+        {"b.zubpack", -1, "The package b.zubpack can't be installed. The console says why."},
+    };
+    for (const auto& [file, answer, message] : cases) {
+        EXPECT_EQ(g_open_package(file, id()), answer);
+        EXPECT_EQ(std::exchange(told, {}), message);
+    }
+    restart();
+    EXPECT_EQ(listed("Song"), "user/Packages/Song 1.0.0 4 4");
+    g_upcalls = upcalls;
     posted();
 }
 

@@ -1,8 +1,10 @@
 #include "app/settings/preferences.h"
+#include "kernel/object/symbol_literal.h"
 #include "tests/packages/packagestest.h"
 #include "tests/support/atoms.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
+#include "zub/fileformat.h"
 #include "zub/fileusage.h"
 #include "zub/linklist.h"
 #include "zub/typedmess.h"
@@ -175,6 +177,33 @@ TEST_F(PackageList, PrefersTranslations) {
     EXPECT_EQ(read("es/packages/Lied/help/c.txt"), "canto");
     EXPECT_FALSE(finds("c.txt"));
     posted();
+}
+
+// Both are told by their suffixes, code also in folders below.
+TEST_F(PackageList, KnowsWhoBringsCodeAndLessons) {
+    fileformat_add(".zublesson"_sym, "mLsn"_sym, 0, ps_, "lesson"_sym);
+    fileformat_add(".jar"_sym, "jar "_sym, 0, ps_, "java"_sym);
+    const struct {
+        const char* file;
+        long code, lessons;
+    } cases[] = {
+        {"lessons/first.zublesson", 0, 1}, {"lessons/deep/first.zublesson", 0, 0},
+        {"lessons/first.txt", 0, 0},       {"media/first.zublesson", 0, 0},
+        {"code/deep/thing.jar", 1, 0},     {"other/thing.jar", 0, 0},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.file);
+        std::filesystem::remove_all(folder / "program/Song");
+        write(std::string("program/Song/") + each.file, "x");
+        packages_path_build();
+        const t_pathid place = packages_getpackagepath("Song");
+        ASSERT_TRUE(place);
+        EXPECT_EQ(packages_needsrestart(place), each.code);
+        EXPECT_EQ(packages_containslesson(place), each.lessons);
+    }
+    for (const long none : {packages_needsrestart(0), packages_containslesson(0),
+                            packages_hasupdates(), (long)packages_getserverpackages()})
+        EXPECT_EQ(none, 0);
 }
 
 TEST_F(PackageList, HasThePackagesThatObjectsMayReport) {

@@ -1,4 +1,5 @@
 // A patcher with all that it needs, in one file that opens anywhere.
+#include "files/types/filetype.h"
 #include "kernel/containers/dictobj.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collectives/record.h"
@@ -14,6 +15,7 @@
 #include "tests/packages/reportingpatchers.h"
 #include "tests/support/atoms.h"
 #include "tests/support/keptdesktop.h"
+#include "tests/support/stored.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -28,10 +30,12 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/registry.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
 #include <functional>
+#include <tuple>
 #include <unistd.h>
 #include <utility>
 
@@ -556,6 +560,151 @@ TEST_F(Building, FindsPluginsByNamesInAnotherCase) {
     const std::string problem = posted(); // with what was unpacked
     EXPECT_NE(problem.find("Extra.so"), problem.npos) << problem;
     object_free(x);
+}
+
+static std::string s_order;
+
+// Each opens, and each in its turn, whether anybody can read it or not.
+TEST_F(Building, OpensWhatItBeginsWith) {
+    const struct {
+        const char* name;
+        uint32_t type;
+        long flags;
+    } entries[] = {
+        {"main.zubpat", filetype("JSON"), XPCENTRY_FLAG_LOAD},
+        {"aside.zubpat", filetype("JSON"), 0},
+        {"inix.txt", filetype("TEXT"), 0},
+        {"old.zub", filetype("zubb"), XPCENTRY_FLAG_LOAD},
+        {"song.wav", filetype("WAVE"), XPCENTRY_FLAG_LOAD},
+        {"Init first.txt", filetype("TEXT"), 0},
+        {"words.txt", filetype("TEXT"), XPCENTRY_FLAG_LOAD},
+        {"initial.zubpat", filetype("JSON"), 0},
+    };
+    xpcoll* x = nullptr;
+    ASSERT_EQ(xpcoll_beginwrite("a.zbf", id(), &x), 0);
+    for (const auto& each : entries) {
+        const std::string text = patcher("");
+        const sysmem_handle data = sysmem_newhandle(0);
+        sysmem_ptrandhand(text.data(), data, text.size());
+        xpcoll_addhandle(x, data, each.name, each.type, 0, 0, each.flags, 0);
+        sysmem_freehandle(data);
+    }
+    ASSERT_EQ(xpcoll_endwrite(x), 0);
+    object_free(x);
+    x = xpcoll_open("a.zbf", id(), filetype("zb@c"), 0, 0, nullptr);
+    ASSERT_TRUE(x);
+    s_order.clear();
+    const auto take = [](void*, xpcoll*, void* document) {
+        s_order += document ? object_attr_getsym(document, "filename"_sym)->name : "(none)";
+        s_order += ", ";
+        if (document)
+            object_free(document);
+    };
+    xpcoll_setclientcallback(x, this, (method) + take);
+    atom arguments[] = {long_atom(4), symbol_atom("five")};
+    xpcoll_load(x, 2, arguments);
+    EXPECT_EQ(describe(x->argc, x->argv), "l4 sfive");
+    EXPECT_EQ(s_order, "Init first.txt, main.zubpat, old.zub, words.txt, ");
+    EXPECT_FALSE(x->loading);
+    object_free(x);
+    posted();
+}
+
+// A device that a newer program has made says so.
+TEST_F(Building, AsksWhetherDevicesFit) {
+    static std::string asked;
+    static long refuses;
+    static zubclass* const c = [] {
+        zubclass* const made =
+            class_new("versionedzub", nullptr, nullptr, sizeof(::object), nullptr, 0);
+        class_addmethod(
+            made, (method) + [](void*, long major, long minor, long revision) {
+                asked += std::to_string(major) + "." + std::to_string(minor) + "." +
+                         std::to_string(revision);
+                return refuses;
+            },
+            "checkpatcherversion", ATYPE_CANT, 0);
+        return made;
+    }();
+    void* const application = object_alloc(c);
+    void* const before = std::exchange("zub"_sym->thing, application);
+    const std::pair<std::string, const char*> devices[] = {
+        {R"({"patcher": {"appversion": {"major": 9, "minor": 2, "revision": 3}, "boxes": []}})",
+         "9.2.3"},
+        {R"({"patcher": {"appversion": {"minor": 7}, "boxes": []}})", "5.7.8"},
+        {R"({"patcher": {"boxes": []}})", "5.1.8"},
+    };
+    for (const auto& [text, version] : devices)
+        for (const long answer : {1, 0}) {
+            refuses = answer;
+            void* const made = lowload_jpatcher_fromkdev_data("a.kdev", text.data(),
+                                                              (long)text.size(), nullptr);
+            EXPECT_EQ(made != nullptr, !answer) << text;
+            EXPECT_EQ(std::exchange(asked, {}), version);
+            if (made)
+                object_free(made);
+        }
+    EXPECT_FALSE(lowload_jpatcher_fromkdev_data("a.kdev", "{}", 0, nullptr));
+    EXPECT_FALSE(lowload_jpatcher_fromkdev_data("a.kdev", nullptr, 5, nullptr));
+    EXPECT_EQ(asked, "");
+    "zub"_sym->thing = before;
+    object_free(application);
+    posted();
+}
+
+// While its patchers load, their names mean its own files, but for spare ones.
+TEST_F(Building, FindsFilesForWhatLoads) {
+    fileformat_add(".txt"_sym, "TEXT"_sym, 0, ps_, "textfile"_sym);
+    fileformat_add(".log"_sym, "TEXT"_sym, 0, ps_, "textfile"_sym);
+    xpcoll* x = nullptr;
+    ASSERT_EQ(xpcoll_beginwrite("a.zbf", id(), &x), 0);
+    for (const auto& [name, type, flags] :
+         {std::tuple("main.zubpat", filetype("JSON"), (long)XPCENTRY_FLAG_LOAD),
+          {"tone.txt", filetype("TEXT"), 0L},
+          {"second.log", filetype("TEXT"), 0L},
+          {"spare.txt", filetype("TEXT"), (long)XPCENTRY_FLAG_LOWPRIORITY},
+          {"plain", filetype("WAVE"), 0L}}) {
+        const std::string text = patcher("");
+        const sysmem_handle data = sysmem_newhandle(0);
+        sysmem_ptrandhand(text.data(), data, text.size());
+        xpcoll_addhandle(x, data, name, type, 0, 0, flags, 0);
+        sysmem_freehandle(data);
+    }
+    ASSERT_EQ(xpcoll_endwrite(x), 0);
+    object_free(x);
+    x = xpcoll_open("a.zbf", id(), filetype("zb@c"), 0, 0, nullptr);
+    s_loaded.clear();
+    xpcoll_setclientcallback(x, this, (method)take);
+    xpcoll_load(x, 0, nullptr);
+    ASSERT_EQ(s_loaded.size(), 1u);
+    std::string result;
+    const uint32_t text = filetype("TEXT"), sound = filetype("WAVE");
+    const std::pair<const char*, const uint32_t*> kinds[] = {
+        {"any", nullptr}, {"text", &text}, {"sound", &sound}};
+    const auto look = [&](const char* when) {
+        result += std::string(when) + "\n";
+        for (const char* const each : {"tone.txt", "TONE.TXT", "tone", "second", "spare.txt",
+                                       "spare", "plain", "plain.txt", "lost.txt", ""})
+            for (const auto& [kind, type] : kinds) {
+                char name[PATH_NAME_SIZE];
+                strcpy(name, each);
+                t_pathid path = 0;
+                uint32_t found = 0;
+                if (!event_locatefile_collectiveload(name, &path, &found, type, type ? 1 : 0))
+                    result += "  \"" + std::string(each) + "\" of " + kind + ": " + name + " " +
+                              std::to_string(found) +
+                              (path == xpcoll_getvol(x) ? " in there" : " elsewhere") + "\n";
+            }
+    };
+    look("nothing loads");
+    eventcontext_begin(EVENTCONTEXT_PATCHER, EVENTVARIANT_NONE, nullptr, s_loaded[0]);
+    look("it loads");
+    eventcontext_end();
+    eventcontext_begin(EVENTCONTEXT_PATCHER, EVENTVARIANT_NONE, nullptr, song);
+    look("another one loads");
+    eventcontext_end();
+    object_free(s_loaded[0]);
+    expect_stored("tests/packages/collectives/located.txt", result);
 }
 
 // In parts, as older collectives have them.

@@ -7,12 +7,16 @@
 #include "patcher/snapshots/snapshot.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
+#include "tests/support/scheduler.h"
+#include "tests/support/stored.h"
 #include "zub/dictionary.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
+#include "zub/qelem.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <random>
@@ -303,6 +307,145 @@ TEST_F(Container, BearsDamage) {
     EXPECT_EQ(posted(), "bad.zbf: error -1 making directory\nmissing.zbf: error opening file");
 }
 
+// What is read when any of its bytes is one more or one less: it may say too much, but each entry
+// lies within the file, or none is taken.
+TEST_F(Container, ReadsEachByteOfItsDirectory) {
+    xpcoll* x = begin("a.zbf");
+    xpcentry* const entry = add(x, "Verse", "la la", XPCENTRY_FLAG_LOAD);
+    entry->version = 3;
+    entry->author = "me"_sym;
+    entry->creator = filetype("Zub!");
+    entry->creatorversion = 2;
+    entry->compression = 1;
+    add(x, "b", "text");
+    ASSERT_EQ(xpcoll_endwrite(x), 0);
+    object_free(x);
+    const std::string whole = read("a.zbf");
+    const auto shown = [](const char* text) {
+        std::string all;
+        for (const char* c = text; *c; ++c) {
+            char code[8];
+            snprintf(code, sizeof code, "\\%02x", (unsigned)(uint8_t)*c);
+            all += *c > ' ' && *c < 127 ? std::string(1, *c) : code;
+        }
+        return all;
+    };
+    const auto entries = [&](std::string bytes) {
+        sysfile* file = nullptr;
+        sysfile_openptrsize(bytes.data(), bytes.size(), 0, &file);
+        xpcoll* const read = xpcoll_new("read"_sym, NO_FILE, file, 0);
+        std::string all = xpcoll_loaddirectory(read) ? "refused" : "";
+        for (const linklistelem* e = xpcoll_getentries(read)->head; e; e = e->next) {
+            const auto* const each = (xpcentry*)e->thing;
+            char line[256];
+            snprintf(line, sizeof line, "[%s %x %u+%u v%d %x %s %x.%d %d %u]",
+                     each->name ? shown(each->name->name).c_str() : "-", each->type, each->offset,
+                     each->size, each->version, (unsigned)each->flags,
+                     each->author ? shown(each->author->name).c_str() : "-", each->creator,
+                     each->creatorversion, each->compression, each->date);
+            all += line;
+        }
+        object_free(read);
+        return all;
+    };
+    const std::string usual = entries(whole);
+    std::string result = "as written " + usual + "\n";
+    for (size_t i = 0; i < whole.size(); ++i)
+        for (const int change : {-1, 1}) {
+            std::string bytes = whole;
+            bytes[i] = (char)(bytes[i] + change);
+            if (const std::string now = entries(bytes); now != usual)
+                result += std::to_string(i) + (change < 0 ? " less " : " more ") + now + "\n";
+        }
+    for (const size_t size : {whole.size() - 1, whole.size() - 8, size_t(20), size_t(16), size_t(7)})
+        result += "only " + std::to_string(size) + " " + entries(whole.substr(0, size)) + "\n";
+    expect_stored("tests/packages/collectives/bytes.txt", result);
+}
+
+TEST_F(Container, KeepsNamesAsLongAsTheyMayBe) {
+    const std::string accent = "\xc3\xa4", loose = "a\xcc\x88"; // composed, and in two parts
+    const struct {
+        std::string name;
+        size_t kept;
+        bool found;
+    } cases[] = {
+        {std::string(510, 'a'), 510, true},
+        {std::string(511, 'a'), 511, true},
+        {std::string(512, 'a'), 511, true},
+        {accent + std::string(509, 'a'), 511, true},
+        {accent + std::string(510, 'a'), 511, true},
+        {loose + std::string(509, 'a'), 511, true}, // one byte less in the end
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name.substr(0, 3) + std::to_string(each.name.size()));
+        xpcoll* x = begin("a.zbf");
+        add(x, each.name.c_str(), "la");
+        ASSERT_EQ(xpcoll_endwrite(x), 0);
+        object_free(x);
+        x = open("a.zbf");
+        ASSERT_TRUE(x);
+        const auto* const entry = (xpcentry*)xpcoll_getentries(x)->head->thing;
+        EXPECT_EQ(strlen(entry->name->name), each.kept);
+        EXPECT_EQ(xpcoll_getnamedentry(x, entry->name) == entry, each.found);
+        object_free(x);
+    }
+}
+
+// The first failure counts: what comes later is mere consequence.
+TEST_F(Container, TellsWhatEndedIt) {
+    write("long.txt", std::string(3000000, 'x'));
+    xpcoll* x = begin("a.zbf");
+    sysfile* file = nullptr;
+    ASSERT_EQ(path_opensysfile("long.txt", id(), &file, SYSFILE_READ), 0);
+    std::string parts;
+    EXPECT_TRUE(xpcoll_addlargefile(x, "long.txt", file, filetype("TEXT"), 0, 0, [&](double done) {
+        parts += std::to_string(std::lround(done * 100)) + " ";
+        return true;
+    }));
+    EXPECT_EQ(parts, "0 35 70 ");
+    EXPECT_FALSE(xpcoll_addlargefile(x, "again.txt", file, filetype("TEXT"), 0, 0,
+                                     [](double done) { return done < 0.5; }));
+    EXPECT_FALSE(add(x, "late.txt", "la"));
+    sysfile_close(file);
+    EXPECT_NE(xpcoll_endwrite(x), 0);
+    EXPECT_EQ(x->tables->problem, ""); // the user did
+    object_free(x);
+    x = begin("a.zbf");
+    x->failure = 28;
+    xpcoll_cancelwrite(x);
+    EXPECT_EQ(xpcoll_endwrite(x), 28);
+    object_free(x);
+    EXPECT_EQ(listing(), "long.txt");
+}
+
+TEST_F(Container, KnowsTheNamesOfStoredFoldersAndParts) {
+    xpcoll* const x = begin("a.zbf");
+    std::string result;
+    for (const char* const name :
+         {"kit/zipfolder", "/zipfolder", "kit/zipfolders", "a/b/zipfolder", "kitzipfolder", "kit",
+          "x.zbo/zipfile", "x/plist", "x/resfile/a.txt", "x/resource", "x/executable", "x/other"}) {
+        xpcentry* const entry = add(x, name, "");
+        result += std::string(name) + ": " + xpcentry_storedfolder(entry) +
+                  (xpcentry_ismachosubfile(entry) ? " part" : "") + "\n";
+    }
+    xpcentry nameless{};
+    EXPECT_EQ(xpcentry_storedfolder(&nameless), "");
+    EXPECT_EQ(xpcentry_ismachosubfile(&nameless), 0);
+    EXPECT_EQ(result, "kit/zipfolder: kit\n"
+                      "/zipfolder: \n"
+                      "kit/zipfolders: \n"
+                      "a/b/zipfolder: \n"
+                      "kitzipfolder: \n"
+                      "kit: \n"
+                      "x.zbo/zipfile:  part\n"
+                      "x/plist:  part\n"
+                      "x/resfile/a.txt:  part\n"
+                      "x/resource:  part\n"
+                      "x/executable:  part\n"
+                      "x/other: \n");
+    object_free(x);
+}
+
 namespace {
 struct fakeresources : resourcefile {
     long count(uint32_t type) override { return type == 0x54455854 ? 3 : 0; }
@@ -331,6 +474,43 @@ TEST_F(Container, MayBeMadeOfResources) {
     EXPECT_EQ(text_of(x, "late"), "(none)");
     EXPECT_EQ(xpcoll_sourcetype(nullptr, xpcoll_getvol(x)), 1);
     object_free(x);
+}
+
+class NamedData : public SchedulerTest, public TestFolder {};
+
+// Its users come back within a minute.
+TEST_F(NamedData, GoesAMinuteAfterItsLastUse) {
+    xpcoll_init();
+    const sysmem_handle data = sysmem_newhandle(0);
+    sysmem_ptrandhand("la la", data, 5);
+    for (const bool held : {false, true}) {
+        SCOPED_TRACE(held);
+        xpcoll* const x = xpcoll_fromnameddata(data, 1, "song.txt");
+        ASSERT_TRUE(x);
+        const t_pathid volume = xpcoll_getvol(x);
+        const auto lasts = [&](long milliseconds) {
+            pass_time(milliseconds);
+            sysqelem_dequeue();
+            return xpcoll_fromvolid(volume) != nullptr;
+        };
+        EXPECT_TRUE(lasts(200000)); // nobody has used it yet
+        sysfile* file = nullptr;
+        ASSERT_EQ(xpcoll_openfile("song.txt", volume, &file, SYSFILE_READ), 0);
+        if (held) {
+            xpcoll_reference(x);
+            xpcoll_dereference(x);
+        }
+        for (int i = 0; i < 3; ++i)
+            EXPECT_TRUE(lasts(60001)); // it is still open
+        sysfile_close(file);
+        EXPECT_TRUE(lasts(59000));
+        xpcoll_reference(x); // again
+        EXPECT_TRUE(lasts(59000));
+        xpcoll_dereference(x);
+        EXPECT_TRUE(lasts(59000));
+        EXPECT_FALSE(lasts(1001));
+    }
+    sysmem_freehandle(data);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

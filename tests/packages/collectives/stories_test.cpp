@@ -312,6 +312,9 @@ protected:
     void add_merging() {
         auto& verbs = story.verbs;
         verbs["search"] = [this](const Words& w) { searched.emplace(id(w[0])); };
+        verbs["date"] = [this](const Words& w) { // a file, and when it was changed
+            path_setfilemoddate(w[1].c_str(), id(w[0]), std::stoull(w[2]));
+        };
         verbs["compare"] = [this](const Words& w) {
             answer(xpcoll_initmerge(open.at(w[0]), std::stol(w[1])));
         };

@@ -6,6 +6,7 @@
 #include "packages/windows/ProjectViewComponent.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherproject.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/ui/support/display.h"
@@ -132,6 +133,46 @@ TEST_F(ProjectTree, MovesAnItemThatIsDragged) {
     x->projectview = nullptr;
     component->regenerateTree();
     EXPECT_EQ(shown(), "patchers(verse.zubpat(voice.js)), media(bell.wav, Kick Drum.wav)");
+    object_free(patcher);
+}
+
+// A project that is open, or none: anything else may come out of a file.
+TEST_F(ProjectTree, BelongsToABoxThatAnswersDrags) {
+    if (!class_findbyname("box"_sym, "projectview"_sym))
+        projectview_initclass();
+    _jpatcher* const patcher =
+        new_patcher(R"({"boxes": [{"box": {"zubclass": "projectview", "id": "p",
+            "name": "made.wav", "dragrole": "audiofile", "filtertext": "a"}}]})");
+    auto* const shown = (_projectview*)jpatcher_getboxfromid(patcher, "p"_sym);
+    ASSERT_TRUE(shown);
+    for (const symbol* const each : {shown->name, shown->dragrole, shown->filtertext})
+        EXPECT_EQ(each, ps_); // a file's mean nothing
+    object_method(shown, "setname"_sym, "bell.wav"_sym);
+    object_attr_setsym(shown, "dragrole"_sym, "audiofile"_sym);
+    symbol* name = nullptr;
+    EXPECT_EQ(object_method(shown, "getname"_sym, &name), (void*)"bell.wav"_sym);
+    EXPECT_EQ(name, "bell.wav"_sym);
+    EXPECT_EQ(object_method(shown, "getname"_sym, nullptr), (void*)"bell.wav"_sym);
+
+    object *const open = &x->header, *const other = &patcher->header;
+    const struct {
+        const char* what;
+        atom value;
+        object* model;
+    } cases[] = {
+        {"an open project", object_atom(open), open},
+        {"nothing", object_atom(nullptr), nullptr},
+        {"its address", long_atom((long)open), project_isopen(open) ? open : nullptr},
+        {"no address", long_atom(0), nullptr},
+        {"another address", long_atom((long)other), nullptr},
+        {"a name", symbol_atom("song"), nullptr},
+        {"a fraction", float_atom(1), nullptr},
+    };
+    for (const auto& each : cases) {
+        object_attr_setvalueof(shown, "model"_sym, 1, &each.value);
+        EXPECT_EQ(shown->model, each.model) << each.what;
+        shown->model = nullptr;
+    }
     object_free(patcher);
 }
 

@@ -14,14 +14,17 @@
 #include "ui/widgets/ClearableTextEditor.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/SaveByNameComponent.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/fileformat.h"
 #include "zub/jbox.h"
 #include "zub/menu.h"
+#include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <functional>
@@ -276,6 +279,37 @@ TEST_F(ProjectWindow, ObeysItsCommands) {
     project_clean_defaultpath(0);
 }
 
+// The copy is made of files: edits that nobody has saved wouldn't be in it.
+TEST_F(ProjectWindow, AsksAboutEditsBeforeItIsCopied) {
+    if (!runs_on_display())
+        return;
+    open_project();
+    project_setdefaultpath(id("home"), 0);
+    click("main.zubpat", juce::ModifierKeys::leftButtonModifier, 2);
+    dataspec* main = nullptr;
+    ASSERT_FALSE(project_itemname_is_unique(x, "main.zubpat", &main));
+    ASSERT_TRUE(main->document);
+    static long answer;
+    const KeptDesktop desktop;
+    g_desktop.advise = [](void*, const char*, const char*, const char*, const char*, const char*,
+                          long, long, long) { return answer; };
+    const juce::Component& frame = *((_patcherview*)jpatcher_get_firstview(x->projectwindow))->frame;
+    for (const long each : {3L, 2L}) { // Cancel, Don't Save
+        jpatcher_set_dirty(main->document, 1);
+        answer = each;
+        atom result;
+        object_method_typed(x, "dupeproject"_sym, 0, nullptr, &result);
+        turn();
+        EXPECT_EQ(dynamic_cast<SaveByNameComponent*>(
+                      frame.getChildComponent(frame.getNumChildComponents() - 1)) != nullptr,
+                  each == 2);
+    }
+    jpatcher_set_dirty(main->document, 0);
+    object_free(main->document);
+    project_free_open();
+    project_clean_defaultpath(0);
+}
+
 TEST_F(ProjectWindow, IsMadeWithAFirstPatcherToEdit) {
     if (!runs_on_display())
         return;
@@ -285,16 +319,18 @@ TEST_F(ProjectWindow, IsMadeWithAFirstPatcherToEdit) {
         path_buildcache();
     write("home/Projects/New Project/taken", "");
     project_setdefaultpath(id("home"), 0);
-    static std::string advice;
+    static std::string advice, proposed;
     static std::vector<const char*> answers;
-    answers = {" tune.zubproj ", "New Project", "a/b"};
+    answers = {" \ttune.zubproj ", "New Project", "..", ".tune", "a/b"};
     static const auto answer = [] { // the next dialog, once it is open
         juce::MessageManager::callAsync([] {
             juce::Component* const dialog = juce::Component::getCurrentlyModalComponent();
             ASSERT_TRUE(dialog && !answers.empty());
             for (juce::Component* const child : dialog->getChildren())
-                if (auto* const field = dynamic_cast<juce::TextEditor*>(child))
+                if (auto* const field = dynamic_cast<juce::TextEditor*>(child)) {
+                    proposed += field->getText().toStdString() + "|";
                     field->setText(answers.back(), false);
+                }
             answers.pop_back();
             dialog->keyPressed(juce::KeyPress(juce::KeyPress::returnKey));
         });
@@ -309,7 +345,15 @@ TEST_F(ProjectWindow, IsMadeWithAFirstPatcherToEdit) {
     answer();
     x = project_create();
     ASSERT_TRUE(x);
-    EXPECT_EQ(advice, "The name can't contain \"/\".There is a project of this name already.");
+    EXPECT_EQ(advice, "The name can't contain \"/\"."
+                      "A folder can't have this name.A folder can't have this name."
+                      "There is a project of this name already.");
+    EXPECT_EQ(proposed, "New Project 2|a/b|.tune|..|New Project|"); // as it was typed
+    long count = 0;
+    atom* recent = nullptr;
+    recent_project_getlist(&count, &recent);
+    EXPECT_TRUE(count > 0 && std::string(atom_getsym(recent)->name).ends_with("/tune.zubproj"));
+    sysmem_freeptr(recent);
     EXPECT_EQ(listing("home/Projects/tune"), "patchers patchers/tune.zubpat tune.zubproj");
     dataspec* main = nullptr;
     ASSERT_FALSE(project_itemname_is_unique(x, "tune.zubpat", &main));

@@ -9,15 +9,19 @@
 #include "platform/launch.h"
 #include "tests/painted/components.h"
 #include "tests/support/fakeopener.h"
+#include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/fixedday.h"
 #include "tests/ui/support/interface.h"
-#include "tests/view/support/view.h"
+#include "tests/view/support/viewstories.h"
 #include "ui/tables/tablebox.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/nametab.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -255,6 +259,142 @@ TEST_F(Conflicts, AreSettledWhenTheWindowCloses) {
     EXPECT_EQ(read("files/hit.txt"), "on disk");
     EXPECT_NE(listing("files/discarded").find("hit.txt"), std::string::npos);
     posted();
+}
+
+// --- The whole window: see tests/view/support/viewstories.h, with these words more.
+//
+//     show                      the window, for the device
+//     write hit.txt loud        a file on disk, changed yesterday
+//     command refreshconflicts  one of the window's; "command? name" says whether it can
+//     rect 90 80 700 300        where the window is now
+//     shut                      it closes
+
+namespace {
+
+class ConflictStories : public ViewStoryTest, public TestFolder {
+protected:
+    void SetUp() override {
+        setenv("PAINTED", folder.c_str(), 1); // left out of what is shown
+        ViewStoryTest::SetUp();
+        project_init();
+        xpcoll_init();
+        if (!path_getcache())
+            path_buildcache();
+        device = new_patcher();
+        object_obex_storelong(device, "##kdev##"_sym, 1);
+        auto* const project = project_newfromdevicepatcher("swell.kdev", device);
+        object_attr_setsym(device, "filename"_sym, "swell.kdev"_sym);
+        project_set_devpathtype(project, 2); // its files lie in the test's folder
+        char pathname[PATH_NAME_SIZE];
+        path_topathname(id("files"), "", pathname);
+
+        constexpr uint32_t today = 3851319600, long_ago = 7; // at 11 o'clock
+        const char* const empty = R"({"patcher": {"fileversion": 1, "boxes": []}})";
+        const struct {
+            const char* name;
+            std::string indevice, ondisk;
+            uint32_t date, type;
+        } files[] = {
+            {"hit.txt", std::string(2100, 'x'), "on disk", today, 0x54455854},
+            {"pad.txt", "soft", std::string(1500000, 'y'), long_ago, 0x54455854},
+            {"same.txt", "same", "same", today, 0x54455854},
+            {"voice.zubpat", empty, std::string(empty) + " ", today, 0x4a534f4e},
+        };
+        xpcoll* made = nullptr;
+        ASSERT_EQ(xpcoll_beginwrite("a.zbf", id(), &made), 0);
+        for (const auto& each : files) {
+            write_old(each.name, each.ondisk);
+            const sysmem_handle data = sysmem_newhandle(0);
+            sysmem_ptrandhand(each.indevice.data(), data, each.indevice.size());
+            xpcoll_addhandle(made, data, each.name, each.type, 0, 0, 0, each.date);
+            sysmem_freehandle(data);
+        }
+        ASSERT_EQ(xpcoll_endwrite(made), 0);
+        object_free(made);
+        jpatcher_setcoll(device, xpcoll_open("a.zbf", id(), 0x7a624063, 0, 0, nullptr));
+        project_set_devpath(project, pathname, 1);
+        posted();
+    }
+
+    void write_old(const std::string& name, const std::string& text) const {
+        constexpr uint64_t yesterday = 3851231400;
+        write("files/" + name, text);
+        path_setfilemoddate(name.c_str(), id("files"), yesterday);
+    }
+    object* window() const {
+        void* found = nullptr;
+        object_obex_lookup(device, "resolveconflicts_editor"_sym, &found);
+        return (object*)found;
+    }
+    void* view() const { // of the window
+        void* found = nullptr;
+        for (int i = 0; i < 2 && !found; ++i)
+            jpatcher_each([&found](_jpatcher* each) {
+                void* const first = jpatcher_get_firstobject(each);
+                if (first && object_classname(first) == "rcviewer"_sym)
+                    found = jpatcher_get_firstview(each);
+            });
+        return found;
+    }
+
+    bool act_otherwise(const std::string& verb, const std::string& rest) override {
+        const size_t blank = rest.find(' ');
+        if (verb == "show") {
+            object_method(device, "resolveconflicts"_sym);
+        } else if (verb == "write") {
+            write_old(rest.substr(0, blank), rest.substr(blank + 1));
+        } else if (verb == "command") {
+            atom result{};
+            object_method_typed(window(), gensym(rest.c_str()), 0, nullptr, &result);
+        } else if (verb == "command?") {
+            say(object_commandenabled(window(), gensym(rest.c_str())) ? "can" : "can't");
+        } else if (verb == "rect") {
+            std::vector<atom> atoms = atoms_from_text(rest);
+            object_attr_setvalueof(view(), "rect"_sym, (long)atoms.size(), atoms.data());
+        } else if (verb == "shut") {
+            object_method(view(), "close"_sym);
+        } else {
+            return false;
+        }
+        for (int turn = 0; turn < 2; ++turn) {
+            handle_messages(30);
+            for (int i = 0; i < 20; ++i)
+                sched_dequeue();
+        }
+        return true;
+    }
+
+    void add_state(flatrecord& all) const override {
+        all["files"] = listing("files");
+        long count = 0;
+        atom* names = nullptr;
+        recent_getlist(&count, &names);
+        for (long i = 0; i < count; ++i)
+            all["recent"] +=
+                std::filesystem::path(atom_getsym(names + i)->name).filename().string() + " ";
+        sysmem_freeptr(names);
+        auto* const collective = (xpcoll*)patcher_collective(device);
+        all["device"] = collective ? "frozen" : "in files";
+        for (const linklistelem* e = collective ? xpcoll_getentries(collective)->head : nullptr; e;
+             e = e->next) {
+            const auto* const entry = (xpcentry*)e->thing;
+            all["entry:" + std::string(entry->name->name)] =
+                "action " + std::to_string(xpcentry_mergeaction(entry)) +
+                (xpcentry_isconflict(entry) ? " conflict" : "");
+        }
+    }
+
+    _jpatcher* device = nullptr;
+};
+
+} // namespace
+
+TEST_F(ConflictStories, EndAsTheyDid) {
+    // For the process in which it runs: only the fonts that the project installs.
+    setenv("FONTCONFIG_FILE",
+           (std::filesystem::current_path() / "tests/painted/fonts.conf").c_str(), 1);
+    if (runs_on_fixedday())
+        tell("tests/packages/windows/conflicts.txt");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -7,7 +7,16 @@
 //     command projectviewmode            one of the project's; "command? name" says whether it can
 //     message sortmode 1                 an attribute or a message of the project
 //     drop loops/beat.wav 'kick.wav'     a file or a folder, where a window says so
+//     carry kick.wav media 1             a row of the tree to that place of another one
+//     flag kick.wav missing marked       what is known of a file; nothing else of it
+//     link showparents                   in the text about the selected file
+//     box size 30.                       a message to the box with the tree
+//     place 80 90 250 200                of the window
+//     pick a.wav b.txt                   what the next dialog for files gets; nothing: it is closed
+//     lastly loops                       where files were added from the last time
 #include "browser/search/filedatabase.h"
+#include "files/types/filetype.h"
+#include "files/userfolders/dialogfolders.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/packages.h"
@@ -15,27 +24,41 @@
 #include "packages/windows/ProjectViewComponent.h"
 #include "tests/externals/support/externals.h"
 #include "tests/painted/components.h"
+#include "tests/painted/repaints.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/storedcases.h"
 #include "tests/support/texts.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/view/support/viewstories.h"
+#include "ui/dialogs/filepreferences.h"
 #include "ui/viewers/markup.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/fileformat.h"
 #include "zub/jbox.h"
 #include "zub/menu.h"
+#include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
+
+#include <optional>
+#include <sstream>
 
 namespace {
 
-class ProjectWindowStories : public ViewStoryTest, public TestFolder {
+const std::filesystem::path s_stories = "tests/packages/windows/stories";
+
+class ProjectWindowStories : public ViewStoryTest,
+                             public TestFolder,
+                             public testing::WithParamInterface<std::string> {
 protected:
     void SetUp() override {
         // For the process in which it runs: only the fonts that the project installs.
@@ -48,6 +71,8 @@ protected:
         fileformat_add(".wav"_sym, "WAVE"_sym, 0, ps_, "audiofile"_sym);
         fileformat_add(".txt"_sym, "TEXT"_sym, 0, ps_, "textfile"_sym);
         project_init();
+        if (!class_findbyname("nobox"_sym, "filepreferences"_sym))
+            filepreferences_initclass();
         project_setdefaultpath(id("home"), 0);
         if (!path_getcache())
             path_buildcache();
@@ -63,6 +88,89 @@ protected:
         for (int i = 0; i < 20; ++i)
             sched_dequeue();
         handle_messages();
+    }
+
+    // --- The tree
+
+    juce::TreeView* tree() const {
+        juce::Component* const shown = find("ProjectViewComponent");
+        return shown ? dynamic_cast<juce::TreeView*>(shown->getChildComponent(0)) : nullptr;
+    }
+    static juce::TreeViewItem* row(juce::TreeViewItem* in, const std::string& name) {
+        if (in->getUniqueName().fromLastOccurrenceOf("/", false, false) == name.c_str())
+            return in;
+        for (int i = 0; i < in->getNumSubItems(); ++i)
+            if (juce::TreeViewItem* const found = row(in->getSubItem(i), name))
+                return found;
+        return nullptr;
+    }
+    void carry(const std::string& name, const std::string& to, int index) {
+        juce::TreeView* const all = tree();
+        juce::TreeViewItem* const dragged = all ? row(all->getRootItem(), name) : nullptr;
+        juce::TreeViewItem* const goal = all ? row(all->getRootItem(), to) : nullptr;
+        if (!dragged || !goal)
+            return say("isn't there");
+        const juce::DragAndDropTarget::SourceDetails drag(dragged->getDragSourceDescription(), all,
+                                                          {});
+        if (drag.description.isVoid())
+            return say("can't be dragged");
+        if (!goal->isInterestedInDragSource(drag))
+            return say("isn't wanted there");
+        goal->itemDropped(drag, index);
+    }
+    void flag(const std::string& name, std::istringstream& words) const {
+        for (const auto& [lower, each] : x->parts->byname)
+            if (each->name->name == name) {
+                each->marked = each->missing = each->localchanged = each->local = each->toplevel =
+                    false;
+                for (std::string word; words >> word;)
+                    (word == "marked"      ? each->marked
+                     : word == "missing"   ? each->missing
+                     : word == "changed"   ? each->localchanged
+                     : word == "toplevel"  ? each->toplevel
+                                           : each->local) = true;
+            }
+        project_view_update(x);
+    }
+
+    // --- Dialogs
+
+    static juce::Button* find_default(const juce::Component& in) {
+        for (juce::Component* const child : in.getChildren()) {
+            auto* const button = dynamic_cast<juce::Button*>(child);
+            if (button && button->isRegisteredForShortcut(juce::KeyPress::returnKey))
+                return button;
+            if (juce::Button* const found = find_default(*child))
+                return found;
+        }
+        return nullptr;
+    }
+    void await_dialog() {
+        juce::Timer::callAfterDelay(10, [this] {
+            if (!picked)
+                return;
+            juce::Component* const dialog = juce::Component::getCurrentlyModalComponent();
+            auto* const list = dialog ? find_within<juce::FileListComponent>(*dialog) : nullptr;
+            if (!list || list->directoryContentsList.isStillLoading())
+                return await_dialog();
+            const juce::DirectoryContentsList& files = list->directoryContentsList;
+            if (!chosen) {
+                say("asks for files in " +
+                    masked(files.getDirectory().getFullPathName().toStdString()));
+                std::istringstream words(*picked);
+                for (std::string word; words >> word; chosen = true)
+                    for (int i = 0; i < files.getNumFiles(); ++i)
+                        if (files.getFile(i).getFileName() == word.c_str())
+                            list->selectRow(i, false, !chosen);
+                if (chosen)
+                    return await_dialog();
+            }
+            juce::Button* const button = find_default(*dialog);
+            if (chosen && button && !button->isEnabled())
+                return await_dialog();
+            picked.reset();
+            chosen && button ? button->triggerClick() : dialog->exitModalState(0);
+        });
     }
 
     std::string masked(std::string text) const { return replaced(text, folder.string(), "~"); }
@@ -101,6 +209,33 @@ protected:
                 object_method(x, name, atoms.size() > 1 ? atom_getsym(&atoms[1])->name : "");
             if (project_isopen(x))
                 project_view_update(x);
+        } else if (verb == "carry") {
+            std::istringstream words(rest);
+            std::string to;
+            int index = 0;
+            std::string name;
+            words >> name >> to >> index;
+            carry(name, to, index);
+        } else if (verb == "flag") {
+            std::istringstream words(more);
+            flag(first, words);
+        } else if (verb == "link") {
+            object_method(x->detailsbox, "action"_sym, rest.c_str());
+        } else if (verb == "box") {
+            std::vector<atom> atoms = atoms_from_text(rest);
+            object_method_typed(x->projectview, atom_getsym(atoms.data()), (long)atoms.size() - 1,
+                                atoms.data() + 1, nullptr);
+        } else if (verb == "place") {
+            std::vector<atom> atoms = atoms_from_text(rest);
+            object_attr_setvalueof(jpatcher_get_firstview(x->projectwindow), "rect"_sym,
+                                   (long)atoms.size(), atoms.data());
+        } else if (verb == "pick") {
+            picked = rest;
+            chosen = false;
+            await_dialog();
+            return true;
+        } else if (verb == "lastly") {
+            fileutils_savedialogpath(filetype("pspa"), id(rest), 0);
         } else if (verb == "drop") {
             juce::Point<int> place;
             juce::Component* const over = find_text(juce::String(more).unquoted(), place);
@@ -120,6 +255,15 @@ protected:
 
     void add_state(flatrecord& all) const override {
         all["files"] = listing();
+        all["recent projects"] = recent();
+        if (juce::Component* const shown = find("ProjectViewComponent")) {
+            std::vector<ShownComponent> parts = shown_in(*shown);
+            mark_stale(*shown, parts);
+            have_seen(*shown, parts);
+            for (const ShownComponent& each : parts)
+                if (each.isStale)
+                    all["not painted anew"] += each.line.trim().toStdString() + " ";
+        }
         if (!x || !project_isopen(x))
             return;
         _dictionary* const d = project_serialize(x);
@@ -151,14 +295,30 @@ protected:
             }
     }
 
+    std::string recent() const {
+        long count = 0;
+        atom* names = nullptr;
+        recent_project_getlist(&count, &names);
+        std::string all;
+        for (long i = 0; i < count; ++i)
+            all += masked(atom_getsym(names + i)->name) + " ";
+        sysmem_freeptr(names);
+        return all;
+    }
+
     _project* x = nullptr;
+    std::optional<std::string> picked; // in the next dialog for files
+    bool chosen = false;               // there
 };
 
 } // namespace
 
-TEST_F(ProjectWindowStories, EndAsTheyDid) {
+TEST_P(ProjectWindowStories, EndAsTheyDid) {
     if (runs_on_display())
-        tell("tests/packages/windows/stories/project.txt");
+        tell((s_stories / (GetParam() + ".txt")).string());
 }
+
+INSTANTIATE_TEST_SUITE_P(, ProjectWindowStories, testing::ValuesIn(stored_cases(s_stories)),
+                         [](const auto& each) { return each.param; });
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -355,4 +355,16 @@ TEST_F(Maps, ComeBackWithTheirBox) {
     }
 }
 
+TEST_F(Maps, ReachAllPatchersHoweverMany) {
+    std::vector<dial*> dials;
+    for (int value = 1; value <= 20; ++value) {
+        p = new_patcher();
+        dials.push_back(new_dial(p, {.name = "a"}));
+        map("7.ctrl.0.chan.midi", "a", {.max = 127});
+        EXPECT_EQ(send_controller(7, value), 1);
+        for (const dial* const each : dials)
+            ASSERT_EQ(each->value, value) << "of " << dials.size();
+    }
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,5 +1,6 @@
 #include "parameters/mapping/sources.h"
 #include "tests/parameters/mapping/support/maps.h"
+#include "zub/class.h"
 
 using MapSources = Maps;
 
@@ -122,6 +123,22 @@ TEST_F(MapSources, MakeOneOfTwoControllers) {
     EXPECT_EQ(low->value, 7);
     EXPECT_EQ(pair->value, 100 * 128 + 4);
     EXPECT_EQ(send_midi(4, 7, 0), -1);
+}
+
+// Both names are needed: one to read, one to type.
+TEST_F(MapSources, AreRefusedWithoutTheirNames) {
+    for (const char* const half : {"getreadablename", "setreadablename"}) {
+        zubclass* const c = class_new(half, nullptr, nullptr, sizeof(object), nullptr, 0);
+        class_addmethod(
+            c, (method) + [](void*, symbol* name) { return name; }, half, ATYPE_CANT, 0);
+        void* const source = object_alloc(c);
+        EXPECT_EQ(parameter_map_global_doregister(source, "half"_sym, MAP_VALUE), -1) << half;
+        EXPECT_EQ(posted(), "could not register parameter mapping source half: invalid arguments");
+        EXPECT_FALSE(parameter_map_global_getsource("half"_sym));
+        object_free(source);
+    }
+    EXPECT_EQ(parameter_map_global_doregister(nullptr, "midi"_sym, MAP_VALUE), -1);
+    EXPECT_EQ(posted(), "parameter mapping source midi already registered");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -4,8 +4,10 @@
 #include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/support/objects.h"
 #include "tests/support/stored.h"
+#include "tests/support/texts.h"
 #include "zub/dictionary.h"
 #include "zub/keys.h"
 #include "zub/object.h"
@@ -377,6 +379,63 @@ TEST_F(MappingSteps, GoIntoFilesAndBack) {
     });
     object_free(x);
     compare("mappingfiles");
+}
+
+static std::string s_asked;
+static t_pathid s_chosen; // 0: the user cancels
+
+// Without a name the user is asked. A file without any mappings removes all.
+TEST_F(MappingSteps, AskForFilesThatNobodyNames) {
+    start_objects();
+    const TestFolder folder;
+    const KeptDesktop desktop;
+    g_desktop.savefile = [](char* name, short* path, uint32_t* type, const uint32_t* types,
+                            long count, short, const char* proposed, const char*, const char*,
+                            long) -> long {
+        s_asked += std::string("saves ") + name + " " + (proposed ? proposed : "") + " " +
+                   std::to_string(*type == types[0]) + " " + std::to_string(count) + ", ";
+        *path = s_chosen;
+        return s_chosen ? 0 : -1;
+    };
+    g_desktop.getfile = [](char* name, short* path, uint32_t*, const uint32_t* types, long count,
+                           short, const char*, const char*) -> long {
+        s_asked += "opens " + std::to_string(types != nullptr) + " " + std::to_string(count) + ", ";
+        snprintf(name, FILE_NAME_SIZE, "Untitled.zubmap");
+        *path = s_chosen;
+        return s_chosen ? 0 : 1;
+    };
+    common_sym(hash_P)->thing = p;
+    void* const x = object_from_text("mappings");
+    common_sym(hash_P)->thing = nullptr;
+    ASSERT_NE(x, nullptr);
+    const auto send = [&](const char* message) {
+        step(message, [&] {
+            send_text(x, 0, message);
+            run_queue();
+            say({"asked: ", std::exchange(s_asked, {})});
+            say({replaced(folder.listing(), folder.folder.string(), "~")});
+        });
+    };
+    step("a dial", [&] { make("a", {.name = "a"}); });
+    s_chosen = 0;
+    send("write");
+    send("read");
+    s_chosen = folder.id();
+    send("write");
+    say({folder.read("Untitled.zubmap")});
+    step("mapped", [&] { map("7.ctrl.0.chan.midi", "a", {.min = 3, .max = 5}); });
+    send("read");
+    folder.write("Untitled.zubmap", "no mappings");
+    send("read");
+    const std::string inner = (folder.folder / "kept.zubmap").string(),
+                      nowhere = (folder.folder / "none/kept").string();
+    for (const std::string& name : {inner, nowhere, folder.folder.string()})
+        step("written to " + replaced(name, folder.folder.string(), "~"), [&] {
+            parameter_map_dosavemappings(table(), name.c_str());
+            say({"asked: ", std::exchange(s_asked, {}), " ", folder.listing()});
+        });
+    object_free(x);
+    compare("mappingdialogs");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -12,6 +12,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
+#include "tests/support/listener.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
@@ -20,6 +21,7 @@
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/mapping/ParameterMappingOverlay.h"
 #include "zub/class.h"
+#include "zub/dictionary.h"
 #include "zub/format.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/loader.h"
@@ -31,8 +33,11 @@
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
+#include <cmath>
 #include <cstring>
 #include <functional>
+
+using namespace std::string_literals;
 
 class ParameterWindows : public ViewTest {
 protected:
@@ -141,9 +146,18 @@ protected:
             if (!c)
                 continue;
             symbol* const name = jcolumn_getname(c);
-            all += "  " + std::string(name->name) + ": \"" + jcolumn_getlabel(c)->name + "\"" +
-                   (jcolumn_getsortable(c) ? " sortable" : "") +
-                   (jcolumn_getnumeric(c) ? " numeric" : "") + "\n";
+            all += "  " + std::string(name->name) + ": \"" + jcolumn_getlabel(c)->name + "\" " +
+                   std::to_string(c->minwidth) + ".." + std::to_string(c->maxwidth);
+            const std::pair<const char*, int8_t> marks[] = {
+                {"sortable", c->sortable},   {"numeric", c->numeric}, {"hidden", c->hidden},
+                {"hideable", c->hideable},   {"draggable", c->draggable},
+                {"stretched", c->autosize}};
+            for (const auto& [mark, on] : marks)
+                all += on ? std::string(" ") + mark : "";
+            char *title = nullptr, *clue = nullptr;
+            if (!jdataview_getcolumnheaderclue(table, c, &title, &clue))
+                all += std::string(", clue \"") + title + "\"";
+            all += "\n";
             for (void** row = rows; row && *row; ++row)
                 all += "    " + cell(table, name, *row) + "\n";
         }
@@ -162,6 +176,11 @@ protected:
         all += ", kind " + std::to_string(kind) + " " + std::to_string(options);
         if (!jdataview_getcelleditable(table, column, row))
             all += " fixed";
+        const _jrgba usual{0.25, 0.5, 0.75, 1};
+        _jrgba color = usual;
+        jdataview_getcelltextcolor(table, column, row, &color);
+        if (color.green != usual.green)
+            all += " in " + std::to_string(std::lround(color.green * 100)) + "% green";
         char* enabled = nullptr;
         jdataview_getcellmenu(table, column, row, &(count = 0), values, &enabled, &ticked);
         if (count > 0)
@@ -820,6 +839,185 @@ TEST_F(ParameterWindows, ShowAllOfTheirTables) {
             change(window, "param_setvalue", name, row, value);
     result += "parameters afterwards\n" + whole(window);
     expect_stored("tests/parameters/steps/tables.txt", result);
+}
+
+// Numbers mean nothing to banks, and what isn't there or can't be automated has no place in them.
+TEST_F(ParameterWindows, ShowAllOfTheirBanks) {
+    if (!runs_on_display())
+        return;
+    static zubclass* const c =
+        class_new("rondoowner", nullptr, nullptr, sizeof(object), nullptr, 0);
+    class_register("banktabletest"_sym, c);
+    void* const device = object_alloc(c); // only such a device has banks
+    object_obex_storeflags(p, "##plugdevice##"_sym, device, KFLAG_REF);
+    const std::pair<const char*, const char*> kinds[] = {
+        {"level", R"(, "parameter_type": 0)"},
+        {"steps", R"(, "parameter_type": 1)"},
+        {"quiet", R"(, "parameter_invisible": 1)"},
+        {"secret", R"(, "parameter_invisible": 2)"},
+        {"data", R"(, "parameter_type": 3)"},
+        {"going", ""},
+    };
+    for (const auto& [name, settings] : kinds)
+        new_slider(name, 20,
+                   (R"(, "parameter_enable": 1, "saved_attribute_attributes": {"valueof": )"
+                    R"({"parameter_longname": ")" +
+                    std::string(name) + "\"" + settings + "}}")
+                       .c_str());
+    auto* const hub = (param_hub*)parameter_get_hub_for_patcher(p, 0);
+    object_method(hub, "showbankswindow"_sym);
+    void* const window = hub->data->bankswindow;
+    ASSERT_NE(window, nullptr);
+    const auto banks = [&](const char* when) {
+        settle();
+        return std::string(when) + "\n" + whole(window);
+    };
+    std::string result = banks("at first");
+    for (const auto& [name, value] : {std::pair("param1", symbol_atom("steps")),
+                                      {"param8", symbol_atom("level")},
+                                      {"param2", symbol_atom("nobody")},
+                                      {"param3", symbol_atom("data")},
+                                      {"param4", long_atom(5)},
+                                      {"param1", symbol_atom("--")},
+                                      {"param8", symbol_atom("")},
+                                      {"param5", symbol_atom("going")},
+                                      {"bankname", symbol_atom("first ones")},
+                                      {"bankname", symbol_atom("")}}) {
+        edit(window, "banks_setvalue", name, 0, value);
+        result += std::string(name) + " set to " + describe(1, &value) + ": " +
+                  column(window, name) + " " + posted() + "\n";
+    }
+    const atom far[] = {symbol_atom(""), long_atom(3), symbol_atom("far")};
+    object_method_typed(controller, "parameterbanks_newbank"_sym, 3, far, nullptr);
+    object_free(jpatcher_getboxfromid(p, "going"_sym));
+    result += banks("one is far away, and a parameter is gone");
+    _jdataview* const table = ((tablebox*)object_method(window, "getviewer"_sym))->table;
+    void** const rows = jdataview_getallrows(table);
+    jdataview_selectrows(table, {rows[0], rows[1]});
+    sysmem_freeptr(rows);
+    run(window, "addbank");
+    result += "added behind the last selected one: " + column(window, "bankname") + "\n";
+    run(window, "removebank");
+    result += "removed: " + column(window, "bankname") + ", " +
+              jpatchercontroller_topundoname(controller) + "\n";
+    for (const char* const command : {"undo", "redo", "removebank", "addbank"})
+        result += std::string(command) + (can(window, command) ? " can" : " can't") + "\n";
+    expect_stored("tests/parameters/steps/banktable.txt", result);
+    object_free(p);
+    settle();
+    object_free(device);
+}
+
+// Where it was, with the same columns in the same order, sorted as they were.
+TEST_F(ParameterWindows, BeginAsTheLastOneWasLeft) {
+    if (!runs_on_display())
+        return;
+    constexpr const char* file = "parameter_window.json";
+    t_pathid folder = 0;
+    preferences_savefolder(file, &folder);
+    _dictionary* const left = parse(R"({"rect": [130.0, 90.0, 720.0, 240.0], "state": {
+        "columns": [{"name": "tool", "width": 24}, {"name": "parameter_units", "width": 77},
+                    {"name": "nonsense", "width": 50}, {"name": "parameter_order", "width": 0},
+                    {"name": "parameter_longname", "width": 151}, {"name": "parameter_type"},
+                    {"name": "parameter_maxval", "width": 140}],
+        "sortcolumn": "parameter_longname", "sortdirection": 0}})");
+    ASSERT_EQ(dictionary_write(left, file, folder), 0);
+    object_free(left);
+    new_parameter("volume", 20);
+    new_parameter("attack", 60);
+    show(p);
+    auto* const hub = (param_hub*)parameter_get_hub_for_patcher(p, 0);
+    const auto left_now = [&] {
+        _dictionary* d = nullptr;
+        dictionary_read(file, folder, &d);
+        const std::string text = json(d);
+        object_free(d);
+        return text + "\n";
+    };
+    const auto opened = [&] {
+        object_method(hub, "show_window"_sym);
+        settle();
+        void* const window = hub->data->window;
+        _jdataview* const table = ((tablebox*)object_method(window, "getviewer"_sym))->table;
+        _rect r{};
+        patcherview_get_rect(object_method(window, "getpatcherview"_sym), &r);
+        char place[64];
+        snprintf(place, sizeof place, "%g %g %g %g:", r.x, r.y, r.width, r.height);
+        std::string all = place;
+        for (long i = 0; i < jdataview_getnumcolumns(table); ++i)
+            if (const _jcolumn* const c = jdataview_getnthcolumn(table, i); c && !c->hidden)
+                all += std::string(" ") + c->name->name + " " + std::to_string(c->width);
+        return all + ", " + column(window, "parameter_longname") + "\n";
+    };
+    std::string result = "opened " + opened();
+    void* window = hub->data->window;
+    _jdataview* const table = ((tablebox*)object_method(window, "getviewer"_sym))->table;
+    void* const view = object_method(window, "getpatcherview"_sym);
+    const atom rect[] = {float_atom(70), float_atom(80), float_atom(650), float_atom(222)};
+    object_attr_setvalueof(view, "rect"_sym, 4, rect);
+    settle();
+    jdataview_sortcolumn(table, "parameter_units"_sym, 1);
+    jcolumn_setvisible(jdataview_getnamedcolumn(table, "parameter_steps"_sym), 1);
+    result += "a column came " + left_now();
+    jcolumn_setwidth(jdataview_getnamedcolumn(table, "parameter_units"_sym), 88);
+    object_method(view, "close"_sym);
+    settle();
+    result += "closed " + left_now() + "opened again " + opened();
+    object_method(object_method(hub->data->window, "getpatcherview"_sym), "close"_sym);
+    settle();
+    path_deletefile(file, folder);
+    posted();
+    result += "without a file " + opened() + posted();
+    expect_stored("tests/parameters/steps/windowstate.txt", result);
+}
+
+// As long as the document can't be saved, nothing can be set. Each change is told to those who show
+// it.
+TEST_F(ParameterWindows, FollowTheirPatcher) {
+    if (!runs_on_display())
+        return;
+    new_parameter("volume", 20);
+    show(p);
+    auto* const hub = (param_hub*)parameter_get_hub_for_patcher(p, 0);
+    object_method(hub, "show_window"_sym);
+    settle();
+    void* const window = hub->data->window;
+    std::string told;
+    Listener listener([&](symbol* message, void*, void*) { told += message->name + " "s; });
+    listener.attach(window);
+    std::string result;
+    const auto look = [&](const char* when) {
+        result += std::string(when) + ":";
+        for (const char* const each :
+             {"snapshotpatcher", "restorepatchersnapshot", "backtodefault", "windsave",
+              "windsaveas", "undo", "redo", "sidebarsearchbarenabler", "autosavesnapshotenabler"})
+            result += std::string(" ") + each + (can(window, each) ? " can" : " can't");
+        _jdataview* const table = ((tablebox*)object_method(window, "getviewer"_sym))->table;
+        void** const rows = jdataview_getallrows(table);
+        result += "\n  " + cell(table, "parameter_longname"_sym, rows[0]) +
+                  (jdataview_isenabled(table, rows[0], -1) ? "" : " disabled") + "\n  told " +
+                  std::exchange(told, {}) + "\n";
+        sysmem_freeptr(rows);
+    };
+    look("at first");
+    object_attr_setchar(p, "cansave"_sym, 0);
+    look("it can't be saved");
+    edit(window, "param_setvalue", "parameter_longname", 0, symbol_atom("gain"));
+    look("nothing was set");
+    object_attr_setchar(p, "cansave"_sym, 1);
+    look("it can be saved");
+    for (const long on : {1, 1, 0}) {
+        object_method(window, "setautosavesnapshotstate"_sym, on);
+        look(object_method(window, "getautosavesnapshotstate"_sym) ? "it saves its snapshot"
+                                                                   : "it saves none");
+    }
+    run(window, "snapshotpatcher");
+    look("a snapshot was taken");
+    object_method(window, "performsearch"_sym, "zebra");
+    result += "searched: " + column(window, "parameter_longname") + "\n";
+    object_method(window, "performsearch"_sym, nullptr);
+    result += "not any more: " + column(window, "parameter_longname") + "\n";
+    expect_stored("tests/parameters/steps/windowcommands.txt", result);
 }
 
 // As somebody does who has set up one song and takes it over into the next.
