@@ -20,6 +20,7 @@ public:
     void paint(juce::Graphics& g) override;
     void resized() override;
     bool keyPressed(const juce::KeyPress& key) override;
+    void focusOfChildComponentChanged(FocusChangeType) override { repaint(); } // the selection
 
     void popupAddMenu(juce::Point<int> screen);
     long popup(long count, symbol** labels, juce::Point<int> screen);

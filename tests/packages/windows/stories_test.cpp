@@ -138,7 +138,7 @@ protected:
     static juce::Button* find_default(const juce::Component& in) {
         for (juce::Component* const child : in.getChildren()) {
             auto* const button = dynamic_cast<juce::Button*>(child);
-            if (button && button->isRegisteredForShortcut(juce::KeyPress::returnKey))
+            if (button && button->isRegisteredForShortcut(juce::KeyPress(juce::KeyPress::returnKey)))
                 return button;
             if (juce::Button* const found = find_default(*child))
                 return found;
@@ -158,10 +158,12 @@ protected:
                 say("asks for files in " +
                     masked(files.getDirectory().getFullPathName().toStdString()));
                 std::istringstream words(*picked);
-                for (std::string word; words >> word; chosen = true)
+                for (std::string word; words >> word;)
                     for (int i = 0; i < files.getNumFiles(); ++i)
-                        if (files.getFile(i).getFileName() == word.c_str())
+                        if (files.getFile(i).getFileName() == word.c_str()) {
                             list->selectRow(i, false, !chosen);
+                            chosen = true;
+                        }
                 if (chosen)
                     return await_dialog();
             }
@@ -262,7 +264,7 @@ protected:
             have_seen(*shown, parts);
             for (const ShownComponent& each : parts)
                 if (each.isStale)
-                    all["not painted anew"] += each.line.trim().toStdString() + " ";
+                    all["stale"] += each.line.trim().toStdString() + " ";
         }
         if (!x || !project_isopen(x))
             return;
