@@ -51,7 +51,8 @@ TEST_F(BundleProperties, AreKnownByClass) {
     const Searched searched(id("found"));
     zubclass* const c = class_new("kept", nullptr, nullptr, sizeof(object), nullptr, 0);
     EXPECT_EQ(class_getproperty(nullptr, gensym("colour")), nullptr);
-    EXPECT_EQ(class_getproperty(c, gensym("colour")), nullptr); // from nowhere
+    c->filename = nullptr; // from nowhere
+    EXPECT_EQ(class_getproperty(c, gensym("colour")), nullptr);
     c->filename = gensym("kept.zbo");
     EXPECT_EQ(class_getproperty(c, gensym("colour")), gensym("blue"));
     EXPECT_EQ(class_getproperty(c, gensym("size")), nullptr);

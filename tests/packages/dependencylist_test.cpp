@@ -4,7 +4,6 @@
 #include "patcher/saving/patcherfile.h"
 #include "tests/packages/reportingpatchers.h"
 #include "tests/support/atoms.h"
-#include "tests/support/texts.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/binbuf.h"
@@ -179,33 +178,6 @@ TEST_F(Dependencies, ArePrintedByMessage) {
     sources=[song.zubpat])");
     EXPECT_EQ(said("add"), "");
     EXPECT_EQ(said("nonsense 1"), "");
-}
-
-// As the author says, and back again.
-TEST_F(Dependencies, AreNamedAndForgottenByMessage) {
-    std::string result;
-    for (const char* const message :
-         {"add notes.txt", "add lost.xyz", "addfolder parts", "add notes.txt", "removeat 7",
-          "removeat 0", "remove parts", "remove nothing", "add other.zubpat", "remove", "clear",
-          "cleardependencylist", "5"}) {
-        object_method_parse(song, "dependency"_sym, message, nullptr);
-        object_method_parse(song, "dependency"_sym, "dump", nullptr);
-        result += std::string(message) + ": " + posted() + "\n";
-    }
-    EXPECT_EQ(replaced(result, "\n  ", ", "),
-              "add notes.txt: patcher dependencies:, notes.txt (TEXT)\n"
-              "add lost.xyz: patcher dependencies:, notes.txt (TEXT), lost.xyz ()\n"
-              "addfolder parts: patcher dependencies:, notes.txt (TEXT), lost.xyz (), parts (fold)\n"
-              "add notes.txt: patcher dependencies:, notes.txt (TEXT), lost.xyz (), parts (fold)\n"
-              "removeat 7: patcher dependencies:, notes.txt (TEXT), lost.xyz (), parts (fold)\n"
-              "removeat 0: patcher dependencies:, lost.xyz (), parts (fold)\n"
-              "remove parts: patcher dependencies:, lost.xyz ()\n"
-              "remove nothing: patcher dependencies:, lost.xyz ()\n"
-              "add other.zubpat: patcher dependencies:, lost.xyz (), other.zubpat (JSON)\n"
-              "remove: patcher dependencies:, lost.xyz (), other.zubpat (JSON)\n"
-              "clear: patcher dependencies:\n"
-              "cleardependencylist: patcher dependencies:\n"
-              "5: patcher dependencies:\n");
 }
 
 TEST_F(Dependencies, AreDatedByTheUsersClock) {

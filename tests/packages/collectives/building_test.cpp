@@ -19,6 +19,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/devicefile.h"
 #include "zub/dictionary.h"
 #include "zub/eventcontext.h"
 #include "zub/fileformat.h"
@@ -564,7 +565,7 @@ TEST_F(Building, FindsPluginsByNamesInAnotherCase) {
 
 static std::string s_order;
 
-// Each opens, and each in its turn, whether anybody can read it or not.
+// Texts for the start, then patchers of any kind, each told of even when nobody can read it.
 TEST_F(Building, OpensWhatItBeginsWith) {
     const struct {
         const char* name;
@@ -604,7 +605,7 @@ TEST_F(Building, OpensWhatItBeginsWith) {
     atom arguments[] = {long_atom(4), symbol_atom("five")};
     xpcoll_load(x, 2, arguments);
     EXPECT_EQ(describe(x->argc, x->argv), "l4 sfive");
-    EXPECT_EQ(s_order, "Init first.txt, main.zubpat, old.zub, words.txt, ");
+    EXPECT_EQ(s_order, "(none), main.zubpat, (none), (none), ");
     EXPECT_FALSE(x->loading);
     object_free(x);
     posted();

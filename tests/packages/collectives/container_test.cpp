@@ -490,6 +490,7 @@ TEST_F(NamedData, GoesAMinuteAfterItsLastUse) {
         const t_pathid volume = xpcoll_getvol(x);
         const auto lasts = [&](long milliseconds) {
             pass_time(milliseconds);
+            sched_dequeue();
             sysqelem_dequeue();
             return xpcoll_fromvolid(volume) != nullptr;
         };

@@ -20,6 +20,7 @@
 #include "zub/jdrag.h"
 #include "zub/loader.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/objectfiles.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
@@ -169,7 +170,8 @@ TEST_F(ProjectTree, BelongsToABoxThatAnswersDrags) {
         {"a fraction", float_atom(1), nullptr},
     };
     for (const auto& each : cases) {
-        object_attr_setvalueof(shown, "model"_sym, 1, &each.value);
+        atom value = each.value;
+        object_attr_setvalueof(shown, "model"_sym, 1, &value);
         EXPECT_EQ(shown->model, each.model) << each.what;
         shown->model = nullptr;
     }

@@ -27,6 +27,7 @@
 #include "zub/typedmess.h"
 
 #include <cstring>
+#include <regex>
 
 namespace {
 
@@ -364,8 +365,12 @@ protected:
         return true;
     }
 
+    bool tells(const std::string& line) const override { // where, and when
+        return line.find(folder.string()) == line.npos;
+    }
     void add_state(flatrecord& all) const override {
-        all["files"] = listing("files");
+        static const std::regex dates(R"(discarded_[-0-9_]+)");
+        all["files"] = std::regex_replace(listing("files"), dates, "discarded_today");
         long count = 0;
         atom* names = nullptr;
         recent_getlist(&count, &names);

@@ -181,4 +181,32 @@ TEST_F(Banks, AreEditedInStepsAndSaved) {
     sysmem_freeptr(state);
 }
 
+// A number in a file mustn't fill the memory.
+TEST_F(Banks, AreReadAsFarAsTheyMayGo) {
+    new_dial(p, {.name = "a"});
+    const std::pair<const char*, long> cases[] = {
+        {R"({"x": {"index": 1023, "name": "last", "parameters": ["a", "", 5]}})", 1024},
+        {R"({"x": {"index": 1024, "name": "far", "parameters": ["a"]}})", 0},
+        {R"({"x": {"index": -1, "name": "before", "parameters": ["a"]}})", 0},
+        {R"({"x": {"index": 0, "parameters": ["a"]}, "y": {"name": "b", "parameters": ["a"]},
+             "z": {"index": 0, "name": "c"}, "w": 5})",
+         0},
+    };
+    for (const auto& [text, count] : cases) {
+        _dictionary* const d = parse(text);
+        atom a = object_atom(d);
+        EXPECT_EQ(object_attr_setvalueof(hub(p), "parameterbanks_state"_sym, 1, &a), 0);
+        EXPECT_EQ(param_banks_getbankcount(hub(p)), count) << text;
+        if (count) {
+            atom names[PARAMETERBANK_SIZE];
+            param_banks_getbankparamnames(hub(p), count - 1, PARAMETERBANK_SIZE, names);
+            EXPECT_EQ(describe(PARAMETERBANK_SIZE, names), "sa s- s- s- s- s- s- s-");
+        }
+        object_free(d);
+    }
+    EXPECT_EQ(make(1024, "far"), -1);
+    EXPECT_EQ(make(1023, "last"), 0);
+    EXPECT_EQ(param_banks_getbankcount(hub(p)), 1024);
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,6 +1,9 @@
 #include "parameters/mapping/parameter_map.h"
 #include "tests/parameters/mapping/support/maps.h"
+#include "tests/support/atoms.h"
+#include "zub/dictionary.h"
 #include "zub/keys.h"
+#include "zub/object.h"
 #include "zub/systhread.h"
 
 #include <cmath>
@@ -184,7 +187,12 @@ TEST_F(Maps, FollowKnobsThatSayHowFarTheyWereTurned) {
         {RELATIVE_OFFSET64, PARAMETER_TYPE_FLOAT, {.max = 127}, 10, 67, 18},
         {RELATIVE_OFFSET64, PARAMETER_TYPE_FLOAT, {.max = 127}, 10, 64, 10}, // not turned
         {RELATIVE_OFFSET64, PARAMETER_TYPE_FLOAT, {.max = 10}, 5, 65, 5.1},
+        {RELATIVE_OFFSET64, PARAMETER_TYPE_FLOAT, {.max = 20}, 5, 65, 5.1},
+        {RELATIVE_OFFSET64, PARAMETER_TYPE_FLOAT, {.max = 21}, 5, 65, 6},
         {RELATIVE_OFFSET64, PARAMETER_TYPE_FLOAT, {.max = 1}, 0.5, 67, 0.58},
+        {RELATIVE_OFFSET64, PARAMETER_TYPE_FLOAT, {.max = 127}, 10, 70, 30}, // as far as they go
+        {RELATIVE_OFFSET64, PARAMETER_TYPE_FLOAT, {.max = 127}, 10, 71, 10},
+        {RELATIVE_OFFSET64, PARAMETER_TYPE_FLOAT, {.min = 7, .max = 7}, 10, 65, 7},
         {RELATIVE_OFFSET64, PARAMETER_TYPE_FLOAT, {.max = 127}, 2, 58, 0}, // at its end
         {RELATIVE_TWOSCOMPLEMENT, PARAMETER_TYPE_FLOAT, {.max = 127}, 10, 127, 9},
         {RELATIVE_TWOSCOMPLEMENT, PARAMETER_TYPE_FLOAT, {.max = 127}, 10, 2, 14},
@@ -334,6 +342,18 @@ TEST_F(Maps, FollowTheirParameters) {
                       "2.ctrl.0.chan.midi -> b 0..100");
     object_free(a);
     EXPECT_EQ(maps(), "2.ctrl.0.chan.midi -> b 0..100");
+}
+
+// Also when nobody has had the time to look.
+TEST_F(Maps, AreSavedWithinTheRangeOfNow) {
+    dial* const a = new_dial(p, {.name = "a", .min = 0, .max = 100});
+    map("1.ctrl.0.chan.midi", "a", {.min = 80, .max = 20});
+    object_attr_setfloat(parameter(a), "parameter_mmax"_sym, 50);
+    _dictionary* const d = dictionary_new();
+    parameter_map_appendtodictionary(p, d);
+    EXPECT_NE(json(d).find(R"("min":50.0,"max":0.0)"), std::string::npos) << json(d);
+    object_free(d);
+    run_queue();
 }
 
 TEST_F(Maps, ComeBackWithTheirBox) {

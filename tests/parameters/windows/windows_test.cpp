@@ -44,6 +44,7 @@ protected:
     void SetUp() override {
         ViewTest::SetUp();
         read_interface();
+        load_theme("default.zubtheme");
         global_eventnotifier_init();
         for (const char* name : {"slider", "tab", "rondo.line"})
             load_external(name);
@@ -140,7 +141,16 @@ protected:
     static std::string whole(void* window) {
         _jdataview* const table = ((tablebox*)object_method(window, "getviewer"_sym))->table;
         void** const rows = jdataview_getallrows(table);
-        std::string all;
+        std::string all = " ";
+        const std::pair<const char*, long> settings[] = {
+            {"several", jdataview_getcanselectmultiple(table)},
+            {"captions", jdataview_getshowcolumnheadercaptions(table)},
+            {"wide", jdataview_getautosizerightcolumn(table)},
+            {"draggable", jdataview_getdragenabled(table)},
+            {"grid", jdataview_getdrawgrid(table)}};
+        for (const auto& [name, on] : settings)
+            all += on ? std::string(" ") + name : "";
+        all += "\n";
         for (long i = 0; i < jdataview_getnumcolumns(table); ++i) {
             _jcolumn* const c = jdataview_getnthcolumn(table, i);
             if (!c)
@@ -887,7 +897,7 @@ TEST_F(ParameterWindows, ShowAllOfTheirBanks) {
         result += std::string(name) + " set to " + describe(1, &value) + ": " +
                   column(window, name) + " " + posted() + "\n";
     }
-    const atom far[] = {symbol_atom(""), long_atom(3), symbol_atom("far")};
+    atom far[] = {symbol_atom(""), long_atom(3), symbol_atom("far")};
     object_method_typed(controller, "parameterbanks_newbank"_sym, 3, far, nullptr);
     object_free(jpatcher_getboxfromid(p, "going"_sym));
     result += banks("one is far away, and a parameter is gone");
@@ -896,7 +906,7 @@ TEST_F(ParameterWindows, ShowAllOfTheirBanks) {
     jdataview_selectrows(table, {rows[0], rows[1]});
     sysmem_freeptr(rows);
     run(window, "addbank");
-    result += "added behind the last selected one: " + column(window, "bankname") + "\n";
+    result += "added: " + column(window, "bankname") + "\n";
     run(window, "removebank");
     result += "removed: " + column(window, "bankname") + ", " +
               jpatchercontroller_topundoname(controller) + "\n";
@@ -953,7 +963,7 @@ TEST_F(ParameterWindows, BeginAsTheLastOneWasLeft) {
     void* window = hub->data->window;
     _jdataview* const table = ((tablebox*)object_method(window, "getviewer"_sym))->table;
     void* const view = object_method(window, "getpatcherview"_sym);
-    const atom rect[] = {float_atom(70), float_atom(80), float_atom(650), float_atom(222)};
+    atom rect[] = {float_atom(70), float_atom(80), float_atom(650), float_atom(222)};
     object_attr_setvalueof(view, "rect"_sym, 4, rect);
     settle();
     jdataview_sortcolumn(table, "parameter_units"_sym, 1);
@@ -977,7 +987,6 @@ TEST_F(ParameterWindows, FollowTheirPatcher) {
     if (!runs_on_display())
         return;
     new_parameter("volume", 20);
-    show(p);
     auto* const hub = (param_hub*)parameter_get_hub_for_patcher(p, 0);
     object_method(hub, "show_window"_sym);
     settle();
@@ -999,7 +1008,10 @@ TEST_F(ParameterWindows, FollowTheirPatcher) {
                   std::exchange(told, {}) + "\n";
         sysmem_freeptr(rows);
     };
-    look("at first");
+    look("without a window of its own");
+    object_method(p, "vis"_sym);
+    settle();
+    look("with one");
     object_attr_setchar(p, "cansave"_sym, 0);
     look("it can't be saved");
     edit(window, "param_setvalue", "parameter_longname", 0, symbol_atom("gain"));
