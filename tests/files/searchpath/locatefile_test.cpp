@@ -5,6 +5,7 @@
 #include "kernel/upcalls.h"
 #include "tests/files/support/search.h"
 #include "tests/support/atoms.h"
+#include "tests/support/receiver.h"
 #include "tests/support/stored.h"
 #include "tests/support/texts.h"
 #include "zub/atom.h"
@@ -654,6 +655,16 @@ TEST_F(SearchPath, IsTold) {
     path_printnamed("no such");
     zub_pathtest(nullptr, gensym((folder / "a/one.txt").c_str()), 0);
     zub_pathtest(nullptr, gensym("none.txt"), 0);
+    receiver* const ear = receiver_new("ear");
+    gensym("application's ear")->thing = ear;
+    heard();
+    zub_sendapppath(nullptr, gensym("application's ear"));
+    zub_sendapppath(nullptr, gensym("nobody's ear"));
+    char application[PATH_NAME_SIZE] = "";
+    path_topathname(path_getapppath(), nullptr, application);
+    EXPECT_EQ(heard(), "ear: " + std::string(application) + "/");
+    gensym("application's ear")->thing = nullptr;
+    object_free(ear);
     std::string told = posted();
     before ? setenv("TZ", zone.c_str(), 1) : unsetenv("TZ");
     tzset();

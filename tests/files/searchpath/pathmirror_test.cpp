@@ -3,6 +3,7 @@
 #include "system/remote/server.h"
 #include "tests/files/support/search.h"
 #include "tests/support/atoms.h"
+#include "tests/support/kept.h"
 #include "tests/support/ports.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
@@ -68,6 +69,7 @@ protected:
 
 TEST_F(PathMirror, TakesFoldersInTheirOrder) {
     EXPECT_EQ(all(), "none");
+    EXPECT_FALSE(keeps_something([this] { all(); }));
     write("a/below/x", "");
     const std::string a = pathname("a"), b = pathname("b"), c = pathname("c");
     ask("addpath", {symbol_atom(a.c_str()), long_atom(1)});
@@ -134,6 +136,7 @@ TEST_F(PathMirror, TellsTheOtherProgramWhatItDidntSend) {
     write("a/below/x", "");
     const std::string a = pathname("a"), b = pathname("b");
     ask("addpath", {symbol_atom(b.c_str()), long_atom(0)}); // comes from there
+    ask("removepath", {symbol_atom(b.c_str())});
     path_addnamed(1, a.c_str(), 1, 0);
     path_removenamed(0, a.c_str());
     object_free(std::exchange(mirror, nullptr));

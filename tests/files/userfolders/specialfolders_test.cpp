@@ -6,6 +6,7 @@
 #include "platform/bundle.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
+#include "tests/support/kept.h"
 #include "tests/support/texts.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
@@ -190,6 +191,18 @@ TEST_F(SpecialFolders, NoProgramIsAroundTheTests) {
     char pathname[PATH_NAME_SIZE] = "before";
     EXPECT_EQ(path_qdv_getapppath(pathname), -1);
     EXPECT_STREQ(pathname, "");
+}
+
+TEST_F(SpecialFolders, AreAskedForAsOftenAsOneLikes) {
+    write_home("Documents/Zub 7/Packages/drums/a", "a");
+    write("song/song.txt", "");
+    write("app/Examples/synths/a.zubpat", "a");
+    path_setsupportpath(id("app/Vx9"));
+    const t_pathid song = id("song");
+    path_copyexamples();
+    EXPECT_FALSE(keeps_something([] { path_userzubfolder_zub7_haspackages(); }));
+    EXPECT_FALSE(keeps_something([&] { path_inprojectfolder_test(song); }));
+    EXPECT_FALSE(keeps_something(path_copyexamples));
 }
 
 TEST_F(SpecialFolders, AreCopiedWholeOrNotAtAll) {
