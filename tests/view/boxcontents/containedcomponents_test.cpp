@@ -3,8 +3,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
+#include "view/boxcontents/showninviews.h"
 #include "view/boxes/BoxComponent.h"
 #include "zub/jpatcher.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/patcherview.h"
 #include "zub/typedmess.h"
@@ -87,6 +89,9 @@ TEST_F(ContainedComponents, FillTheirBoxesAtEveryZoom) {
             EXPECT_NE(image.getPixelAt(to.x, to.y - 20), red);
             EXPECT_NE(image.getPixelAt(to.x - 20, to.y), red);
             EXPECT_NEAR(part->getWidth(), scaled ? 101 : 101 * zoom, 1);
+            const int room = part->getParentComponent()->getWidth(); // filled, by no unit too many
+            EXPECT_GE((scaled ? zoom : 1) * part->getWidth(), room - 0.01);
+            EXPECT_LT((scaled ? zoom : 1) * (part->getWidth() - 1), room);
         }
     }
     // Ports lie over them.
@@ -148,6 +153,80 @@ TEST_F(ContainedComponents, TakeTheMouseWhereTheBoxIsPlayed) {
     window.click({70, 60});
     EXPECT_EQ(part->presses, 1);
     EXPECT_TRUE(patcherview_isboxselected(view, box));
+}
+
+// The mouse stays on the box when it goes from one of them to the next.
+TEST_F(ContainedComponents, AreOneThingWithTheirParts) {
+    const Shown part = contain(box);
+    Part inner;
+    inner.setBounds(30, 10, 30, 30);
+    part->addAndMakeVisible(inner);
+    patcherview_set_locked(view, 1);
+    OffscreenWindow window(view);
+    window.move({60, 60});
+    heard();
+    window.move({90, 60});
+    window.move({60, 60});
+    EXPECT_EQ(heard(), "");
+    window.click({90, 60});
+    EXPECT_EQ(inner.presses, 1);
+    EXPECT_EQ(view->canvas->getFocusBox(), box);
+    heard();
+    window.move({300, 200});
+    EXPECT_NE(heard().find("one mouseleave"), std::string::npos);
+}
+
+// Some boxes are played even then, at least in some places, and so are buttons in them.
+TEST_F(ContainedComponents, AreUsedInAnEditedPatcherWhereTheBoxSaysSo) {
+    static std::string s_asked;
+    object_addmethod(
+        box,
+        (method) + [](void*, void*, _pt place, long keys) -> long {
+            s_asked = std::to_string((long)place.x) + " " + std::to_string((long)place.y) + " " +
+                      std::to_string(keys);
+            return place.x < 50;
+        },
+        "wantsunlockedinteraction", ATYPE_CANT, 0);
+    const Shown part = contain(box);
+    Part inner;
+    inner.setBounds(70, 10, 20, 20);
+    part->addAndMakeVisible(inner);
+    patcherview_set_locked(view, 0);
+    OffscreenWindow window(view);
+    window.click({75, 52});
+    EXPECT_EQ(s_asked.substr(0, 6), "25 12 ");
+    EXPECT_EQ(part->presses, 1);
+    EXPECT_FALSE(patcherview_isboxselected(view, box));
+    window.click({130, 60});
+    EXPECT_EQ(inner.presses, 1);
+    EXPECT_FALSE(patcherview_isboxselected(view, box));
+    window.click({130, 90});
+    EXPECT_EQ(part->presses, 1);
+    EXPECT_TRUE(patcherview_isboxselected(view, box));
+}
+
+// A box has one in each of its views.
+TEST_F(ContainedComponents, AreCountedByView) {
+    _patcherview* const other = show(p);
+    ShownInViews<Part> all;
+    const auto living = [&all] {
+        int count = 0;
+        all.each([&count](Part& each) { count += each.isVisible(); });
+        return count;
+    };
+    Part* const first = all.add(view, box, std::make_unique<Part>());
+    ASSERT_NE(first, nullptr);
+    EXPECT_EQ(contained(box), first);
+    ASSERT_NE(all.add(other, box, std::make_unique<Part>()), nullptr);
+    EXPECT_EQ(living(), 2);
+    _jbox* const elsewhere = new_box(new_patcher(), "viewbox", "{}");
+    EXPECT_EQ(all.add(view, elsewhere, std::make_unique<Part>()), nullptr); // not in this view
+    EXPECT_EQ(living(), 2);
+    EXPECT_EQ(all.remove(view), first);
+    EXPECT_EQ(all.remove(view), nullptr);
+    EXPECT_EQ(living(), 1);
+    object_free(box);
+    EXPECT_EQ(living(), 0);
 }
 
 TEST_F(ContainedComponents, GoWithTheirBoxOrBeforeIt) {

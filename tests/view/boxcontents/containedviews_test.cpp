@@ -145,6 +145,20 @@ TEST_F(PatchersInBoxes, ShowScrollAndPlay) {
     EXPECT_EQ(linklist_getsize(inside(box)->views), 1);
 }
 
+// As their boxes hear it.
+TEST_F(PatchersInBoxes, AreSeenWhileTheViewAroundThemIs) {
+    patcherview_set_visible(view, 0);
+    heard();
+    add(R"(, "name": "small.zubpat")");
+    const std::string made = heard();
+    EXPECT_NE(made.find("in-1 newpatcherview"), made.npos) << made;
+    EXPECT_EQ(made.find("in-1 patcherview_vis"), made.npos) << made;
+    patcherview_set_visible(view, 1);
+    EXPECT_NE(heard().find("in-1 patcherview_vis"), std::string::npos);
+    patcherview_set_visible(view, 0);
+    EXPECT_NE(heard().find("in-1 patcherview_invis"), std::string::npos);
+}
+
 TEST_F(PatchersInBoxes, OpenWithADoubleClickWhereNothingLies) {
     if (!runs_on_display())
         return;
@@ -438,7 +452,30 @@ TEST_F(PatchersInBoxes, OfferTheirPatcherInTheMenuOfTheBox) {
     };
     EXPECT_FALSE(opens(made));
     EXPECT_TRUE(opens(add(R"(, "name": "small.zubpat")")));
-    EXPECT_TRUE(opens(make(R"({"zubclass": "newobj", "text": "small"})")));
+    _jbox* const named = make(R"({"zubclass": "newobj", "text": "small"})");
+    EXPECT_TRUE(opens(named));
+    atom both[2];
+    atom_setobj(both, named);
+    atom_setobj(both + 1, made);
+    object_attr_setvalueof(view, "selectedboxes"_sym, 2, both);
+    EXPECT_FALSE(object_commandenabled(view, "openoriginal"_sym)); // which one?
+    object_method(inside(named), "allowmod"_sym);
+    EXPECT_FALSE(opens(named)); // it is edited
+    EXPECT_TRUE(object_commandenabled(view, "openoriginal"_sym));
+}
+
+TEST_F(PatchersInBoxes, OpenWhenTheyAreToBeEdited) {
+    if (!runs_on_display())
+        return;
+    atom named, done;
+    atom_setobj(&named, make(R"({"zubclass": "newobj", "text": "small"})"));
+    auto* const box = (_jbox*)atom_getobj(&named);
+    patcherview_set_locked(view, 0);
+    object_attr_setvalueof(view, "selectedboxes"_sym, 1, &named);
+    EXPECT_EQ(jpatcher_get_firstview(inside(box)), nullptr);
+    object_method_typed(view, "allowmod"_sym, 0, nullptr, &done);
+    EXPECT_NE(jpatcher_get_firstview(inside(box)), nullptr);
+    EXPECT_TRUE(inside(box)->editedabstraction);
 }
 
 // Which of its own entries in the menu was chosen: from 1 behind the last line between them.

@@ -136,6 +136,56 @@ TEST_F(NativeViewBox, TellsItsOwnerThatTheCanvasMoves) {
     object_free(x);
 }
 
+TEST_F(NativeViewBox, HandsTheMouseToItsBox) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 300, 200]})");
+    _jbox* const owner =
+        new_box(p, "viewbox", R"({"id": "obj-1", "patching_rect": [10, 20, 100, 80]})");
+    object_method(p, "vis"_sym);
+    handle_messages(30);
+    auto* const view = (_patcherview*)jpatcher_get_firstview(p);
+    patcherview_set_locked(view, 1);
+    void* const x = object_new("nobox"_sym, "jglbox"_sym, owner);
+    object_method(x, "newpatcherview"_sym, view);
+    object_method(x, "setvisible"_sym, 1L);
+    juce::Component* shown = nullptr;
+    object_method(view, "getcontainedcomponent"_sym, owner, &shown);
+    ASSERT_NE(shown, nullptr);
+    EXPECT_TRUE(shown->isVisible());
+    const auto send = [&](void (juce::Component::*what)(const juce::MouseEvent&), int buttons,
+                          juce::Point<float> place) {
+        const juce::Time now = juce::Time::getCurrentTime();
+        heard();
+        (shown->*what)({juce::Desktop::getInstance().getMainMouseSource(),
+                        place,
+                        juce::ModifierKeys(buttons),
+                        1,
+                        0,
+                        0,
+                        0,
+                        0,
+                        shown,
+                        shown,
+                        now,
+                        {5, 6},
+                        now,
+                        1,
+                        true});
+        return heard();
+    };
+    using C = juce::Component;
+    constexpr int left = juce::ModifierKeys::leftButtonModifier;
+    send(&C::mouseEnter, 0, {5, 6});
+    EXPECT_EQ(send(&C::mouseMove, 0, {6, 6}), "obj-1 mouseenter 6 6 0");
+    EXPECT_NE(send(&C::mouseDown, left, {5, 6}).find("obj-1 mousedown 5 6 "), std::string::npos);
+    EXPECT_NE(send(&C::mouseDrag, left, {9, 16}).find("obj-1 mousedrag 9 16 "), std::string::npos);
+    EXPECT_NE(send(&C::mouseUp, left, {9, 17}).find("obj-1 mouseup 9 17 "), std::string::npos);
+    EXPECT_NE(send(&C::mouseExit, 0, {-9, 400}).find("obj-1 mouseleave"), std::string::npos);
+    object_method(x, "freepatcherview"_sym, view);
+    object_free(x);
+}
+
 TEST_F(NativeViewBox, MayGoBeforeTheViewThatShowsIt) {
     if (!runs_on_display())
         return;

@@ -15,6 +15,7 @@
 #include "view/boxes/BoxComponent.h"
 #include "view/boxes/InspectorButtonComponent.h"
 #include "view/boxes/PostCircularMenu.h"
+#include "view/typing/MouseHider.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
 #include "zub/linklist.h"
@@ -298,6 +299,28 @@ TEST_F(BoxMenus, OpenFromTheirButton) {
     choose_entry("Delete");
     click_on(button);
     EXPECT_EQ(jpatcher_get_firstobject(p), nullptr);
+}
+
+TEST_F(BoxMenus, HaveNoButtonWhileSomebodyTypes) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const p = new_patcher();
+    new_box(p, "viewbox", R"({"patching_rect": [50, 50, 60, 22]})");
+    _patcherview* const view = show(p);
+    patcherview_set_locked(view, 0);
+    move(view, 80, 61);
+    InspectorButtonComponent* const button = button_in(*view->canvas);
+    ASSERT_NE(button, nullptr);
+    auto& timer = (juce::Timer&)*button;
+    for (const bool types : {true, false}) {
+        if (types)
+            MouseHider::getInstance().hideUntilMouseMoves();
+        else
+            MouseHider::getInstance().showCursor();
+        timer.timerCallback();
+        EXPECT_EQ(button->isVisible(), !types);
+        EXPECT_EQ(timer.isTimerRunning(), types); // it looks again
+    }
 }
 
 // A tenth of the height stays free above and below.

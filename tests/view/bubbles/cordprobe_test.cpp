@@ -207,6 +207,15 @@ TEST_F(SignalProbes, ShowTheValueAndMoveTheDashes) {
         return text().getDoubleValue() > 0.99;
     })) << text();
     EXPECT_GT(line->probephase, 0);
+    send("osc", "0");
+    send("osc", "0.75", 1); // it stays below 0
+    move(view, 300, 200);
+    EXPECT_EQ(line->probephase, 0);
+    move(view, x, 60);
+    EXPECT_TRUE(wait_until([&] {
+        render(441);
+        return text().getDoubleValue() < -0.5 && line->probephase > 0;
+    })) << text();
     move(view, 300, 200);
     EXPECT_EQ(text(), "");
     EXPECT_EQ(line->probephase, 0);

@@ -8,12 +8,14 @@
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/jmenu.h"
+#include "view/commands/viewcommands.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/sysmem.h"
 #include "zub/systemclip.h"
 #include "zub/typedmess.h"
 
@@ -43,19 +45,19 @@ protected:
         for (int i = 0; const double each : {110, 150, 220, 150})
             atom_setfloat(corner + i++, each);
         object_attr_setvalueof(cord, "midpoints"_sym, 4, corner);
-        connect(box("c"), 1, box("b"), 0);
+        other = connect(box("c"), 1, box("b"), 0);
         view = show(p, 800, 600);
         patcherview_set_locked(view, 0);
         view->gridsnap = view->objectsnap = 0;
     }
     _jbox* box(const char* id) const { return jpatcher_getboxfromid(p, gensym(id)); }
 
-    // The letters of boxes; "|" is the first cord.
+    // The letters of boxes; "|" is the first cord, "/" the other one.
     void select(const std::string& what) {
         std::vector<atom> boxes, cords;
         for (const char each : what)
-            if (each == '|')
-                atom_setobj(&cords.emplace_back(), cord);
+            if (each == '|' || each == '/')
+                atom_setobj(&cords.emplace_back(), each == '|' ? cord : other);
             else
                 atom_setobj(&boxes.emplace_back(), box(std::string(1, each).c_str()));
         view->canvas->setSelectedBoxes((long)boxes.size(), boxes.data());
@@ -125,7 +127,7 @@ protected:
 
     _jpatcher* p = nullptr;
     _patcherview* view = nullptr;
-    _jpatchline* cord = nullptr;
+    _jpatchline *cord = nullptr, *other = nullptr;
 };
 
 } // namespace
@@ -139,6 +141,7 @@ TEST_F(EditCommands, ChangeWhatIsSelectedAndAreUndone) {
     } cases[] = {
         {"a", "hide", "a 100 100 50 20 hidden", ""},
         {"|", "hide", "a-b 110,150 220,150 hidden", ""},
+        {"a|", "hide", "a 100 100 50 20 hidden, a-b 110,150 220,150 hidden", ""},
         {"ab", "show", "a 100 100 50 20, b 210 205 60 30", "hide"},
         {"a", "ignoreclick", "a 100 100 50 20 ignoreclick", ""},
         {"a", "respondtoclick", "a 100 100 50 20", "ignoreclick"},
@@ -155,6 +158,7 @@ TEST_F(EditCommands, ChangeWhatIsSelectedAndAreUndone) {
         {"acd", "distribute_horizontally", "a 175 100 50 20, a-b 185,150 220,150", ""},
         {"abc", "distribute_vertically", "a 100 149 50 20", ""},
         {"ab", "lineup", "b 210 100 60 30", ""},
+        {"ab|", "lineup", "b 210 100 60 30", ""},
         {"|", "lineup", "a-b 110,162 220,162", ""},
         {"|", "removesegment", "a-b 110,150", ""},
         {"|", "route", "a-b 110,192 220,192", ""},
@@ -167,6 +171,7 @@ TEST_F(EditCommands, ChangeWhatIsSelectedAndAreUndone) {
         {"b", "back", "order b d c a", ""},
         {"a", "clr", "order d c b, no a, no a-b", ""},
         {"|", "clr", "no a-b", ""},
+        {"c|", "clr", "order d b a, no a-b, no c, no c-b", ""},
         {"ab", "cut", "order d c, no a, no a-b, no b, no c-b", ""},
         {"ab", "dup",
          "obj-1 115 115 50 20, obj-1-obj-2 125,165 235,165, obj-2 225 220 60 30, order d c b a "
@@ -191,6 +196,8 @@ TEST_F(EditCommands, ChangeWhatIsSelectedAndAreUndone) {
         void* const controller = jpatcher_get_controller(p);
         const bool could = jpatchercontroller_canundo(controller) != 0;
         run(c.command);
+        // Only what the program moves glides there.
+        EXPECT_EQ(view->canvas->getZoomController().animationTime, 0);
         const Lines after = state();
         EXPECT_EQ(changes(before, after), c.changes);
         if (after == before) { // it leaves no step
@@ -281,8 +288,12 @@ TEST_F(EditCommands, AreOfferedWhereTheyCanDoSomething) {
                               "lockbackground");
     EXPECT_EQ(offered("|"), "clr selectall hide lineup route removesegment addwiretap_watch "
                             "lockbackground");
+    EXPECT_EQ(offered("/"), "clr selectall hide lineup route addwiretap_watch lockbackground");
+    EXPECT_EQ(offered("|/"), "clr selectall hide lineup route addwiretap_watch lockbackground");
+    EXPECT_TRUE(object_commandenabled(view, "add_newobj"_sym));
     patcherview_set_locked(view, 1);
     EXPECT_EQ(offered("ab"), "");
+    EXPECT_FALSE(object_commandenabled(view, "add_newobj"_sym));
 
     patcherview_set_locked(view, 0);
     select("ab");
@@ -299,6 +310,57 @@ TEST_F(EditCommands, AreOfferedWhereTheyCanDoSomething) {
         EXPECT_TRUE(object_commandenabled(view, "paste"_sym)) << copied;
         EXPECT_EQ(object_commandenabled(view, "pastereplace"_sym) != 0, replaces) << copied;
     }
+}
+
+// For letters, as a few lines that nobody reads.
+TEST_F(EditCommands, CopyBoxesAlsoInAShortForm) {
+    start_objects();
+    std::string copied[2];
+    for (const bool isshort : {false, true}) {
+        start();
+        select("ab");
+        run(isshort ? "copycompressed" : "copy");
+        long length = 0;
+        const sysmem_handle text = sysmem_newhandle(0);
+        ASSERT_EQ(systemclip_gettext(&length, text), 0);
+        copied[isshort] = *text;
+        sysmem_freehandle(text);
+        run("paste");
+        EXPECT_EQ(jpatcher_get_count(p), 6);
+        object_free(p);
+        pass_time(0);
+    }
+    EXPECT_NE(copied[0].find("viewbox"), std::string::npos);
+    EXPECT_EQ(copied[1].find("viewbox"), std::string::npos);
+}
+
+// A class with a face comes as such, any other one as the text of an object.
+TEST_F(EditCommands, InsertWhatIsNamed) {
+    start_objects();
+    start();
+    const auto inserted = [this] {
+        const auto* const made = (const _jbox*)p->boxes->tail->thing;
+        const char* const text =
+            made->textfield ? (const char*)object_method(made->textfield, "getptr"_sym) : "-";
+        return std::string(object_classname((void*)made)->name) + " '" + text + "'" +
+               place(made->patching_rect);
+    };
+    atom name;
+    for (const auto& [typed, made] :
+         {std::pair("pack", "newobj 'pack'"), {"viewbox", "viewbox '-'"}, {"newobj", "newobj ''"}}) {
+        atom_setsym(&name, gensym(typed));
+        object_method_typed(view, "insertincenter"_sym, 1, &name, nullptr);
+        view->canvas->endEdit();
+        EXPECT_EQ(inserted().substr(0, strlen(made)), made);
+    }
+    std::vector<atom> atoms = atoms_from_text("newobj @text \"int 5\"");
+    patcherview_insertobj(view, (long)atoms.size(), atoms.data(), 33, 44);
+    EXPECT_EQ(inserted().substr(0, 20), "newobj 'int 5' 33 44");
+    const long before = jpatcher_get_count(p);
+    patcherview_insertobj(view, 0, nullptr, 33, 44);
+    patcherview_set_locked(view, 1);
+    patcherview_insertobj(view, (long)atoms.size(), atoms.data(), 33, 44);
+    EXPECT_EQ(jpatcher_get_count(p), before);
 }
 
 TEST_F(EditCommands, FitBoxesToTheirTextOnlyWhereTheyAreSeen) {

@@ -126,6 +126,10 @@ TEST_F(PatchlineView, IsFoundUnderTheMouse) {
         EXPECT_EQ(view->canvas->getMouseNearLine(), component(line));
         move(view, 60, 86);
         EXPECT_EQ(view->canvas->getMouseNearLine(), nullptr);
+        if (zoom == 4) { // also so many pixels beside it
+            move(view, 60, 81.5);
+            EXPECT_EQ(view->canvas->getMouseNearLine(), component(line));
+        }
     }
     patcherview_set_zoomfactor(view, 1);
     double x, y;
@@ -324,6 +328,18 @@ TEST_F(PatchlineView, ExplainsTheBadgeOfItsWatchpoint) {
         EXPECT_EQ(told, each.clue) << each.flags;
     }
     g_msg_debug_tracing = traced;
+}
+
+TEST_F(PatchlineView, IsHitOnTheDiscOfItsBadgeAlone) {
+    jpatchline_addwiretap(line, -1, WIRETAP_WATCH);
+    for (const double zoom : {1.0, 2.0}) {
+        patcherview_set_zoomfactor(view, zoom);
+        const PatchlineBadgeComponent& badge = *component(line)->getBadge();
+        const juce::Point<int> middle = badge.getPosition().translated((int)(8 * zoom), (int)(8 * zoom));
+        for (const int way : {0, 7, 9})
+            for (const juce::Point<int> side : {juce::Point(1, 0), {-1, 0}, {0, 1}, {0, -1}})
+                EXPECT_EQ(badge.isHitBy(middle + side * (int)(way * zoom)), way < 8) << way;
+    }
 }
 
 // In a bubble beside its badge, for a moment: bubble.txt.
@@ -538,9 +554,14 @@ TEST_F(PatchlineView, ShowsWhereAMessageStopsAndGoesOn) {
     EXPECT_TRUE(rests_at(0.5f));
     component(line)->setVisible(false);
     EXPECT_EQ(dot(), nullptr);
+    jpatchline_pulsate(line, 0);
+    jpatchline_pulsate(line, 1);
+    EXPECT_EQ(dot(), nullptr);
     component(line)->setVisible(true);
     EXPECT_NE(dot(), nullptr);
-    jpatchline_pulsate(line, 0);
+    const juce::Rectangle<int> all = component(line)->getBounds();
+    jpatchline_pulsate(line, 0); // it goes on from the middle
+    EXPECT_GE(dot()->getBounds().getCentreY(), all.getCentreY() - 2);
     EXPECT_TRUE(wait_until([&] { return !dot(); }));
 
     set_points(line, {25, 60, 300, 60, 300, 100}); // the badge isn't in the middle

@@ -1,12 +1,14 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "view/magnifier/PatcherMagnifierComponent.h"
 #include "view/magnifier/magnifier.h"
 #include "zub/attr.h"
 #include "zub/linklist.h"
+#include "zub/menu.h"
 #include "zub/object.h"
 #include "zub/typedmess.h"
 
@@ -133,6 +135,30 @@ TEST_F(Lens, NeverMagnifiesItself) {
         EXPECT_EQ(views(), 1);
         magnifier_toggle();
         EXPECT_EQ(lens->getScreenPosition(), place); // where it was
+    }
+}
+
+TEST_F(Lens, SeesNothingWhileItIsHidden) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    open();
+    const auto ticked = [] {
+        long on = -1;
+        jmenu_command_getstate("magnifier"_sym, &on);
+        return on;
+    };
+    EXPECT_EQ(ticked(), 1);
+    lens->setMode(PatcherMagnifierComponent::UNDER_CURSOR);
+    for (int i = 0; i < 2; ++i) {
+        lens->setTopLeftPosition(300, 250);
+        window->move({70, 50});
+        EXPECT_EQ(views(), 2);
+        magnifier_toggle();
+        EXPECT_EQ(ticked(), 0);
+        window->move({75, 50});
+        EXPECT_EQ(views(), 1);
+        magnifier_toggle();
     }
 }
 

@@ -3,9 +3,12 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/keptdesktop.h"
+#include "tests/support/listener.h"
 #include "tests/support/objects.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/clicks.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "view/boxes/BoxComponent.h"
@@ -21,7 +24,9 @@
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
+#include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/preferences.h"
 #include "zub/textfield.h"
 #include "zub/typedmess.h"
@@ -155,6 +160,7 @@ TEST_F(Typing, GoesOnInOneViewAtATime) {
 TEST_F(Typing, BeginsWithAClickOnALockedBoxUnlessThatIgnoresClicks) {
     _jbox* const box = object_box("t b");
     textfield_set_editonclick(box->textfield, 1);
+    EXPECT_EQ(component(box)->getTextfieldComponent(), nullptr); // there may be thousands of boxes
     object_attr_setchar(view, "locked"_sym, 1);
     const auto takes_clicks = [&] {
         bool itself = false, children = false;
@@ -183,6 +189,14 @@ TEST_F(Typing, GoesOnInANewBoxAfterShiftReturn) {
         press(Key::escapeKey);
         object_free(the_box());
     }
+    // There is no cord to the next one in the presentation.
+    component(object_box("t b", R"(, "presentation": 1)"));
+    patcherview_set_presentation(view, 1);
+    component(the_box())->beginEdit();
+    type("t i");
+    press(Key::returnKey, juce::ModifierKeys::shiftModifier, '\r');
+    EXPECT_EQ(editor(), nullptr);
+    EXPECT_EQ(jpatcher_get_count(patcher), 1);
     for (const char* const name : {"patchingmechanics", "autoboxedit_patching"})
         preferences_setlong(name, 0);
 }
@@ -236,13 +250,17 @@ TEST_F(Typing, BeginsWithTheKeysOfTheCanvas) {
 
 // What is typed next would make boxes, a letter each.
 TEST_F(Typing, GoesOnWithTheWordsOfAComment) {
-    load_external("comment");
-    for (const auto& [typed, words] : {std::pair{"comment", ""}, {"comment hello", "hello"}}) {
+    for (const char* const name : {"comment", "message"})
+        load_external(name);
+    for (const auto& [typed, words] : {std::pair{"comment", ""},
+                                       {"comment hello", "hello"},
+                                       {"message", ""},
+                                       {"message 5 6", "5 6"}}) {
         SCOPED_TRACE(typed);
         component(object_box(""))->beginEdit();
         type(typed);
         press(Key::returnKey, 0, '\r');
-        EXPECT_EQ(object_classname(the_box()), "comment"_sym);
+        EXPECT_EQ(object_classname(the_box()), *typed == 'c' ? "comment"_sym : "message"_sym);
         EXPECT_EQ(text_of_box(), words);
         EXPECT_EQ(editor() != nullptr, !*words);
         view->canvas->endEdit();
@@ -561,6 +579,286 @@ TEST_F(Typing, WordsAreKeptByEscape) {
     }
 }
 
+// Only what was made to type into goes: this one had its text before.
+TEST_F(Typing, GoesOnAfterEscapeInABoxThatCameWithItsText) {
+    void* const controller = jpatcher_get_controller(patcher);
+    jpatchercontroller_begintransaction(controller, "insert");
+    component(object_box("t b"))->beginEdit();
+    jpatchercontroller_endtransaction(controller);
+    type("t i");
+    press(Key::escapeKey);
+    ASSERT_NE(editor(), nullptr);
+    EXPECT_EQ(editor()->getText(), "t i");
+}
+
+// --- What the box says of its text, and what it hears
+
+static std::string s_told; // by boxes
+
+static zubclass* field_class() {
+    static zubclass* const c = [] {
+        zubclass* const made = new_textclass("fieldbox");
+        class_addmethod(
+            made, (method) + [](void*, _jrgba* color) { *color = {0, 0.5, 1, 1}; }, "getcaretcolor",
+            ATYPE_CANT, 0);
+        class_addmethod(
+            made,
+            (method) +
+                [](_jbox* x) {
+                    s_told +=
+                        "enters " + std::string((char*)object_method(x->textfield, "getptr"_sym)) + "\n";
+                    if (jbox_get_hintstring(x) == std::string("goes"))
+                        object_free(x);
+                },
+            "enter", ATYPE_CANT, 0);
+        class_addmethod(
+            made, (method) + [](void*) { s_told += "leaves it as it was\n"; }, "entertext", ATYPE_CANT,
+            0);
+        return made;
+    }();
+    return c;
+}
+
+// Set before or meanwhile, and which keys are the text's: fields.txt.
+TEST_F(Typing, DoesWhatTheBoxSaysOfItsText) {
+    if (!runs_on_display())
+        return;
+    load_theme("default.zubtheme");
+    ASSERT_NE(field_class(), nullptr);
+    std::string all;
+    const auto add = [&](const char* classname, const char* text) {
+        _jbox* const box = new_box(
+            patcher, classname, R"({"id": "obj-1", "patching_rect": [20, 20, 100, 60]})");
+        object_method(box->textfield, "settext"_sym, text);
+        return box;
+    };
+    const auto state = [&] {
+        TextfieldTextEditor& e = *editor();
+        const auto place = [&e](int i) {
+            return e.getCaretRectangleForCharIndex(i).toString().toStdString();
+        };
+        std::string text = "  from " + place(0) + " to " + place(e.getTotalNumChars()) + " in " +
+                           e.getBounds().toString().toStdString() + "\n";
+        const std::pair<bool, const char*> facts[] = {
+            {e.isReadOnly(), "read only"},
+            {e.isMultiLine(), "many lines"},
+            {e.areScrollbarsShown(), "scroll bars"},
+            {e.isPopupMenuEnabled(), "a menu"},
+            {e.getReturnKeyStartsNewLine(), "Return begins a line"},
+            {e.isTabKeyUsedAsCharacter(), "Tab is a letter"},
+            {!e.getHighlightedRegion().isEmpty(), "selected"}};
+        for (const auto& [is, said] : facts)
+            if (is)
+                text += "  " + std::string(said) + "\n";
+        for (const int id : std::initializer_list<int>{
+                             juce::TextEditor::textColourId, juce::TextEditor::highlightedTextColourId,
+                             juce::TextEditor::highlightColourId, juce::CaretComponent::caretColourId,
+                             juce::TextEditor::backgroundColourId, juce::TextEditor::outlineColourId,
+                             juce::TextEditor::focusedOutlineColourId,
+                             juce::TextEditor::shadowColourId})
+            text += (id == juce::TextEditor::textColourId ? "  #" : " #") +
+                    e.findColour(id).toString().toStdString();
+        return text + "\n";
+    };
+    std::string usual;
+    for (const char* const set :
+         {"readonly 0", "readonly 1", "wordwrap 0", "autoscroll 1", "justification 2",
+          "justification 4", "justification 8", "justification 16", "justification 32",
+          "justification 36", "selectallonedit 0", "textmargins 10 5 8 2", "textmargins 1 1 2 1"}) {
+        _jbox* const box = add("fieldbox", "some words that are longer than a line");
+        component(box)->beginEdit();
+        std::vector<atom> atoms = atoms_from_text(set);
+        object_attr_setvalueof(box->textfield, atom_getsym(atoms.data()), (long)atoms.size() - 1,
+                               atoms.data() + 1);
+        const std::string meanwhile = state();
+        view->canvas->endEdit();
+        component(box)->beginEdit();
+        const std::string before = state();
+        if (usual.empty())
+            all = "usually\n" + (usual = before);
+        all += std::string(set) + "\n" + changes(usual, before);
+        if (meanwhile != before)
+            all += std::string(set) + ", while one types\n" + changes(usual, meanwhile);
+        view->canvas->endEdit();
+        object_free(box);
+    }
+    component(add("fieldbox", "some words that are longer than a line"))->beginEdit();
+    load_theme("light.zubtheme");
+    view->canvas->sendLookAndFeelChange();
+    all += "another theme\n" + changes(usual, state());
+    load_theme("default.zubtheme");
+    view->canvas->endEdit();
+    object_free(the_box());
+
+    constexpr int shift = juce::ModifierKeys::shiftModifier, ctrl = juce::ModifierKeys::ctrlModifier;
+    const std::pair<const char*, Key> keys[] = {
+        {"Return", Key(Key::returnKey, 0, '\r')},    {"Shift Return", Key(Key::returnKey, shift, '\r')},
+        {"Ctrl Return", Key(Key::returnKey, ctrl, '\r')}, {"Tab", Key(Key::tabKey, 0, '\t')},
+        {"Escape", Key(Key::escapeKey)}};
+    for (const char* const classname : {"newobj", "fieldbox"})
+        for (const int wants : {0, 1, 2}) {
+            all += std::string(classname) + (wants == 1   ? " wants Return"
+                                             : wants == 2 ? " wants Tab"
+                                                          : " wants neither") + "\n";
+            for (const auto& [name, key] : keys) {
+                _jbox* const box = add(classname, "t b");
+                textfield_set_wantsreturn(box->textfield, wants == 1);
+                textfield_set_wantstab(box->textfield, wants == 2);
+                component(box)->beginEdit();
+                editor()->setCaretPosition(3);
+                editor()->keyPressed(key);
+                const juce::String text =
+                    editor() ? editor()->getText().replace("\n", "|").replace("\t", ">") : "";
+                all += "  " + std::string(name) + (editor() ? " makes " : " ends it") +
+                       text.toStdString() + "\n";
+                view->canvas->endEdit();
+                while (void* const each = jpatcher_get_firstobject(patcher))
+                    object_free(each);
+            }
+        }
+    expect_stored("tests/view/typing/fields.txt", all);
+}
+
+TEST_F(Typing, AsksTheBoxForEachKey) {
+    _jbox* const box = object_box("");
+    object_addmethod(
+        box,
+        (method) +
+            [](void*, void*, long*, long* modifiers, long* character) -> long {
+                if (*character == 'a')
+                    *character = 'b';
+                *modifiers = 0;
+                return *character != 'x';
+            },
+        "keyfilter", ATYPE_CANT, 0);
+    component(box)->beginEdit();
+    type("xaxd");
+    EXPECT_EQ(editor()->getText(), "bd");
+    press(Key::leftKey, juce::ModifierKeys::shiftModifier);
+    EXPECT_EQ(editor()->getHighlightedText(), ""); // without Shift
+    EXPECT_EQ(editor()->getCaretPosition(), 1);
+}
+
+TEST_F(Typing, TellsTheBoxWhichLetterIsPressed) {
+    _jbox* const box = new_box(patcher, "newobj",
+                               R"({"id": "obj-1", "patching_rect": [20, 20, 200, 22]})");
+    object_method(box->textfield, "settext"_sym, "pack 12 ea!");
+    s_told.clear();
+    object_addmethod(
+        box,
+        (method) +
+            [](void*, long index, long character, const char* word) {
+                s_told += std::to_string(index) + " " + std::to_string(character) + " " + word + "\n";
+            },
+        "mousedownonchar", ATYPE_CANT, 0);
+    OffscreenWindow window(view);
+    component(box)->beginEdit();
+    for (const int index : {0, 2, 4, 5, 8, 10, 11}) {
+        ASSERT_NE(editor(), nullptr);
+        const juce::Rectangle<int> caret = editor()->getCaretRectangleForCharIndex(index);
+        window.click(editor()
+                         ->getTopLevelComponent()
+                         ->getLocalPoint(editor(), juce::Point(caret.getX(), caret.getCentreY()))
+                         .toFloat());
+    }
+    EXPECT_EQ(s_told, "0 112 pack\n2 99 pack\n4 32 pack\n5 49 12\n8 101 ea\n"
+                      "10 33 ea\n11 33 \n");
+}
+
+// With the keys that began it: so listeners know whose work it is.
+TEST_F(Typing, HandsTheTextToTheBoxOfALockedPatcher) {
+    ASSERT_NE(field_class(), nullptr);
+    Listener listener([](symbol* message, void*, void* data) {
+        if (std::string(message->name).starts_with("keymessage"))
+            s_told += std::string(message->name) + (data ? " of the box\n" : "\n");
+    });
+    listener.attach(view);
+    object_attr_setchar(view, "locked"_sym, 1);
+    OffscreenWindow window(view);
+    for (const char* const hint : {"", "goes"}) {
+        const auto add = [&] {
+            _jbox* const box = new_box(patcher, "fieldbox",
+                                       R"({"id": "obj-1", "patching_rect": [20, 20, 200, 22]})");
+            object_attr_setchar(box->textfield, "editwhenunlocked"_sym, 0);
+            object_method(box->textfield, "settext"_sym, "some words");
+            jbox_set_hintstring(box, hint);
+            component(box)->textfieldChanged();
+        };
+        add();
+        s_told.clear();
+        window.click({40, 31});
+        ASSERT_NE(editor(), nullptr);
+        EXPECT_EQ(editor()->getHighlightedText(), "some words"); // at the click that begins it
+        window.click({150, 31});
+        EXPECT_EQ(editor()->getHighlightedText(), "");
+        view->canvas->endEdit();
+        EXPECT_EQ(std::exchange(s_told, {}), "leaves it as it was\n");
+        window.press({30, 31});
+        window.press({150, 31}); // dragged
+        window.release({150, 31});
+        ASSERT_NE(editor(), nullptr);
+        EXPECT_TRUE(editor()->getText().endsWith(editor()->getHighlightedText()));
+        EXPECT_LT(editor()->getHighlightedText().length(), 10);
+        editor()->selectAll();
+        type("ab");
+        view->canvas->endEdit();
+        EXPECT_EQ(s_told, std::string("keymessage_begin of the box\nenters ab\nkeymessage_end") +
+                              (*hint ? "\n" : " of the box\n"));
+        if (!*hint)
+            object_free(the_box());
+    }
+}
+
+TEST_F(Typing, GoesOnWhileSomethingOnlyBorrowsTheKeys) {
+    if (!runs_on_display())
+        return;
+    put_on_screen();
+    const auto has_keys = [this] { return editor() && editor()->hasKeyboardFocus(true); };
+    component(object_box("t b"))->beginEdit();
+    ASSERT_TRUE(wait_until(has_keys));
+    juce::Component menu;
+    menu.enterModalState(false);
+    juce::Component::unfocusAllComponents();
+    handle_messages(120);
+    EXPECT_NE(editor(), nullptr);
+    menu.exitModalState(0);
+    component(the_box())->beginEdit(); // which goes on
+    EXPECT_TRUE(wait_until(has_keys));
+    handle_messages(120);
+    EXPECT_TRUE(has_keys());
+    press(Key::backspaceKey);
+    type("p");
+    EXPECT_TRUE(MouseHider::getInstance().isHidden());
+    ASSERT_NE(list(), nullptr);
+    juce::Desktop::setMousePosition(list()->getScreenBounds().getCentre());
+    ASSERT_TRUE(wait_until([this] { return list() && list()->isMouseOver(true); }));
+    juce::Component::unfocusAllComponents();
+    handle_messages(120);
+    ASSERT_NE(list(), nullptr);
+    click_on(*list());
+    EXPECT_TRUE(wait_until(has_keys));
+    EXPECT_GT(editor()->getText().length(), 1);
+    juce::Desktop::setMousePosition({5, 5});
+    juce::Component::unfocusAllComponents();
+    EXPECT_TRUE(wait_until([this] { return !editor(); }));
+}
+
+TEST_F(Typing, FitsTheBoxToItsTextAsThePreferenceSays) {
+    m_obj_init(); // which makes the preferences
+    const long usual = preferences_getlong("autofixwidth");
+    for (const bool fits : {false, true}) {
+        preferences_setlong("autofixwidth", fits);
+        component(new_box(patcher, "newobj",
+                          R"({"id": "obj-1", "text": "t", "patching_rect": [20, 20, 200, 22]})"))
+            ->beginEdit();
+        type("t b");
+        press(Key::returnKey, 0, '\r');
+        EXPECT_EQ(the_box()->patching_rect.width < 200, fits);
+        object_free(the_box());
+    }
+    preferences_setlong("autofixwidth", usual);
+}
+
 // Messages to boxes may free whatever takes part in the edit.
 TEST_F(Typing, GoesOnWhenAllVanishesBetweenTwoLetters) {
     static std::function<void()> s_vanish;
@@ -613,6 +911,27 @@ TEST_F(Typing, HidesThePointerUntilNobodyHasTypedForAWhile) {
     pointer.showAfterPause(start + 12000 + pause);
     EXPECT_TRUE(pointer.isHidden());
     pointer.showAfterPause(start + 12001 + pause);
+    EXPECT_FALSE(pointer.isHidden());
+}
+
+TEST_F(Typing, ShowsThePointerAgainWhenTheMouseIsUsed) {
+    if (!runs_on_display())
+        return;
+    put_on_screen();
+    MouseHider& pointer = MouseHider::getInstance();
+    const auto& timer = (const juce::Timer&)pointer;
+    for (const int way : {0, 3, 4}) { // a hand may rest on it
+        juce::Desktop::setMousePosition({300, 200});
+        pointer.hideUntilMouseMoves();
+        EXPECT_TRUE(timer.isTimerRunning());
+        juce::Desktop::setMousePosition({300 + way, 200});
+        pointer.showIfMoved();
+        EXPECT_EQ(pointer.isHidden(), way < 4) << way;
+        pointer.showCursor();
+        EXPECT_FALSE(timer.isTimerRunning()); // it would keep the processor awake
+    }
+    pointer.hideUntilMouseMoves();
+    click_on(*view->canvas, {5, 5});
     EXPECT_FALSE(pointer.isHidden());
 }
 
