@@ -127,7 +127,8 @@ target_link_libraries(soundcard PRIVATE PkgConfig::juce_audio_needs)
 target_compile_definitions(soundcard PRIVATE PIC)
 set_target_properties(soundcard PROPERTIES PREFIX "")
 set_source_files_properties(
-    tests/audio/alsa_test.cpp tests/audio/withoutwindows/engine_test.cpp PROPERTIES COMPILE_DEFINITIONS
+    tests/audio/alsa_test.cpp tests/audio/withoutwindows/engine.cpp
+    tests/audio/withoutwindows/engine_test.cpp PROPERTIES COMPILE_DEFINITIONS
     "SOUNDCARD=\"$<TARGET_FILE:soundcard>\";AUDIOENGINE_FILE=\"$<TARGET_FILE:audioengine>\"")
 
 if(TARGET zub_tests)

@@ -15,6 +15,8 @@
 #include "zub/typedmess.h"
 
 #include <atomic>
+#include <chrono>
+#include <cstdio>
 #include <filesystem>
 #include <mutex>
 #include <thread>
@@ -61,6 +63,25 @@ void* hanging_new(symbol*, long, atom*) {
         [](void*, const signal_block* b) {
             while ((s_waits = s_hangs.load()))
                 std::this_thread::yield();
+            std::fill_n(b->out[0], b->frames, 0.0);
+        },
+        nullptr, nullptr);
+    return x;
+}
+
+zubclass* s_busy;
+
+void* busy_new(symbol*, long, atom*) {
+    auto* const x = (hanging*)object_alloc(s_busy);
+    x->signal = signal_new(x, 0, 1);
+    signal_run(
+        x->signal,
+        [](void*, const signal_block* b) {
+            using namespace std::chrono;
+            const auto end =
+                steady_clock::now() + duration<double>(0.5 * (double)b->frames / b->rate);
+            while (steady_clock::now() < end) {
+            }
             std::fill_n(b->out[0], b->frames, 0.0);
         },
         nullptr, nullptr);
@@ -342,6 +363,55 @@ TEST_F(EngineDevices, PlayNoEndlessBlocksToNobody) {
     EXPECT_EQ(told.find("stopped"), std::string::npos) << told;
     for (const char* const each : {"samplerate", "vectorsize"})
         object_attr_setlong(dsp(), gensym(each), 0);
+}
+
+// An object that takes half the time there is.
+TEST_F(EngineDevices, TellHowBusyTheyAre) {
+    if (!s_busy) {
+        s_busy = class_new(
+            "busy~", (method)busy_new, (method) + [](hanging* x) { signal_free(x->signal); },
+            sizeof(hanging), nullptr, ATYPE_GIMME, 0);
+        class_addsignal(s_busy);
+        class_register("box"_sym, s_busy);
+    }
+    struct application {
+        object ob;
+        symbol* shown;
+    };
+    static zubclass* const c = [] {
+        zubclass* const made =
+            class_new("settingsshower", nullptr, nullptr, sizeof(application), nullptr, 0);
+        class_addmethod(
+            made, (method) + [](application* x, symbol* category) { x->shown = category; },
+            "preferences", ATYPE_SYM, 0);
+        class_register("nobox"_sym, made);
+        return made;
+    }();
+    auto* const shower = (application*)object_alloc(c);
+    void* const before = std::exchange("zub"_sym->thing, (object*)shower);
+    make("busy: busy~\n"
+         "out: dac~ 1\n"
+         "busy 0 -> out 0");
+    object_method(dsp(), "status"_sym);
+    EXPECT_EQ(shower->shown, "Audio"_sym); // where the settings are
+    EXPECT_EQ(posted(), "");
+    send("out", "1");
+    double rate = 0, load = 0;
+    long late = -1;
+    char name[20] = "";
+    EXPECT_TRUE(wait([&] {
+        posted();
+        object_method(dsp(), "status"_sym);
+        sscanf(posted().c_str(), "audio device \"%19[^\"]\": %lf Hz, load %lf %%, %ld late", name,
+               &rate, &load, &late);
+        return load > 20;
+    })) << load;
+    EXPECT_STREQ(name, "Speakers");
+    EXPECT_EQ(rate, 48000);
+    EXPECT_GE(late, 0);
+    object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
+    "zub"_sym->thing = (object*)before;
+    object_free(shower);
 }
 
 // Whoever performs can still save, at least.

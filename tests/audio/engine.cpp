@@ -14,11 +14,13 @@
 #include <cmath>
 #include <cstdlib>
 #include <dlfcn.h>
+#include <functional>
 #include <sstream>
 #include <utility>
 
-static void load_engine() {
-    static const bool loaded = [] {
+static void load_engine(const std::function<void()>& prepare) {
+    static const bool loaded = [&] {
+        prepare();
         void* const code = dlopen(AUDIOENGINE_FILE, RTLD_NOW | RTLD_LOCAL);
         EXPECT_TRUE(code) << dlerror();
         if (code)
@@ -35,7 +37,7 @@ void* EngineTest::dsp() {
 void EngineTest::SetUp() {
     ViewTest::SetUp();
     start_objects();
-    load_engine();
+    load_engine([this] { prepare(); });
     object_attr_setsym(dsp(), "driver"_sym, "None"_sym);
     object_attr_setlong(dsp(), "samplerate"_sym, 44100);
     object_attr_setlong(dsp(), "attr_dspstate"_sym, 1);

@@ -21,6 +21,7 @@ class EngineTest : public ViewTest {
 protected:
     void SetUp() override;
     void TearDown() override;
+    virtual void prepare() {} // before the engine is loaded, once in a process
 
 public:
     void make(const std::string& lines, const char* patcher = "{}");

@@ -1,9 +1,11 @@
+#include "app/zubobject.h"
 #include "audio/engine/blocktime.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/newpatcher.h"
 #include "tests/audio/engine.h"
 #include "tests/externals/support/externals.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/goingon.h"
 #include "tests/support/receiver.h"
@@ -256,6 +258,55 @@ TEST_F(Engine, ComesOnWithAPatcherOnlyIfALoadbangSaysSo) {
          "out: dac~ 1\n"
          "start 0 -> out 0");
     EXPECT_EQ(open(), 1);
+    make("stop: loadmess 0\n"
+         "out: dac~ 1\n"
+         "stop 0 -> out 0");
+    object_attr_setlong(dsp(), "attr_dspstate"_sym, 1);
+    eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_LOADBANG, nullptr, p);
+    object_method(p, "loadbang"_sym);
+    eventcontext_end();
+    render(1);
+    EXPECT_EQ(object_attr_getlong(dsp(), "attr_dspstate"_sym), 1); // others play
+}
+
+// Into the caller's atoms, as many as have room there.
+TEST_F(Engine, AnswersAsMuchAsIsAskedFor) {
+    make("list: playlist~ a b c");
+    const struct {
+        long room;
+        const char* answer;
+    } cases[] = {{1, "sa"}, {2, "sa sb"}, {3, "sa sb sc"}, {5, "sa sb sc"}};
+    for (const auto& each : cases) {
+        atom atoms[5] = {};
+        atom* place = atoms;
+        long count = each.room;
+        object_attr_getvalueof((*this)["list"], "sources"_sym, &count, &place);
+        EXPECT_EQ(place, atoms);
+        EXPECT_EQ(describe(count, place), each.answer);
+    }
+    render(100);
+    posted();
+}
+
+TEST_F(Engine, FadesAsLongAsThePreferencesSay) {
+    m_obj_init(); // which makes "zub"
+    void* const zub = "zub"_sym->thing;
+    const double before = object_attr_getfloat(zub, "mixerramptime"_sym);
+    for (const auto& [wanted, heard] : {std::pair(50., 50.), {5000., 1000.}, {-1., 0.}}) {
+        SCOPED_TRACE(wanted);
+        object_attr_setfloat(zub, "mixerramptime"_sym, wanted);
+        make("osc: cycle~ 0\n"
+             "out: dac~ 1");
+        send("osc", "0.25", 1);
+        send("out", "1");
+        render(44100);
+        connect("osc", 0, "out", 0);
+        const std::vector<double> all = render(44100);
+        const long half =
+            std::find_if(all.begin(), all.end(), [](double x) { return x >= 0.5; }) - all.begin();
+        EXPECT_NEAR(half / 44.1, heard / 2, 2);
+    }
+    object_attr_setfloat(zub, "mixerramptime"_sym, before);
 }
 
 TEST_F(Engine, SwitchesIsolatedPatchersAlone) {
@@ -454,6 +505,25 @@ TEST(BlocksOfDevices, KeepTheBeat) {
     now += 100;
     play(8);
     EXPECT_LT(play(1000), 2.5);
+}
+
+// By how much each block is moved, in ms, for so many behind.
+TEST(BlocksOfDevices, MakeUpForWhatIsLostForGood) {
+    const struct {
+        double behind, moved;
+    } blocks[] = {
+        {1, 0.02},   {1, 0.02},    {1, 0.02},   {1, 0.02},                // a little, always
+        {50, 1},     {40, 0.8},    {30, 0.6},   {10, 10},                 // the least of four
+        {50, 1},     {40, 0.8},    {1.5, 0.03}, {20, 0.4},                // one came in time
+        {199, 3.98}, {200, 200},   {-10, -0.2}, {-199, -3.98},            // at once
+        {3, 0.06},   {3, 0.06},    {5, 0.1},    {-250, -250},             // also ahead
+        {7, 0.14},   {2.1, 0.042}, {9, 0.18},   {8, 2.1},      {2, 0.04}, // more than is heard
+        {2, 0.04},   {2, 0.04},    {2, 0.04},
+    };
+    BlockTime time;
+    for (const auto& each : blocks)
+        EXPECT_NEAR(time.correct(each.behind), each.moved, 1e-9)
+            << "block " << &each - blocks << ", " << each.behind;
 }
 
 TEST_F(Engine, RunsObjectsOfOthers) {

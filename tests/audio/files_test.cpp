@@ -315,6 +315,62 @@ TEST_F(PlayedFiles, BeginTwiceWithinABlock) {
         freeobject(each);
 }
 
+// The second is asked for before the first is heard, and called off before it begins itself.
+TEST_F(PlayedFiles, ForgetWhatWasToFollow) {
+    start_player();
+    for (const char* const message : {"pause", "0"}) {
+        SCOPED_TRACE(message);
+        render(64 * 30);
+        struct Message {
+            void* player;
+            const char* text;
+            double blocks; // from now on
+            struct clock* clock;
+        } all[] = {{(*this)["play"], "1", 13.2, nullptr},
+                   {(*this)["play"], "1", 13.7, nullptr},
+                   {(*this)["play"], message, 13.8, nullptr}};
+        double block = 0;
+        scheduler_getaudioschedulertime(scheduler_getglobal(), &block);
+        for (Message& each : all) {
+            each.clock = clock_new(
+                &each, (method) + [](Message* x) { send_text(x->player, 0, x->text); });
+            clock_fset(each.clock, block + each.blocks * 64 / 44.1);
+        }
+        for (int n = 0; n < 40; ++n)
+            play_block();
+        EXPECT_EQ(peak(render(64)), 0);
+        long plays = 1;
+        object_method((*this)["play"], "getplaystate"_sym, &plays, nullptr, nullptr);
+        EXPECT_EQ(plays, 0);
+        for (const Message& each : all)
+            freeobject(each.clock);
+    }
+}
+
+// Who shows a list of files controls the player that is connected to it.
+TEST_F(PlayedFiles, LinkToTheListThatAsks) {
+    struct list {
+        object ob;
+        void* linked;
+    };
+    static zubclass* const c = [] {
+        zubclass* const made = class_new("askinglist", nullptr, nullptr, sizeof(list), nullptr, 0);
+        class_addmethod(
+            made, (method) + [](list* x, void* player) { x->linked = player; }, "link", ATYPE_CANT,
+            0);
+        class_register("nobox"_sym, made);
+        return made;
+    }();
+    make("play: sfplay~ 1");
+    object_method((*this)["play"], "__controller__"_sym); // nobody asks
+    auto* const asks = (list*)object_alloc(c);
+    "__controller__"_sym->thing = (object*)asks;
+    object_method((*this)["play"], "__controller__"_sym);
+    EXPECT_EQ(asks->linked, (*this)["play"]);
+    "__controller__"_sym->thing = nullptr;
+    object_free(asks);
+}
+
 // What they share is only the beginning: the first one to go on has read it, the others have not.
 TEST_F(PlayedFiles, GoOnWithoutASeamInSeveralBoxes) {
     constexpr long length = 44100; // as heard

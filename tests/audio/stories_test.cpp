@@ -9,11 +9,13 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/goingon.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/support/listener.h"
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "tests/support/samples.h"
 #include "tests/support/searched.h"
+#include "tests/support/stored.h"
 #include "tests/support/texts.h"
 #include "tests/support/toldstory.h"
 #include "zub/atom.h"
@@ -32,7 +34,9 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <cstring>
 #include <memory>
+#include <regex>
 #include <set>
 
 namespace {
@@ -51,7 +55,14 @@ protected:
         story.told = [this] { return told(); };
         story.files = [] { return ToldStory::State(); };
         story.preparing = {"sound", "write", "move", "erase"};
+        g_desktop.getfile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                               const char*, const char*) -> long {
+            strcpy(name, s_chosen.c_str());
+            *path = s_place;
+            return s_chosen.empty();
+        };
         add_verbs();
+        add_editingverbs();
         add_engineverbs();
         add_pluginverbs();
     }
@@ -305,6 +316,34 @@ protected:
         describe("out ", ASSIST_OUTLET, outlet_count(x));
     }
 
+    void add_editingverbs() {
+        auto& verbs = story.verbs;
+        verbs["type"] = [this](const Words& w) { // another text into a box
+            void* found = nullptr;
+            object_obex_lookup((*this)[w[0]], "#B"_sym, &found);
+            symbol* const id = jbox_get_id((_jbox*)found);
+            object_method(((_jbox*)found)->textfield, "settext"_sym, placed(w[1]).c_str());
+            jnewobj_enter((_jnewobj*)found);
+            boxes[w[0]] = jpatcher_getboxfromid(p, id);
+            listen(w[0]);
+            follow((*this)[w[0]], w[0]);
+        };
+        verbs["keep"] = [this](const Words& w) { // saves the patcher there: which sounds it names
+            EXPECT_EQ(jpatcher_saveto(p, nullptr, "song.zubpat", (short)id(w[0]), 0), 0);
+            static const std::regex entry(R"("chosenfiles?" :\s*(\[[^\]]*\]|"[^"]*"))"),
+                blanks("\\s+");
+            const std::string text = read(w[0] + "/song.zubpat");
+            for (std::sregex_iterator each(text.begin(), text.end(), entry), end; each != end;
+                 ++each)
+                story.say(masked(std::regex_replace(each->str(), blanks, " ")));
+        };
+        verbs["choose"] =
+            [this](const Words& w) { // folder, file: in the next dialogs. None: cancels
+                s_place = id(w[0]);
+                s_chosen = w[1];
+            };
+    }
+
     void add_engineverbs() {
         auto& verbs = story.verbs;
         verbs["engine"] = [this](const Words& w) { // attribute, value
@@ -322,6 +361,9 @@ protected:
             atom result{};
             object_handlecommand(owner(), gensym(w[0].c_str()), (long)atoms.size(), atoms.data(),
                                  &result);
+        };
+        verbs["mixer"] = [this](const Words& w) { // an attribute of that
+            object_attr_setlong(owner(), gensym(w[0].c_str()), std::stol(w[1]));
         };
         verbs["gain"] = [this](const Words& w) { // sets it first, then says it
             if (!owner())
@@ -361,9 +403,11 @@ protected:
             long status = -1, count = 0;
             atom value{};
             object_method(x, "signal_probevalue"_sym, -1L, out, &status, &count, &value);
-            char text[60];
-            snprintf(text, sizeof text, "status %ld count %ld value %.3f", status, count,
-                     atom_getfloat(&value));
+            long channels = 0;
+            object_method(x, "signal_probechannels"_sym, out, &channels);
+            char text[80];
+            snprintf(text, sizeof text, "status %ld count %ld value %.3f of %ld channels", status,
+                     count, atom_getfloat(&value), channels);
             story.say(text);
         };
     }
@@ -386,6 +430,11 @@ protected:
             itm_seek(global, itm_getticks(global), std::stod(w[3]) * itm_getresolution());
         };
     }
+
+    // What is chosen in dialogs.
+    inline static std::string s_chosen;
+    inline static t_pathid s_place = 0;
+    const KeptDesktop desktop;
 
     ToldStory story;
     const std::filesystem::path plugins = std::filesystem::path(getenv("HOME")) / ".vst3";

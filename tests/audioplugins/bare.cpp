@@ -2,8 +2,8 @@
 // does so is the host's doing. Each key that is held adds 0.1 to the signal, which its first
 // parameter multiplies; MIDI's volume moves that. Its second parameter tells the level. It passes
 // notes on, and is restarted when its third parameter moves. To a note of key 0 it adds what it
-// knows of the transport: a note with the time signature, and one with the sixteenths since the bar
-// began and the tempo.
+// knows of the transport: a note with the time signature, one with the sixteenths since the bar
+// began and the tempo, and one that says whether it runs and at which quarter note, of a hundred.
 //
 // With ZUB_SECOND_PLUGIN in the environment there is a second one in the same file, of that name.
 #include <algorithm>
@@ -196,6 +196,8 @@ private:
         };
         tell(time->timeSigNumerator, time->timeSigDenominator);
         tell(4 * (time->projectTimeMusic - time->barPositionMusic), time->tempo);
+        tell(time->state & ProcessContext::kPlaying ? 2 : 1,
+             std::fmod(time->projectTimeMusic, 100));
     }
 
     template <class Sample> double play(Sample** in, Sample** out, int32 frames) {

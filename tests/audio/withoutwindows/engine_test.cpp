@@ -2,12 +2,9 @@
 // are read.
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/startupclasses.h"
-#include "tests/patcher/support/textbox.h"
+#include "tests/audio/withoutwindows/engine.h"
 #include "tests/soundcard/cards.h"
-#include "tests/support/folder.h"
 #include "tests/support/objects.h"
-#include "tests/ui/support/display.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/audioplugin.h"
@@ -21,83 +18,24 @@
 #include <atomic>
 #include <cstddef>
 #include <cstring>
-#include <dlfcn.h>
 #include <thread>
 #include <utility>
 
-namespace fs = std::filesystem;
-
-// The program keeps there which plug-ins it knows.
-long audioplugin_folder(char* path) {
-    strcpy(path, "/tmp");
-    return 0;
-}
-long audioplugin_isknown(const char*, int64_t) {
-    return 1;
-}
-
 namespace {
 
-// As in the program, where its helpers lie beside it. This one finds thirty plug-ins.
-void load_engine() {
-    static const TestFolder program;
-    static const bool loaded = [] {
-        program.write("Resources/pluginscanner", R"(#!/bin/sh
-            [ $1 = list ] && seq -f /plugins/%g.vst3 30
-            case $3 in
-            */7.vst3) exit 1 ;;
-            */8.vst3) kill -9 $$ ;;
-            esac)");
-        fs::permissions(program.folder / "Resources/pluginscanner", fs::perms::owner_all);
-        const fs::path place = program.folder / "Frameworks/Audio.framework/Contents/Linux";
-        fs::create_directories(place);
-        fs::copy_file(AUDIOENGINE_FILE, place / "audio.so");
-        void* const code = dlopen((place / "audio.so").c_str(), RTLD_LAZY | RTLD_LOCAL);
-        EXPECT_TRUE(code) << dlerror();
-        if (code)
-            ((void (*)(long))dlsym(code, "z_sysinit"))(0);
-        return code != nullptr;
-    }();
-    ASSERT_TRUE(loaded);
-}
-
-class EngineOnThreads : public CordTest, public TestFolder {
+class EngineOnThreads : public EngineWithoutWindows {
 protected:
     void SetUp() override {
-        start_juce();
-        CordTest::SetUp();
-        start_objects();
-        static const bool started = [] {
-            jsoundfile_initclass();
-            jaudiowrapper_initclass();
-            return true;
-        }();
-        ASSERT_TRUE(started);
-        load_engine();
+        EngineWithoutWindows::SetUp();
         setenv("ALSA_CONFIG_PATH", make_cards(folder).c_str(), true);
         object_attr_setsym(dsp(), "driver"_sym, "ALSA"_sym);
-        p = new_patcher();
         out = add("dac~ 1 2");
     }
     void TearDown() override {
-        object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
-        object_free(p);
-        turn();
+        EngineWithoutWindows::TearDown();
         unsetenv("ALSA_CONFIG_PATH");
-        CordTest::TearDown();
     }
 
-    static void* dsp() { return "dsp"_sym->thing; }
-    _jbox* add(const std::string& text) const {
-        _jbox* const box = newobject_fromboxtext(p, text.c_str());
-        EXPECT_TRUE(box) << text;
-        return box;
-    }
-    static void* object_of(_jbox* box) { return jbox_get_object(box); }
-    static void turn() {
-        sched_dequeue();
-        juce::MessageManager::getInstance()->runDispatchLoopUntil(1);
-    }
     // Both at once, until the other thread is through.
     static void while_elsewhere(const std::function<void()>& work,
                                 const std::function<void(int)>& here) {
@@ -134,7 +72,6 @@ protected:
         return false;
     }
 
-    _jpatcher* p = nullptr;
     _jbox* out = nullptr;
 };
 
@@ -261,6 +198,12 @@ TEST_F(EngineOnThreads, EndsEachNoteOfAPluginThatIsSwitchedOffAndOn) {
 }
 
 TEST_F(EngineOnThreads, LooksForPluginsWhileSomebodyAsksHowFarItIs) {
+    // Thirty of them.
+    write_scanner(R"([ $1 = list ] && seq -f /plugins/%g.vst3 30
+                     case $3 in
+                     */7.vst3) exit 1 ;;
+                     */8.vst3) kill -9 $$ ;;
+                     esac)");
     const auto call = [](const char* name) { return gensym(name)->thing; };
     const auto percent = (long (*)(long))call("##setplugpath_vstscan_percent##");
     const auto progress = (const char* (*)(long))call("##setplugpath_vstscan_progressmsg##");

@@ -470,6 +470,40 @@ TEST_F(SoundFiles, ReadWaveFilesWithoutTheirLength) {
     }
 }
 
+// What is wrong with them: headers that nobody can play, and folders that aren't there.
+TEST_F(SoundFiles, AreRefusedWhenNobodyCanPlayThem) {
+    put("wide.wav", "WAVE", SOUNDFORMAT_INTEGER, 3, std::string(3 * 1900, '\1'), 1900);
+    EXPECT_EQ(open("wide.wav"), 0);
+    put("wider.wav", "WAVE", SOUNDFORMAT_INTEGER, 3, std::string(3 * 2000, '\1'), 2000);
+    EXPECT_EQ(open("wider.wav"), -1); // more than is read at once
+    EXPECT_EQ(get("getsr"), 0);
+    put("widest.wav", "WAVE", SOUNDFORMAT_INTEGER, 3, std::string(3 * 1920, '\1'), 1920);
+    EXPECT_EQ(open("widest.wav"), 0);
+    for (const long folder : {-30000L, 0L, 32000L})
+        EXPECT_EQ((long)object_method(x, "open"_sym, folder, "a.wav", 0L, 0L), -1) << folder;
+}
+
+// The last samples are on their way until the file is complete.
+TEST_F(SoundFiles, KeepTheOldRecordingWhenTheDiskIsFullAtTheEnd) {
+    std::mt19937 random(5);
+    std::vector<float> noise(2000);
+    for (float& each : noise)
+        each = (float)random() * 0x1p-31f - 1;
+    ASSERT_EQ(save("take.flac", "FLAC", 16, 0, slope()), 0);
+    const std::string before = TestFolder::read("take.flac");
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit small{1000, limit.rlim_max};
+    signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    const long result = save("take.flac", "FLAC", 16, 0, noise);
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_EQ(result, -1);
+    EXPECT_EQ(TestFolder::read("take.flac"), before);
+    EXPECT_EQ(listing(), "take.flac");
+    posted();
+}
+
 // Samples of 12 or 20 bits fill two or three bytes from the top.
 TEST_F(SoundFiles, ReadSamplesThatFillTheirBytesInPart) {
     for (const auto& [bytes, bits] : {std::pair(2, 12), {3, 20}}) {

@@ -2,6 +2,8 @@
 
 #include "objects/audio/jpluginwrapper.h"
 
+#include <utility>
+
 namespace {
 
 // 0 to 1, from one half on.
@@ -34,14 +36,16 @@ public:
             each->pluginFormatName = getName();
             each->fileOrIdentifier = file;
             each->uniqueId = each->deprecatedUid = id;
-            each->isInstrument = true;
+            each->isInstrument = id == 1;
         }
     }
     bool fileMightContainThisPluginType(const juce::String& file) override {
         return file.endsWith(".fake");
     }
     juce::String getNameOfPluginFromIdentifier(const juce::String& file) override { return file; }
-    bool pluginNeedsRescanning(const juce::PluginDescription&) override { return false; }
+    bool pluginNeedsRescanning(const juce::PluginDescription& known) override {
+        return known.name.toStdString() == fake_plugins().updated;
+    }
     bool doesPluginStillExist(const juce::PluginDescription&) override { return true; }
     bool canScanForPlugins() const override { return false; }
     bool isTrivialToScan() const override { return true; }
@@ -72,14 +76,27 @@ FakePlugins& fake_plugins() {
     return *plugins;
 }
 
+juce::AudioProcessor::BusesProperties FakePlugin::getBuses() {
+    const auto stereo = juce::AudioChannelSet::stereo();
+    const auto usual = BusesProperties().withInput("In", stereo).withOutput("Out", stereo);
+    return fake_plugins().sidechain ? usual.withInput("Side", stereo, false) : usual;
+}
+
 FakePlugin::FakePlugin(const juce::PluginDescription& made)
-    : AudioPluginInstance(BusesProperties()
-                              .withInput("In", juce::AudioChannelSet::stereo())
-                              .withOutput("Out", juce::AudioChannelSet::stereo())),
-      description(made) {
+    : AudioPluginInstance(getBuses()), description(made) {
     addHostedParameter(std::make_unique<Volume>("Volume"));
     addHostedParameter(std::make_unique<Volume>("Tone"));
     fake_plugins().last = this;
+}
+
+void FakePlugin::grow() {
+    if (std::exchange(fake_plugins().grows, false))
+        addHostedParameter(std::make_unique<Volume>("More"));
+}
+
+void FakePlugin::prepareToPlay(double, int) {
+    log("prepare");
+    grow();
 }
 
 FakePlugin::~FakePlugin() {

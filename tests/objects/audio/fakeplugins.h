@@ -18,7 +18,8 @@ public:
         filled = description;
     }
     const juce::String getName() const override { return description.name; }
-    void prepareToPlay(double, int) override { log("prepare"); }
+    void prepareToPlay(double, int) override;
+    void refreshParameterList() override { grow(); }
     void releaseResources() override { log("release"); }
     bool isBusesLayoutSupported(const BusesLayout& layout) const override;
     void processBlock(juce::AudioBuffer<float>& buffer, juce::MidiBuffer& midi) override;
@@ -48,6 +49,8 @@ public:
     static void log(const juce::String& what);
 
 private:
+    static BusesProperties getBuses();
+    void grow();
     template <class Sample> void process(juce::AudioBuffer<Sample>& buffer, juce::MidiBuffer& midi);
 
     const juce::PluginDescription description;
@@ -59,6 +62,9 @@ private:
 struct FakePlugins {
     int scans = 0;
     bool doubles = true, broken = false, keepspresets = false;
+    bool sidechain = false; // a second input, switched off at first
+    bool grows = false;     // gets one more parameter, the next time it may
+    std::string updated;    // the plug-in of this name has to be looked into again
     std::string state = "bank", programstate = "one";
     std::string log; // what the last plug-ins did
     juce::AudioPlayHead::PositionInfo time;

@@ -1,3 +1,4 @@
+#include "app/zubobject.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
@@ -67,7 +68,7 @@ protected:
         FakePlugins& fakes = fake_plugins();
         fakes.scans = 0;
         fakes.doubles = true;
-        fakes.broken = fakes.keepspresets = false;
+        fakes.broken = fakes.keepspresets = fakes.sidechain = fakes.grows = false;
         fakes.state = "bank";
         fakes.programstate = "one";
         fakes.log.clear();
@@ -161,7 +162,7 @@ TEST_F(AudioPlugins, WaitForTheirScanButNotOnceItCrashed) {
     symbol *const percent = "##setplugpath_vstscan_percent##"_sym,
                   *const progress = "##setplugpath_vstscan_progressmsg##"_sym;
     void *const before = percent->thing, *const textbefore = progress->thing;
-    percent->thing = (void*)+[](long) -> void* { return (void*)(s_looks ? 50L : -1L); };
+    percent->thing = (void*)+[](long) -> void* { return (void*)(s_looks ? 0L : -1L); };
     progress->thing = (void*)+[](long) -> void* {
         static std::string s_text;
         s_text = "Scanning " + s_plugin.getFullPathName().toStdString();
@@ -188,6 +189,38 @@ TEST_F(AudioPlugins, WaitForTheirScanButNotOnceItCrashed) {
     s_cache.deleteFile();
     percent->thing = before;
     progress->thing = textbefore;
+}
+
+// By another process, before its code is loaded here: not again, nor when that has crashed.
+TEST_F(AudioPlugins, AreLookedIntoOnce) {
+    static std::string s_looked;
+    char path[PATH_NAME_SIZE];
+    ASSERT_EQ(audioplugin_folder(path), 0);
+    const juce::File cache = juce::File(path).getChildFile("Fake_Scanned_64.xml");
+    cache.deleteFile();
+    symbol* const looks = "##setplugpath_lookinto##"_sym;
+    void* const before = std::exchange(
+        looks->thing, (object*)+[](const char* file) {
+            s_looked += juce::File(file).getFileName().toStdString() + " ";
+        });
+    const auto make_one = [&](const char* name) {
+        void* const made = make("Fake", name, place(name));
+        if (made)
+            object_free(made);
+        return std::exchange(s_looked, {}) + (made ? "made" : "refused");
+    };
+    EXPECT_EQ(make_one("duo.fake"), "duo.fake made");
+    EXPECT_EQ(make_one("duo.fake"), "made");
+    plugincache_change(cache, [&](juce::KnownPluginList& list) {
+        list.addToBlacklist(place("duo.fake"));
+        list.addToBlacklist(place("solo.fake"));
+    });
+    EXPECT_EQ(make_one("duo.fake"), "refused");
+    files.write("solo.fake", "");
+    EXPECT_EQ(make_one("solo.fake"), "refused");
+    cache.deleteFile();
+    looks->thing = (object*)before;
+    posted();
 }
 
 TEST_F(AudioPlugins, AreChosenByIdAndKnownTheNextTime) {
@@ -232,7 +265,9 @@ TEST_F(AudioPlugins, AreChosenByIdAndKnownTheNextTime) {
 
 TEST_F(AudioPlugins, PlayOncePrepared) {
     load();
-    const uint8_t events[][4] = {{0x90, 60, 100, 0}, {0xc5, 7, 99, 0}, {0xf8, 1, 2, 0}};
+    const uint8_t events[][4] = {
+        {0x90, 60, 100, 0}, {0xc5, 7, 99, 0}, {0xd1, 8, 99, 0}, {0xe2, 1, 2, 0}, {0xf8, 1, 2, 0}};
+    ASSERT_EQ(object_attr_setlong(x, "numinputs"_sym, 2), 0); // which prepares nothing
     for (const auto& each : events)
         lockfreequeue_push(in, each);
     EXPECT_EQ(perform<float>({1, 2, 3, 4}), "1.000 2.000 3.000 4.000 ");
@@ -242,16 +277,19 @@ TEST_F(AudioPlugins, PlayOncePrepared) {
     fake_plugins().block = [&](juce::MidiBuffer& midi) {
         for (const juce::MidiMessageMetadata each : midi)
             lengths += std::to_string(each.numBytes) + " ";
-        const uint8_t exclusive[] = {0xf0, 1, 2, 3, 0xf7};
+        const uint8_t exclusive[] = {0xf0, 1, 2, 3, 0xf7}, shorter[] = {0xf0, 1, 2, 0xf7};
         midi.addEvent(exclusive, sizeof exclusive, 0);
+        midi.addEvent(shorter, sizeof shorter, 0);
     };
     object_method(x, "prepare"_sym, 48000L, 2L, 0L);
     EXPECT_EQ(perform<float>({1, 2, 3, 4}), "0.500 1.000 1.500 2.000 ");
-    EXPECT_EQ(lengths, "3 2 1 ");
+    EXPECT_EQ(lengths, "3 2 2 3 1 ");
     std::string heard;
     for (uint8_t event[4]; !lockfreequeue_pop(out, event);)
         heard += juce::String::toHexString(event, 4).toStdString() + ";";
-    EXPECT_EQ(heard, "90 3c 64 00;c5 07 00 00;f8 00 00 00;"); // and no half of the long one
+    EXPECT_EQ(heard,
+              "90 3c 64 00;c5 07 00 00;d1 08 00 00;e2 01 02 00;f8 00 00 00;"); // and no half of the
+                                                                               // long ones
 
     EXPECT_EQ(perform<double>({1, 2, 3, 4}), "0.500 1.000 1.500 2.000 ");
     fake_plugins().doubles = false;
@@ -283,14 +321,18 @@ TEST_F(AudioPlugins, KeepTheRulesOfTheAudioThread) {
     constexpr long many = 40;
     ASSERT_EQ(object_attr_setlong(x, "numinputs"_sym, many), 0);
     object_method(x, "prepare"_sym, 48000L, 2L, 0L);
-    float values[many], *wide[many];
-    for (long i = 0; i < many; ++i)
-        *(wide[i] = values + i) = (float)i;
-    systhread_markasaudiothread_begin();
-    call(x, wide, many, 1, in, out);
-    systhread_markasaudiothread_end();
-    EXPECT_EQ(broken_audiothreadrules(), "");
-    EXPECT_EQ(values[30], 15);
+    for (const long count : {many, 33L, 32L, 31L}) {
+        SCOPED_TRACE(count);
+        float values[many], *wide[many];
+        for (long i = 0; i < many; ++i)
+            *(wide[i] = values + i) = (float)i;
+        systhread_markasaudiothread_begin();
+        call(x, wide, (long)count, 1, in, out);
+        systhread_markasaudiothread_end();
+        EXPECT_EQ(broken_audiothreadrules(), "");
+        for (long i = 0; i < many; ++i)
+            EXPECT_EQ(values[i], i < count ? (float)i / 2 : (float)i) << i;
+    }
 }
 
 TEST_F(AudioPlugins, HearOfTheTime) {
@@ -470,6 +512,9 @@ TEST_F(AudioPlugins, ShowAnEditor) {
     EXPECT_EQ(window->getName(), "Alto");
     EXPECT_EQ(window->getPosition(), juce::Point<int>(100, 100));
     EXPECT_TRUE(window->getDesktopWindowStyleFlags() & 0x8000);
+    EXPECT_EQ(window->getWidth(), shown->getWidth()); // as large as it wants to be
+    EXPECT_EQ(window->getHeight(), shown->getHeight());
+    EXPECT_NE(window->getWidth(), 400);
     object_method(x, "openeditor"_sym, 0L, 300L, 200L);
     EXPECT_EQ(window->getPosition(), juce::Point<int>(300, 200));
     const std::string before = place().toStdString();
@@ -503,6 +548,36 @@ TEST_F(AudioPlugins, ShowAnEditor) {
     EXPECT_FALSE(fake_plugins().last);
 }
 
+// The program knows which window has the keyboard, also when that closes.
+TEST_F(AudioPlugins, AreTheActiveWindowWhileTheirEditorIs) {
+    if (!runs_on_display())
+        return;
+    m_obj_init(); // which makes "zub"
+    load();
+    const auto active = [&] {
+        std::string all;
+        for (const char* const each : {"activewindow", "activenonfloatingwindow"}) {
+            void* const window = object_attr_getobj("zub"_sym->thing, gensym(each));
+            all += !window ? "none " : window == x ? "it " : "another ";
+        }
+        return all;
+    };
+    const auto open = [&] {
+        juce::Component* shown = nullptr;
+        object_method(x, "openeditor"_sym, 0L, 0L, 0L);
+        object_method(x, "getcomponent"_sym, &shown);
+        return dynamic_cast<juce::DocumentWindow*>(shown->getTopLevelComponent());
+    };
+    open();
+    EXPECT_TRUE(wait_until([&] { return active() == "it it "; })) << active();
+    object_method(x, "closeeditor"_sym);
+    EXPECT_EQ(active(), "none none ");
+    juce::DocumentWindow* const again = open();
+    EXPECT_TRUE(wait_until([&] { return active() == "it it "; })) << active();
+    again->closeButtonPressed();
+    EXPECT_EQ(active(), "none none ");
+}
+
 TEST_F(AudioPlugins, GiveViewsThatMayOutliveThem) {
     load();
     void* const view = object_method(x, "geteditor"_sym);
@@ -518,6 +593,10 @@ TEST_F(AudioPlugins, GiveViewsThatMayOutliveThem) {
     EXPECT_EQ(object_attr_getlong(view, "enablehscroll"_sym), 1);
     EXPECT_TRUE(viewport->isHorizontalScrollBarShown());
     EXPECT_FALSE(viewport->isVerticalScrollBarShown());
+    object_attr_setlong(view, "enablevscroll"_sym, 1);
+    object_attr_setlong(view, "enablehscroll"_sym, 0);
+    EXPECT_FALSE(viewport->isHorizontalScrollBarShown());
+    EXPECT_TRUE(viewport->isVerticalScrollBarShown());
     object_free(other);
     object_free(std::exchange(x, nullptr));
     EXPECT_EQ(viewport->getViewedComponent(), nullptr);

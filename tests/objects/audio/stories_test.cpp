@@ -193,7 +193,7 @@ protected:
     void begin() override {
         FakePlugins& fakes = fake_plugins();
         fakes.doubles = true;
-        fakes.broken = fakes.keepspresets = false;
+        fakes.broken = fakes.keepspresets = fakes.sidechain = fakes.grows = false;
         fakes.state = "bank";
         fakes.programstate = "one";
         fakes.log.clear();
@@ -294,13 +294,16 @@ TEST_P(PluginStories, EndAsTheyDid) {
             plugin.getParameters()[1]->beginChangeGesture(),
                 plugin.getParameters()[1]->endChangeGesture();
         else
-            plugin.updateHostDisplay(w[0] == "state" ? state.withNonParameterStateChanged(true)
-                                                     : state.withProgramChanged(true));
+            plugin.updateHostDisplay(w[0] == "state"  ? state.withNonParameterStateChanged(true)
+                                     : w[0] == "list" ? state.withParameterInfoChanged(true)
+                                                      : state.withProgramChanged(true));
     };
     story.verbs["fakes"] = [](const Words& w) {
         FakePlugins& fakes = fake_plugins();
         fakes.broken = w[0] == "broken";
         fakes.keepspresets = w[0] == "keep";
+        fakes.sidechain = w[0] == "sidechain";
+        fakes.grows = w[0] == "grow";
         if (w[0] == "state")
             fakes.state = w[1], fakes.programstate = w[2];
     };
@@ -323,7 +326,15 @@ TEST_P(PluginStories, EndAsTheyDid) {
                                                      (long)id(), std::stol(w[1]))));
     };
     story.verbs["load"] = [this](const Words& w) {
-        object_method(x, "loadpresetfile"_sym, w[0].c_str(), (long)id(), std::stol(w[1]));
+        object_method(x, "loadpresetfile"_sym, w[0] == "null" ? nullptr : w[0].c_str(), (long)id(),
+                      std::stol(w[1]));
+    };
+    story.verbs["huge"] = [this](const Words& w) { // a file of zeros
+        write(w[0], "");
+        std::filesystem::resize_file(folder / w[0], std::stoul(w[1]));
+    };
+    story.verbs["blob"] = [this](const Words& w) {
+        object_method(x, "setpresetblobbase64"_sym, std::stol(w[0]), w[1].c_str());
     };
     story.verbs["types"] = [this](const Words&) {
         uint32_t types[2] = {};

@@ -1,0 +1,534 @@
+// What vst~ tells audio plug-ins, and what comes of all that they do: see support/toldstory.h. They
+// are some of the test, of any shape. And how they are found.
+#include "kernel/object/symbol_literal.h"
+#include "kernel/quittasks.h"
+#include "packages/dependencies.h"
+#include "tests/audio/withoutwindows/engine.h"
+#include "tests/support/atoms.h"
+#include "tests/support/goingon.h"
+#include "tests/support/objects.h"
+#include "tests/support/receiver.h"
+#include "tests/support/samples.h"
+#include "tests/support/texts.h"
+#include "tests/support/toldstory.h"
+#include "zub/atom.h"
+#include "zub/atomlist.h"
+#include "zub/attr.h"
+#include "zub/audioplugin.h"
+#include "zub/class.h"
+#include "zub/format.h"
+#include "zub/inlet.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/outlet.h"
+#include "zub/post.h"
+#include "zub/qelem.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+#include "zub/zubstring.h"
+
+#include <algorithm>
+#include <array>
+#include <csignal>
+#include <cstddef>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <map>
+#include <set>
+#include <sstream>
+#include <utility>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// --- The plug-ins. Blocks are computed on the main thread here.
+
+struct Shape {
+    long ins, outs;
+    bool doubles;
+};
+std::map<std::string, Shape> s_shapes;      // by the name of the file
+std::string s_told;                         // what they were told
+std::vector<std::array<uint8_t, 4>> s_midi; // that one sends in the next block
+bool s_looks;                               // the next block is told
+
+struct plugin {
+    object ob;
+    void* owner;
+    int64_t ins, outs, parameters;
+    std::string *name, *state;
+    long doubles, shown;
+};
+zubclass* s_class;
+plugin* s_last;
+
+void tell(const plugin* x, const std::string& what) {
+    s_told += *x->name + ": " + what + "\n";
+}
+
+void* plugin_new(symbol* format, const char* title, long, void* owner, const char* file, long id) {
+    const std::string name = fs::path(file).stem();
+    if (!s_shapes.contains(name)) {
+        error("%s: can't be loaded", title);
+        return nullptr;
+    }
+    auto* const x = s_last = (plugin*)object_alloc(s_class);
+    const Shape& shape = s_shapes[name];
+    x->owner = owner;
+    x->ins = shape.ins;
+    x->outs = shape.outs;
+    x->doubles = shape.doubles;
+    x->parameters = 3;
+    x->name = new std::string(name);
+    x->state = new std::string("new");
+    tell(x, std::string("made from ") + format->name + " " + title + " " + std::to_string(id));
+    return x;
+}
+
+void plugin_free(plugin* x) {
+    tell(x, "gone");
+    if (s_last == x)
+        s_last = nullptr;
+    delete x->name;
+    delete x->state;
+}
+
+long plugin_canperform64(plugin* x) {
+    return x->doubles;
+}
+
+void plugin_prepare(plugin* x, long rate, long frames, long doubles) {
+    tell(x, "prepare " + std::to_string(rate) + " " + std::to_string(frames) + " " +
+                std::to_string(doubles));
+}
+
+// Halves what comes, and adds the number of the channel.
+template <class Sample>
+void plugin_perform(plugin* x, Sample** channels, long count, long frames, lockfreequeue* in,
+                    lockfreequeue* out) {
+    uint8_t event[4];
+    while (!lockfreequeue_pop(in, event))
+        tell(x, "midi " + std::to_string(event[0]) + " " + std::to_string(event[1]) + " " +
+                    std::to_string(event[2]));
+    for (const auto& each : std::exchange(s_midi, {}))
+        lockfreequeue_push(out, each.data());
+    std::string seen;
+    for (long c = 0; c < count; ++c) {
+        char text[20];
+        snprintf(text, sizeof text, " %.3f", (double)channels[c][frames - 1]);
+        seen += text;
+        for (long i = 0; i < frames; ++i)
+            channels[c][i] = channels[c][i] / 2 + (Sample)(c + 1);
+    }
+    if (std::exchange(s_looks, false))
+        tell(x, std::to_string(frames) + (sizeof(Sample) == 8 ? " doubles" : " floats") + seen);
+}
+
+// One of its parameters moves another.
+void plugin_setparameter(plugin* x, long index, double value) {
+    tell(x, "parameter " + std::to_string(index) + " " + std::to_string(value).substr(0, 4));
+    const auto changed = (audioplugin_parameterchanged)zgetfn(x->owner, "parameterchanged"_sym);
+    changed(x->owner, (int32_t)index, (float)value);
+    if (index == 0)
+        changed(x->owner, 1, (float)(1 - value));
+}
+
+void plugin_setprogram(plugin* x, long index) {
+    tell(x, "program " + std::to_string(index));
+    ((audioplugin_parameterchanged)zgetfn(x->owner, "parameterchanged"_sym))(x->owner, 2, 0.25f);
+}
+
+void plugin_getstate(plugin* x, long, uint64_t* length, char** text) {
+    *length = x->state->size() + 1;
+    *text = (char*)sysmem_newptr(*length);
+    memcpy(*text, x->state->c_str(), *length);
+}
+
+void plugin_setstate(plugin* x, long bank, const char* text) {
+    tell(x, "state " + std::to_string(bank) + " " + text);
+    *x->state = text;
+    for (int32_t i = 0; i < 3; ++i)
+        ((audioplugin_parameterchanged)zgetfn(x->owner, "parameterchanged"_sym))(x->owner, i, 0.5f);
+}
+
+void plugin_presettypes(plugin*, uint32_t* types, symbol** suffixes, int16_t* count) {
+    types[0] = 0x56337073;
+    suffixes[0] = "vst3preset"_sym;
+    *count = 1;
+}
+
+void plugin_load(plugin* x, const char* name, long, long bank) {
+    tell(x, std::string("load ") + name + " " + std::to_string(bank));
+    *x->state = name;
+    ((audioplugin_parameterchanged)zgetfn(x->owner, "parameterchanged"_sym))(x->owner, 0, 0.5f);
+}
+
+long plugin_save(plugin* x, const char* name, long, long bank) {
+    tell(x, std::string("save ") + name + " " + std::to_string(bank));
+    return strstr(name, "full") ? -1 : 0;
+}
+
+void plugin_openeditor(plugin* x, long kind, long left, long top) {
+    tell(x,
+         "open " + std::to_string(kind) + " " + std::to_string(left) + " " + std::to_string(top));
+    x->shown = 1;
+}
+
+void plugin_closeeditor(plugin* x) {
+    tell(x, "close");
+    x->shown = 0;
+}
+
+void plugin_getcomponent(plugin* x, void** editor) {
+    *editor = x->shown ? x : nullptr;
+}
+
+long plugin_getplace(plugin*, void*, long* count, atom** atoms) {
+    char allocated = 0;
+    if (const long failed = atom_alloc_array(4, count, atoms, &allocated))
+        return failed;
+    for (int i = 0; i < 4; ++i)
+        atom_setfloat(*atoms + i, 100 * (i + 1));
+    return 0;
+}
+
+void make_plugin_class() {
+    if (s_class)
+        return;
+    zubclass* const c = s_class =
+        class_new("jpluginwrapper", (method)plugin_new, (method)plugin_free, sizeof(plugin),
+                  nullptr, ATYPE_CANT, 0);
+    const std::pair<const char*, method> messages[] = {
+        {"canperform64", (method)plugin_canperform64},
+        {"prepare", (method)plugin_prepare},
+        {"perform", (method)plugin_perform<float>},
+        {"perform64", (method)plugin_perform<double>},
+        {"setparameter", (method)plugin_setparameter},
+        {"setprogram", (method)plugin_setprogram},
+        {"getpresetblobbase64", (method)plugin_getstate},
+        {"setpresetblobbase64", (method)plugin_setstate},
+        {"presetfiletypes", (method)plugin_presettypes},
+        {"loadpresetfile", (method)plugin_load},
+        {"savepresetfile", (method)plugin_save},
+        {"openeditor", (method)plugin_openeditor},
+        {"closeeditor", (method)plugin_closeeditor},
+        {"getcomponent", (method)plugin_getcomponent},
+    };
+    for (const auto& [name, function] : messages)
+        class_addmethod(c, function, name, ATYPE_CANT, 0);
+    for (const auto& [name, place] : {std::pair("numinputs", offsetof(plugin, ins)),
+                                      {"numoutputs", offsetof(plugin, outs)},
+                                      {"parametercount", offsetof(plugin, parameters)}})
+        class_addattr(c, attr_offset_new(name, "long"_sym, 0, nullptr, nullptr, (long)place));
+    class_addattr(c,
+                  attribute_new("windowrect", "float64"_sym, 0, (method)plugin_getplace, nullptr));
+    class_register("nobox"_sym, c);
+}
+
+// --- The stories
+
+class PluginBoxes : public EngineWithoutWindows, public testing::WithParamInterface<std::string> {
+protected:
+    using Words = ToldStory::Words;
+
+    void SetUp() override {
+        EngineWithoutWindows::SetUp();
+        make_plugin_class();
+        object_attr_setsym(dsp(), "driver"_sym, "None"_sym);
+        // Looks into one until the story goes on.
+        write_scanner("[ $1 = list ] || while [ ! -e \"$3.seen\" ]; do sleep 0.01; done");
+        story.begin = [this] { begin(); };
+        story.state = [this] { return state(); };
+        story.told = [this] { return told(); };
+        story.files = [] { return ToldStory::State(); };
+        story.preparing = {"plugin", "write", "known"};
+        add_verbs();
+        add_pluginverbs();
+    }
+    void TearDown() override {
+        forget();
+        EngineWithoutWindows::TearDown();
+        s_told.clear();
+    }
+
+    void forget() {
+        boxes.clear();
+        object_free(p);
+        p = new_patcher();
+        turn();
+        for (void* const each : std::exchange(ears, {}))
+            object_free(each);
+    }
+    void begin() {
+        object_attr_setlong(dsp(), "samplerate"_sym, 44100);
+        object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
+        forget();
+        pluginsareknown = true;
+        s_shapes.clear();
+        s_midi.clear();
+        for (const auto& each : fs::directory_iterator(folder))
+            fs::remove_all(each);
+        fs::remove_all(installed);
+    }
+
+    std::string masked(std::string text) const { return replaced(text, folder.string(), "~"); }
+    std::string placed(const std::string& text) const {
+        return replaced(text, "~/", folder.string() + "/");
+    }
+    std::string told() {
+        pass_time(1);
+        for (int i = 0; i < 3; ++i) { // what one puts off may put off more
+            sched_dequeue();
+            sysqelem_dequeue();
+        }
+        std::string all = std::exchange(s_told, {});
+        if (const std::string lines = heard(); !lines.empty())
+            all += lines + "\n";
+        if (const std::string lines = posted(); !lines.empty())
+            all += "posted " + lines + "\n";
+        return masked(all);
+    }
+    ToldStory::State state() {
+        ToldStory::State all;
+        all["patcher"] = jpatcher_getdirty(p) ? "edited" : "as saved";
+        for (const auto& [name, box] : boxes) {
+            void* const x = object_of(box);
+            if (!object_attr_get(x, "plugin"_sym))
+                continue;
+            void* const text = object_attr_getobj(x, "state"_sym);
+            all[name] = masked("plugin=" + describe(x, "plugin")) +
+                        " state=" + string_getptr((_string*)text) + " snapshots " +
+                        std::to_string((long)object_method(x, "cansnapshot"_sym)) + " valid " +
+                        describe(x, "snapshotvalid");
+        }
+        return all;
+    }
+
+    void add_verbs() {
+        auto& verbs = story.verbs;
+        verbs["box"] = [this](const Words& w) {
+            _jbox* const box = boxes[w[0]] = add(placed(w[1]));
+            for (long i = 0; i < outlet_count(object_of(box)); ++i) {
+                ears.push_back(receiver_new(w[0] + " " + std::to_string(i)));
+                outlet* const port = outlet_nth(object_of(box), i);
+                if (outlet_canadd(port, ears.back()))
+                    outlet_add(port, ears.back());
+            }
+        };
+        verbs["remove"] = [this](const Words& w) {
+            object_free(boxes.at(w[0]));
+            boxes.erase(w[0]);
+        };
+        verbs["cord"] = [this](const Words& w) {
+            connect(boxes.at(w[0]), std::stol(w[1]), boxes.at(w[2]), std::stol(w[3]));
+        };
+        verbs["cut"] = [this](const Words& w) {
+            object_free(jpatcher_getpatchline(p, boxes.at(w[0]), std::stol(w[1]), boxes.at(w[2]),
+                                              std::stol(w[3])));
+        };
+        verbs["tell"] = [this](const Words& w) {
+            send_text(object_of(boxes.at(w[0])), w[2].empty() ? 0 : std::stol(w[2]), placed(w[1]));
+        };
+        verbs["call"] = [this](const Words& w) { // a message with a text behind it
+            object_method_parse(object_of(boxes.at(w[0])), gensym(w[1].c_str()), w[2].c_str(),
+                                nullptr);
+        };
+        verbs["click"] = [this](const Words& w) {
+            object_method(object_of(boxes.at(w[0])), "dblclick"_sym);
+        };
+        verbs["set"] = [this](const Words& w) {
+            std::vector<atom> atoms = atoms_from_text(placed(w[2]));
+            object_attr_setvalueof(object_of(boxes.at(w[0])), gensym(w[1].c_str()),
+                                   (long)atoms.size(), atoms.data());
+        };
+        verbs["saved"] = [this](const Words&) { jpatcher_set_dirty(p, 0); };
+        verbs["needs"] = [this](const Words&) {
+            void* const list = dependencylist_new(p);
+            for (long i = 0; i < dependencylist_getsize(list); ++i)
+                story.say(masked(describe(dependencylist_getindex(list, i), "name")));
+            object_free(list);
+        };
+        verbs["goon"] = [this](const Words& w) {
+            go_on(object_of(boxes.at(w[0])), object_of(boxes.at(w[1])));
+        };
+        verbs["rate"] = [](const Words& w) {
+            object_attr_setlong(dsp(), "samplerate"_sym, std::stol(w[0]));
+        };
+        verbs["hear"] = [this](const Words& w) { // frames, and whether a plug-in tells a block
+            const long frames = std::stol(w[0]);
+            std::vector<std::vector<double>> all(2, std::vector<double>((size_t)frames));
+            for (long done = 0; done < frames; done += 64) {
+                double* places[] = {all[0].data() + done, all[1].data() + done};
+                sched_dequeue();
+                object_method(dsp(), "render"_sym, places, 2L, std::min(frames - done, 64L));
+            }
+            for (const auto& each : all)
+                story.say(sound_of(each));
+        };
+        verbs["look"] = [this](const Words&) { // what the plug-in gets, and what is heard
+            s_looks = true;
+            story.verbs["hear"]({"64"});
+        };
+    }
+
+    void add_pluginverbs() {
+        auto& verbs = story.verbs;
+        verbs["plugin"] = [this](const Words& w) { // file, inputs, outputs, "floats"
+            const std::string name = w[0] + ".vst3";
+            s_shapes[fs::path(w[0]).filename()] = {std::stol(w[1]), std::stol(w[2]),
+                                                   w[3] != "floats"};
+            if (w[4].empty())
+                return write(name, "");
+            fs::create_directories((installed / w[4] / name).parent_path());
+            std::ofstream(installed / w[4] / name) << "";
+        };
+        verbs["write"] = [this](const Words& w) { write(w[0], placed(w[1])); };
+        verbs["known"] = [](const Words& w) { pluginsareknown = w[0] == "1"; };
+        verbs["seen"] = [this](const Words& w) { // and the box that waits has it
+            write(w[0] + ".vst3.seen", "");
+            const std::string made = fs::path(w[0]).filename().string() + ": made";
+            EXPECT_TRUE(wait([&] { return s_told.find(made) != std::string::npos; })) << w[0];
+        };
+        // What the last plug-in does by itself.
+        verbs["moves"] = [](const Words& w) {
+            ((audioplugin_parameterchanged)zgetfn(s_last->owner, "parameterchanged"_sym))(
+                s_last->owner, std::stoi(w[0]), std::stof(w[1]));
+        };
+        verbs["edited"] = [](const Words&) { object_method(s_last->owner, "edited"_sym); };
+        verbs["plays"] = [](const Words& w) {
+            s_midi.push_back({(uint8_t)std::stoi(w[0]), (uint8_t)std::stoi(w[1]),
+                              (uint8_t)std::stoi(w[2].empty() ? "0" : w[2]), 0});
+        };
+    }
+
+    ToldStory story;
+    std::map<std::string, _jbox*> boxes;
+    std::vector<void*> ears;
+    const fs::path installed = fs::path(getenv("HOME")) / ".vst3";
+};
+
+// --- How plug-ins are looked for
+
+// In place of the object "zub".
+std::string s_status;
+
+void* new_application() {
+    static zubclass* const c = [] {
+        zubclass* const made =
+            class_new("application", nullptr, nullptr, sizeof(object), nullptr, 0);
+        class_addmethod(
+            made,
+            (method) +
+                [](void*, symbol*, symbol* message, void*, void* data) {
+                    long progress = -1;
+                    if (data)
+                        dictionary_getlong((_dictionary*)data, "progress"_sym, &progress);
+                    s_status += std::string(message->name) + " " + std::to_string(progress) + "\n";
+                },
+            "notify", ATYPE_CANT, 0);
+        class_register("nobox"_sym, made);
+        return made;
+    }();
+    return object_alloc(c);
+}
+
+class PluginScans : public EngineWithoutWindows {
+protected:
+    void prepare() override {
+        first = true;
+        "zub"_sym->thing = new_application();
+        write("plugins", "/plugins/one.vst3\n/plugins/none.vst3\n/plugins/crash.vst3\n");
+        const std::string place = folder.string();
+        write_scanner("cd " + place + R"(
+            echo "$@" >> log
+            echo "a warning" >&2
+            [ $1 = list ] && cat plugins && exit
+            trap 'echo "called off" >> log; exit 1' TERM
+            while [ ! -e go ]; do sleep 0.01; done
+            rm go
+            case $3 in
+            */none.vst3) exit 1 ;;
+            */crash.vst3) kill -9 $$ ;;
+            esac)");
+    }
+    // Waits for the program to be asked so much.
+    bool asked(const std::string& log) {
+        return wait([&] { return read("log") == log; });
+    }
+
+    bool first = false;
+};
+
+} // namespace
+
+TEST_P(PluginBoxes, EndAsTheyDid) {
+    story.tell("tests/audio/withoutwindows/stories/" + GetParam() + ".txt");
+}
+
+INSTANTIATE_TEST_SUITE_P(, PluginBoxes,
+                         testing::ValuesIn(stories_in("tests/audio/withoutwindows/stories")),
+                         [](const auto& each) { return each.param; });
+
+// The new ones at start-up, all when somebody asks; and nothing is left when the program ends.
+TEST_F(PluginScans, TellHowFarTheyAre) {
+    if (!first)
+        GTEST_SKIP() << "the engine was loaded by another test";
+    make_plugin_class();
+    const auto percent = (long (*)(long)) "##setplugpath_vstscan_percent##"_sym->thing;
+    const auto progress = (const char* (*)(long)) "##setplugpath_vstscan_progressmsg##"_sym->thing;
+    const auto scan_all =
+        (void (*)(void*, symbol*, long, atom*)) "##setplugpath_fullscan##"_sym->thing;
+    EXPECT_EQ(percent(0), 0);
+    EXPECT_STREQ(progress(0), "Scanning ");
+    std::string log = "list /tmp\n", status;
+    ASSERT_TRUE(asked(log + "scan /tmp /plugins/one.vst3\n")) << read("log");
+    const struct {
+        const char* name;
+        long percent;
+    } files[] = {{"one", 0}, {"none", 33}, {"crash", 66}};
+    posted();
+    for (const auto& each : files) {
+        SCOPED_TRACE(each.name);
+        log += std::string("scan /tmp /plugins/") + each.name + ".vst3\n";
+        ASSERT_TRUE(asked(log)) << read("log");
+        status += "scanstatus " + std::to_string(each.percent) + "\n";
+        EXPECT_TRUE(wait([&] { return s_status == status; })) << s_status;
+        EXPECT_EQ(percent(0), each.percent);
+        EXPECT_EQ(progress(0), "Scanning /plugins/" + std::string(each.name) + ".vst3");
+        if (each.percent == 33)
+            for (int i = 0; i < 2; ++i) // then there will be one more
+                scan_all(nullptr, nullptr, 0, nullptr);
+        write("go", "");
+    }
+    log += "list /tmp full\nscan /tmp /plugins/one.vst3\n";
+    ASSERT_TRUE(asked(log)) << read("log");
+    status += "scanstatus_complete -1\nscanstatus 0\n";
+    EXPECT_TRUE(wait([&] { return s_status == status; })) << s_status;
+    EXPECT_EQ(posted(),
+              "/plugins/none.vst3: there is no plug-in in it\n"
+              "/plugins/crash.vst3: the plug-in crashed or hung while it was looked into");
+
+    // One that is being looked into waits for that, and others for themselves.
+    pluginsareknown = false;
+    write("new.vst3", "");
+    s_shapes["new"] = {2, 2, true};
+    const std::string place = (folder / "new.vst3").string();
+    add("vst~ " + place);
+    add("vst~ " + place);
+    log += "scan /tmp " + place + "\n";
+    ASSERT_TRUE(asked(log)) << read("log");
+    quittask_exec();
+    const std::string left = read("log").substr(log.size());
+    EXPECT_EQ(left, "called off\ncalled off\n");
+    EXPECT_EQ(percent(0), -1);
+    EXPECT_STREQ(progress(0), "");
+    for (int i = 0; i < 5; ++i)
+        turn();
+    EXPECT_EQ(s_status, status);
+    EXPECT_EQ(s_told, ""); // nobody gets it now
+    object_free(std::exchange("zub"_sym->thing, nullptr));
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
