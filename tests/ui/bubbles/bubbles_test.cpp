@@ -27,6 +27,22 @@ juce::Rectangle<int> screen() {
     return juce::Desktop::getInstance().getDisplays().getPrimaryDisplay()->userArea;
 }
 
+// Something of the desktop lies along each edge of the screen.
+class Panels {
+public:
+    Panels() {
+        display.userArea = display.totalArea.withTrimmedLeft(50)
+                               .withTrimmedTop(30)
+                               .withTrimmedRight(20)
+                               .withTrimmedBottom(40);
+    }
+    ~Panels() { display.userArea = display.totalArea; }
+
+private:
+    juce::Displays::Display& display = const_cast<juce::Displays::Display&>(
+        *juce::Desktop::getInstance().getDisplays().getPrimaryDisplay());
+};
+
 juce::Rectangle<int> around(juce::Point<int> middle, int width, int height) {
     return juce::Rectangle<int>(width, height).withCentre(middle);
 }
@@ -40,6 +56,7 @@ std::string beside(const juce::Component& bubble, juce::Point<int> target) {
 TEST_F(Bubble, LiesWhereThereIsRoom) {
     if (!runs_on_display())
         return;
+    const Panels panels;
     const juce::Rectangle<int> desk = screen();
     const juce::Point<int> middle = desk.getCentre();
     Plain bubble(70, 30);
@@ -81,6 +98,8 @@ TEST_F(Bubble, LiesWhereThereIsRoom) {
         {"a little above the lower edge", {1, 1}, {middle.x, desk.getBottom() - 55}},
         {"centred", {5, 3}, middle, 0, true},
         {"centred at the lower edge", {5, 3}, {middle.x, desk.getBottom() - 20}, 0, true},
+        {"centred near it", {5, 3}, {middle.x, desk.getBottom() - 57}, 0, true},
+        {"centred a little above it", {5, 3}, {middle.x, desk.getBottom() - 58}, 0, true},
     };
     for (const auto& each : tips) {
         bubble.setBias(each.bias);
@@ -134,6 +153,20 @@ TEST_F(Bubble, IsDrawnAsWanted) {
             note("  beside something " + beside(bubble, {screen().getRight() - 30, at.y}));
         }
     }
+    // Only what it points at changes.
+    Plain pointing(70, 30);
+    pointing.setShowArrow(true);
+    pointing.centreMode = true;
+    const juce::Point<int> middle = screen().getCentre();
+    for (const int x : {-10, 20}) {
+        pointing.setPosition(middle.x + x, middle.y, around(middle, 40, 8));
+        note("pointing " + std::to_string(x) + " from the middle " + beside(pointing, middle));
+        all += shown_again(pointing);
+    }
+    bool itself = true, parts = true;
+    pointing.getInterceptsMouseClicks(itself, parts);
+    EXPECT_FALSE(itself || parts);
+    EXPECT_TRUE(pointing.isAlwaysOnTop());
     expect_stored("tests/ui/bubbles/shapes.txt", all);
 }
 
@@ -155,11 +188,25 @@ TEST_F(Bubble, SaysSomething) {
             note("'" + bubble.getText().toStdString() + "'");
             add(keeps ? "keeps lines" : "joins lines", bubble);
         }
+    // As wide as a line may be, and a pixel or two more.
+    juce::String line = "words that stand in a line";
+    const juce::Font bold = interface_font(13, "Bold");
+    while (bold.getStringWidth(line) <= 250)
+        line += "i";
+    for (const juce::String& text : {line.dropLastCharacters(1), line}) {
+        MyBubbleMessageComponent bubble;
+        bubble.showAt(at.x, at.y, around(at, 40, 8), text);
+        add("as wide as " + std::to_string(bold.getStringWidth(text)), bubble);
+        bubble.setText("another"); // it keeps its size
+        add("with another text", bubble);
+    }
     for (const bool ring : {false, true}) {
         MyBubbleMessageComponent bubble;
         bubble.setUseActivityIndicator(true, juce::Colours::red, juce::Colours::blue, ring);
         bubble.showAt(at.x, at.y, around(at, 40, 8), "words");
         add(ring ? "ring" : "dot", bubble);
+        bubble.setUseActivityIndicator(true, juce::Colours::green, juce::Colours::white, ring);
+        add("has one already", bubble);
         if (!ring) {
             const std::string lit = shown(bubble);
             EXPECT_TRUE(wait_until([&] { return shown(bubble) != lit; }));
@@ -240,6 +287,16 @@ TEST_F(Bubble, FollowsAComponentAndGoesWithIt) {
 TEST_F(Bubble, IsHiddenWhereNobodyWouldSeeWhatItPointsAt) {
     if (!runs_on_display())
         return;
+    {
+        juce::Component behind; // another program is in front
+        behind.setBounds(around(screen().getCentre(), 300, 200));
+        behind.setVisible(true);
+        behind.addToDesktop(0);
+        ASSERT_FALSE(juce::Process::isForegroundProcess());
+        const auto early = new_bubble();
+        EXPECT_FALSE(early->showContentAt(&behind));
+        EXPECT_FALSE(early->isVisible());
+    }
     Followed target;
     const auto bubble = new_bubble();
     ASSERT_TRUE(bubble->showContentAt(target.part.get()));
@@ -260,10 +317,10 @@ TEST_F(Bubble, IsHiddenWhereNobodyWouldSeeWhatItPointsAt) {
         above.setVisible(true);
         above.addToDesktop(0);
         above.toFront(false);
-        bubble->showContentAt(target.part.get());
+        EXPECT_FALSE(bubble->showContentAt(target.part.get()));
         EXPECT_EQ(bubble->isVisible(), each.seen);
         above.setVisible(false);
-        bubble->showContentAt(target.part.get());
+        EXPECT_EQ(bubble->showContentAt(target.part.get()), !each.seen); // it comes back
         EXPECT_TRUE(bubble->isVisible());
     }
     target.part->setTopLeftPosition(-20, 50); // beyond the edge of its window
@@ -297,18 +354,28 @@ TEST_F(Bubble, StaysWhileTheMouseRestsOnIt) {
     ASSERT_TRUE(lasting);
 
     juce::ComponentAnimator& animator = juce::Desktop::getInstance().getAnimator();
-    for (const int time : {0, 1, 1'000'000}) {
+    for (const auto& [in, out] : {std::pair(0, 0), {1, 0}, {0, 1}, {1'000'000, 1'000'000}}) {
         const auto fading = new_bubble();
-        fading->setFadeTimes(time, time);
+        fading->setFadeTimes(in, out);
         fading->fadeIn();
-        EXPECT_EQ(animator.isAnimating(fading.getComponent()), time > 0);
+        EXPECT_EQ(animator.isAnimating(fading.getComponent()), in > 0);
         EXPECT_TRUE(fading->isVisible());
         animator.cancelAllAnimations(true);
         fading->fadeOutAndDelete();
         EXPECT_FALSE(fading);
-        EXPECT_EQ(animator.isAnimating(), time > 0);
+        EXPECT_EQ(animator.isAnimating(), out > 0);
         animator.cancelAllAnimations(true);
     }
+    // One with a new text comes before the others.
+    const auto later = new_bubble();
+    later->setVisible(true);
+    juce::Desktop& desktop = juce::Desktop::getInstance();
+    const auto front = [&] { return desktop.getComponent(desktop.getNumComponents() - 1); };
+    later->toFront(false);
+    EXPECT_EQ(front(), later);
+    lasting->setText("more");
+    EXPECT_EQ(front(), lasting);
+    later->fadeOutAndDelete();
     lasting->fadeOutAndDelete();
 }
 

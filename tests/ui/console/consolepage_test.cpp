@@ -9,14 +9,17 @@
 #include "tests/support/stored.h"
 #include "tests/ui/console/support/console.h"
 #include "tests/ui/support/interface.h"
+#include "tests/ui/support/shown.h"
 #include "ui/console/EventViewerComponent.h"
 #include "ui/console/ZubWindowEventViewerModel.h"
 #include "ui/console/zubviewerbox.h"
 #include "ui/console/zubwindow.h"
 #include "ui/console/zubwindowcontroller.h"
+#include "ui/dialogs/fontpanel.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/menu.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/preferences.h"
@@ -39,6 +42,8 @@ protected:
         view = (_patcherview*)zubwindowcontroller_drawer();
         ASSERT_NE(view, nullptr);
         x = (_zubwindowcontroller*)view->owner;
+        object_addmethod(
+            view, (method) + [](void*) { refreshed = true; }, "commandupdate", ATYPE_CANT, 0);
         resize(400, 300);
     }
     void TearDown() override {
@@ -75,6 +80,8 @@ protected:
         text += "\n    selected";
         for (const Postrow* const row : zubviewerbox_makeselectedarray(x->viewerbox))
             text += " " + row->text + ",";
+        const auto* const box = (_jbox*)object_attr_getobj(x, "selectedboxes"_sym);
+        text += box ? " in box " + std::string(box->id->name) : "";
         text += "\n    of";
         for (const symbol* const name : store().getClasses())
             text += " " + std::string(name->name);
@@ -96,7 +103,8 @@ protected:
             text += "    search " + std::to_string(row->criterion) + " " + *row->name + ": " +
                     said(row, SEARCH_CRITERIONLABEL) + " " + said(row, SEARCH_ISLABEL) + " " +
                     said(row, SEARCH_VALUELABEL) + "\n";
-        return text;
+        text += std::exchange(refreshed, false) ? "    its buttons are refreshed\n" : "";
+        return text + unpainted(*rows().getParentComponent());
     }
     static std::string said(const _searchrow* row, searchbox box) {
         return "'" +
@@ -112,6 +120,7 @@ protected:
         return text;
     }
 
+    static inline bool refreshed; // the buttons of the page
     _patcherview* view = nullptr;
     _zubwindowcontroller* x = nullptr;
 };
@@ -120,7 +129,7 @@ protected:
 
 TEST_F(ConsolePage, IsAsStoredAfterEachStep) {
     _jpatcher* const verse = new_patcher(R"({"name": "verse"})");
-    _jbox* const box = new_box(verse, "viewbox", "{}");
+    _jbox* const box = new_box(verse, "viewbox", R"({"id": "first"})");
     const auto search = [&](const char* text) { object_method(x, "performsearch"_sym, text); };
     const std::pair<const char*, std::function<void()>> steps[] = {
         {"as it begins", [] {}},
@@ -141,6 +150,13 @@ TEST_F(ConsolePage, IsAsStoredAfterEachStep) {
         {"it does", [&] { run("now"); }},
         {"this patcher, in no window", [&] { run("sidebarpatcherzubwindow"); }},
         {"all patchers", [&] { run("sidebarpatcherzubwindow"); }},
+        {"this patcher, which has left the window",
+         [&] {
+             x->thispatcheronly = 1;
+             x->viewerbox->model->onlypatcher = (object*)verse;
+             x->viewerbox->model->filterChanged();
+             run("sidebarpatcherzubwindow");
+         }},
         {"lines with an o", [&] { search("o"); }},
         {"any lines", [&] { search(""); }},
         {"a search row", [&] { run("addsearchrow"); }},
@@ -169,7 +185,8 @@ TEST_F(ConsolePage, IsAsStoredAfterEachStep) {
         {"it is deleted", [&] { run("clr"); }},
         {"everything is cleared", [&] { run("zubclearall"); }},
     };
-    std::string all;
+    std::string all =
+        "title " + std::string(object_attr_getsym(x->patcher, "title"_sym)->name) + "\n";
     for (const auto& [name, act] : steps) {
         act();
         all += std::string(name) + "\n" + state();
@@ -252,6 +269,7 @@ TEST_F(ConsolePage, HasItsSettings) {
         {"zubwindow_dequeuesize", {long_atom(127)}},
         {"zubwindow_dequeuesize", {long_atom(128)}},
         {"zubwindow_dequeuesize", {long_atom(1000)}},
+        {"zubwindow_dequeuesize", {}},
         {"zubwindow_queuesize", {long_atom(9999)}},
         {"zubwindow_queuesize", {long_atom(12000)}},
         {"zubwindow_queuesize", {long_atom(10000)}},
@@ -263,6 +281,21 @@ TEST_F(ConsolePage, HasItsSettings) {
         tell((name + std::string(" = ") + describe(value)).c_str());
     }
     expect_stored("tests/ui/console/settings.txt", all);
+
+    // They are those of the window: the next page begins as any other.
+    const auto* const page = (_patcherview*)zubwindowcontroller_drawer();
+    ASSERT_NE(page, nullptr);
+    const auto* const next = (_zubwindowcontroller*)page->owner;
+    EXPECT_FALSE(next->showtimestamps || next->onlyerrors);
+    EXPECT_EQ(next->viewerbox->box.fontsize, 17);
+    symbol* name = nullptr;
+    double size = 0;
+    char face = 9;
+    fontpanel_clientwindow_getfontinfo((void*)next, &name, &size, &face);
+    EXPECT_EQ(name, "Lato"_sym);
+    EXPECT_EQ(size, 17);
+    EXPECT_EQ(face, 0);
+    object_free(page->patcher);
 }
 
 TEST_F(ConsolePage, SaysHowItIsSaved) {

@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "patcher/views/obtrusiveerrors.h"
+#include "tests/support/kept.h"
 #include "tests/support/listener.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/console/support/console.h"
@@ -117,6 +118,9 @@ TEST_F(Poststores, TellWhatHappensInOrder) {
     post(nullptr, "one");
     list();
     EXPECT_EQ(std::exchange(told, {}), "add/1 zubwindow_updated1/1 ");
+    post(nullptr, "begins", 0, POSTFLAG_PART); // which nobody sees yet
+    list();
+    EXPECT_EQ(std::exchange(told, {}), "");
     post(nullptr, "two", 1);
     list();
     EXPECT_EQ(std::exchange(told, {}), "add/2 zubwindow_updated-1/2 ");
@@ -225,9 +229,10 @@ TEST_F(Poststores, LeaveTheCallersTextAlone) {
     object_poststring(nullptr, 0, 7, const_cast<char*>(constant));
     void* const x = new_receiver();
     object_poststring(x, 2, 7, const_cast<char*>("careful"));
+    object_poststring(x, 0, 7, const_cast<char*>("testreceiver: named"));
     g_system_log = before;
     EXPECT_STREQ(constant, "read only\n\n");
-    EXPECT_EQ(logged, "read onlytestreceiver: careful");
+    EXPECT_EQ(logged, "read onlytestreceiver: carefultestreceiver: named");
     object_free(x);
 }
 
@@ -259,6 +264,20 @@ TEST_F(Poststores, ListOnlyWhatTheQueueHolds) {
     post(x, "again");
     list();
     EXPECT_EQ(posted(), "");
+    const auto flood = [](void* by) {
+        for (int i = 0; i < 10001; ++i)
+            post(by, "");
+    };
+    flood(x);
+    posted();
+    list();
+    EXPECT_TRUE(posted().starts_with("Too many lines ")); // once for each flood
+    void* const gone = new_receiver();
+    flood(gone);
+    object_free(gone);
+    posted();
+    list();
+    EXPECT_EQ(posted(), "");
 
     for (const long rows : {9999L, 1L << 50})
         EXPECT_EQ(zubwindow_setqueuesize(rows), -1);
@@ -272,6 +291,13 @@ TEST_F(Poststores, ListOnlyWhatTheQueueHolds) {
         post(x, "");
     list();
     EXPECT_EQ(store().getRows().size(), 15000u);
+    _zubwindow* const own = zubwindow_new(false); // as much room has that of a box
+    for (int i = 0; i < 15000; ++i)
+        zubwindow_poststring(own, nullptr, 0, POSTFLAG_LINE, "");
+    while (!own->store->queue.isEmpty())
+        own->store->takeRows();
+    EXPECT_EQ(own->store->getRows().size(), 15000u);
+    object_free(own);
     EXPECT_EQ(zubwindow_setqueuesize(10000), 0);
     object_free(x);
 }
@@ -289,6 +315,109 @@ TEST_F(Poststores, KeepTheNewestRows) {
     EXPECT_EQ(rows.back()->text, std::to_string(count - 1));
     EXPECT_EQ(rows.front()->text, std::to_string(count - (int)rows.size()));
     store().clear();
+}
+
+// What rows can be chosen by.
+TEST_F(Poststores, KnowWhoPostedAndIsStillThere) {
+    _jpatcher* const named = new_patcher(R"({"name": "verse"})");
+    _jpatcher* const nameless = new_patcher(R"({"name": ""})");
+    void* const plain = new_receiver();
+    for (void* const each : {(void*)new_box(named, "viewbox", "{}"),
+                             (void*)new_box(nameless, "viewbox", "{}"), plain})
+        post(each, "line");
+    list();
+    const auto known = [] {
+        return std::vector{store().getPosters().size(), store().getPatchers().size()};
+    };
+    EXPECT_EQ(known(), (std::vector<size_t>{3, 1}));
+    object_free(plain);
+    EXPECT_EQ(known(), (std::vector<size_t>{2, 1}));
+    object_free(named);
+    EXPECT_EQ(known(), (std::vector<size_t>{1, 0}));
+
+    void* const x = new_receiver();
+    EXPECT_EQ(zubwindow_getlivereference(x, 0), nullptr);
+    EXPECT_EQ(zubwindow_getlivereference(x, 1), x);
+    EXPECT_EQ(zubwindow_getlivereference(x, 0), x);
+    const uint64_t serial = livereference_serial(x);
+    EXPECT_EQ(zubwindow_getlivereference(x, 1), x);
+    EXPECT_EQ(livereference_serial(x), serial);
+    object_free(x);
+    EXPECT_EQ(zubwindow_getlivereference(x, 0), nullptr);
+    EXPECT_EQ(zubwindow_getlivereference(nullptr, 1), nullptr);
+    static long nothing[32];
+    EXPECT_EQ(zubwindow_getlivereference(nothing, 1), nullptr);
+}
+
+TEST_F(Poststores, ListWatchpointsUnderWhatTheyWatch) {
+    static void* watched;
+    watched = new_receiver();
+    _jbox* const point = new_box(new_patcher(), "viewbox", "{}");
+    object_addmethod(
+        point, (method) + [](void*, void** object, long* number) {
+            *object = watched;
+            *number = 7;
+        },
+        "info", ATYPE_CANT, 0);
+    post(point, "int 5", POST_KIND_WATCHPOINT);
+    EXPECT_EQ(lines(), "testreceiver: int 5\n");
+    const Postrow& row = *store().getRows()[0];
+    EXPECT_EQ(row.badge, 7);
+    EXPECT_EQ(row.kind, 0);
+    EXPECT_EQ(postrow_getreferent(&row), watched);
+    object_free(watched);
+}
+
+namespace {
+// Hears of news as views do.
+struct newsreader {
+    object header;
+    inline static std::string heard;
+
+    static void notify(newsreader*, symbol*, symbol* message, void*, void*) {
+        heard += message->name + std::string(" ");
+    }
+    static zubclass* type() {
+        static zubclass* const c = [] {
+            zubclass* const made =
+                class_new("newsreader", nullptr, nullptr, sizeof(newsreader), nullptr, 0);
+            class_addmethod(made, (method)notify, "notify", ATYPE_CANT, 0);
+            return made;
+        }();
+        return c;
+    }
+};
+} // namespace
+
+TEST_F(Poststores, TellOnlyWhoeverIsAttached) {
+    void* const x = object_alloc(newsreader::type());
+    const auto hear = [] {
+        newsreader::heard.clear();
+        post(nullptr, "line");
+        list();
+        return newsreader::heard;
+    };
+    EXPECT_EQ(hear(), "");
+    zubwindow_attach(x);
+    EXPECT_EQ(hear(), "add zubwindow_updated ");
+    zubwindow_detach(x);
+    EXPECT_EQ(hear(), "");
+    object_free(x);
+}
+
+// Also the line in the making.
+TEST_F(Poststores, GiveBackWhatTheyTake) {
+    EXPECT_FALSE(keeps_something([] {
+        _zubwindow* const own = zubwindow_new(false);
+        for (const long flags : {POSTFLAG_LINE, POSTFLAG_PART | POSTFLAG_SHOW, POSTFLAG_LINE,
+                                 POSTFLAG_PART, POSTFLAG_LINE, POSTFLAG_PART})
+            zubwindow_poststring(own, nullptr, 1, flags,
+                                 "a line that is too long to be kept in a string itself");
+        own->store->takeRows();
+        EXPECT_EQ(own->store->getRows().size(), 3u);
+        object_free(own);
+        sched_dequeue();
+    }));
 }
 
 // Eight threads post while lists show, filter and clear. Each thread's lines stay whole and in

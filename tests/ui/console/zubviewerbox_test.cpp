@@ -2,11 +2,15 @@
 #include "graphics/context.h"
 #include "graphics/fonts.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "objects/zubpcre.h"
 #include "tests/painted/components.h"
+#include "tests/support/folder.h"
+#include "tests/support/listener.h"
 #include "tests/support/stored.h"
 #include "tests/ui/console/support/console.h"
 #include "tests/ui/support/interface.h"
+#include "tests/ui/support/shown.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "ui/console/EventViewerComponent.h"
 #include "ui/console/ZubWindowEventViewerModel.h"
@@ -74,7 +78,8 @@ TEST_F(ZubViewerBox, ShowsWhatPassesItsFilters) {
     } texts[] = {
         {"PP", "apple "},           {"view", "apple ERROR "}, // by the poster's name
         {"/err.r/", "terror "},     {"/^[aP]/", "apple Pear "}, {"/err", ""}, {"//", ""},
-        {"/view/", "apple ERROR "}, {"", all.c_str()},
+        {"/view/", "apple ERROR "}, {"/l/", "apple "},
+        {"", all.c_str()},
     };
     for (const auto& each : texts) {
         object_method(box, "textfilter"_sym, each.text);
@@ -120,10 +125,28 @@ TEST_F(ZubViewerBox, TakesMessagesAsLinesOfItsOwn) {
     object_method_typed(own, "list"_sym, 2, atoms, nullptr);
     object_method_typed(own, "bang"_sym, 0, nullptr, nullptr);
     object_method_typed(own, "int"_sym, 1, atoms, nullptr);
+    atom_setlong(atoms, 1L << 40);
+    object_method_typed(own, "int"_sym, 1, atoms, nullptr);
+    object_method_typed(own, "float"_sym, 1, atoms + 1, nullptr);
+    atom_setsym(atoms, "two words"_sym);
+    object_method_typed(own, "list"_sym, 1, atoms, nullptr);
     post(nullptr, "elsewhere");
     list();
-    EXPECT_EQ(zubwindow_gettext(zubviewerbox_getshown(own)), "word 1 2.5\nalone\n1 2.5\nbang\n1\n");
+    EXPECT_EQ(zubwindow_gettext(zubviewerbox_getshown(own)),
+              "word 1 2.5\nalone\n1 2.5\nbang\n1\n1099511627776\n2.5\n\"two words\"\n");
     EXPECT_EQ(shown(), "elsewhere ");
+
+    // They go with it, while those of the program stay.
+    std::string told;
+    Listener listener([&](symbol* message, void* store, void*) {
+        if (message == "free"_sym)
+            told += store == zubwindow_instance() ? "all " : "own ";
+    });
+    listener.attach(own->store);
+    listener.attach(box->store);
+    object_free(own);
+    object_free(box);
+    EXPECT_EQ(told, "own ");
 }
 
 TEST_F(ZubViewerBox, BreaksLinesWhereTheyEnd) {
@@ -169,6 +192,167 @@ TEST_F(ZubViewerBox, BreaksLinesWhereTheyEnd) {
     list();
     EXPECT_GT(model.getLinesForRow(0), 3);
     EXPECT_EQ(model.getLinesForRow(1), 1);
+    const juce::IrregularListBox& rows = component().getListBox();
+    EXPECT_EQ(rows.getRowHeight(0), model.getLinesForRow(0) * rows.getRowHeight(1));
+}
+
+// To the pixel, with all that may stand before a text.
+TEST_F(ZubViewerBox, FindsHowManyLinesItNeedsAtEachWidth) {
+    _jbox* const x = new_box(patcher, "viewbox", "{}");
+    const std::string text = "some words that need one line or two";
+    for (void* const poster : {(void*)nullptr, (void*)x})
+        for (const long badge : {0, 7, 12345})
+            store().queue.add(postrow_new(poster, 0, POSTFLAG_LINE, text, badge));
+    list();
+    ZubWindowEventViewerModel& model = *box->model;
+    std::string all;
+    for (const char* const font : {"Arial", "JetBrains Mono"})
+        for (const bool times : {false, true}) {
+            model.setFont(find_font(gensym(font), 0, 0, 12, false));
+            model.setDestinationWidth(300);
+            model.setShowTimes(!times);
+            model.setShowTimes(times);
+            all += std::string(font) + (times ? ", with times\n" : "\n");
+            for (int row = 0; row < model.getNumRows(); ++row) {
+                model.setDestinationWidth(300);
+                all += "    row " + std::to_string(row) + ": " +
+                       std::to_string(model.getTextWidth(row)) + " of 300, " +
+                       std::to_string(model.getLinesForRow(row)) + " lines";
+                int width = 1000;
+                for (; model.getLinesForRow(row) < 2; --width)
+                    model.setDestinationWidth(width);
+                all += "; two at " + std::to_string(width);
+                model.setDestinationWidth(20);
+                all += "; " + std::to_string(model.getTextWidth(row)) + " of 20\n";
+            }
+        }
+    expect_stored("tests/ui/console/widths.txt", all);
+}
+
+// The clicks and keys that its box hears of.
+TEST_F(ZubViewerBox, TellsOfClicksOnItsLines) {
+    static std::string heard;
+    heard.clear();
+    object_addmethod(
+        box, (method) + [](void*, long row) { heard += " opens " + std::to_string(row); },
+        "rowdoubleclicked", ATYPE_CANT, 0);
+    object_addmethod(
+        box,
+        (method) + [](void*, const Postrow* row, long, long) {
+            heard += " menu of " + (row ? row->text.substr(0, 3) : "nothing");
+        },
+        "contextmenu", ATYPE_CANT, 0);
+    object_addmethod(
+        box, (method) + [](void*, void* object) { heard += object ? " marks" : " marks nothing"; },
+        "tinge", ATYPE_CANT, 0);
+    object_addmethod(
+        box, (method) + [](void*) { heard += " selects"; }, "selectionchanged", ATYPE_CANT, 0);
+    object_addmethod(
+        box, (method) + [](void*) { heard += " deletes"; }, "deleteselectedrows", ATYPE_CANT, 0);
+    post(new_box(patcher, "viewbox", "{}"), "one\nand more");
+    post(nullptr, "two");
+    list();
+    OffscreenWindow window(view);
+    const float line = (float)component().getListBox().getRowHeight(1), name = 20, text = 150;
+    const int left = juce::ModifierKeys::leftButtonModifier,
+              right = juce::ModifierKeys::rightButtonModifier,
+              shift = juce::ModifierKeys::shiftModifier;
+    const struct {
+        const char* what;
+        juce::Point<float> at;
+        int buttons;
+    } clicks[] = {
+        {"a name", {name, line / 2}, left},
+        {"below the name", {name, line * 1.5f}, left},
+        {"the text", {text, line / 2}, left},
+        {"the name, with Shift", {name, line / 2}, left | shift},
+        {"the name, with the right button", {name, line / 2}, right},
+        {"a line of nobody", {name, line * 2.5f}, left},
+        {"below all lines", {name, line * 5}, left},
+    };
+    std::string all;
+    for (const auto& [what, at, buttons] : clicks) {
+        window.move({490, 190});
+        heard.clear();
+        window.move(at);
+        window.press(at, buttons);
+        window.release(at);
+        all += what + (":" + heard) + "\n";
+    }
+    heard.clear();
+    window.double_click({text, line / 2});
+    all += "twice:" + std::exchange(heard, {}) + "\n";
+    component().getListBox().keyPressed(juce::KeyPress(juce::KeyPress::deleteKey));
+    all += "Delete:" + heard + "\n";
+    expect_stored("tests/ui/console/clicks.txt", all);
+}
+
+// They grow while nothing else happens.
+TEST_F(ZubViewerBox, PaintsAgesAnewAfterAWhile) {
+    post(nullptr, "one");
+    list();
+    auto& timer = (juce::Timer&)component();
+    drawing_of(component());
+    EXPECT_FALSE(timer.isTimerRunning());
+    box->model->setShowTimes(true);
+    drawing_of(component());
+    EXPECT_EQ(timer.getTimerInterval(), 15000);
+    OffscreenWindow window(view);
+    window.take_repaints();
+    timer.stopTimer();
+    timer.startTimer(15000);
+    timer.timerCallback();
+    EXPECT_TRUE(window.take_repaints()); // and that goes on
+    EXPECT_EQ(timer.getTimerInterval(), 15000);
+    timer.stopTimer();
+}
+
+TEST_F(ZubViewerBox, OpensFilesThatAreDroppedOnIt) {
+    static std::string opened;
+    opened.clear();
+    const TestFolder folder;
+    folder.write("a.txt", "text");
+    folder.write("b.txt", "text");
+    const auto before = std::exchange(g_upcalls.jed_openfile, [](const char* name, short) {
+        opened += std::string(name) + " ";
+        return 0L;
+    });
+    juce::StringArray files;
+    for (const char* const name : {"a.txt", "missing/c.txt", "b.txt"})
+        files.add((folder.folder / name).c_str());
+    EXPECT_TRUE(component().isInterestedInFileDrag(files));
+    component().filesDropped(files, 0, 0);
+    g_upcalls.jed_openfile = before;
+    EXPECT_EQ(opened, "a.txt b.txt ");
+}
+
+TEST_F(ZubViewerBox, FollowsNewLinesWhenItIsToldTo) {
+    const auto top = [this] { return component().getListBox().getViewport()->getViewPositionY(); };
+    const auto fill = [this] {
+        for (int i = 0; i < 50; ++i)
+            post(nullptr, "line");
+        list();
+    };
+    fill();
+    EXPECT_EQ(top(), 0);
+    object_method(box, "scrolltoend"_sym);
+    const int end = top();
+    EXPECT_GT(end, 0);
+    fill();
+    EXPECT_EQ(top(), end);
+    object_attr_setlong(box, "autoscroll"_sym, 1);
+    fill();
+    EXPECT_GT(top(), 2 * end);
+    component().getListBox().getViewport()->setViewPosition(0, 0);
+    object_method(box, "patcherview_vis"_sym, view); // it appears
+    for (int i = 0; i < 3; ++i)
+        sched_dequeue();
+    EXPECT_GT(top(), 2 * end);
+
+    // The font is that of the box.
+    const int before = component().getListBox().getRowHeight(0);
+    object_attr_setfloat(box, "fontsize"_sym, 30);
+    EXPECT_GT(component().getListBox().getRowHeight(0), 2 * before);
 }
 
 // In Armenian. Letters that a font lacks come from another one, where they are wider.
@@ -242,7 +426,7 @@ TEST_F(ZubViewerBox, DrawsItsLinesAsStored) {
     load_theme("default.zubtheme");
     std::string all;
     const auto draw = [&](const char* what) {
-        all += std::string(what) + "\n" + drawing_of(component());
+        all += std::string(what) + "\n" + drawing_of(component()) + unpainted(component());
     };
     draw("nothing yet");
 
@@ -349,6 +533,11 @@ TEST_F(ZubViewerBox, DeletesTheLinesOfOneObject) {
     store().remove(zubviewerbox_selectbyreferent(box, x));
     EXPECT_EQ(shown(), "a b c ");
     EXPECT_EQ(zubviewerbox_getshown(second).size(), 3u);
+    post(x, "d");
+    list();
+    EXPECT_EQ(zubviewerbox_selectbyreferent(box, x).size(), 1u);
+    object_free(x);
+    EXPECT_EQ(zubviewerbox_selectbyreferent(box, x).size(), 0u);
     const std::vector<object*> posters = store().getPosters();
     EXPECT_EQ(std::count(posters.begin(), posters.end(), (object*)x), 0);
 }
@@ -377,7 +566,7 @@ TEST_F(ZubViewerBox, KeepsLinesSelectedWhileOthersAreFiltered) {
         filter();
         EXPECT_EQ(selected(), rows);
     }
-    zubviewerbox_deleteselectedrows(box);
+    component().getListBox().keyPressed(juce::KeyPress(juce::KeyPress::deleteKey));
     EXPECT_EQ(shown(), "apple pear plum fig ");
     EXPECT_EQ(selected(), "");
 }

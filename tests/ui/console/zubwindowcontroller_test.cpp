@@ -8,6 +8,7 @@
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
+#include "tests/ui/support/offered.h"
 #include "ui/console/EventViewerComponent.h"
 #include "ui/console/ZubWindowEventViewerModel.h"
 #include "ui/console/reveal.h"
@@ -20,6 +21,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/preferences.h"
 #include "zub/sysmem.h"
@@ -130,6 +132,7 @@ TEST_F(ConsoleWindows, AnswerTheirCommands) {
     settle();
     _zubwindowcontroller* const x = standalone();
     ASSERT_NE(x, nullptr);
+    EXPECT_TRUE(preferences_getchar("zubatstartup"));
     zubwindowcontroller_showstandalone(); // the same window
     EXPECT_EQ(standalone(), x);
     EXPECT_EQ(object_attr_getchar(x->patcherview, "listwindow"_sym), 0);
@@ -282,6 +285,33 @@ TEST_F(ConsoleWindows, LiveSideBySideWithThoseOfSidebars) {
     EXPECT_EQ(shown(standalone()), "viewbox: mine\nother\n");
     run(x, "sidebarpatcherzubwindow");
 
+    // What the window shows counts as read once it is in front.
+    static std::string told;
+    told.clear();
+    Listener listener([](symbol* message, void*, void* data) {
+        if (message == "zubwindow_updated"_sym)
+            told += std::to_string((long)data) + " ";
+    });
+    listener.attach(zubwindow_instance());
+    void* const ownwindow = object_method(standalone()->patcherview, "getwind"_sym);
+    for (void* const front : {(void*)view->holder, ownwindow}) {
+        object_attr_setobj("zub"_sym->thing, "activewindow"_sym, front);
+        EXPECT_EQ(std::exchange(told, {}), front == ownwindow ? "0 " : "");
+    }
+
+    // Saving is the affair of the window, also that around a sidebar.
+    for (_zubwindowcontroller* const each : {x, standalone()}) {
+        void* const around = each == x ? (void*)view->holder : ownwindow;
+        object_addmethod(
+            around, (method) + [](void*) { told += "save "; }, "save", ATYPE_CANT, 0);
+        object_addmethod(
+            around, (method) + [](void*) { told += "save as "; }, "saveas", ATYPE_CANT, 0);
+        atom result;
+        for (const char* const command : {"windsave", "windsaveas"})
+            object_method_typed(each, gensym(command), 0, nullptr, &result);
+        EXPECT_EQ(std::exchange(told, {}), "save save as ");
+    }
+
     zubwindow_showoutput(box);
     settle();
     ASSERT_EQ(x->searchrows->size(), 1u);
@@ -415,6 +445,36 @@ TEST_F(ConsoleWindows, LeadFromTheirLinesToObjects) {
     point_at(3);
     EXPECT_TRUE(wait_until([&] { return looks() == plain; }));
 
+    const juce::IrregularListBox& rows = listbox(x);
+    const std::string offers = offered([&] { click_row(x, 2, on_text, RIGHT); });
+    EXPECT_TRUE(offers.ends_with(": Show This Object, Select This Object, Filter By This Object, "
+                                 "Copy All Output By This Object, Delete All Output By This "
+                                 "Object, Copy Selected Text"))
+        << offers;
+    const juce::Point<int> corner = rows.getScreenPosition();
+    EXPECT_TRUE(offers.starts_with(
+        "at " +
+        juce::Point<int>(corner.x + on_text, corner.y + rows.getRowPosition(2, true).getY() + 8)
+            .toString()
+            .toStdString()))
+        << offers;
+    EXPECT_TRUE(offered([&] { click_row(x, 3, on_text, RIGHT); }).ends_with(": Copy Selected Text"));
+    const Postrow* const nearby = store().getRows()[2];
+    const auto menu_for = [&](_zubviewerbox* box, const Postrow* row) {
+        return offered([&] { object_method(box, "contextmenu"_sym, row, 300L, 200L); });
+    };
+    listbox(x).deselectAllRows();
+    EXPECT_EQ(menu_for(x->viewerbox, nullptr), "no menu");
+    EXPECT_EQ(menu_for(x->viewerbox, store().getRows()[3]), "no menu"); // nobody's
+    object_attr_setlong(x->viewerbox, "showcontextmenu"_sym, 0);
+    EXPECT_EQ(menu_for(x->viewerbox, nearby), "no menu");
+    object_attr_setlong(x->viewerbox, "showcontextmenu"_sym, 1);
+    auto* const plain = (_zubviewerbox*)new_box(
+        new_patcher(), "zubviewerbox", R"({"globalzubwindow": 1, "showcontextmenu": 1})");
+    EXPECT_TRUE(menu_for(plain, nearby)
+                    .ends_with(": Show This Object, Select This Object, Copy All Output By This "
+                               "Object, Delete All Output By This Object"));
+
     click_row(x, 0, on_text);
     EXPECT_EQ(jpatcher_get_firstview(closed[0]), nullptr);
     click_row(x, 0, on_name);
@@ -485,12 +545,41 @@ TEST_F(ConsoleWindows, ShowWhatTheirSearchRowsSay) {
         const searchbox said =
             button == SEARCH_VALUECLICK ? SEARCH_VALUELABEL : SEARCH_CRITERIONLABEL;
         EXPECT_EQ(label(x, 0, said).substr(0, 3), std::string(entry).substr(0, 3));
+        if (entry != std::string("bridge"))
+            continue;
+        view->frame->getTabs()->setCurrentTabIndex(1); // which is another one
+        settle();
+        EXPECT_EQ(shown(x), rows);
+        view->frame->getTabs()->setCurrentTabIndex(0);
+        settle();
+        choose("Patcher"); // it is that already
+        click_search(x, 0, SEARCH_CRITERIONCLICK);
+        EXPECT_EQ(shown(x), rows);
+        const std::string offers = offered([&] { click_search(x, 0, SEARCH_VALUECLICK); });
+        EXPECT_TRUE(offers.ends_with(": Any, verse (this patcher), bridge, chorus")) << offers;
+        const auto* const page = (_patcherview*)x->patcherview;
+        const _rect& place = (*x->searchrows)[0]->boxes[SEARCH_VALUELABEL]->patching_rect;
+        const juce::Point<int> below = page->canvas->getContentComponent().localPointToGlobal(
+            juce::Point<int>((int)place.x, (int)(place.y + place.height)));
+        EXPECT_TRUE(offers.starts_with("at " + below.toString().toStdString())) << offers;
     }
     // It goes on with the patcher in front.
     view->frame->getTabs()->setCurrentTabIndex(1);
     settle();
     EXPECT_EQ(shown(x), "viewbox: two\n");
     EXPECT_EQ(label(x, 0, SEARCH_VALUELABEL).substr(0, 3), "cho");
+    choose("Class"); // which doesn't
+    click_search(x, 0, SEARCH_CRITERIONCLICK);
+    view->frame->getTabs()->setCurrentTabIndex(0);
+    settle();
+    EXPECT_EQ(shown(x), "viewbox: one\nviewbox: two\ncomment: three\nfour\n");
+    view->frame->getTabs()->setCurrentTabIndex(1);
+    settle();
+
+    choose("Patcher");
+    click_search(x, 0, SEARCH_CRITERIONCLICK);
+    choose("chorus (this patcher)");
+    click_search(x, 0, SEARCH_VALUECLICK);
 
     // A second row lets more through, and takes that along when it goes.
     click_search(x, 0, SEARCH_PLUSCLICK);

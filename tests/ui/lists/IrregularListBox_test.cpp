@@ -468,6 +468,24 @@ TEST_F(ToldUnevenList, HearsOfEverythingThatIsDone) {
              key_within({KeyPress::downKey, shift, 0});
              list->setMultipleSelectionEnabled(true);
          }},
+        {"pressed where drags scroll",
+         [&] {
+             list->getViewport()->setViewPosition(0, 0);
+             list->getViewport()->setScrollOnDragMode(juce::Viewport::ScrollOnDragMode::all);
+             window.press(20, 70);
+         }},
+        {"and let go", [&] { window.release(20, 70); }},
+        {"dragged there",
+         [&] {
+             model.description = "rows";
+             window.press(20, 90);
+             window.send(20, 60, juce::ModifierKeys::leftButtonModifier, 10);
+             window.send(20, 30, juce::ModifierKeys::leftButtonModifier, 10);
+             window.release(20, 30);
+             list->getViewport()->setScrollOnDragMode(juce::Viewport::ScrollOnDragMode::never);
+             list->getViewport()->setViewPosition(0, 0);
+         }},
+        {"the list's own keys", [&] { EXPECT_FALSE(list->keyStateChanged(true)); }},
         {"hidden, with fewer rows",
          [&] {
              list->selectRow(9);

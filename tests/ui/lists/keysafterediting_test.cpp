@@ -25,6 +25,22 @@ TEST(KeysAfterEditing, AreTakenFromNoOtherProgram) {
     take_keys_after_editing(list);
     EXPECT_TRUE(list.hasKeyboardFocus(false));
 
+    juce::Component field; // where somebody types already
+    field.setWantsKeyboardFocus(true);
+    list.addAndMakeVisible(field);
+    field.grabKeyboardFocus();
+    take_keys_after_editing(list);
+    EXPECT_TRUE(field.hasKeyboardFocus(false));
+    juce::Component::unfocusAllComponents();
+    list.setWantsKeyboardFocus(false);
+    field.setWantsKeyboardFocus(false);
+    take_keys_after_editing(list);
+    EXPECT_EQ(juce::Component::getCurrentlyFocusedComponent(), nullptr);
+    juce::Component nowhere;
+    nowhere.setWantsKeyboardFocus(true);
+    take_keys_after_editing(nowhere);
+    list.setWantsKeyboardFocus(true);
+
     juce::Component::unfocusAllComponents();
     Display* const server = XOpenDisplay(nullptr);
     const Window other =

@@ -50,6 +50,36 @@ TEST_F(Widgets, HaveTheirColors) {
         ZubLookAndFeel::updateTexts(around);
         show("  field", around);
     }
+    // What else the framework asks for.
+    juce::TextButton button("OK");
+    juce::Slider slider;
+    juce::ComboBox box;
+    juce::ScrollBar bar(true);
+    const std::pair<const char*, int> sizes[] = {
+        {"menu border", look->getPopupMenuBorderSizeWithOptions({})},
+        {"menu bar", look->getDefaultMenuBarHeight()},
+        {"scroll bar", look->getDefaultScrollbarWidth()},
+        {"shortest thumb", look->getMinimumScrollbarThumbSize(bar)},
+        {"overlap of tabs", look->getTabButtonOverlap(26)},
+        {"slider thumb", look->getSliderThumbRadius(slider)},
+        {"button of an alert", look->getAlertWindowButtonHeight()},
+    };
+    for (const auto& [name, size] : sizes)
+        note(name + (": " + std::to_string(size)));
+    const std::pair<const char*, juce::Font> fonts[] = {
+        {"buttons", look->getTextButtonFont(button, 28)},
+        {"choices", look->getComboBoxFont(box)},
+        {"menus", look->getPopupMenuFont()},
+        {"titles", look->getAlertWindowTitleFont()},
+        {"messages", look->getAlertWindowMessageFont()},
+        {"alerts", look->getAlertWindowFont()},
+        {"others", juce::Font(14)},
+    };
+    for (const auto& [name, font] : fonts)
+        note(name + (": " + font.getTypefacePtr()->getName().toStdString() + " " +
+                     font.getTypefaceStyle().toStdString() + " " +
+                     std::to_string((int)font.getHeight())));
+    note("other scripts: " + juce::Font::getFallbackFontName().toStdString());
     note("no such colour " + interface_color(gensym("no such colour")).toString().toStdString());
     load_theme("default.zubtheme");
     expect_stored("tests/ui/lookandfeel/colors.txt", all);
@@ -384,6 +414,13 @@ TEST_F(Widgets, InWindowsOfTheirOwn) {
         alert.addTextEditor("name", "text", "Name");
         alert.setTopLeftPosition(0, 0);
         show("alert", alert);
+    }
+    {
+        const Compositing desktop;
+        note("room for a shadow " + std::to_string(get_roomforshadow()));
+        for (const juce::Rectangle<int> area : {juce::Rectangle<int>(100, 80), {20, 10, 60, 50}})
+            show("floating", 100, 80,
+                 [&](auto& g) { paint_floating(g, area, juce::Colours::green.withAlpha(0.5f)); });
     }
     juce::Component window;
     juce::TextButton button("OK");

@@ -11,11 +11,13 @@
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
+#include "tests/ui/support/shown.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/textfocus.h"
 #include "ui/snapshots/SnapshotListBox.h"
 #include "ui/snapshots/snapshotlistview.h"
 #include "view/frame/PatcherFrameComponent.h"
+#include "view/frame/PatcherTabbedComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
@@ -45,8 +47,8 @@ protected:
         load_external("slider");
     }
 
-    void open() {
-        p = new_patcher(R"({"rect": [100, 100, 800, 500]})");
+    void open(const char* json = R"({"rect": [100, 100, 800, 500]})") {
+        p = new_patcher(json);
         {
             const Making making(p);
             slider = new_box(p, "slider", R"({"parameter_enable": 1, "id": "knob",
@@ -222,6 +224,17 @@ TEST_F(SnapshotWindow, EditsTheSnapshotsOfThePatcher) {
     EXPECT_EQ(listed(), "song song[1]");
     EXPECT_EQ(object_attr_getlong(list, "selectedsnapshot"_sym), 1);
     EXPECT_TRUE(can("undo"));
+
+    // The triangle has a hint, in rows with snapshots.
+    for (const int x : {41, 42}) {
+        const juce::Point<int> mouse = rows().getScreenPosition().translated(x, 36);
+        juce::Desktop::setMousePosition(mouse);
+        ASSERT_TRUE(wait_until([=] { return juce::Desktop::getMousePosition() == mouse; }));
+        std::string hints;
+        for (int row = 0; row < 5; ++row)
+            hints += rows().getTooltipForRow(row).isEmpty() ? "-" : "+";
+        EXPECT_EQ(hints, x == 41 ? "-++--" : "-----");
+    }
 
     // The keys stay among the snapshots.
     for (const auto& [key, row] :
@@ -601,6 +614,8 @@ TEST_F(SnapshotWindow, IsAsStoredAfterEachStep) {
         {"the slider moves", [&] { object_method_typed(slider, "int"_sym, 1, &value, nullptr); },
          false},
         {"Home", [&] { press(juce::KeyPress::homeKey); }, true},
+        {"in another theme", [] { load_theme("light.zubtheme"); }, true},
+        {"in the usual one", [] { load_theme("default.zubtheme"); }, false},
         {"Return restores it", [&] { press(juce::KeyPress::returnKey); }, false},
         {"End", [&] { press(juce::KeyPress::endKey); }, false},
         {"Down", [&] { press(juce::KeyPress::downKey); }, false},
@@ -656,11 +671,37 @@ TEST_F(SnapshotWindow, IsAsStoredAfterEachStep) {
                    "\n";
             break;
         }
-        all += std::string(step.name) + "\n" + state() + (step.drawn ? draw() : "");
+        all += std::string(step.name) + "\n" + state() + (step.drawn ? draw() : "") +
+               unpainted(*list->component);
         if (const std::string lines = posted(); !lines.empty())
             all += "    posted " + lines + "\n";
     }
     expect_stored("tests/ui/snapshots/page.txt", all);
+}
+
+TEST_F(SnapshotWindow, FollowsTheTabInFront) {
+    if (!runs_on_display())
+        return;
+    open(R"({"rect": [100, 100, 800, 500], "boxes": [
+        {"box": {"zubclass": "newobj", "id": "sub", "text": "p chorus",
+                 "patcher": {"showontab": 1, "title": "chorus"}}}]})");
+    ASSERT_NE(list, nullptr);
+    auto* const chorus = (object*)jbox_get_object(jpatcher_getboxfromid(p, "sub"_sym));
+    const auto come_to_front = [this](void* front) {
+        object_attr_setobj("zub"_sym->thing, "activewindow"_sym, front);
+        settle();
+    };
+    EXPECT_EQ(list->refobject, (object*)p);
+    view->frame->getTabs()->setCurrentTabIndex(1);
+    settle();
+    come_to_front(nullptr);
+    come_to_front(view->holder);
+    EXPECT_EQ(list->refobject, chorus);
+    view->frame->getTabs()->setCurrentTabIndex(0);
+    settle();
+    come_to_front(nullptr);
+    come_to_front(view->holder);
+    EXPECT_EQ(list->refobject, (object*)p);
 }
 
 // As the box of the toolbar needs it.

@@ -138,9 +138,17 @@ TEST_F(Captions, AppearWhileTheMouseRestsThere) {
     EXPECT_EQ(((juce::Timer&)now).getTimerInterval(), 500);
     now.show(true);
     EXPECT_TRUE(now.isVisible() && now.isOnDesktop());
+    EXPECT_EQ(((juce::Timer&)now).getTimerInterval(), 100); // it looks after the mouse
+    bool itself = true, parts = true;
+    now.getInterceptsMouseClicks(itself, parts);
+    EXPECT_FALSE(itself || parts);
     ASSERT_TRUE(point(outside));
     EXPECT_TRUE(wait_until([&] { return holder.hidden > 0; })); // also when it rested before
+    ASSERT_TRUE(point(inside));
+    show("Last");
+    ASSERT_TRUE(wait_until([] { return shown() != nullptr; }));
     object_free(caption);
+    EXPECT_EQ(shown(), nullptr);
     object_free(window);
 }
 

@@ -1,13 +1,17 @@
 // What an interface file makes of its toolbars, compared whole with records.txt and clicks.txt.
 #include "kernel/object/symbol_literal.h"
+#include "tests/support/atoms.h"
 #include "tests/support/fromjson.h"
+#include "tests/support/kept.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
+#include "tests/ui/support/offered.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/interfacefile.h"
 #include "ui/toolbars/jtoolbar.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/object.h"
@@ -169,6 +173,21 @@ TEST_F(ToolbarRecords, AreWhatTheInterfaceFileSays) {
     EXPECT_EQ(jtoolbar_lookup("freed"_sym), newer);
     object_free(newer);
     EXPECT_EQ(jtoolbar_lookup("freed"_sym), nullptr);
+    EXPECT_FALSE(keeps_something([] {
+        std::vector<atom> names{symbol_atom("cut"), symbol_atom("-"), symbol_atom("tools")};
+        object_free(jtoolbar_new("freed"_sym, (long)names.size(), names.data()));
+    }));
+
+    // Others ask by messages.
+    _jtoolbaritem* const item = jtoolbaritem_new("tools"_sym);
+    symbol *name = nullptr, *label = nullptr;
+    object_method(item, "getname"_sym, &name);
+    object_method(item, "getlabel"_sym, &label);
+    EXPECT_EQ(name, "lit"_sym);
+    EXPECT_EQ(label, "Tools"_sym);
+    object_attr_setsym(item, "dragrole"_sym, "command"_sym);
+    EXPECT_EQ(item->dragrole, "command"_sym);
+    object_free(item);
 }
 
 TEST_F(ToolbarRecords, ActOnTheirTarget) {
@@ -198,8 +217,15 @@ TEST_F(ToolbarRecords, ActOnTheirTarget) {
         all += "  held\n";
         const bool opens =
             item->menu && !(item->menu->flags & MENU_NO_HOLD) && !item->menu->items->empty();
-        if (opens)
+        if (opens) {
+            all += "    offers " +
+                   offered([&] {
+                       jtoolbaritem_processclick(item, nullptr, target, 1, 300, 200);
+                   }) +
+                   "\n";
+            heard.clear();
             choose("Cut");
+        }
         jtoolbaritem_processclick(item, nullptr, target, 1, 300, 200);
         take();
     }

@@ -1,16 +1,22 @@
 // The bars of a window, without a window.
 #include "app/settings/preferences.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/support/atoms.h"
+#include "tests/support/fakeopener.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/OffscreenPeer.h"
+#include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/widgets/FindComponent.h"
 #include "ui/widgets/HypertextComponent.h"
 #include "ui/widgets/MessageBarComponent.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/preferences.h"
 #include "zub/typedmess.h"
 
@@ -107,6 +113,9 @@ TEST_F(Bars, HypertextLinksAreHitOnTheirOwnCharacters) {
     click(text, one, one);
     click(text, two, two);
     EXPECT_EQ(heard.all, "one two ");
+    text.removeLinkListener(&heard);
+    click(text, one, one);
+    EXPECT_EQ(heard.all, "one two ");
 
     // Too long for its viewport: as high as it needs, and beside the scroll bar.
     juce::Viewport viewport;
@@ -151,6 +160,10 @@ TEST_F(Bars, MessagesAreClosedAndTickedOff) {
     bar->mouseDrag(at(*bar, {60, 13}));
     bar->mouseUp(at(*bar, {60, 13}));
     EXPECT_EQ(heard.all, "bar clear ");
+    bar->removeListener(&heard);
+    click(*bar, {50, 13}, {50, 13});
+    EXPECT_EQ(heard.all, "bar clear ");
+    bar->addListener(&heard);
     heard.deletes = true;
     click(*bar, {115, 13}, {115, 13});
     EXPECT_EQ(heard.all, "bar clear clear ");
@@ -167,8 +180,19 @@ TEST_F(Bars, OnlyWebAddressesOpenInTheBrowser) {
         {"/usr/bin/xterm", false},      {"httpx://a.org", false},
         {"javascript:alert(1)", false},
     };
-    for (const auto& c : cases)
-        EXPECT_EQ(ZubHyperlinkButton::isWebAddress(juce::URL(c.url)), c.opens) << c.url;
+    const TestFolder files;
+    const FakeOpener opener(files, "#!/bin/sh\necho \"$1\" >> \"${0%/bin/*}/opened\"\n");
+    std::string opened;
+    for (const auto& c : cases) {
+        const juce::URL url(c.url);
+        EXPECT_EQ(ZubHyperlinkButton::isWebAddress(url), c.opens) << c.url;
+        ZubHyperlinkButton("link", url).clicked();
+        if (!c.opens)
+            continue;
+        opened += url.toString(true).toStdString() + "\n";
+        EXPECT_TRUE(wait_until([&] { return files.read("opened") == opened; })) << c.url;
+    }
+    EXPECT_EQ(ZubHyperlinkButton("http://a.org", {}).getURL().toString(true), "http://a.org");
 }
 
 // It says what to do: the text before it may be cut.
@@ -181,6 +205,11 @@ TEST_F(Bars, MessagesKeepTheirLinkInNarrowWindows) {
         const juce::Component* const link = bar.getChildComponent(0);
         EXPECT_LE(link->getRight(), width - bar.getHeight()) << width; // the button that closes
     }
+    Heard heard;
+    bar.addListener(&heard);
+    ((juce::Button*)bar.getChildComponent(0))->triggerClick();
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(10);
+    EXPECT_EQ(heard.all, "link ");
 }
 
 TEST_F(Bars, FindKeepsItsPartsApartAtEveryWidth) {
@@ -255,6 +284,34 @@ TEST_F(Bars, RectanglesAreTrackedAndToggled) {
     EXPECT_EQ(value("b"), 1);
     add("c", 60, 80, 100); // a colour that isn't there
     paint(view);
+}
+
+TEST_F(Bars, RectanglesHaveTheColoursThatOthersSay) {
+    _jpatcher* const p = new_patcher();
+    _jbox* const box = new_box(p, "rectbar", R"({"patching_rect": [0, 0, 100, 20], "expand": 0,
+        "normalheight": 20, "color": [1, 0, 0, 1], "color2": [0, 1, 0, 1], "playcolor": [0, 0, 1, 1]})");
+    _jbox* const other = new_box(p, "viewbox", "{}");
+    static long states[] = {2, 7, 8, -1, 0}, asked;
+    object_addmethod(
+        other,
+        (method) + [](void*, long id, long i) {
+            asked = id;
+            return states[i];
+        },
+        "getstate", ATYPE_CANT, 0);
+    object_attr_setobj(box, "statesupplier"_sym, other);
+    object_attr_setlong(box, "id"_sym, 5);
+    for (int i = 0; i < 5; ++i) {
+        atom a[] = {symbol_atom(std::to_string(i).c_str()), float_atom(20 * i),
+                    float_atom(20 * i + 20), long_atom(1)};
+        object_method_typed(box, "addrect"_sym, 4, a, nullptr);
+    }
+    const juce::Image image = paint(show(p, 200, 100));
+    const juce::Colour wanted[] = {juce::Colour(0xff00ff00), juce::Colour(0xff0000ff),
+                                   juce::Colour(0xffff0000), juce::Colour(0xffff0000)};
+    for (int i = 0; i < 4; ++i)
+        EXPECT_EQ(image.getPixelAt(20 * i + 10, 10), wanted[i]) << i;
+    EXPECT_EQ(asked, 5);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

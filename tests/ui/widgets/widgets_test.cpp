@@ -5,6 +5,7 @@
 #include "tests/support/stored.h"
 #include "tests/ui/support/OffscreenPeer.h"
 #include "tests/ui/support/clicks.h"
+#include "tests/ui/support/interface.h"
 #include "tests/ui/support/shown.h"
 #include "ui/widgets/ClearableTextEditor.h"
 #include "ui/widgets/EmptyMessage.h"
@@ -102,6 +103,7 @@ TEST_F(PartsOfWindows, SearchFields) {
             field.setEmptyText("Search");
             field.setBackgroundColour(juce::Colours::green);
             field.setMagnifyingGlassColour(juce::Colours::orange);
+            EXPECT_FALSE(field.getEditor().isPopupMenuEnabled());
             add(field);
             field.setSize(200, 24);
             const std::string name = std::string("field") + (glass ? " with a glass" : "") +
@@ -180,7 +182,11 @@ TEST_F(PartsOfWindows, WhatEmptyListsSay) {
                 click_on(message, {(float)middle, (float)each.height / 2 + 14});
                 click_on(message, {(float)middle, 2});
                 note("  clicked " + std::to_string(std::exchange(clicks, 0)));
+                hover(window, {1, 1});
+                show(name + " left", message);
             }
+            EXPECT_EQ(message.getMouseCursor(), juce::MouseCursor::PointingHandCursor);
+            EXPECT_EQ(message.getTitle(), each.sentence);
             const auto handler = message.createAccessibilityHandler();
             handler->getActions().invoke(juce::AccessibilityActionType::press);
             note("  role " + std::to_string((int)handler->getRole()) + " pressed " +
@@ -198,6 +204,13 @@ TEST_F(PartsOfWindows, FindBars) {
         window.setTopLeftPosition(0, 0);
         bar.setFindMaster(master);
         EXPECT_EQ(bar.getFindMaster(), master);
+        for (juce::Component* const part : bar.getChildren()) {
+            auto* const field = dynamic_cast<ClearableTextEditor*>(part);
+            const juce::Component& one = field ? field->getEditor() : *part;
+            note(one.getName().toStdString() + " has the clue '" +
+                 one.getProperties()["frameclue"].toString().toStdString() + "'" +
+                 (one.getMouseClickGrabsKeyboardFocus() ? ", takes the keys" : ""));
+        }
         for (const int width : {400, 700, 1100, 1500}) {
             bar.setSize(width, 26);
             show("bar " + std::to_string(width), bar);
@@ -210,6 +223,11 @@ TEST_F(PartsOfWindows, FindBars) {
         note("flags " + std::to_string(bar.getFindFlags()) + " text " +
              bar.getFindText().toStdString());
         show("with results", bar);
+        load_theme("light.zubtheme");
+        bar.sendLookAndFeelChange();
+        show("in another theme", bar);
+        load_theme("default.zubtheme");
+        bar.sendLookAndFeelChange();
         bar.activateFind(false);
         bar.setSelectAllVisible(!selects);
         bar.setFindEnablement(true);
@@ -268,6 +286,10 @@ TEST_F(PartsOfWindows, TextsWithLinks) {
             }
             note("  " + row);
         }
+        act("in other words", text, [&] {
+            text.appendText("more", font, juce::Colours::red);
+            text.relayout();
+        });
         press(text, {150, 20});
         note("  pressed '" + text.getTooltip().toStdString() + "'");
         hover(text, {0, 0});
