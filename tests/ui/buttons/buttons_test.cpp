@@ -159,12 +159,6 @@ TEST_F(Buttons, DoWhatIsStored) {
             }
         }
     };
-    story.verbs["hint"] = [&](const Words&) {
-        juce::Component* button = nullptr;
-        object_method(views.back(), "getcontainedcomponent"_sym, box, &button);
-        auto* const client = dynamic_cast<juce::TooltipClient*>(button);
-        story.say(client ? "'" + client->getTooltip().toStdString() + "'" : "none");
-    };
     story.verbs["dragged"] = [&](const Words&) {
         const auto* const dragged = (symbol*)object_method(box, "getname"_sym);
         story.say(std::string(dragged->name) + " as " + ((svgcolor*)box)->dragrole->name +

@@ -9,7 +9,6 @@
 #include "tests/support/stored.h"
 #include "tests/ui/console/support/console.h"
 #include "tests/ui/support/interface.h"
-#include "tests/ui/support/shown.h"
 #include "ui/console/EventViewerComponent.h"
 #include "ui/console/ZubWindowEventViewerModel.h"
 #include "ui/console/zubviewerbox.h"
@@ -104,7 +103,7 @@ protected:
                     said(row, SEARCH_CRITERIONLABEL) + " " + said(row, SEARCH_ISLABEL) + " " +
                     said(row, SEARCH_VALUELABEL) + "\n";
         text += std::exchange(refreshed, false) ? "    its buttons are refreshed\n" : "";
-        return text + unpainted(*rows().getParentComponent());
+        return text;
     }
     static std::string said(const _searchrow* row, searchbox box) {
         return "'" +

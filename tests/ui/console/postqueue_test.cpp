@@ -5,6 +5,7 @@
 #include "tests/support/toldcalls.h"
 #include "tests/ui/console/support/console.h"
 #include "ui/console/postrow.h"
+#include "zub/object.h"
 
 #include <memory>
 #include <utility>

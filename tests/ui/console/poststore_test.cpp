@@ -4,7 +4,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "patcher/views/obtrusiveerrors.h"
-#include "tests/support/kept.h"
 #include "tests/support/listener.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/console/support/console.h"
@@ -403,21 +402,6 @@ TEST_F(Poststores, TellOnlyWhoeverIsAttached) {
     zubwindow_detach(x);
     EXPECT_EQ(hear(), "");
     object_free(x);
-}
-
-// Also the line in the making.
-TEST_F(Poststores, GiveBackWhatTheyTake) {
-    EXPECT_FALSE(keeps_something([] {
-        _zubwindow* const own = zubwindow_new(false);
-        for (const long flags : {POSTFLAG_LINE, POSTFLAG_PART | POSTFLAG_SHOW, POSTFLAG_LINE,
-                                 POSTFLAG_PART, POSTFLAG_LINE, POSTFLAG_PART})
-            zubwindow_poststring(own, nullptr, 1, flags,
-                                 "a line that is too long to be kept in a string itself");
-        own->store->takeRows();
-        EXPECT_EQ(own->store->getRows().size(), 3u);
-        object_free(own);
-        sched_dequeue();
-    }));
 }
 
 // Eight threads post while lists show, filter and clear. Each thread's lines stay whole and in

@@ -3,6 +3,7 @@
 #include "ui/console/reveal.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "tests/support/atoms.h"
 #include "tests/support/stored.h"
 #include "tests/ui/console/support/console.h"
@@ -11,6 +12,7 @@
 #include "zub/attr.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"

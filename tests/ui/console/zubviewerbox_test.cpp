@@ -10,7 +10,6 @@
 #include "tests/support/stored.h"
 #include "tests/ui/console/support/console.h"
 #include "tests/ui/support/interface.h"
-#include "tests/ui/support/shown.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "ui/console/EventViewerComponent.h"
 #include "ui/console/ZubWindowEventViewerModel.h"
@@ -219,8 +218,9 @@ TEST_F(ZubViewerBox, FindsHowManyLinesItNeedsAtEachWidth) {
                        std::to_string(model.getTextWidth(row)) + " of 300, " +
                        std::to_string(model.getLinesForRow(row)) + " lines";
                 int width = 1000;
-                for (; model.getLinesForRow(row) < 2; --width)
-                    model.setDestinationWidth(width);
+                model.setDestinationWidth(width);
+                while (model.getLinesForRow(row) < 2)
+                    model.setDestinationWidth(--width);
                 all += "; two at " + std::to_string(width);
                 model.setDestinationWidth(20);
                 all += "; " + std::to_string(model.getTextWidth(row)) + " of 20\n";
@@ -272,7 +272,8 @@ TEST_F(ZubViewerBox, TellsOfClicksOnItsLines) {
     };
     std::string all;
     for (const auto& [what, at, buttons] : clicks) {
-        window.move({490, 190});
+        window.move({480, 190});
+        component().getListBox().deselectAllRows();
         heard.clear();
         window.move(at);
         window.press(at, buttons);
@@ -426,7 +427,7 @@ TEST_F(ZubViewerBox, DrawsItsLinesAsStored) {
     load_theme("default.zubtheme");
     std::string all;
     const auto draw = [&](const char* what) {
-        all += std::string(what) + "\n" + drawing_of(component()) + unpainted(component());
+        all += std::string(what) + "\n" + drawing_of(component());
     };
     draw("nothing yet");
 

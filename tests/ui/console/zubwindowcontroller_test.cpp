@@ -469,9 +469,9 @@ TEST_F(ConsoleWindows, LeadFromTheirLinesToObjects) {
     object_attr_setlong(x->viewerbox, "showcontextmenu"_sym, 0);
     EXPECT_EQ(menu_for(x->viewerbox, nearby), "no menu");
     object_attr_setlong(x->viewerbox, "showcontextmenu"_sym, 1);
-    auto* const plain = (_zubviewerbox*)new_box(
+    auto* const alone = (_zubviewerbox*)new_box(
         new_patcher(), "zubviewerbox", R"({"globalzubwindow": 1, "showcontextmenu": 1})");
-    EXPECT_TRUE(menu_for(plain, nearby)
+    EXPECT_TRUE(menu_for(alone, nearby)
                     .ends_with(": Show This Object, Select This Object, Copy All Output By This "
                                "Object, Delete All Output By This Object"));
 

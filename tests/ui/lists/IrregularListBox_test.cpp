@@ -477,7 +477,6 @@ TEST_F(ToldUnevenList, HearsOfEverythingThatIsDone) {
         {"and let go", [&] { window.release(20, 70); }},
         {"dragged there",
          [&] {
-             model.description = "rows";
              window.press(20, 90);
              window.send(20, 60, juce::ModifierKeys::leftButtonModifier, 10);
              window.send(20, 30, juce::ModifierKeys::leftButtonModifier, 10);

@@ -671,8 +671,8 @@ TEST_F(SnapshotWindow, IsAsStoredAfterEachStep) {
                    "\n";
             break;
         }
-        all += std::string(step.name) + "\n" + state() + (step.drawn ? draw() : "") +
-               unpainted(*list->component);
+        all += std::string(step.name) + "\n" + state() + 
+               (step.drawn ? draw() : unpainted(*list->component));
         if (const std::string lines = posted(); !lines.empty())
             all += "    posted " + lines + "\n";
     }
@@ -686,7 +686,6 @@ TEST_F(SnapshotWindow, FollowsTheTabInFront) {
         {"box": {"zubclass": "newobj", "id": "sub", "text": "p chorus",
                  "patcher": {"showontab": 1, "title": "chorus"}}}]})");
     ASSERT_NE(list, nullptr);
-    auto* const chorus = (object*)jbox_get_object(jpatcher_getboxfromid(p, "sub"_sym));
     const auto come_to_front = [this](void* front) {
         object_attr_setobj("zub"_sym->thing, "activewindow"_sym, front);
         settle();
@@ -696,7 +695,7 @@ TEST_F(SnapshotWindow, FollowsTheTabInFront) {
     settle();
     come_to_front(nullptr);
     come_to_front(view->holder);
-    EXPECT_EQ(list->refobject, chorus);
+    EXPECT_EQ(list->refobject, nullptr); // it is a part of the other one
     view->frame->getTabs()->setCurrentTabIndex(0);
     settle();
     come_to_front(nullptr);

@@ -144,6 +144,7 @@ TEST_F(Captions, AppearWhileTheMouseRestsThere) {
     EXPECT_FALSE(itself || parts);
     ASSERT_TRUE(point(outside));
     EXPECT_TRUE(wait_until([&] { return holder.hidden > 0; })); // also when it rested before
+    now.removeFromDesktop();
     ASSERT_TRUE(point(inside));
     show("Last");
     ASSERT_TRUE(wait_until([] { return shown() != nullptr; }));

@@ -223,11 +223,14 @@ TEST_F(PartsOfWindows, FindBars) {
         note("flags " + std::to_string(bar.getFindFlags()) + " text " +
              bar.getFindText().toStdString());
         show("with results", bar);
+        bar.setSize(800, 26);
+        show("in the window", bar);
         load_theme("light.zubtheme");
         bar.sendLookAndFeelChange();
         show("in another theme", bar);
         load_theme("default.zubtheme");
         bar.sendLookAndFeelChange();
+        bar.setSize(1500, 26);
         bar.activateFind(false);
         bar.setSelectAllVisible(!selects);
         bar.setFindEnablement(true);
