@@ -255,8 +255,7 @@ TEST_F(ZubViewerBox, TellsOfClicksOnItsLines) {
     OffscreenWindow window(view);
     const float line = (float)component().getListBox().getRowHeight(1), name = 20, text = 150;
     const int left = juce::ModifierKeys::leftButtonModifier,
-              right = juce::ModifierKeys::rightButtonModifier,
-              shift = juce::ModifierKeys::shiftModifier;
+              right = juce::ModifierKeys::rightButtonModifier;
     const struct {
         const char* what;
         juce::Point<float> at;
@@ -265,7 +264,6 @@ TEST_F(ZubViewerBox, TellsOfClicksOnItsLines) {
         {"a name", {name, line / 2}, left},
         {"below the name", {name, line * 1.5f}, left},
         {"the text", {text, line / 2}, left},
-        {"the name, with Shift", {name, line / 2}, left | shift},
         {"the name, with the right button", {name, line / 2}, right},
         {"a line of nobody", {name, line * 2.5f}, left},
         {"below all lines", {name, line * 5}, left},

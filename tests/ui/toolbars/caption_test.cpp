@@ -144,6 +144,7 @@ TEST_F(Captions, AppearWhileTheMouseRestsThere) {
     EXPECT_FALSE(itself || parts);
     ASSERT_TRUE(point(outside));
     EXPECT_TRUE(wait_until([&] { return holder.hidden > 0; })); // also when it rested before
+    ((juce::Timer&)now).stopTimer();
     now.removeFromDesktop();
     ASSERT_TRUE(point(inside));
     show("Last");
