@@ -1,6 +1,8 @@
 // What the windows of the browser do with the mouse and the keys beside a patcher: see
 // tests/view/support/viewstories.h. There is an index of some files, some lessons, and a calendar
 // that knows what was done in the last weeks before 15 January 2026.
+#include "app/settings/preferences.h"
+#include "browser/lessons/calendar.h"
 #include "browser/lessons/calendarevents.h"
 #include "browser/lessons/registry.h"
 #include "files/userfolders/preferencefolder.h"
@@ -9,7 +11,11 @@
 #include "patcher/startupclasses.h"
 #include "tests/browser/support/fileindex.h"
 #include "tests/browser/support/film.h"
+#include "tests/browser/support/language.h"
+#include "tests/browser/support/popovers.h"
 #include "tests/externals/support/externals.h"
+#include "tests/painted/components.h"
+#include "tests/painted/repaints.h"
 #include "tests/support/folder.h"
 #include "tests/support/storedcases.h"
 #include "tests/ui/support/fixedday.h"
@@ -19,11 +25,15 @@
 #include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/path.h"
+#include "zub/preferences.h"
 #include "zub/systime.h"
 
 #include <filesystem>
 #include <fstream>
+#include <optional>
+#include <set>
 #include <sstream>
+#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -66,7 +76,33 @@ protected:
             {"start": 301600, "description": "then that"}]})");
         write("old.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
     }
+    // Lessons of another package, with pictures and longer names.
+    void write_more() const {
+        write("more/start.zubpat", read("lessons/start.zubpat"));
+        juce::PNGImageFormat().writeImageToStream(
+            juce::Image(juce::Image::RGB, 40, 30, true),
+            *juce::File((folder / "more/cover.png").string()).createOutputStream());
+        write("more/Epsilon.zublesson",
+              R"({"metadata": {"title": "Epsilon and all that comes after it, to the last letter",
+                  "id": "epsilon", "sequence": 1, "level": "intermediate", "estimated_time": 1,
+                  "description": "With a cover"},
+                  "files": {"start_patcher": "start.zubpat", "coverimage": "cover.png"}})");
+        write("more/Zeta.zublesson", R"({"metadata": {"title": "Zeta", "sequence": 2},
+                  "files": {"start_patcher": "start.zubpat"}})");
+    }
     // What was done on how many days before today.
+    static fs::path calendar_file() {
+        t_pathid settings = 0;
+        char file[PATH_NAME_SIZE] = "";
+        preferences_path(nullptr, 1, &settings);
+        path_toabsolutesystempath(settings, "zubcalendar.json", file);
+        return file;
+    }
+    std::string pathname_of(const fs::path& file) const {
+        char path[PATH_NAME_SIZE] = "";
+        path_topathname(id(file.parent_path()), file.filename().c_str(), path);
+        return path;
+    }
     void write_calendar() const {
         const struct {
             int days;
@@ -95,18 +131,12 @@ protected:
                     : last.empty() ? "\"" + key + "\": ["
                                    : "], \"" + key + "\": [";
             last = key;
-            char path[PATH_NAME_SIZE] = "";
-            const fs::path file = each.file;
-            path_topathname(id(file.parent_path()), file.filename().c_str(), path);
-            text += R"({"timestring": ")" + std::to_string(time) + R"(", "pathname": ")" + path +
-                    R"(", "name": ")" + fs::path(each.file).stem().string() + R"(", "kind": ")" +
-                    each.kind + R"(", "type": ")" + each.type + "\"}";
+            text += R"({"timestring": ")" + std::to_string(time) + R"(", "pathname": ")" +
+                    pathname_of(each.file) + R"(", "name": ")" +
+                    fs::path(each.file).stem().string() + R"(", "kind": ")" + each.kind +
+                    R"(", "type": ")" + each.type + "\"}";
         }
-        t_pathid settings = 0;
-        char file[PATH_NAME_SIZE] = "";
-        preferences_path(nullptr, 1, &settings);
-        path_toabsolutesystempath(settings, "zubcalendar.json", file);
-        std::ofstream(file) << text << "]}";
+        std::ofstream(calendar_file()) << text << "]}";
     }
     bool act_otherwise(const std::string& verb, const std::string& rest) override {
         if (verb == "film") // where it is, from 0 to 1
@@ -115,9 +145,95 @@ protected:
             "dsp.fexo"_sym->thing = operators = parse(rest.c_str());
         else if (verb == "box")
             use_box(rest);
+        else if (verb == "today") // how it looks in the toolbars, the front one first
+            say_today();
+        else if (verb == "done") // "done lesson lessons/Beta.zublesson A name": just now
+            note_event(rest);
+        else if (verb == "forget") // all that was ever done
+            forget_events();
+        else if (verb ==
+                 "lessons") // "lessons more": these, in a program that knows the former ones
+            change_lessons(rest);
+        else if (verb == "theme")
+            load_theme((rest + ".zubtheme").c_str());
+        else if (verb == "translate") // "translate Save|Close": see language.h
+            translate(rest);
+        else if (verb == "popovers") // what isn't seen of them
+            for (const std::string& each : popovers_told(p))
+                say(each);
+        else if (verb == "floating") // what is seen over all windows, which others don't tell
+            say_floating();
+        else if (verb == "windows")
+            say_windows();
+        else if (verb == "behind") // also says what is seen while the next menu is open
+            looksbehind = true;
         else
             return false;
         return true;
+    }
+    void say_today() {
+        for (juce::Component* const window : shown_windows()) {
+            juce::Component* const button = find_kind(*window, "ToolbarCalendarComponent");
+            if (!button)
+                continue;
+            std::vector<ShownComponent> parts = shown_in(*button);
+            mark_stale(*button, parts);
+            have_seen(*button, parts);
+            for (const ShownComponent& each : parts)
+                say((each.line.trimStart() + (each.isStale ? " not painted anew" : ""))
+                        .toStdString());
+        }
+    }
+    void note_event(const std::string& rest) const {
+        std::istringstream words(rest);
+        std::string kind, file, name;
+        words >> kind >> file;
+        std::getline(words >> std::ws, name);
+        calendar_addevent(pathname_of(file).c_str(), name.c_str(),
+                          file.ends_with("lesson") ? "lesson"_sym : "patcher"_sym,
+                          gensym(kind.c_str()));
+    }
+    static void forget_events() {
+        object_free(calendar_get());
+        fs::remove(calendar_file());
+        calendar_open();
+    }
+    void change_lessons(const std::string& from) const {
+        if (!simpleprefs_dictionary())
+            simpleprefs_init();
+        lessonbrowser_saveknownlessons();
+        lessonbrowser_freelessons();
+        lessonbrowser_getknownlessons();
+        lesson_checkfolder(id(from));
+        lesson_statuschanged(nullptr);
+    }
+    void translate(const std::string& rest) {
+        std::vector<std::string> all;
+        std::istringstream words(rest);
+        for (std::string each; std::getline(words, each, '|');)
+            all.push_back(each);
+        language.reset();
+        language.emplace(all);
+    }
+    void say_floating() {
+        for (juce::Component* const each : shown_windows())
+            if (kind_of(*each) != "ZubTopLevelWindow")
+                for (const ShownComponent& part : shown_in(*each))
+                    say("  " + part.line.toStdString());
+    }
+    void say_windows() {
+        std::set<std::string> names; // they come to the front as the display likes
+        for (const juce::Component* const each : shown_windows())
+            names.insert(kind_of(*each).toStdString() + " '" + each->getName().toStdString() + "'");
+        for (const std::string& each : names)
+            say(each);
+    }
+    bool choose_from(juce::Component& open, const juce::String& wanted) override {
+        juce::Component* const behind = std::exchange(looksbehind, false) ? find(watched) : nullptr;
+        if (behind)
+            for (const ShownComponent& each : shown_in(*behind))
+                say("  behind it " + each.line.toStdString());
+        return ViewStoryTest::choose_from(open, wanted);
     }
     // "box roundplay.svg click 5 5": in the box with that drawing, or of that class, wherever it
     // is.
@@ -169,6 +285,8 @@ protected:
     }
 
     _dictionary* operators = nullptr;
+    std::optional<MarkedLanguage> language;
+    bool looksbehind = false;
 };
 
 } // namespace
@@ -182,6 +300,7 @@ TEST_P(BrowserStories, EndAsTheyDid) {
     read_interface();
     load_externals();
     write_files();
+    write_more();
     write_calendar();
     recent_init();
     if (calendar* const before = calendar_get())

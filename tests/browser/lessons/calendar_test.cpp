@@ -21,6 +21,7 @@
 #include "tests/ui/support/interface.h"
 #include "tests/ui/support/menukeys.h"
 #include "tests/view/support/view.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/jcolor.h"
@@ -41,6 +42,7 @@
 #include <fstream>
 #include <sstream>
 #include <sys/wait.h>
+#include <tuple>
 #include <unistd.h>
 
 namespace {
@@ -343,6 +345,10 @@ TEST_F(Calendar, OpensOnceForAViewAndClosesWithIt) {
     EXPECT_FALSE(calendarwindow_isshowing(view));
 
     EXPECT_EQ(calendarwindow_show(view), 1);
+    object_free(panel());
+    EXPECT_FALSE(calendarwindow_isshowing(view));
+
+    EXPECT_EQ(calendarwindow_show(view), 1);
     object_free(view);
     EXPECT_FALSE(calendarwindow_isshowing(view));
 }
@@ -424,6 +430,16 @@ TEST_F(Calendar, TurnsItsPagesAndOpensTheMenuOfADay) {
         EXPECT_EQ(click(back, title), now - i);
     EXPECT_EQ(click(on, title), now - 12);
     EXPECT_EQ(click(120, title), now - 12);
+    long shown = now - 12;
+    for (const auto& [x, y, step] : {std::tuple(42., title, -1L), // a little beside an arrow
+                                     {55., 10., -1L},
+                                     {40., title, 0L},
+                                     {57., title, 0L},
+                                     {183., title, 1L},
+                                     {196., 24., 1L},
+                                     {181., title, 0L},
+                                     {198., title, 0L}})
+        EXPECT_EQ(click(x, y), shown += step) << x;
 
     long first = 0, length = 0;
     const auto measure = [&] {
@@ -456,8 +472,23 @@ TEST_F(Calendar, TurnsItsPagesAndOpensTheMenuOfADay) {
         const long day = cell - first + 1;
         EXPECT_EQ(s_asked.day, day >= 1 && day <= length ? day : 0) << "cell " << cell;
     }
-    object_free(model);
+    for (int i = 0; i < 400 && month() > 2009 * 12; ++i)
+        click(back, title);
+    EXPECT_EQ(month(), 2009 * 12); // nothing is older
+    EXPECT_EQ(click(back, title), 2009 * 12);
+    EXPECT_EQ(click(on, title), 2009 * 12 + 1);
+    measure();
+
+    auto* const other = (object*)object_alloc(made);
+    object_attr_setobj(grid, "model"_sym, other);
+    object_free(model); // which was asked before
+    s_asked.day = 0;
+    click_day(10);
+    EXPECT_EQ(s_asked.day, 10);
+    object_free(other);
+    s_asked.day = 0;
     click_day(10); // nobody answers
+    EXPECT_EQ(s_asked.day, 0);
     object_free(grid);
 }
 
@@ -504,6 +535,17 @@ TEST_F(Calendar, ShowsAMonthOrAList) {
     add("b.zublesson");
     EXPECT_EQ(rows(), 2);
     EXPECT_FALSE(root.getSubItem(0)->isOpen()); // as it was left
+    root.getSubItem(0)->setOpen(true);
+    _jbox* stream = jpatcher_get_firstobject(found);
+    while (object_classname(stream) != "calendarstream"_sym)
+        stream = jbox_get_nextobject(stream);
+    for (const auto& [size, height] : {std::pair(30.6, 31), {0.2, 1}, {24., 24}}) {
+        atom a;
+        atom_setfloat(&a, size);
+        object_method_typed(stream, "size"_sym, 1, &a, nullptr);
+        handle_messages();
+        EXPECT_EQ(root.getSubItem(0)->getSubItem(1)->getItemPosition(true).getHeight(), height);
+    }
     press(page, 60, 15);
     release(page, 60, 15);
     object_free(view);
@@ -590,6 +632,10 @@ object* new_rowsmodel() {
             {"categoryitemclicked", (method)hear_row<clicked>},
             {"categoryitemdoubleclicked", (method)hear_row<opened>},
             {"categoryitemselected", (method)hear_row<selected>},
+            {"headeritemselected", (method) +
+                                       [](object*, symbol* category) {
+                                           s_told += std::string("header ") + category->name + "\n";
+                                       }},
         };
         class_addmessages(c, messages);
         return c;
@@ -617,21 +663,35 @@ TEST_F(Calendar, TellsWhichRowOfItsListTheMouseMeets) {
         juce::TreeViewItem* const rows[] = {tree->getRootItem()->getSubItem(0)->getSubItem(0),
                                             tree->getRootItem()->getSubItem(0)->getSubItem(1)};
         juce::int64 now = juce::Time::currentTimeMillis();
-        const auto click = [&](int row, int times) {
-            const juce::Point<float> place =
-                window.getLocalArea(tree, rows[row]->getItemPosition(true)).getCentre().toFloat();
+        const auto click_at = [&](juce::Point<int> place, int times, int keys) {
             now += 5000;
             for (int i = 0; i < times; ++i)
                 for (const int buttons : {(int)juce::ModifierKeys::leftButtonModifier, 0})
-                    window.peer().handleMouseEvent(juce::MouseInputSource::InputSourceType::mouse,
-                                                   place, juce::ModifierKeys(buttons), 0, 0,
-                                                   now += 20);
+                    window.peer().handleMouseEvent(
+                        juce::MouseInputSource::InputSourceType::mouse, place.toFloat(),
+                        juce::ModifierKeys(buttons | keys), 0, 0, now += 20);
             return std::exchange(s_told, {});
+        };
+        const auto click = [&](int row, int times, int keys = 0) {
+            return click_at(window.getLocalArea(tree, rows[row]->getItemPosition(true)).getCentre(),
+                            times, keys);
         };
         click(0, 0);
         EXPECT_EQ(click(1, 1), "selected today 1\nclicked today 1\n");
         EXPECT_EQ(click(0, 1), "selected none 0\nselected today 0\nclicked today 0\n");
         EXPECT_EQ(click(0, 2), "clicked today 0\nclicked today 0\nopened today 0\n");
+
+        EXPECT_EQ(click(1, 1, juce::ModifierKeys::ctrlModifier), // one at a time
+                  "selected none 0\nselected today 1\nclicked today 1\n");
+        juce::TreeViewItem* const header = tree->getRootItem()->getSubItem(0);
+        for (const auto& [x, open] : {std::pair(25, true), {24, false}, {0, true}}) {
+            const juce::Point<int> corner =
+                window.getLocalArea(tree, header->getItemPosition(true)).getTopLeft();
+            EXPECT_EQ(click_at(corner + juce::Point<int>(x, 12), 1, 0),
+                      x == 25 ? "selected none 0\nheader today\n" : "");
+            EXPECT_EQ(header->isOpen(), open) << x;
+        }
+        handle_messages();
 
         EXPECT_EQ(rows[1]->getTooltip(), "/lessons/second");
         EXPECT_TRUE(rows[0]->getDragSourceDescription().isVoid());

@@ -9,6 +9,7 @@
 #include "patcher/views/helpandlessons.h"
 #include "platform/desktop.h"
 #include "tests/browser/support/film.h"
+#include "tests/browser/support/language.h"
 #include "tests/browser/support/windowstory.h"
 #include "tests/externals/support/externals.h"
 #include "tests/painted/components.h"
@@ -40,6 +41,8 @@
 #include <algorithm>
 #include <array>
 #include <filesystem>
+#include <map>
+#include <tuple>
 
 namespace {
 
@@ -336,6 +339,14 @@ TEST_F(Lessons, ShrinkTheirFilmWhereThereIsNoRoomBelow) {
     };
     EXPECT_EQ(place_of(shown), (std::array<double, 4>{0, 36, 224, 126}));
     EXPECT_EQ(place_of(play), (std::array<double, 4>{50, 186, 42, 42}));
+    atom size[2]; // which it doesn't know yet
+    atom_setlong(size, 640);
+    atom_setlong(size + 1, 0);
+    object_attr_setvalueof(shown, "moviedim"_sym, 2, size);
+    const _rect wider{100, 100, 301, 260};
+    patcherview_set_rect(view, &wider);
+    settle();
+    EXPECT_EQ(place_of(shown), (std::array<double, 4>{0, 36, 100, 126}));
     object_free(view->patcher);
     settle();
     object_free(x);
@@ -404,6 +415,7 @@ TEST_F(Lessons, TellWhatStandsInTheirList) {
     EXPECT_STREQ(title, "Alpha");
     EXPECT_STREQ(description, "All of it (5 minutes)");
     EXPECT_STREQ(status, "Not Started");
+    EXPECT_STREQ(date, "");
     EXPECT_EQ(state, LESSON_TODO);
     for (const long none : {-1L, 2L}) {
         ask(none);
@@ -721,12 +733,15 @@ TEST_F(Lessons, CloseWithoutAQuestionWhenTheLearnerSaysSo) {
 struct testmixer {
     object ob;
     long muted;
+    symbol* name;
 };
 
 static zubclass* make_mixerclass() {
     zubclass* const c = class_new("testmixer", nullptr, nullptr, sizeof(testmixer), nullptr, 0);
     class_addattr(
         c, attr_offset_new("muted", "long"_sym, 0, nullptr, nullptr, offsetof(testmixer, muted)));
+    class_addattr(c, attr_offset_new("uniquename", "symbol"_sym, 0, nullptr, nullptr,
+                                     offsetof(testmixer, name)));
     class_addcommand(
         c, (method) + [](testmixer* x, symbol*, long, atom* on) { x->muted = atom_getlong(on); },
         (method) + [](testmixer*, symbol*) { return 1L; }, nullptr, "audiomute");
@@ -772,6 +787,137 @@ TEST_F(Lessons, SoundAgainWhenSomebodyComesBack) {
     }
     object_free(first->workpatcher);
     settle();
+}
+
+// How loud patchers play, by the names that their mixers give out.
+static std::map<std::string, double> s_gains;
+
+struct testgain {
+    object ob;
+    symbol* name;
+    double gain;
+};
+
+static void make_gainclass() {
+    static zubclass* c;
+    c = class_new(
+        "mixer_gaincontrol",
+        (method) + [](symbol* name) -> void* {
+            auto* const x = (testgain*)object_alloc(c);
+            x->name = name;
+            x->gain = s_gains[name->name];
+            return x;
+        },
+        (method) + [](testgain* x) { s_gains[x->name->name] = x->gain; }, sizeof(testgain), nullptr,
+        ATYPE_SYM, 0);
+    class_addattr(
+        c, attr_offset_new("gain", "float64"_sym, 0, nullptr, nullptr, offsetof(testgain, gain)));
+    class_register("nobox"_sym, c);
+}
+
+// The patcher is silent while the film speaks, and the answer is never louder than it.
+TEST_F(Lessons, KeepTheirPatchersQuiet) {
+    if (!runs_on_display())
+        return;
+    zubclass* const mixerclass = make_mixerclass();
+    make_gainclass();
+    make_filmclass();
+    s_film = {0, false};
+    write("end.zubpat", read("start.zubpat"));
+    const lesson* const x = open("answered.zublesson", R"({"metadata": {"title": "Answered"},
+        "files": {"start_patcher": "start.zubpat", "end_patcher": "end.zubpat",
+                  "movie": "bell.mp4"}, "steps": [{"description": "first"}]})",
+                                 1);
+    ASSERT_TRUE(x && x->window);
+    settle();
+    const auto give_sound = [&](void* patcher, const char* name) {
+        auto* const sound = (testmixer*)object_alloc(mixerclass);
+        sound->name = gensym(name);
+        object_obex_store(patcher, "##mixerpatcherowner##"_sym, sound);
+        return sound;
+    };
+    const testmixer* const sound = give_sound(x->workpatcher, "own");
+    click(x, "roundplay.svg"_sym);
+    EXPECT_EQ(sound->muted, 1);
+    click(x, "roundpause.svg"_sym);
+    EXPECT_EQ(sound->muted, 0);
+
+    const auto show_answer = [&] {
+        object_handlecommand(x->window, "showanswer"_sym, 0, nullptr, nullptr);
+        settle();
+    };
+    show_answer();
+    _jpatcher* answer = nullptr;
+    jpatcher_each([&](_jpatcher* each) {
+        if (jpatcher_get_filename(each) == "end.zubpat"_sym)
+            answer = each;
+    });
+    ASSERT_NE(answer, nullptr);
+    give_sound(answer, "answer");
+    for (const auto& [own, before, after] : {std::array{0.25, 0.75, 0.25}, {0.75, 0.5, 0.5}}) {
+        s_gains = {{"own.OutputGain", own}, {"answer.OutputGain", before}};
+        show_answer();
+        EXPECT_EQ(s_gains["answer.OutputGain"], after);
+        EXPECT_EQ(s_gains["own.OutputGain"], own);
+    }
+    object_free(answer);
+    object_free(x->workpatcher);
+    settle();
+}
+
+TEST_F(Lessons, TellWhereTheyAre) {
+    if (!runs_on_display())
+        return;
+    const lesson* const x = open("pages.zublesson", R"({"metadata": {"title": "Pages"},
+        "files": {"start_patcher": "start.zubpat", "html": ".", "htmlintro": "in.html"},
+        "steps": [{"name": "a.html"}, {"name": "b.html"}]})",
+                                 1);
+    ASSERT_TRUE(x && x->window);
+    settle();
+    static int s_noted;
+    object_addmethod(
+        x->workpatcher, (method) + [](void*) { ++s_noted; }, "notifyzubworkspacechange", ATYPE_CANT,
+        0);
+    s_noted = 0;
+    click(x, "fwdarrow.svg"_sym);
+    EXPECT_EQ(s_noted, 1); // should the program end, it goes on there
+    for (const auto& [command, on, caption] : {std::tuple("lessonbrowser", 1L, "Hide Lesson"),
+                                               {"lessonbrowser", 0L, "Show Lesson"},
+                                               {"lock", 1L, ""}}) {
+        symbol* text = ps_;
+        object_method(x->workview->captionowner, "caption"_sym, gensym(command), on, &text);
+        EXPECT_STREQ(text->name, caption);
+    }
+    object_free(x->workpatcher);
+    settle();
+}
+
+TEST_F(Lessons, SpeakTheLanguageOfTheProgram) {
+    if (!runs_on_display())
+        return;
+    load_externals();
+    const MarkedLanguage language(
+        {"Lesson", "Click the %s Buton to Start the Lesson", "Step %ld / %ld", "Scrub Video",
+         "Previous Step", "Next Step", "Play / Pause", "Replay", "Save", "Close",
+         "your work in a new file", "without saving your patcher", "the lesson video"});
+    const lesson* const x = open_film();
+    ASSERT_TRUE(x && x->window);
+    settle();
+    WindowStory story;
+    story.tell("a film");
+    for (int i = 0; i < 2; ++i)
+        click(x, "ffwd.svg"_sym);
+    s_film.position = 0.9999;
+    settle(500);
+    click(x, "roundplay.svg"_sym);
+    settle(500);
+    story.tell("its end");
+    object_free(x->workview); // but not its patcher
+    settle();
+    story.tell("its window goes");
+    object_free(x->workpatcher);
+    settle();
+    expect_stored("tests/browser/lessons/language.txt", story.text);
 }
 
 // Each may be what the user closes first.

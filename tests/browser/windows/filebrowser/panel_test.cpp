@@ -153,6 +153,10 @@ TEST_F(Panels, LetGoOfWhatIsDragged) {
     object* dragged = nullptr;
     object_method(x, "results_getdrag"_sym, 0L, &dragged);
     ASSERT_NE(dragged, nullptr);
+    object* another = nullptr; // of the same drag, which may bring many
+    object_method(x, "results_getdrag"_sym, 0L, &another);
+    ASSERT_NE(another, nullptr);
+    EXPECT_NE(another, dragged);
     _jdrag* const drag = jdrag_new();
     jdrag_addsource(drag, dragged, nullptr);
     object_method(view, "dragactive"_sym, 1L);

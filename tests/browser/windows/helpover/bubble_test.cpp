@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/browser/support/fileindex.h"
 #include "tests/browser/support/liststory.h"
+#include "tests/browser/support/popovers.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
 #include "tests/support/kept.h"
@@ -74,7 +75,8 @@ protected:
             object_attr_getjrgba(inner, gensym(ground), &color);
             text += color.alpha == 0 ? ", clear" : ", opaque";
         }
-        text += "\n";
+        text += "\n  floats with " +
+                popover_settings((_patcherview*)jpatcher_get_firstview(inner)) + "\n";
         ListStory looks;
         looks.tell("  looks", (_patcherview*)jpatcher_get_firstview(inner));
         text += looks.text;
