@@ -51,6 +51,25 @@ TEST_F(InstalledFonts, AreThoseThatCanBeDrawn) {
     FcConfigDestroy(own);
     EXPECT_EQ(result, "DejaVu Sans\nDejaVu Sans Mono (fixed)\n");
 
+    // A family is fixed when all of its faces are.
+    constexpr char wide[] = R"(<?xml version="1.0"?><fontconfig><match target="scan">
+        <test name="file" compare="contains"><string>again</string></test>
+        <edit name="spacing" mode="assign"><int>0</int></edit></match></fontconfig>)";
+    for (const auto& names : {std::pair("fixed.OTF", "again.ttf"), {"again.ttf", "fixed.OTF"}}) {
+        FcConfig* const mixed = FcConfigCreate();
+        EXPECT_TRUE(FcConfigParseAndLoadFromMemory(mixed, (const FcChar8*)wide, FcTrue));
+        for (const char* name : {names.first, names.second})
+            FcConfigAppFontAddFile(mixed, (const FcChar8*)(folder / name).c_str());
+        FcConfig* const kept = FcConfigReference(nullptr);
+        FcConfigSetCurrent(mixed);
+        const std::vector<installedfamily> families = installed_families();
+        ASSERT_EQ(families.size(), 1u);
+        EXPECT_FALSE(families[0].fixedwidth);
+        FcConfigSetCurrent(kept);
+        FcConfigDestroy(kept);
+        FcConfigDestroy(mixed);
+    }
+
     // By their suffix.
     result.clear();
     for (const char* suffix :

@@ -109,14 +109,17 @@ TEST_F(BackgroundTask, RunsBothStepsInsideAContextOfTheObject) {
     };
     backgroundtask* request = nullptr;
     int object = 0;
-    ASSERT_EQ(backgroundtask_execute(&object, nullptr,
-                                     (method)(void* (*)(void*, void*, backgroundtask*))look,
-                                     (method)count_completed, &request, nullptr),
-              0);
-    backgroundtask_join(request);
-    EXPECT_EQ(seen.eventclass, EVENTCONTEXT_BACKGROUND);
-    EXPECT_EQ(seen.object, &object);
-    EXPECT_EQ(s_completed, 1);
+    for (int i = 0; i < 9; ++i) { // more than there are threads: each context ends with its task
+        ASSERT_EQ(backgroundtask_execute(&object, nullptr,
+                                         (method)(void* (*)(void*, void*, backgroundtask*))look,
+                                         (method)count_completed, &request, nullptr),
+                  0);
+        backgroundtask_join(request);
+        EXPECT_EQ(seen.eventclass, EVENTCONTEXT_BACKGROUND);
+        EXPECT_EQ(seen.object, &object);
+        EXPECT_EQ(seen.previous, nullptr);
+    }
+    EXPECT_EQ(s_completed, 9);
 }
 
 TEST_F(BackgroundTask, SendsMessagesAndForgetsThoseOfAnObjectThatGoes) {

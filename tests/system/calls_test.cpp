@@ -818,6 +818,7 @@ TEST_F(SystemCalls, DatesAndThreads) {
              systhread_cond_free(cond));
         systhread_mutex_unlock(mutex);
         systhread_mutex_free(mutex);
+        CALL(systhread_cond_free(nullptr), systhread_mutex_free(nullptr));
         for (const long kind : {SYSTHREAD_RWLOCK_POSIX, SYSTHREAD_RWLOCK_LITE}) {
             systhread_rwlock* lock = nullptr;
             double spin = 7;

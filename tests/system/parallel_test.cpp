@@ -1,3 +1,4 @@
+#include "tests/support/kept.h"
 #include "tests/support/kernel.h"
 #include "tests/support/nothreads.h"
 #include "zub/object.h"
@@ -111,6 +112,8 @@ TEST_F(Parallel, RunsAsManySharesAsAskedFor) {
         EXPECT_EQ(seen.threads[std::min(c.active, 64l) - 1].load(), std::this_thread::get_id());
     }
     EXPECT_EQ(sysparallel_task_new(nullptr, nullptr, 4), nullptr);
+    EXPECT_FALSE(
+        keeps_something([] { object_free(sysparallel_task_new(nullptr, (method)run, 3)); }));
 }
 
 TEST_F(Parallel, RunsAllSharesOnTheCallerWhenThereAreNoThreads) {

@@ -4,11 +4,13 @@
 #include "zub/clock.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
+#include "zub/sysmem.h"
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
 #include <atomic>
 #include <chrono>
+#include <cstdio>
 #include <string>
 #include <thread>
 #include <vector>
@@ -346,6 +348,21 @@ TEST_F(Queues, KeepNothingOfWhatIsOver) {
              sysqelem_dequeue();
              s_log.clear();
          }},
+        {"tasks that go on, and one whose receiver is gone",
+         [&] {
+             void* const receiver = new_receiver();
+             const auto turn = [](void*, symbol*, long, atom* argv) -> long {
+                 return ++argv->value.as_long == 3 ? 5 : -1;
+             };
+             spawn_new(nullptr, (method)(long (*)(void*, symbol*, long, atom*))turn, nullptr,
+                       gensym("task"), 1, &s_numbers[1], 0);
+             spawn_new(receiver, (method)(long (*)(void*, symbol*, long, atom*))turn, nullptr,
+                       gensym("task"), 2, s_numbers, 0);
+             freeobject(receiver);
+             sched_dequeue();
+             pass_time(10);
+             sched_dequeue();
+         }},
         {"a scheduler with its clocks",
          [] {
              scheduler* const s = scheduler_new();
@@ -355,8 +372,24 @@ TEST_F(Queues, KeepNothingOfWhatIsOver) {
              freeobject(s);
          }},
     };
-    for (const auto& [name, call] : calls)
-        EXPECT_FALSE(keeps_something(call)) << name;
+    const auto held_records = [this] { // which lie in a heap of their own
+        posted();
+        utils_report();
+        long got = 0, freed = 0;
+        const std::string told = posted(), heap = "_16mem: ";
+        EXPECT_EQ(
+            sscanf(told.c_str() + told.find(heap) + heap.size(), "gb %ld, fb %ld", &got, &freed),
+            2);
+        return got - freed;
+    };
+    for (const auto& [name, call] : calls) {
+        SCOPED_TRACE(name);
+        EXPECT_FALSE(keeps_something(call));
+        const long before = held_records();
+        for (int i = 0; i < 5; ++i)
+            call();
+        EXPECT_EQ(held_records(), before);
+    }
 }
 
 TEST_F(Queues, ScheduleCallsByTimeAndDelay) {

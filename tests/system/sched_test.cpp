@@ -8,7 +8,9 @@
 #include "zub/clock.h"
 #include "zub/itm.h"
 #include "zub/midiport.h"
+#include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/qelem.h"
 #include "zub/timerthread.h"
 
 #include <algorithm>
@@ -98,6 +100,56 @@ TEST_F(PolledScheduler, HandsOnEveryKindOfMidiMessage) {
     sched_set_stdin_sendinput_method(nullptr);
     sched_set_stdin_handlemapping_method(nullptr);
     expect_stored("tests/system/midimessages.txt", s_told);
+}
+
+// By others, which link to none of these functions.
+TEST_F(PolledScheduler, OffersItsServicesByName) {
+    qelem_free(qelem_new(nullptr, nullptr));
+    const std::pair<const char*, void*> services[] = {
+        {"clock_setowner", (void*)clock_setowner},
+        {"qelem_setowner", (void*)qelem_setowner},
+        {"sched_start", (void*)systimer_start},
+        {"sched_midipacket_scheduler", (void*)sched_midipacket_scheduler},
+        {"sched_disablequeue", (void*)sched_disablequeue},
+        {"__takeover", &g_takeover},
+        {"##_initialenable_##", (void*)1},
+    };
+    for (const auto& [name, thing] : services)
+        EXPECT_EQ(gensym(name)->thing, thing) << name;
+    systimer_start();
+    EXPECT_EQ(gensym("systimer_notifystartiovector")->thing, (void*)systimer_notifystartiovector);
+    systimer_stop();
+    std::string rates; // samples in a millisecond, and the other way round
+    for (const double each : g_takeover.reserved)
+        rates += std::to_string(each) + " ";
+    EXPECT_EQ(rates, "44.100000 0.022676 44.100000 0.022676 ");
+}
+
+// A plug-in's host drives the time of what runs inside it.
+TEST_F(PolledScheduler, TellsObjectsTheTimeWhereTheyLive) {
+    scheduler* const own = scheduler_new();
+    void* const x = new_receiver();
+    object_obex_storeflags(x, "#S"_sym, own, KFLAG_REF);
+    scheduler_is_run_by_pluginterface(own);
+    scheduler_settime(own, 777);
+    double time = 0, global = 0;
+    object_getftime(x, &time);
+    EXPECT_EQ(time, 777);
+    object_getftime(nullptr, &global);
+    EXPECT_GE(global, now());
+    EXPECT_EQ(scheduler_set(own), scheduler_getglobal());
+    EXPECT_EQ(clock_returntime(), 777);
+    time = 0;
+    clock_getftime_nocache(&time);
+    EXPECT_EQ(time, 777);
+    EXPECT_EQ(scheduler_set(scheduler_getglobal()), own);
+    EXPECT_TRUE(scheduler_any_threads_possible()); // its host may call on any
+    object_free(x);
+    freeobject(own);
+    EXPECT_FALSE(scheduler_any_threads_possible());
+    const double before = now();
+    scheduler_settime(nullptr, before + 5);
+    EXPECT_EQ(g_takeover.time, before + 5);
 }
 
 // Clocks keep their distance, and music its place.

@@ -227,6 +227,14 @@ TEST(CriticalRegions, ShareTheGlobalOneUnderBothNames) {
     EXPECT_FALSE(busy());
 }
 
+TEST(CriticalRegions, StayWhenTheyAreNobodysToFree) {
+    critical_free(nullptr);
+    critical_free(reinterpret_cast<critical_region*>(-1));
+    critical_new(nullptr);
+    critical_enter(nullptr);
+    critical_exit(nullptr);
+}
+
 TEST(CriticalRegions, LetOneThreadInAtATime) {
     critical_region* region = nullptr;
     critical_new(&region);

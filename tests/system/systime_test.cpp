@@ -76,6 +76,8 @@ TEST_F(SystemTime, SaysTodayAndYesterday) {
     char untouched[] = "x";
     sysdateformat_formatdatetime(&noon, 0, 0, untouched, 0);
     EXPECT_STREQ(untouched, "x");
+    sysdateformat_formatdatetime(&noon, 0, 0, untouched, 1); // room for the end alone
+    EXPECT_STREQ(untouched, "");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

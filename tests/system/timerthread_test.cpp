@@ -1,4 +1,5 @@
 #include "kernel/upcalls.h"
+#include "system/timerthread.h"
 #include "tests/support/nothreads.h"
 #include "tests/support/scheduler.h"
 #include "zub/atom.h"
@@ -15,6 +16,7 @@
 #include <deque>
 #include <filesystem>
 #include <fstream>
+#include <sched.h>
 #include <string>
 #include <thread>
 #include <unistd.h>
@@ -53,6 +55,7 @@ TEST_F(TimerThread, RunsClocksInOverdriveAndElseWakesTheMainThread) {
     struct seen {
         std::atomic<int> fired{0};
         bool timer = false;
+        int policy = -1, priority = -1;
         double late = -1;
         double due = 0;
     } x;
@@ -60,6 +63,10 @@ TEST_F(TimerThread, RunsClocksInOverdriveAndElseWakesTheMainThread) {
         &x, (method) + [](seen* x) {
             x->timer = systhread_istimerthread() && !systhread_ismainthread();
             x->late = systimer_gettime() - x->due;
+            sched_param param{};
+            sched_getparam(0, &param);
+            x->priority = param.sched_priority;
+            x->policy = sched_getscheduler(0);
             ++x->fired;
         });
     g_zub_preempt = 1;
@@ -69,6 +76,10 @@ TEST_F(TimerThread, RunsClocksInOverdriveAndElseWakesTheMainThread) {
         clock_fset(timer, x.due);
         wait_until([&] { return x.fired == i; });
         EXPECT_TRUE(x.timer);
+        if (x.policy != SCHED_OTHER) { // where the system lets it go first
+            EXPECT_EQ(x.policy, SCHED_FIFO | SCHED_RESET_ON_FORK);
+            EXPECT_EQ(x.priority, 5);
+        }
         EXPECT_GE(x.late, 0);
     }
     clock_fset(timer, 0); // long past: at once, not when the thread next looks by itself
@@ -252,6 +263,25 @@ TEST_F(TimerThread, PublishesItsServicesToTheAudioEngine) {
     freeobject(timer);
 }
 
+// The system time follows it where both differ by more than a little.
+TEST_F(TimerThread, FollowsTheTimeOfTheAudioEngine) {
+    const struct {
+        double ahead, threshold;
+        bool follows;
+    } cases[] = {{1e6, 1000, true}, {-1e6, 1000, true}, {1e6, 1e8, false}, {-1e6, 1e8, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.ahead);
+        const double before = systimer_gettime();
+        g_takeover.time = before + c.ahead;
+        systimer_dosynctakeovertime(c.threshold);
+        EXPECT_NEAR(systimer_gettime(), before + (c.follows ? c.ahead : 0), 1e5);
+    }
+    g_takeover.time = systimer_gettime() + 1e6;
+    systimer_notifystartiovector();
+    EXPECT_NEAR(systimer_gettime(), g_takeover.time, 1e5);
+    g_takeover.time = 0;
+}
+
 // Whoever drives the time, somebody runs the clocks, also after overdrive was switched meanwhile.
 TEST_F(TimerThread, RunsClocksWhoeverDrivesTheTime) {
     static std::atomic<const char*> ranby;
@@ -433,11 +463,21 @@ TEST_F(TimerThread, DeliversMidiPacketsAtTheirTime) {
 }
 
 TEST_F(TimerThread, StopsWhenTheCancelKeysAreHeldUnlessTheyAreIgnored) {
+    gensym("##suspend##")->thing = nullptr;
     sched_ui_init();
     const auto before = g_upcalls;
     EXPECT_FALSE(sched_shouldstop());
     g_upcalls.CmdPeriodDown = [] { return 1L; };
     EXPECT_TRUE(sched_shouldstop());
+    struct suspension { // as others know it
+        void* word;
+        int8_t ignorecancel, suspended;
+    };
+    auto* const record = (suspension*)gensym("##suspend##")->thing;
+    ASSERT_NE(record, nullptr);
+    record->suspended = 1;
+    EXPECT_FALSE(sched_shouldstop());
+    record->suspended = 0;
     EXPECT_EQ(sched_ignorecancel(1), 0);
     EXPECT_FALSE(sched_shouldstop());
     EXPECT_EQ(sched_ignorecancel(0), 1);

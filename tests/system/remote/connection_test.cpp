@@ -259,6 +259,9 @@ TEST_P(Connections, CarryAsManyBytesAsThereAre) {
     ASSERT_NE(bytes, nullptr);
     EXPECT_EQ(ask(bytes, "ab\rc"), "cba"); // without the carriage return, as any line
     s_bytes = 0;
+    const std::string zeros(4096, '\0'); // the other one reads until we hang up
+    for (int i = 0; i < 20; ++i)
+        ASSERT_EQ((long)object_method(bytes, gensym("write"), zeros.data(), 4096L), 4096) << i;
     object_free(bytes);
     object_free(listener);
 }
@@ -348,7 +351,6 @@ TEST_P(SocketConnections, GiveUpProgramsThatReadNothing) {
     EXPECT_GT(written, 0);
     EXPECT_LT(written, (long)much.size());
     EXPECT_EQ((long)object_method(x, gensym("write"), much.data(), 9L), -1);
-
     object_free(x);
     close(other);
 }

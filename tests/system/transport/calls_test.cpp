@@ -393,7 +393,14 @@ TEST_F(TransportCalls, Transports) {
             CALL(itmclock_delay(b, x, nullptr, 0, 50));
             CALL(itmclock_set(c, x, nullptr, 40));
             CALL(itmclock_delay(d, x, ps_, 0, 200));
+            itmclock* const alone = itmclock_new(nullptr, nullptr, nullptr, nullptr, 0);
+            char rubbish[sizeof(object)] = "";
+            itmclock* const bad = itmclock_new(rubbish, nullptr, nullptr, nullptr, 1);
+            itmclock_set(alone, x, nullptr, 1000.126);
+            itmclock_set(bad, x, nullptr, 1000);
             CALL(itm_dump(x));
+            object_free(alone);
+            object_free(bad);
             CALL(go(120));
             s_running = 1;
             CALL(go(40));
@@ -647,6 +654,8 @@ TEST_F(TransportCalls, TimeValues) {
             for (const char* const text : {"-500 ticks", "20 ticks", "149 ticks", "4n"})
                 CALL(set(t, text), text, time_calcquantize(t, x, grid));
             CALL(time_now(t, grid));
+            CALL(object_attr_setsym(o, "transport"_sym, ps_)); // where nothing was set
+            CALL(object_attr_setsym(o, "transport"_sym, "calls"_sym));
             CALL(time_now(t, nullptr));
             s_running = 1;
             CALL(itm_tick(x));

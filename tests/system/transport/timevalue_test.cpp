@@ -23,6 +23,8 @@
 #include <atomic>
 #include <cmath>
 #include <cstdio>
+#include <regex>
+#include <string>
 #include <thread>
 
 class Times : public SchedulerTest {
@@ -386,15 +388,21 @@ TEST_F(Times, AttributesTellTheInspectorAboutThemselves) {
         class_new("everytimeattribute", nullptr, nullptr, sizeof(object), nullptr, 0);
     class_time_addattr(c, "interval", "Interval",
                        TIME_LOOKAHEAD | TIME_LIMITED | TIME_TRANSPORT | TIME_EVENTLIST);
+    class_time_addattr(c, "ticks", nullptr, TIME_TICKSONLY);
+    class_time_addattr(c, "fixed", nullptr, TIME_FIXEDONLY);
     const struct {
         const char *name, *label, *category, *style, *timeobj;
-        long save;
+        long save, invisible;
+        const char* units;
     } cases[] = {
-        {"interval", "Interval", "Timing", "time", "", 0},
-        {"lookahead", "Lookahead", "", "", "interval", 0},
-        {"defer", "Defer", "Timing", "onoff", "interval", 0},
-        {"transport", "Transport", "Timing", "", "interval", 2},
-        {"eventlist", "Event List", "Timing", "", "interval", 0},
+        {"interval", "Interval", "Timing", "time", "", 0, 0,
+         "sms shh:mm:ss sticks sbars.beats.units snotevalues shz ssamples"},
+        {"lookahead", "Lookahead", "", "", "interval", 0, 1, ""},
+        {"defer", "Defer", "Timing", "onoff", "interval", 0, 0, ""},
+        {"transport", "Transport", "Timing", "", "interval", 2, 0, ""},
+        {"eventlist", "Event List", "Timing", "", "interval", 0, 0, ""},
+        {"ticks", "", "Timing", "time", "", 0, 0, "sticks sbars.beats.units snotevalues"},
+        {"fixed", "", "Timing", "time", "", 0, 0, "sms shh:mm:ss shz ssamples"},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.name);
@@ -410,9 +418,15 @@ TEST_F(Times, AttributesTellTheInspectorAboutThemselves) {
         EXPECT_STREQ(text("category"), each.category);
         EXPECT_STREQ(text("style"), each.style);
         EXPECT_STREQ(text("timeobj"), each.timeobj);
-        EXPECT_EQ(
-            object_attr_get(attribute, "save"_sym) ? object_attr_getlong(attribute, "save"_sym) : 0,
-            each.save);
+        const auto number = [=](const char* key) {
+            return object_attr_get(attribute, gensym(key))
+                       ? object_attr_getlong(attribute, gensym(key))
+                       : 0;
+        };
+        EXPECT_EQ(number("save"), each.save);
+        EXPECT_EQ(number("invisible"), each.invisible);
+        EXPECT_EQ(object_attr_get(attribute, "units"_sym) ? describe(attribute, "units") : "",
+                  each.units);
     }
     class_free(c);
 }
@@ -566,6 +580,83 @@ TEST_F(Times, GoOnOnASettableClockThatAnEditMakesAnew) {
     object_free(t);
     object_free(o);
     object_free(c);
+}
+
+// As many as there are, but those that go on without a delay leave the rest for later.
+TEST_F(Times, OfSettableClocksAllHaveTheirTurn) {
+    object* const c = make_setclock("base");
+    static struct clock* again;
+    static double delay;
+    struct Turns {
+        object header{}; // clocks look whether their owner is an object
+        long count = 0;
+        static void call(Turns* x) {
+            ++x->count;
+            setclock_fdelay(setclock_find("base"_sym), again, delay);
+        }
+    } turns;
+    again = clock_new(&turns, (method)Turns::call);
+    delay = 1;
+    setclock_fdelay(setclock_find("base"_sym), again, 1);
+    send(c, "float", 15000);
+    EXPECT_EQ(turns.count, 15000);
+    delay = 0;
+    turns.count = 0;
+    send(c, "float", 15001);
+    EXPECT_EQ(turns.count, 10000);
+    freeobject(again);
+    object_free(c);
+}
+
+// The first one that is called ends the time of all.
+TEST_F(Times, MayEndTheSettableClockThatCallsThem) {
+    static object* base;
+    static std::string called;
+    called.clear();
+    base = make_setclock("base");
+    struct Ender {
+        object header{};
+        static void call(Ender*) {
+            called += "first";
+            object_free(base);
+        }
+        static void late(Ender*) { called += "late"; }
+    } ender;
+    struct clock *const first = clock_new(&ender, (method)Ender::call), *const second = clock_new(
+                                                                            &ender,
+                                                                            (method)Ender::late);
+    setclock* const s = setclock_find("base"_sym);
+    setclock_fdelay(s, first, 1);
+    setclock_fdelay(s, second, 2);
+    object_method(base, "dblclick"_sym);
+    static const std::regex address("fun [0-9a-f]+");
+    EXPECT_EQ(std::regex_replace(posted(), address, "fun"),
+              "setclock base at 0.0000:\n 0 time 1.0000 fun owner \n 1 time 2.0000 fun owner ");
+    send(base, "float", 5);
+    EXPECT_EQ(called, "first");
+    EXPECT_FALSE(clock_isset_nolock(second));
+    EXPECT_EQ(setclock_find("base"_sym), nullptr);
+    freeobject(first);
+    freeobject(second);
+}
+
+// Samples last as long as the engine takes for them.
+TEST_F(Times, FollowTheRateOfTheEngine) {
+    owner* const o = make_owner();
+    timevalue* const t = time_new(o, nullptr, nullptr, 0);
+    const std::vector<atom> second = read("44100 samples");
+    time_setvalue(t, nullptr, 2, second.data());
+    EXPECT_EQ(time_getms(t), 1000);
+    zubclass* const c = class_new("sampler", nullptr, nullptr, sizeof(object), nullptr, 0);
+    class_addmethod(
+        c, (method) + [](void*, double* samples) { *samples = 88200; }, "getsr", ATYPE_CANT, 0);
+    void *const engine = object_alloc(c), *const before = "dsp"_sym->thing;
+    "dsp"_sym->thing = engine;
+    EXPECT_EQ(time_getms(t), 500);
+    "dsp"_sym->thing = before;
+    object_free(engine);
+    object_free(t);
+    object_free(o);
 }
 
 TEST_F(Times, AreSetOnTwoThreads) {

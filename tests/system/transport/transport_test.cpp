@@ -8,6 +8,7 @@
 #include "tests/support/stored.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/eventcontext.h"
 #include "zub/format.h"
 #include "zub/itm.h"
 #include "zub/obex.h"
@@ -436,6 +437,27 @@ TEST_F(Transport, TellsWhatComesNext) {
     itm_seek(global, 960, 0);
 }
 
+// What engines read of it, before and after they have asked.
+TEST_F(Transport, FillsTheRecordOfTheEngine) {
+    itm_syncrecord* const r = x->state->sync;
+    const auto tell = [&] {
+        std::string text;
+        for (const double each :
+             {(double)r->running, (double)r->numerator, (double)r->denominator,
+              (double)r->beatquarters, (double)r->bar, (double)r->beat, (double)r->units,
+              (double)r->quarters, (double)r->flags, (double)r->tempo, (double)r->beatsamples})
+            text += rounded(each) + " ";
+        return text;
+    };
+    EXPECT_EQ(r->transport, x);
+    EXPECT_EQ(tell(), "0 4 4 1 0 0 0 0 0 0 0 ");
+    object_attr_setfloat(x, "tempo"_sym, 90);
+    itm_settimesignature(x, 6, 8);
+    itm_seek(x, 0, 2000);
+    r->refresh(r);
+    EXPECT_EQ(tell(), "0 6 8 0.5 2 3 0.166667 4.16667 30 90 29400 ");
+}
+
 // Clocks.
 
 namespace {
@@ -468,6 +490,13 @@ TEST_F(Transport, RunsClocksAtTheirPositions) {
     itmclock_set(b.clock, x, nullptr, 480);
     itmclock_set(a.clock, x, nullptr, 480);
     itmclock_set(c.clock, x, nullptr, 481.5);
+    // Whoever asks meanwhile, also on another thread, gets its position.
+    double seen = 0;
+    c.then = [&] {
+        eventcontext* const inside = eventcontext_set(nullptr);
+        seen = itm_getticks(x);
+        eventcontext_set(inside);
+    };
     pass_time(1000);
     EXPECT_EQ(calls(), "");
     itm_resume(x);
@@ -475,6 +504,7 @@ TEST_F(Transport, RunsClocksAtTheirPositions) {
     EXPECT_EQ(calls(), "");
     pass_time(2);
     EXPECT_EQ(calls(), "b480 a480 c482 "); // c is nearly due
+    EXPECT_EQ(seen, 481.5);
     a.then = [&] { itmclock_delay(a.clock, x, nullptr, 0, 240); };
     itmclock_delay(a.clock, x, nullptr, 0, 720 - itm_getticks(x));
     pass_time(1000);
@@ -810,6 +840,7 @@ TEST_F(Transport, ReadsAndWritesTimesInAllUnits) {
                              "1 two",
                              "500 ms",
                              "480 ticks",
+                             "-480 ticks",
                              "2 hz",
                              "0 hz",
                              "44100 samples",
