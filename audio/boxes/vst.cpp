@@ -446,7 +446,7 @@ void run(vst* x) {
 
 void set_state(vst* x) {
     Plugin* const p = plugin_of(x);
-    if (!p || !x->state)
+    if (!p || !x->state || !*string_getptr(x->state)) // nobody has set it
         return;
     p->owner->known = all_known;
     object_method(p->wrapper, gensym("setpresetblobbase64"), 1L, string_getptr(x->state));
