@@ -9,6 +9,7 @@
 #include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/valueatoms.h"
+#include "parameters/parameters.h"
 #include "patcher/editing/stateedits.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/startupclasses.h"
@@ -49,6 +50,7 @@ struct snapshotwindow {
     object* tracked; // the view whose selection decides what is shown
     object* application;
     object* shown; // the object with the snapshots, or null
+    object* parameters; // of the shown patcher, whose snapshots keep them, or null
     char dragging;
 };
 
@@ -96,6 +98,10 @@ void set_title(snapshotwindow* x) {
 
 void show(snapshotwindow* x, object* next) {
     object_follow(x, x->shown, next);
+    object_follow(x, x->parameters,
+                  next && jpatcher_is_patcher(next)
+                      ? parameter_get_hub_for_patcher(jpatcher_get_hubholder(next), 1)
+                      : nullptr);
     if (x->list)
         object_attr_setobj(x->list, "refobject"_sym, next);
     set_title(x);
@@ -401,7 +407,7 @@ void* snapshotwindow_new(object* shown, object* host) {
 }
 
 void snapshotwindow_free(snapshotwindow* x) {
-    for (object** const place : {&x->application, &x->shown, &x->tracked, &x->view})
+    for (object** const place : {&x->application, &x->shown, &x->parameters, &x->tracked, &x->view})
         object_follow(x, *place, nullptr);
     object_freefollowed(x, x->patcher);
 }
@@ -416,7 +422,7 @@ void hear_end(snapshotwindow* x, void* sender) {
     const bool last = sender == x->patcher || (sender == x->view && x->host);
     if (sender == x->patcher)
         x->list = nullptr;
-    for (object** const place : {&x->patcher, &x->view, &x->tracked, &x->application})
+    for (object** const place : {&x->patcher, &x->view, &x->tracked, &x->application, &x->parameters})
         if (*place == sender)
             *place = nullptr;
     if (x->shown == sender) {
@@ -453,6 +459,10 @@ void notify(snapshotwindow* x, symbol*, symbol* message, void* sender, void* dat
         check_selection(x);
     } else if (sender == x->shown && message == "snapshotlistchanged"_sym) {
         check_selection(x);
+    } else if (sender == x->parameters && x->list &&
+               (message == "param_add"_sym || message == "param_remove"_sym)) {
+        jbox_redraw(&x->list->box); // it says what isn't kept
+        refreshcommands(x);
     }
 }
 
