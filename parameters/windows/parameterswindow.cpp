@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/windows/parameterstable.h"
 #include "parameters/windows/windows.h"
+#include "patcher/editing/stateedits.h"
 #include "ui/following.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
@@ -132,7 +133,8 @@ static long getautosavesnapshotstate(param_hub_window* x) {
 }
 
 static void setautosavesnapshotstate(param_hub_window* x, long on) {
-    if (has_own_hub(x))
+    // A step of undo, as in the window of snapshots.
+    if (has_own_hub(x) && jpatchercontroller_autosavesnapshot(x->owner, on))
         object_attr_setlong(x->owner, "autosavesnapshot"_sym, on);
 }
 
@@ -190,7 +192,8 @@ static void window_notify(param_hub_window* x, symbol*, symbol* message, void* s
             stretch_line(x);
         else if (sender == x->ownerview && name == "title"_sym && x->owner && x->patcher)
             set_title(x);
-        else if (sender == x->owner && name == "autosavesnapshot"_sym)
+        else if (sender == x->owner &&
+                 (name == "autosavesnapshot"_sym || name == "autosave"_sym)) // the inspector's
             object_notify(x, "updateautosavesnapshotstate"_sym, nullptr);
         else if (sender == x->owner && name == "cansave"_sym)
             follow_owner(x);

@@ -360,9 +360,12 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
     x->importingname = 0;
     const bool edited = x->editedabstraction && x->path; // else it lies in the file around it
     if (edited || same || !jpatcher_getparentpatcher(x)) {
+        const WalkedPatcher walked(x);
         jpatcher_filename(x, filename, path);
         if (edited && !same && x->box)
             tell_box(x);
+        if (!walked.there())
+            return KERR_NONE; // whoever heard of the new name has closed it
         jpatcher_marksaved(x);
         editorlog_saved(x);
     }
@@ -413,7 +416,8 @@ long jpatcher_saveto(void* patcher, void* view, const char* filename, short path
     if (x->saver)
         object_method(x->saver, "goandsave"_sym, x, content, &done);
     const long result = done ? (long)KERR_NONE : save(x, filename, path, content);
-    x->savingview = nullptr;
+    if (walkedowner.there())
+        x->savingview = nullptr;
     sysmem_freehandle(content);
     return result;
 }

@@ -1177,6 +1177,18 @@ TEST_F(ParameterWindows, SetParametersToTheirInitialValuesAndBack) {
     object_method(window, "setautosavesnapshotstate"_sym, 1L);
     EXPECT_TRUE(object_attr_getlong(song, "autosavesnapshot"_sym));
     EXPECT_TRUE(object_method(window, "getautosavesnapshotstate"_sym));
+    EXPECT_TRUE(jpatcher_get_dirty(song));
+    int told = 0;
+    Listener box([&](symbol* message, void*, void*) {
+        told += message == "updateautosavesnapshotstate"_sym;
+    });
+    box.attach(window);
+    run(window, "undo");
+    EXPECT_FALSE(object_method(window, "getautosavesnapshotstate"_sym));
+    EXPECT_GT(told, 0);
+    told = 0;
+    object_attr_setlong(song, "autosave"_sym, 1); // as the inspector does
+    EXPECT_GT(told, 0);
 
     // In the order that they have by hand.
     edit(window, "param_setvalue", "parameter_order", 0, long_atom(2));
