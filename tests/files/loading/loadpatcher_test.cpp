@@ -487,6 +487,19 @@ TEST_F(NewLoad, TriesClassesThenFiles) {
     drop(x);
     EXPECT_EQ(make("nosuchthing"), nullptr);
     EXPECT_EQ(posted(), "nosuchthing: No such object");
+    // Whoever makes it goes on with the same patcher. Windows of what is inside stay closed.
+    symbol *const inhibit = gensym("inhibit_subpatcher_vis"), *const around = gensym("#P");
+    void* const owner = new_receiver();
+    around->thing = owner;
+    react = [=](const std::string&) {
+        EXPECT_EQ(inhibit->thing, inhibit);
+        around->thing = nullptr;
+    };
+    drop(make("foo"));
+    react = nullptr;
+    EXPECT_EQ(std::exchange(around->thing, nullptr), owner);
+    EXPECT_EQ(inhibit->thing, nullptr);
+    object_free(owner);
     std::string notes; // composing makes it longer than any file name
     while (notes.size() < 500)
         notes += "\xF0\x9D\x85\xA0";

@@ -78,6 +78,7 @@ TEST_F(StartupFiles, MayBeginWithComments) {
     heard();
     startup_doload(id("init"));
     gensym("zub")->thing = before;
+    EXPECT_EQ(gensym("//")->thing, nullptr);
     EXPECT_EQ(heard(), "zub: counts\nzub: counts\nzub: looks inside");
     EXPECT_EQ(posted(), "");
     object_free(zub);

@@ -672,6 +672,82 @@ TEST_F(SearchPath, IsTold) {
     expect_stored("tests/files/searchpath/told.txt", told + "\n");
 }
 
+// Slots of a project, say: it gets each question with all that belongs to it.
+TEST_F(SearchPath, LeavesSlotsOfAnOwnerToThat) {
+    static std::string s_asked;
+    s_asked.clear();
+    zubclass* const c = class_new("slotowner", nullptr, nullptr, sizeof(object), nullptr, 0);
+    const auto add = [c](const char* name, auto answer) {
+        class_addmethod(c, (method)answer, name, ATYPE_CANT, 0);
+    };
+    static const auto ask = [](const char* what, long slot, const char* more = "") {
+        s_asked += std::string(what) + " " + std::to_string(slot) + " " + more + "; ";
+    };
+    add(
+        "pathslot_getname", +[](void*, long slot, symbol** name) {
+            ask("name", slot);
+            *name = gensym("a name");
+        });
+    add(
+        "pathslot_getpath", +[](void*, long slot, symbol** path) {
+            ask("path", slot);
+            *path = gensym("a path");
+        });
+    add(
+        "pathslot_getflags", +[](void*, long slot, long* flags) {
+            ask("flags", slot);
+            *flags = 5;
+        });
+    add(
+        "pathslot_setname",
+        +[](void*, long slot, symbol* name) { ask("to name", slot, name->name); });
+    add(
+        "pathslot_setpath",
+        +[](void*, long slot, symbol* path) { ask("to path", slot, path->name); });
+    add(
+        "pathslot_setflags", +[](void*, long slot, long flags) {
+            ask("to flags", slot, std::to_string(flags).c_str());
+        });
+    add(
+        "pathslot_isreadonly", +[](void*, long slot) { return (void*)(slot == 3); });
+    add(
+        "pathslot_getprefsize", +[](void*) { return (void*)7; });
+    add(
+        "pathslot_addslot",
+        +[](void*, long slot, symbol* path, long flags, symbol* name, long save) {
+            ask("add", slot,
+                (path->name + (" " + std::to_string(flags)) + " '" + name->name + "' " +
+                 std::to_string(save))
+                    .c_str());
+        });
+    add(
+        "pathslot_removeslot", +[](void*, long slot) { ask("remove", slot); });
+    add(
+        "pathslot_listpaths", +[](void*) { return (void*)&s_asked; });
+    void* const x = object_alloc(c);
+    EXPECT_STREQ(pathslot_getname(x, 2)->name, "a name");
+    EXPECT_STREQ(pathslot_getpath(x, 3)->name, "a path");
+    EXPECT_EQ(pathslot_getflags(x, 4), 5);
+    pathslot_setname(x, 5, gensym("new"));
+    pathslot_setpath(x, 6, gensym("/new"));
+    pathslot_setflags(x, 7, 8);
+    EXPECT_TRUE(pathslot_isreadonly(x, 3));
+    EXPECT_FALSE(pathslot_isreadonly(x, 4));
+    EXPECT_EQ(pathslot_getprefsize(x), 7);
+    pathslot_addslot(x, 9, gensym("/more"), 1, gensym("more"), 1);
+    pathslot_addslot(x, 10, nullptr, 0, nullptr, 0);
+    pathslot_removeslot(x, 11);
+    EXPECT_EQ(pathslot_listpaths(x), (sysmem_handle)&s_asked);
+    EXPECT_EQ(s_asked, "name 2 ; path 3 ; flags 4 ; to name 5 new; to path 6 /new; to flags 7 8; "
+                       "add 9 /more 1 'more' 1; add 10 <none> 0 '' 0; remove 11 ; ");
+    object_free(x);
+    class_free(c);
+    search("a");
+    const sysmem_handle paths = pathslot_listpaths(nullptr);
+    EXPECT_TRUE(std::string(*paths).ends_with("/a\n")) << *paths;
+    sysmem_freehandle(paths);
+}
+
 // While a patcher is made, its collective's folder counts, or else those of the project.
 TEST_F(SearchPath, IsThatOfTheWorkAround) {
     struct owner {
