@@ -11,6 +11,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/goingon.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "tests/support/searched.h"
@@ -443,6 +444,24 @@ TEST_F(PlayedFiles, BeginWhileTheMainThreadIsBusy) {
     send_from_elsewhere("play", "1");
     EXPECT_NEAR(render_only(2205).back(), 0.8, 0.01);
     EXPECT_NEAR(render(11025).back(), 0.5, 0.01);
+}
+
+// Nobody waits for a file that wasn't chosen.
+TEST_F(PlayedFiles, BeginThoughADialogWasCancelled) {
+    const KeptDesktop desktop;
+    g_desktop.getfile = [](char*, short*, uint32_t*, const uint32_t*, long, short, const char*,
+                           const char*) -> long { return 1; };
+    make("play: sfplay~ 1 @audiofile " + save("a.wav", 44100) +
+         "\n"
+         "out: dac~ 1\n"
+         "play 0 -> out 0");
+    send("out", "1");
+    render(2000);
+    send("play", "1");
+    render(44100 + 2000);
+    send("play", "open");
+    send_from_elsewhere("play", "1");
+    EXPECT_NEAR(render_only(11025).back(), 0.25, 0.01);
 }
 
 TEST_F(PlayedFiles, AreChosenWhileTheMainThreadIsBusy) {

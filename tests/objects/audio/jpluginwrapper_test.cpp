@@ -517,6 +517,12 @@ TEST_F(AudioPlugins, ShowAnEditor) {
     EXPECT_NE(window->getWidth(), 400);
     object_method(x, "openeditor"_sym, 0L, 300L, 200L);
     EXPECT_EQ(window->getPosition(), juce::Point<int>(300, 200));
+    for (const auto& [left, top] : {std::pair(0L, 50L), {50L, 0L}, {300L, 200L}}) {
+        object_method(x, "openeditor"_sym, 0L, left, top);
+        EXPECT_EQ(window->getPosition(), juce::Point<int>((int)left, (int)top));
+    }
+    object_method(x, "openeditor"_sym, 0L, 0L, 0L); // stays where it is
+    EXPECT_EQ(window->getPosition(), juce::Point<int>(300, 200));
     const std::string before = place().toStdString();
     const double elsewhere[] = {10, 10, 300, 300};
     EXPECT_EQ(object_attr_setdouble_array(x, "windowrect"_sym, 4, elsewhere), 0);
