@@ -23,8 +23,14 @@ static void load_engine(const std::function<void()>& prepare) {
         prepare();
         void* const code = dlopen(AUDIOENGINE_FILE, RTLD_NOW | RTLD_LOCAL);
         EXPECT_TRUE(code) << dlerror();
-        if (code)
+        void* engine = nullptr;
+        for (int i = 0; code && i < 2; ++i) { // the second time does nothing
             ((void (*)(long))dlsym(code, "z_sysinit"))(0);
+            void* const now = "dsp"_sym->thing;
+            EXPECT_TRUE(!engine || now == engine);
+            engine = now;
+        }
+        EXPECT_EQ("##mixerengineinstance##"_sym->thing, engine);
         return code != nullptr;
     }();
     ASSERT_TRUE(loaded);

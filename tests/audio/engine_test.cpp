@@ -179,6 +179,11 @@ TEST_F(Engine, KeepsLoopsSilent) {
     connect("a", 0, "out", 0);
     render(3000);
     EXPECT_EQ(posted().find("signal loop"), std::string::npos); // once
+    disconnect("b", 0, "a", 0);
+    render(3000);
+    connect("b", 0, "a", 0);
+    render(3000);
+    EXPECT_NE(posted().find("signal loop"), std::string::npos); // for each that is made
     EXPECT_GT(peak(render(1000)), 0.5);
     // And the two turned round: first the old cord falls.
     disconnect("a", 0, "b", 0);

@@ -72,6 +72,9 @@ TEST_F(AudioDevices, TellWhatThereIs) {
     posted();
     EXPECT_EQ(object_new("nobox"_sym, "jaudiowrapper"_sym, this, "Tape"_sym), nullptr);
     EXPECT_EQ(posted(), "unknown audio device type Tape");
+    void* const first = object_new("nobox"_sym, "jaudiowrapper"_sym, this, ""_sym); // any
+    EXPECT_TRUE(first);
+    object_free(first);
 }
 
 TEST_F(AudioDevices, CallForBlocksAndStaySilentWithoutAnybody) {

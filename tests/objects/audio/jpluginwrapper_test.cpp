@@ -26,6 +26,7 @@ struct pluginhost {
     std::string* told;
     itm_syncrecord* time;
     void* attached; // freed when its window closes
+    char layer;     // it draws into one
 };
 
 void host_parameterchanged(pluginhost* x, int32_t index, float value) {
@@ -53,6 +54,8 @@ zubclass* host_class() {
             {"notify", (method)host_notify},
         };
         class_addmessages(c, messages);
+        class_addattr(c, attr_offset_new("viewwantslayer", "char"_sym, 0, nullptr, nullptr,
+                                         offsetof(pluginhost, layer)));
         class_register("nobox"_sym, c);
         return c;
     }();
@@ -532,6 +535,15 @@ TEST_F(AudioPlugins, ShowAnEditor) {
     object_method(x, "getcomponent"_sym, &shown);
     EXPECT_EQ(shown, nullptr);
     EXPECT_EQ(place(), "0 0 500 200");
+
+    host->layer = 1;
+    object_method(x, "openeditor"_sym, 0L, 0L, 0L);
+    object_method(x, "getcomponent"_sym, &shown);
+    EXPECT_FALSE(
+        ((juce::TopLevelWindow*)shown->getTopLevelComponent())->getDesktopWindowStyleFlags() &
+        0x8000);
+    object_method(x, "closeeditor"_sym);
+    host->layer = 0;
 
     // Where it was kept, also at the edges of the screen.
     for (const juce::Point<int> kept : {juce::Point(300, 200), {0, 200}, {300, 0}}) {
