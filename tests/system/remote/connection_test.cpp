@@ -314,12 +314,12 @@ using SocketConnections = Connections;
 TEST_P(SocketConnections, AreMadeAtPathsAndPorts) {
     void* const listener = make();
     path = (folder / "new/spoken").string();
+    const mode_t mask = umask(022);
     ASSERT_EQ(listen(listener), 0);
+    umask(mask);
     struct stat made;
     ASSERT_EQ(stat((folder / "new").c_str(), &made), 0);
-    const mode_t mask = umask(0);
-    umask(mask);
-    EXPECT_EQ(made.st_mode & 0777, 0755 & ~mask);
+    EXPECT_EQ(made.st_mode & 0777, 0755u);
 
     const OwnPorts ports;
     const std::string port = std::to_string(ports.first);

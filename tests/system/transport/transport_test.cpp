@@ -189,6 +189,15 @@ TEST_F(Transport, TellsWhoeverFollowsIt) {
     EXPECT_EQ(news(), "");
     object_notify(source, "tempo"_sym, &tempo);
     EXPECT_EQ(news(), "attr_modified tempo|");
+    itm_notification all{ITM_STATE, 50, 0, 0, source, nullptr};
+    object_notify(source, "notifymult"_sym, &all);
+    EXPECT_EQ(news(), "start|");
+    all.flags = ITM_TEMPO; // nothing else counts then
+    object_notify(source, "notifymult"_sym, &all);
+    EXPECT_EQ(news(), "attr_modified tempo|");
+    all = {ITM_STATE, 50, 0, 0, nullptr, nullptr};
+    object_notify(source, "notifymult"_sym, &all);
+    EXPECT_EQ(news(), "stop|");
     object_attr_setsym(x, "clocksource"_sym, ps_);
     news();
     object_notify(source, "tempo"_sym, &tempo); // it is no longer ours
