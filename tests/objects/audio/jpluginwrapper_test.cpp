@@ -539,9 +539,9 @@ TEST_F(AudioPlugins, ShowAnEditor) {
     host->layer = 1;
     object_method(x, "openeditor"_sym, 0L, 0L, 0L);
     object_method(x, "getcomponent"_sym, &shown);
-    EXPECT_FALSE(
-        ((juce::TopLevelWindow*)shown->getTopLevelComponent())->getDesktopWindowStyleFlags() &
-        0x8000);
+    const auto* const layered = dynamic_cast<juce::DocumentWindow*>(shown->getTopLevelComponent());
+    ASSERT_TRUE(layered);
+    EXPECT_FALSE(layered->getDesktopWindowStyleFlags() & 0x8000);
     object_method(x, "closeeditor"_sym);
     host->layer = 0;
 
