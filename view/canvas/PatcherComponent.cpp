@@ -707,6 +707,8 @@ void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
     BoxComponent* const component = boxComponentFromBox(box);
     if (!component)
         return;
+    if (mapping && what != "redraw"_sym && what != "redrawcontents"_sym)
+        mapping->repaint(); // the names of sources lie beside small boxes
     if (what == "redraw"_sym) {
         component->repaint();
     } else if (what == "redrawcontents"_sym) {
