@@ -1,6 +1,7 @@
 #include "tests/painted/repaints.h"
 
 #include <algorithm>
+#include <cstring>
 #include <map>
 
 namespace {
@@ -20,11 +21,18 @@ public:
     bool invalidate(const juce::Rectangle<int>& area) override {
         for (auto& [part, look] : looks)
             look.painted.add(area);
+        picture.painted.add(area);
         return true;
     }
     void releaseResources() override {}
 
     std::map<const juce::Component*, Look> looks; // of parts that may be gone
+
+    struct {
+        juce::Component::SafePointer<juce::Component> part;
+        juce::Image image;
+        juce::RectangleList<int> painted;
+    } picture; // the last one
 
 private:
     juce::Component& window;
@@ -36,6 +44,14 @@ juce::String place_of(const juce::String& line) {
 }
 
 } // namespace
+
+static Repaints& repaints_of(const juce::Component& part) {
+    juce::Component* const window = part.getTopLevelComponent();
+    auto* heard = dynamic_cast<Repaints*>(window->getCachedComponentImage());
+    if (!heard)
+        window->setCachedComponentImage(heard = new Repaints(*window)); // which owns it
+    return *heard;
+}
 
 void mark_stale(juce::Component& part, std::vector<ShownComponent>& shown) {
     juce::Component* const window = part.getTopLevelComponent();
@@ -55,13 +71,39 @@ void mark_stale(juce::Component& part, std::vector<ShownComponent>& shown) {
 }
 
 void have_seen(juce::Component& part, const std::vector<ShownComponent>& shown) {
-    juce::Component* const window = part.getTopLevelComponent();
-    auto* heard = dynamic_cast<Repaints*>(window->getCachedComponentImage());
-    if (!heard)
-        window->setCachedComponentImage(heard = new Repaints(*window)); // which owns it
-    Repaints::Look& look = heard->looks[&part] = {};
+    Repaints::Look& look = repaints_of(part).looks[&part] = {};
     for (const ShownComponent& each : shown)
         look.lines.add(each.line);
+}
+
+juce::Rectangle<int> stale_pixels(juce::Component& part) {
+    auto& [known, before, painted] = repaints_of(part).picture;
+    const juce::Image now = part.createComponentSnapshot(part.getLocalBounds());
+    juce::Rectangle<int> stale;
+    if (known == &part && before.getBounds() == now.getBounds()) {
+        juce::Image::BitmapData old(before, juce::Image::BitmapData::readWrite);
+        const juce::Image::BitmapData all(now, juce::Image::BitmapData::readOnly);
+        const auto pixels = [&all](int width) { return (size_t)(width * all.pixelStride); };
+        for (const juce::Rectangle<int>& each : painted) {
+            const juce::Rectangle<int> area =
+                part.getLocalArea(part.getTopLevelComponent(), each).getIntersection(now.getBounds());
+            for (int y = area.getY(); y < area.getBottom(); ++y)
+                memcpy(old.getPixelPointer(area.getX(), y), all.getPixelPointer(area.getX(), y),
+                       pixels(area.getWidth()));
+        }
+        for (int y = 0; y < all.height; ++y) {
+            if (!memcmp(old.getLinePointer(y), all.getLinePointer(y), pixels(all.width)))
+                continue;
+            for (int x = 0; x < all.width; ++x)
+                if (memcmp(old.getPixelPointer(x, y), all.getPixelPointer(x, y), pixels(1)))
+                    stale = stale.isEmpty() ? juce::Rectangle<int>(x, y, 1, 1)
+                                            : stale.getUnion({x, y, 1, 1});
+        }
+    }
+    known = &part;
+    before = now;
+    painted.clear();
+    return stale;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

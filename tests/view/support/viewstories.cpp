@@ -267,7 +267,7 @@ static std::vector<juce::String> gone(const std::vector<juce::String>& from,
 }
 
 // Only of patchers' own windows: others tell their components a little later.
-static bool s_findsstale;
+static bool s_findsstale, s_comparespixels;
 
 void ViewStoryTest::report() {
     look_after_windows();
@@ -311,6 +311,9 @@ void ViewStoryTest::report() {
     std::vector<ShownComponent> parts = shown ? shown_in(*shown) : std::vector<ShownComponent>();
     if (shown && s_findsstale && !looks.empty() && !isNew)
         mark_stale(*shown, parts);
+    const juce::Rectangle<int> stale_area =
+        shown && s_comparespixels && shown->isShowing() ? stale_pixels(*shown)
+                                                        : juce::Rectangle<int>();
     if (shown)
         have_seen(*shown, parts);
     std::vector<juce::String> lines;
@@ -327,6 +330,8 @@ void ViewStoryTest::report() {
     for (const juce::String& each : gone(lines, looks))
         say(("+ " + each + (stale.contains(each) ? " not painted anew" : "")).toStdString());
     looks = lines;
+    if (!stale_area.isEmpty())
+        say("still looks as before " + stale_area.toString().toStdString());
     const juce::Rectangle<int> area =
         std::exchange(isNew, false) ? juce::Rectangle<int>() : repainted.getBounds();
     if (!area.isEmpty() && !view->editbox) // where a caret blinks
@@ -512,6 +517,28 @@ static void say_lines(juce::Component& window, const std::function<void(const st
         say("  " + each.line.toStdString());
 }
 
+// How a part takes the mouse and the keys, and what the display knows of its window.
+static std::string nature_of(juce::Component& c) {
+    bool itself = false, parts = false;
+    c.getInterceptsMouseClicks(itself, parts);
+    std::string all = (kind_of(c) + " " + c.getBounds().toString()).toStdString();
+    const std::pair<bool, const char*> facts[] = {
+        {itself, " clicks"},
+        {parts, " clicks in it"},
+        {c.getWantsKeyboardFocus(), " keys"},
+        {c.getMouseClickGrabsKeyboardFocus(), " clicks bring keys"},
+        {c.isOpaque(), " opaque"},
+        {c.isAlwaysOnTop(), " on top"},
+    };
+    for (const auto& [is, said] : facts)
+        all += is ? said : "";
+    const juce::MouseCursor cursor = c.getMouseCursor();
+    for (int i = 0; i < juce::MouseCursor::NumStandardCursorTypes; ++i)
+        if (cursor == (juce::MouseCursor::StandardCursorType)i)
+            all += " cursor " + std::to_string(i);
+    return c.isOnDesktop() ? all + " window " + std::to_string(c.getPeer()->getStyleFlags()) : all;
+}
+
 // What is shown beside the window of the patcher.
 void ViewStoryTest::say_window() {
     const auto others = [this] {
@@ -663,6 +690,9 @@ void ViewStoryTest::act(const std::string& line) {
         magnifier_toggle();
     } else if (verb == "window") {
         return say_window();
+    } else if (verb == "nature") {
+        juce::Component* const part = find(rest);
+        return say(part ? nature_of(*part) : "isn't there");
     } else if (verb == "wheel") {
         double x = 0, y = 0;
         more >> x >> y;
@@ -693,7 +723,8 @@ void ViewStoryTest::act(const std::string& line) {
 }
 
 void ViewStoryTest::tell(const std::string& file) {
-    s_findsstale = file.starts_with("tests/view/") || file.starts_with("tests/browser/");
+    s_comparespixels = file.starts_with("tests/view/");
+    s_findsstale = s_comparespixels || file.starts_with("tests/browser/");
     read_interface();
     load_theme("default.zubtheme");
     juce::Desktop::setMousePosition({5000, 5000});

@@ -10,7 +10,7 @@
 //
 // In stories of patchers "not painted anew" stands behind a component whose drawing has changed
 // though nobody asked for that. Handles come so with their layer; of others one would go on seeing
-// the old drawing, which is a fault.
+// the old drawing, which is a fault. So is "still looks as before", with the place.
 //
 // The lines without a blank in front are read, those below them compared. With ZUB_STORE_ANEW in
 // the environment these are written anew: read them before they are committed. Places are those of
@@ -47,6 +47,7 @@
 //     watch SidebarComponent     what is compared from here on: the first part of this class, or
 //                                the window with this title
 //     window                     what else is shown, as soon as there is something
+//     nature FoldButton          how it takes the mouse and the keys, its cursor and its window
 //     inside p                   goes on in the window of this subpatcher, which opens
 //     beside                     in another window of the same patcher
 //     outside                    in the first one again; the file is always that of the whole
