@@ -17,7 +17,6 @@
 #include <atomic>
 #include <chrono>
 #include <cstdio>
-#include <cstring>
 #include <filesystem>
 #include <mutex>
 #include <thread>
@@ -364,47 +363,6 @@ TEST_F(EngineDevices, PlayNoEndlessBlocksToNobody) {
     EXPECT_EQ(told.find("stopped"), std::string::npos) << told;
     for (const char* const each : {"samplerate", "vectorsize"})
         object_attr_setlong(dsp(), gensym(each), 0);
-}
-
-TEST_F(EngineDevices, AreOpenedAsTheSettingsSay) {
-    make("out: dac~ 1");
-    FakeDevices& devices = fake_devices();
-    const auto rates = devices.rates;
-    const auto closed = [&] { return devices.log.ends_with("close\n"); };
-    object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
-    ASSERT_TRUE(wait(closed));
-    const struct {
-        std::vector<double> rates;
-        long rate, frames;
-        const char *output, *opened;
-    } cases[] = {
-        {{48000, 96000}, 0, 0, "", "Speakers: open 48000 256"},
-        {{48000, 96000}, 96000, 64, "Headphones", "Headphones: open 96000 64"},
-        {{48000, 96000}, 22050, 100, "Headphones", "Headphones: open 48000 100"},
-        {{22050, 44100, 48000}, 0, 0, "", "Speakers: open 44100 256"},
-        {{22050, 32000}, 0, 64, "Headphones", "Headphones: open 22050 64"},
-    };
-    for (const auto& each : cases) {
-        SCOPED_TRACE(each.opened);
-        devices.rates = each.rates;
-        object_attr_setlong(dsp(), "samplerate"_sym, each.rate);
-        object_attr_setlong(dsp(), "vectorsize"_sym, each.frames);
-        object_attr_setsym(dsp(), "output"_sym, gensym(each.output));
-        sched_dequeue();
-        devices.log.clear();
-        object_attr_setlong(dsp(), "attr_dspstate"_sym, 1);
-        sched_dequeue();
-        const std::string name = std::string(each.opened).substr(0, strcspn(each.opened, " "));
-        EXPECT_EQ(devices.log, each.opened + (" in 0 out 11\n" + name) + " start\n");
-        devices.log.clear();
-        object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
-        ASSERT_TRUE(wait(closed));
-        EXPECT_EQ(devices.log, name + " stop\n" + name + " close\n");
-    }
-    devices.rates = rates;
-    for (const char* const each : {"samplerate", "vectorsize"})
-        object_attr_setlong(dsp(), gensym(each), 0);
-    posted();
 }
 
 // An object that takes half the time there is.

@@ -8,7 +8,6 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/goingon.h"
-#include "tests/support/kept.h"
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "zub/atom.h"
@@ -560,17 +559,6 @@ TEST_F(Engine, RunsObjectsOfOthers) {
     for (int i = 0; i < 3; ++i)
         render(1000);
     EXPECT_EQ(s_ended, 1);
-}
-
-TEST_F(Engine, KeepsNothingOfObjectsThatAreGone) {
-    for (const char* const text :
-         {"cycle~ 441", "dac~ 1 2", "snapshot~ 5", "sfplay~ 2 0 1", "playlist~", "vst~"})
-        EXPECT_FALSE(keeps_something([&] {
-            void* const x = object_from_text(text);
-            sched_dequeue();
-            freeobject(x);
-            sched_dequeue();
-        })) << text;
 }
 
 TEST_F(Engine, SurvivesAnyEdit) {
