@@ -413,6 +413,8 @@ protected:
     const fs::path installed = fs::path(getenv("HOME")) / ".vst3";
 };
 
+using PluginTimes = EngineWithoutWindows;
+
 // --- How plug-ins are looked for
 
 // In place of the object "zub".
@@ -474,6 +476,51 @@ TEST_P(PluginBoxes, EndAsTheyDid) {
 INSTANTIATE_TEST_SUITE_P(, PluginBoxes,
                          testing::ValuesIn(stories_in("tests/audio/withoutwindows/stories")),
                          [](const auto& each) { return each.param; });
+
+// It is asked once a block, and reckons on from there while the transport runs.
+TEST_F(PluginTimes, FollowTheTransport) {
+    make_plugin_class();
+    s_shapes["duo"] = {2, 2, true};
+    write("duo.vst3", "");
+    static itm_syncrecord transport{};
+    transport.refresh = [](itm_syncrecord*) {};
+    transport.quarters = 10;
+    transport.beat = 2;
+    transport.units = 0.25;
+    transport.numerator = 3;
+    transport.denominator = 8;
+    transport.tempo = 90;
+    void* const before = std::exchange("##plugsync_host##"_sym->thing, (object*)&transport);
+    object_attr_setsym(dsp(), "driver"_sym, "None"_sym);
+    object_attr_setlong(dsp(), "samplerate"_sym, 44100);
+    add("vst~ " + (folder / "duo.vst3").string());
+    object_attr_setlong(dsp(), "attr_dspstate"_sym, 1);
+    sched_dequeue();
+    const auto render = [](int blocks) {
+        double samples[256], *channel = samples;
+        for (int i = 0; i < blocks; ++i)
+            object_method(dsp(), "render"_sym, &channel, 1L, 256L);
+        return s_time;
+    };
+    ASSERT_TRUE(wait([&] { return render(10).flags != 0; })); // until the plug-in has been found
+    constexpr long always = AUDIOPLUGIN_POSITION | AUDIOPLUGIN_TIMESIGNATURE | AUDIOPLUGIN_TEMPO;
+    const itm_syncrecord rests = render(1);
+    EXPECT_EQ(rests.flags, always);
+    EXPECT_EQ(rests.quarters, 10);
+    EXPECT_EQ(rests.units, 0.75);
+    EXPECT_EQ(rests.numerator, 3);
+    EXPECT_EQ(rests.denominator, 8);
+    EXPECT_EQ(rests.tempo, 90);
+    transport.running = 1;
+    const itm_syncrecord begin = render(2), later = render(100);
+    EXPECT_EQ(later.flags, always | AUDIOPLUGIN_PLAYING);
+    const double passed = 100 * 256 / 44100. * 90 / 60;
+    EXPECT_NEAR(later.quarters - begin.quarters, passed, 1e-6);
+    EXPECT_NEAR(later.units - begin.units, passed, 1e-6);
+    "##plugsync_host##"_sym->thing = (object*)before;
+    object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
+    sched_dequeue();
+}
 
 // The new ones at start-up, all when somebody asks; and nothing is left when the program ends.
 TEST_F(PluginScans, TellHowFarTheyAre) {
