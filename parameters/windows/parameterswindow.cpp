@@ -192,8 +192,7 @@ static void window_notify(param_hub_window* x, symbol*, symbol* message, void* s
             stretch_line(x);
         else if (sender == x->ownerview && name == "title"_sym && x->owner && x->patcher)
             set_title(x);
-        else if (sender == x->owner &&
-                 (name == "autosavesnapshot"_sym || name == "autosave"_sym)) // the inspector's
+        else if (sender == x->owner && name == "autosave"_sym) // under whichever of its names
             object_notify(x, "updateautosavesnapshotstate"_sym, nullptr);
         else if (sender == x->owner && name == "cansave"_sym)
             follow_owner(x);
