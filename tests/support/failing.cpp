@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <fcntl.h>
+#include <string_view>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -44,6 +45,26 @@ bool FullDisk::happened() const {
     return s_writes_left == -2;
 }
 
+static thread_local long s_names_left = -1; // until one can't be changed; -1: the disks do it all
+
+SimpleDisks::SimpleDisks(long n) {
+    s_names_left = n;
+}
+
+SimpleDisks::~SimpleDisks() {
+    s_names_left = -1;
+}
+
+// What speaks against it, or 0.
+static int refuses_name(const char* from, const char* to) {
+    if (s_names_left < 0)
+        return 0;
+    const auto folder = [](std::string_view path) { return path.substr(0, path.rfind('/')); };
+    if (folder(from) != folder(to))
+        return EXDEV;
+    return s_names_left && --s_names_left == 0 ? ENOSPC : 0;
+}
+
 static long s_changes_left = -1; // -1: the process doesn't end
 
 void end_at_disk_change(long n) {
@@ -63,10 +84,18 @@ int mkdir(const char* path, mode_t mode) noexcept {
 }
 int rename(const char* from, const char* to) noexcept {
     count_change();
+    if (const int refused = refuses_name(from, to)) {
+        errno = refused;
+        return -1;
+    }
     return (int)syscall(SYS_renameat2, AT_FDCWD, from, AT_FDCWD, to, 0);
 }
 int renameat2(int from, const char* name, int to, const char* newname, unsigned flags) noexcept {
     count_change();
+    if (s_names_left >= 0) {
+        errno = EINVAL;
+        return -1;
+    }
     return (int)syscall(SYS_renameat2, from, name, to, newname, flags);
 }
 int unlink(const char* path) noexcept {

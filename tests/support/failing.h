@@ -37,6 +37,15 @@ public:
     bool happened() const;
 };
 
+// Disks that can't swap two names, and where each folder is a disk of its own: files are copied
+// there. The n-th change of a name within a folder (from 1) fails; 0: none.
+class SimpleDisks {
+public:
+    explicit SimpleDisks(long n = 0);
+    ~SimpleDisks();
+    SimpleDisks(const SimpleDisks&) = delete;
+};
+
 template <class Work> void for_each_full_disk(Work work) {
     for (long n = 1;; ++n) {
         FullDisk full(n);

@@ -5,6 +5,8 @@
 #include "files/paths/writingthread.h"
 #include "files/types/filetags.h"
 #include "files/types/filetype.h"
+#include "kernel/upcalls.h"
+#include "system/sysfile.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
 #include "tests/support/stored.h"
@@ -14,6 +16,8 @@
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
+#include <chrono>
+#include <condition_variable>
 #include <cstring>
 #include <fcntl.h>
 #include <fstream>
@@ -23,7 +27,9 @@
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
+#include <thread>
 #include <unistd.h>
+#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -364,6 +370,22 @@ TEST_F(PathFiles, TemporaryCopyKeepsSuffixAndType) {
     EXPECT_EQ(size, 5);
     path_deletetempfiles();
     EXPECT_FALSE(path_exists(temporary, name));
+    sysfile* file = nullptr;
+    ASSERT_EQ(path_createsysfile(name, temporary, 0, &file), 0);
+    sysfile_close(file);
+    path_deletetempfiles(); // somebody else's by now
+    EXPECT_EQ(path_deletefile(name, temporary), 0);
+
+    write("bare", "b");
+    ASSERT_EQ(path_copytotempfile("bare", id(), &temporary, name), 0);
+    EXPECT_EQ(strchr(name, '.'), name + strlen(name) - 1);
+    EXPECT_EQ(path_copytotempfile("missing", id(), &temporary, name), -1);
+    EXPECT_EQ(temporary, 0);
+    EXPECT_STREQ(name, "");
+    for (const char* const suffix : {"wav", ".wav", "..wav"}) {
+        EXPECT_EQ(path_tempfilename(suffix, name, &temporary), 0);
+        EXPECT_STREQ(strchr(name, '.'), ".wav");
+    }
 }
 
 TEST_F(PathFiles, EachProcessCleansOnlyWhatNobodyUses) {
@@ -507,6 +529,164 @@ TEST_F(PathFiles, TellAllOfEveryItem) {
     expect_stored("tests/files/paths/items.txt", result);
 }
 
+// Where names can't be swapped, the old folder is set aside first.
+TEST_F(PathFiles, ReachTheirPlaceOnDisksThatDoLess) {
+    const auto fill = [](const std::string& made) {
+        std::ofstream(made + "/a") << "new";
+        return 0L;
+    };
+    for (const long failing : {0, 1, 2}) {
+        SCOPED_TRACE(failing);
+        write("to/a", "old");
+        const SimpleDisks disks(failing);
+        EXPECT_EQ(disk_replacefolder(folder / "to", fill), failing ? -34 : 0);
+        EXPECT_EQ(read("to/a"), failing ? "old" : "new");
+        EXPECT_EQ(listing(), "to to/a");
+    }
+    const SimpleDisks disks;
+    EXPECT_EQ(disk_replacefolder(folder / "fresh", fill), 0);
+    EXPECT_EQ(disk_replacefolder(folder / "fresh", [](const std::string&) { return -5L; }), -5);
+    EXPECT_EQ(disk_replacefolder(folder / "none/fresh", fill), -43);
+    EXPECT_EQ(listing(), "fresh fresh/a to to/a");
+    const SimpleDisks failing(1);
+    EXPECT_EQ(disk_moveitem(folder / "fresh/a", folder / "to/b"), -34);
+    EXPECT_EQ(listing(), "fresh fresh/a to to/a");
+}
+
+// By the names that they were given.
+TEST_F(PathFiles, AreToldOfOnceTheyAreSaved) {
+    static std::string saved;
+    saved.clear();
+    const auto before = g_file_saved.exchange(
+        [](const char* path) { saved += fs::path(path).filename().string() + " "; });
+    write("new", "n");
+    write("real", "old");
+    fs::create_symlink("real", folder / "link");
+    write("locked", "l");
+    fs::permissions(folder / "locked", fs::perms(0444));
+    EXPECT_EQ(path_overwritefile("new", id(), "link", 0), 0);
+    EXPECT_NE(path_overwritefile("new", id(), "locked", 0), 0);
+    EXPECT_NE(path_overwritefile("new", id(), "sub/none", 0), 0);
+    sysfile* file = nullptr;
+    EXPECT_EQ(path_createsysfile("made", id(), 0, &file), 0);
+    sysfile_close(file);
+    id("sub");
+    EXPECT_NE(path_createsysfile("sub", id(), 0, &file), 0);
+    EXPECT_NE(disk_replacecontent(folder / "sub", [](int) { return 0L; }), 0);
+    EXPECT_EQ(saved, "link made ");
+    g_file_saved = before;
+}
+
+// Numbers above 0 are those of collectives.
+TEST_F(PathFiles, InCollectivesAreTheirs) {
+    const auto calls = g_upcalls;
+    static int opened;
+    opened = open("/dev/null", O_RDONLY);
+    g_upcalls.xpcoll_openfile = [](const char* name, short volume, sysfile** file, long) {
+        *file = *name == 'n' ? nullptr : sysfile_new(dup(opened));
+        return *name == 'o' && volume == 1 ? 0L : -1L;
+    };
+    g_upcalls.xpcoll_fromvolid = [](short volume) {
+        return volume == 1 ? (void*)&opened : nullptr;
+    };
+    g_upcalls.xpcoll_getpath = [](void* x) { return (short)(x == &opened ? -7 : 0); };
+    g_upcalls.xpcoll_voltoname = [](short volume, char* name) {
+        return (long)snprintf(name, 10, "volume %d", volume);
+    };
+    g_upcalls.xpcoll_sourcetype = [](void*, short volume) { return 40L + volume; };
+    const auto open_files = [] {
+        return std::distance(fs::directory_iterator("/proc/self/fd"), fs::directory_iterator());
+    };
+    const auto files = open_files();
+    sysfile* file = nullptr;
+    EXPECT_EQ(path_opensysfile("one", 1, &file, SYSFILE_READ), 0);
+    ASSERT_NE(file, nullptr);
+    sysfile_close(file);
+    for (const char* const name : {"none", "broken"}) {
+        EXPECT_EQ(path_opensysfile(name, 1, &file, SYSFILE_READ), -1);
+        EXPECT_EQ(file, nullptr);
+    }
+    EXPECT_EQ(open_files(), files);
+    t_pathid found = 0;
+    char name[FILE_NAME_SIZE];
+    EXPECT_EQ(path_collpathnamefrompath(1, &found, name), 8);
+    EXPECT_EQ(found, -7);
+    EXPECT_STREQ(name, "volume 1");
+    EXPECT_EQ(path_collpathnamefrompath(2, &found, name), -1);
+    EXPECT_EQ(path_fileisresource("one", 1), 41);
+    EXPECT_EQ(path_fileisresource("one", 0), 0);
+    ASSERT_EQ(path_openressysfile("one", 3, &file, SYSFILE_READ), 0);
+    EXPECT_EQ(file->start, 3u);
+    EXPECT_TRUE(file->flags & SYSFILE_KEEP_OPEN);
+    EXPECT_EQ(path_infoforopensysfile(&file, name, &found), -1);
+    sysfile_close(file);
+    close(opened);
+    g_upcalls = calls;
+}
+
+TEST_F(PathFiles, AreWrittenWithTheLineEndsThatWereAskedFor) {
+    const struct {
+        long ends;
+        const char *name, *text;
+        bool created;
+    } cases[] = {{0, "a", "one\r\ntwo\n", true},
+                 {TEXT_LF, "a", "one\ntwo\n", true},
+                 {TEXT_CR, "a", "one\rtwo\r", true},
+                 {TEXT_CRLF, "b", "one\r\ntwo\r\n", true},
+                 {TEXT_LF, "none/c", "(none)", false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.ends);
+        const sysmem_handle text = sysmem_newhandle(9);
+        memcpy(*text, "one\r\ntwo\n", 9);
+        bool created = !c.created;
+        EXPECT_EQ(replace_textfile(c.name, id(), filetype("TEXT"), text, c.ends, &created) == 0,
+                  c.created);
+        EXPECT_EQ(created, c.created);
+        EXPECT_EQ(read(c.name), c.text);
+        replace_textfile_later(c.name, id(), filetype("TEXT"), text, c.ends);
+        writing_finish();
+        EXPECT_EQ(read(c.name), c.text);
+    }
+}
+
+// The thread that writes also wakes others: once for all that ask before the time is over, and
+// between two files when there are many.
+TEST(WritingThread, WakesOthersInTime) {
+    using clock = std::chrono::steady_clock;
+    static std::mutex lock; // guards what was heard
+    static std::condition_variable heard;
+    static std::string order;
+    static const auto note = [](const char* what) {
+        const std::lock_guard hold(lock);
+        order += what;
+        heard.notify_all();
+    };
+    const auto wait_for = [](const std::string& all) {
+        std::unique_lock hold(lock);
+        heard.wait_for(hold, std::chrono::seconds(60), [&] { return order.size() >= all.size(); });
+        EXPECT_EQ(std::exchange(order, {}), all);
+    };
+    const auto start = clock::now();
+    writing_wake(30, [] { note("first "); });
+    writing_wake(0, [] { note("second "); });
+    wait_for("first ");
+    EXPECT_GE(clock::now() - start, std::chrono::milliseconds(30));
+    writing_wake(1, [] { note("again "); });
+    wait_for("again ");
+
+    std::mutex busy;
+    busy.lock();
+    writing_add([&] { const std::lock_guard wait(busy); });
+    writing_wake(2, [] { note("woken "); });
+    const auto due = clock::now() + std::chrono::milliseconds(2);
+    writing_add([] { note("job "); });
+    while (clock::now() < due)
+        std::this_thread::yield();
+    busy.unlock();
+    wait_for("woken job ");
+    writing_finish();
+}
+
 // While the disk is busy, only the last text of each file waits.
 TEST_F(PathFiles, AreWrittenLaterAsTheyWereLast) {
     std::mutex busy;
@@ -521,10 +701,14 @@ TEST_F(PathFiles, AreWrittenLaterAsTheyWereLast) {
     save("b", "b's");
     save("a", "new and longer");
     save("b", "b");
-    EXPECT_EQ(listing(), "");
+    const sysmem_handle other = sysmem_newhandle(5); // of the same name, elsewhere
+    memcpy(*other, "other", 5);
+    replace_textfile_later("a", id("sub"), filetype("TEXT"), other, 1);
+    EXPECT_EQ(listing(), "sub");
     busy.unlock();
     writing_finish();
-    EXPECT_EQ(listing(), "a b");
+    EXPECT_EQ(listing(), "a b sub sub/a");
+    EXPECT_EQ(read("sub/a"), "other");
     EXPECT_EQ(read("a"), "new and longer");
     EXPECT_EQ(read("b"), "b");
     save("missing/c", "c");

@@ -2,6 +2,7 @@
 #include "files/paths/pathobject.h"
 #include "files/searchpath/searchpath.h"
 #include "tests/support/folder.h"
+#include "zub/symbol.h"
 
 #include <cstdio>
 #include <deque>
@@ -35,7 +36,9 @@ void fill_table() {
     const bool early = path_tableisfull();
     while (const t_pathid next = register_another())
         last = next;
-    fprintf(stderr, " %d %d %d%d\n", last, register_another(), early, path_tableisfull());
+    fprintf(stderr, " %d %d %d%d", last, register_another(), early, path_tableisfull());
+    fprintf(stderr, " %ld%ld%ld\n", path_allocate_internal(0, 1), path_allocate_internal(32769, 1),
+            path_allocate_internal(32770, 1));
     exit(0);
 }
 
@@ -61,7 +64,7 @@ TEST_F(PathTable, KeepsNumbersForFoldersThatAreNotSearched) {
 
 TEST_F(PathTable, GrowsUntilItHasNoMoreNumbers) {
     GTEST_FLAG_SET(death_test_style, "threadsafe"); // a program of its own, with an empty table
-    EXPECT_EXIT(fill_table(), testing::ExitedWithCode(0), "-1 1024 -1024 1536 -32768 0 01");
+    EXPECT_EXIT(fill_table(), testing::ExitedWithCode(0), "-1 1024 -1024 1536 -32768 0 01 -10-1");
 }
 
 TEST_F(PathTable, OneFolderHasOneIdentifier) {
@@ -161,6 +164,21 @@ TEST_F(PathTable, ReportsOnlyEmptySlots) {
     const long empty = path_tablesize() - 1;
     EXPECT_EQ(path_indexlookup(-empty), nullptr);
     EXPECT_EQ(posted(), "path_indexlookup: NULL pointer at " + std::to_string(empty));
+}
+
+// Under names by which plug-ins find them.
+TEST_F(PathTable, IsPublished) {
+    const std::pair<const char*, void*> things[] = {
+        {"##temppath##", (void*)path_tempfolder},
+        {"__pathlist_search__", &s_pathlist_search},
+        {"__pathlist_startup__", &s_pathlist_startup},
+        {"__pathlist_help__", &s_pathlist_help},
+        {"__pathlist_default__", &s_pathlist_default},
+        {"__locatefile_extended_flags__", (void*)locatefile_extended_flags},
+        {"__path_getsearchpath_forcontext__", (void*)path_getsearchpath_forcontext}};
+    for (const auto& [name, thing] : things)
+        EXPECT_EQ(gensym(name)->thing, thing) << name;
+    EXPECT_EQ(*(int16_t*)gensym("__pref_resfile__")->thing, -1);
 }
 
 TEST_F(PathTable, MakesFolders) {

@@ -1,3 +1,4 @@
+#include "kernel/checks.h"
 #include "kernel/object/class.h"
 #include "kernel/object/obex.h"
 #include "kernel/upcalls.h"
@@ -6,6 +7,7 @@
 #include "zub/commonsyms.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
+#include "zub/sysmem.h"
 
 #include <string>
 #include <utility>
@@ -191,6 +193,42 @@ TEST_F(Classes, RememberTheirStyledAttributesWhenRegisteredAsBoxes) {
     // Read from many threads from now on.
     EXPECT_TRUE(c->attributes->readonly);
     EXPECT_TRUE(object_attributes(class_attr_get(c, gensym("color")))->readonly);
+}
+
+TEST_F(Classes, TellWhatIsWrongWithThem) {
+    zubclass* const c = fresh_class();
+    class_addmethod(c, first, "toomany", 1, 1, 1, 1, 1, 1, 1, 0);
+    EXPECT_EQ(posted(), "class_addmethod: too many args!");
+    class_addmethod(c, first, "six", 1, 1, 1, 1, 1, 1, 0);
+    EXPECT_EQ(class_register(nullptr, c), KERR_NONE);
+    EXPECT_EQ(posted(), "");
+    EXPECT_EQ(class_register(gensym("elsewhere"), c), KERR_NONE);
+    const std::string name = c->name->name;
+    EXPECT_EQ(posted(), "warning duplicate class registration for " + name +
+                            " (was nobox, registering elsewhere)");
+    EXPECT_EQ(class_namespace(c), gensym("elsewhere"));
+    g_zub_debug = 1;
+    zubclass* const watched = fresh_class();
+    class_register(nullptr, watched);
+    g_zub_debug = 0;
+    EXPECT_EQ(posted(), "registering class " + std::string(watched->name->name) + " in nobox");
+
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto wrong = [&] {
+        g_checks = true;
+        class_addmethod(c, first, "mixed", ATYPE_LONG, ATYPE_GIMME, 0);
+    };
+    EXPECT_DEATH(wrong(), "not a list of types that ends with 0: those of \"mixed\"");
+    const auto unended = [&] {
+        g_checks = true;
+        class_addmethod(c, first, "unended", ATYPE_GIMME, ATYPE_LONG, 0);
+    };
+    EXPECT_DEATH(unended(), "not a list of types that ends with 0: those of \"unended\"");
+    const auto unknown = [&] {
+        g_checks = true;
+        class_new("unknown", first, nullptr, 32, nullptr, ATYPE_DEFSYM + 30, 0);
+    };
+    EXPECT_DEATH(unknown(), "not a list of types that ends with 0: those of \"unknown\"");
 }
 
 TEST_F(Classes, ShareTheirMessagesWithCopiesUntilOneOfThemGrows) {

@@ -2,10 +2,13 @@
 #include "kernel/object/class.h"
 #include "kernel/object/obex.h"
 #include "kernel/object/watch.h"
+#include "tests/support/atoms.h"
 #include "tests/support/failing.h"
 #include "tests/support/kernel.h"
+#include "tests/support/stored.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
+#include "zub/hashtab.h"
 #include "zub/inlet.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -14,7 +17,9 @@
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <string>
+#include <string_view>
 #include <thread>
 #include <vector>
 
@@ -269,6 +274,52 @@ TEST_F(Extensions, ServeTheExampleClass) {
                         "obex tester: gimmeback with 0 atoms\nobex tester: attrchar is set\n"
                         "obex tester: attrchar is read\nobex tester: notify changed from sender\n"
                         "obex tester: complete\nobex tester: free");
+}
+
+// All that it has, with what stands beside it: a class that others are written after.
+TEST_F(Extensions, OfTheExampleClassAreAsStored) {
+    std::string told;
+    const auto add = [&](const char* what, _hashtab* table) {
+        long count = 0;
+        symbol** names = nullptr;
+        hashtab_getkeys(table, &count, &names);
+        std::sort(names, names + count,
+                  [](symbol* a, symbol* b) { return std::string_view(a->name) < b->name; });
+        for (long i = 0; i < count; ++i) {
+            void* each = nullptr;
+            hashtab_lookup(table, names[i], &each);
+            told += std::string("  ") + what + " " + names[i]->name;
+            if (what[0] == 'm')
+                for (const int8_t* type = method_object_getmesslist(each)->types; *type; ++type)
+                    told += " " + std::to_string(*type);
+            else
+                told += std::string(" ") + ((symbol*)object_method(each, gensym("gettype")))->name;
+            for (const char* const mark : {"category", "anotherthing", "undocumented", "obsolete",
+                                           "save", "default", "derived", "overridden"})
+                if (object_attr_get(each, gensym(mark)))
+                    told += std::string(", ") + mark + " " + describe(each, mark);
+            told += "\n";
+        }
+        sysmem_freeptr(names);
+    };
+    for (const char* const name : {"obex_tester", "obex_tester_subclass"}) {
+        zubclass* const c = class_findbyname(common_sym(nobox), gensym(name));
+        ASSERT_NE(c, nullptr);
+        told += std::string(name) + " of " + std::to_string(c->size) + " bytes, extended at " +
+                std::to_string(c->obex_offset) + ", flags " +
+                std::to_string(c->flags & ~CLASS_FLAG_OBJECTMETHODS) + "\n";
+        add("attribute", c->attributes);
+        add("message", c->method_objects);
+    }
+    void* const x = object_new_typed(nullptr, gensym("obex_tester"), 0, nullptr);
+    for (const char* const each :
+         {"attrchar", "attrint", "attrfloat", "attrsym", "attrintarray", "attratomarray"})
+        told += std::string(each) + " " + describe(x, each) + "\n";
+    posted();
+    EXPECT_EQ(object_method(x, gensym("cant"), nullptr), nullptr);
+    told += posted() + "\n";
+    freeobject(x);
+    expect_stored("tests/kernel/object/example.txt", told);
 }
 
 } // namespace

@@ -4,8 +4,10 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 class Symbols : public testing::Test {
@@ -30,6 +32,36 @@ TEST_F(Symbols, AreTheSameForTheSameTextOnly) {
     }
     EXPECT_EQ(gensym(""), ps_);
     EXPECT_EQ(gensym("int"), ps_int);
+}
+
+// One behind the other, in storage that is there from the start.
+TEST_F(Symbols, StandInTheOrderOfTheirTable) {
+    std::ifstream texts("tests/kernel/object/statics.txt");
+    const symbol* before = nullptr;
+    long count = 0;
+    for (std::string text; std::getline(texts, text); ++count) {
+        const symbol* const here = gensym(text.c_str());
+        EXPECT_TRUE(!before || here == before + 1) << text;
+        before = here;
+    }
+    EXPECT_EQ(before, ps_); // the last one
+    EXPECT_EQ(count, 536);
+}
+
+TEST_F(Symbols, HaveShortWaysToThem) {
+    const std::pair<symbol*, const char*> known[] = {
+        {ps_int, "int"},           {ps_float, "float"},     {ps_bang, "bang"},
+        {ps_list, "list"},         {ps_symbol, "symbol"},   {ps_anything, "anything"},
+        {ps_set, "set"},           {ps_in1, "in1"},         {ps_in2, "in2"},
+        {ps_ft1, "ft1"},           {ps_ft2, "ft2"},         {ps_assist, "assist"},
+        {ps_dblclick, "dblclick"}, {ps_click, "click"},     {ps_enable, "enable"},
+        {ps_update, "update"},     {ps_monitor, "monitor"}, {ps_, ""}};
+    for (const auto& [name, text] : known)
+        EXPECT_EQ(name, gensym(text)) << text;
+    const long total = symtab_total();
+    EXPECT_GT(total, 536);
+    gensym("a name that comes when the others are counted");
+    EXPECT_EQ(symtab_total(), total + 1);
 }
 
 TEST_F(Symbols, AreMadeOnceWhenThreadsMeet) {

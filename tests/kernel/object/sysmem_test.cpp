@@ -111,6 +111,29 @@ TEST_F(Memory, AnswersNullWhenThereIsNone) {
     sysmem_freehandle(handle);
 }
 
+// Text that grows bit by bit, and large blocks that get a zero byte, seldom ask for more.
+TEST_F(Memory, AsksForMoreThanHandlesNeedNow) {
+    sysmem_handle handle = sysmem_newhandle(0);
+    static long asked;
+    g_sysmem_refuse = [](uint64_t size) {
+        asked = (long)size;
+        return false;
+    };
+    const struct {
+        uint64_t size;
+        long asked; // 0: the memory is enough, or worth keeping
+    } steps[] = {{16, 0},        {17, 24},         {24, 0},      {25, 36},   {100000, 100001},
+                 {100001, 0},    {100002, 150001}, {150001, 0},  {37500, 0}, {37499, 37499},
+                 {37500, 56248}, {5000, 5000},     {1249, 1249}, {300, 0},   {0, 0}};
+    for (const auto& step : steps) {
+        asked = 0;
+        EXPECT_EQ(sysmem_resizehandle(handle, step.size), 0);
+        EXPECT_EQ(asked, step.asked) << step.size;
+        EXPECT_EQ(sysmem_handlesize(handle), step.size);
+    }
+    sysmem_freehandle(handle);
+}
+
 TEST_F(Memory, EditsTextInHandles) {
     const std::string zero(1, '\0');
     const struct {

@@ -188,6 +188,9 @@ TEST_F(TextCalls, AtomsAsTextAndBack) {
             CALL(atom_gettext(1, nullptr, &size, &made, 0), made);
             CALL(atom_gettext_atomislinebreak(nullptr));
 
+            CALL(message_text(6, kinds.data() + 19));
+            CALL(message_text(0, nullptr));
+
             title("texts as atoms");
             for (const char* written :
                  {"1 2.5 word",
@@ -330,6 +333,32 @@ TEST_F(TextCalls, Buffers) {
             CALL(binbuf_insq(x, 8, mixed, 0, 0), fails.happened(), (long)s_binbuf_error);
         }
         s_binbuf_error = 0;
+        binbuf* const y = binbuf_new();
+        const std::vector<atom> thousands(4000, long_atom(1));
+        words.clear();
+        for (int i = 0; i < 5000; ++i)
+            words += "7 ";
+        characters = words.data();
+        {
+            FailingAllocation fails(1);
+            CALL(binbuf_insq(y, 4000, thousands.data(), 1, 0), fails.happened(), content(y),
+                 (long)s_binbuf_error);
+        }
+        {
+            FailingAllocation fails(1);
+            CALL(binbuf_text(y, &characters, (long)words.size()), fails.happened(), content(y),
+                 (long)s_binbuf_error);
+        }
+        CALL(binbuf_addtext(y, &characters, (long)words.size()), y->count, (long)s_binbuf_error);
+        object_free(y);
+
+        title("as objects");
+        atom message[] = {long_atom(5), symbol_atom("$1")};
+        CALL(object_method_typed(x, gensym("set"), 2, message, nullptr));
+        message[1] = symbol_atom(";");
+        CALL(object_method_typed(x, gensym("append"), 2, message, nullptr));
+        CALL(object_classname(x), (long)object_class(x)->tiny, (long)object_class(x)->noinlet,
+             object_class(x)->size);
 
         title("atombufs");
         fill(x, "patcher 1 ; 2 , 3");
@@ -466,6 +495,18 @@ TEST_F(TextCalls, Evaluation) {
                     sysmem_freehandle(numbers);
             }
         gensym("//")->thing = nullptr;
+        fill(x, "table 1 2 3");
+        sysmem_handle none = nullptr;
+        const atom table[] = {symbol_atom("table"), long_atom(4)};
+        {
+            FailingAllocation fails(1);
+            CALL(binbuf_gethandle(x, &none, &count, gensym("table")), fails.happened(), none);
+        }
+        {
+            FailingAllocation fails(1);
+            CALL(atombuf_gethandle(2, table, &none, &count, gensym("table")), fails.happened(),
+                 none);
+        }
         foo->thing = bar->thing = nullptr;
         object_free(x);
         object_free(ear);
@@ -496,18 +537,18 @@ TEST_F(TextCalls, AtomsFromFormats) {
         CALL(object_method_attrval(x, say, attribute, x, &result), result);
         CALL(object_method_objval(x, say, x, &result), result);
         CALL(object_method_format(x, say, &result, "ls", 5, say), result);
-        CALL(object_method_char(x, say, 200, nullptr));
-        CALL(object_method_long(x, say, -5, nullptr));
-        CALL(object_method_float(x, say, 1.5f, nullptr));
-        CALL(object_method_double(x, say, 0.1, nullptr));
-        CALL(object_method_sym(x, say, say, nullptr));
-        CALL(object_method_obj(x, say, x, nullptr));
-        CALL(object_method_char_array(x, say, 2, bytes, nullptr));
-        CALL(object_method_long_array(x, say, 2, numbers, nullptr));
-        CALL(object_method_float_array(x, say, 2, floats, nullptr));
-        CALL(object_method_double_array(x, say, 2, doubles, nullptr));
-        CALL(object_method_sym_array(x, say, 2, symbols, nullptr));
-        CALL(object_method_obj_array(x, say, 2, objects, nullptr));
+        CALL(object_method_char(x, say, 200, &result), result);
+        CALL(object_method_long(x, say, -5, &result), result);
+        CALL(object_method_float(x, say, 1.5f, &result), result);
+        CALL(object_method_double(x, say, 0.1, &result), result);
+        CALL(object_method_sym(x, say, say, &result), result);
+        CALL(object_method_obj(x, say, x, &result), result);
+        CALL(object_method_char_array(x, say, 2, bytes, &result), result);
+        CALL(object_method_long_array(x, say, 2, numbers, &result), result);
+        CALL(object_method_float_array(x, say, 2, floats, &result), result);
+        CALL(object_method_double_array(x, say, 2, doubles, &result), result);
+        CALL(object_method_sym_array(x, say, 2, symbols, &result), result);
+        CALL(object_method_obj_array(x, say, 2, objects, &result), result);
         title("functions");
         for (const method each : {function, (method) nullptr}) {
             CALL(call_method_parse(each, x, say, "1 two", &result), result);
@@ -539,7 +580,7 @@ TEST_F(TextCalls, AtomsFromFormats) {
                 : way == 1 ? attribute_new_binbuf("made", gensym("long"), 0, buffer)
                 : way == 2 ? attribute_new_attrval("made", gensym("long"), 0, attribute, other)
                 : way == 3 ? attribute_new_objval("made", ps_symbol, 0, other)
-                : way == 4 ? attribute_new_format("made", ps_float, 0, "f", 2.5)
+                : way == 4 ? attribute_new_format("made", gensym("float64"), 0, "f", 2.5)
                            : attribute_new_atoms("made", ps_symbol, 0, 0, nullptr);
             long ac = 0;
             atom* av = nullptr;
@@ -682,6 +723,7 @@ TEST_F(TextCalls, PlainTexts) {
         char* copy = newstr("text");
         CALL(copy, (long)sysmem_ptrsize(copy));
         freestring(copy);
+        CALL(newstr(nullptr));
         unsigned char counted_text[256] = "";
         CALL(ctopcpy(counted_text, "five!"), (long)counted_text[0], (long)counted_text[5]);
         CALL(ptoccpy(room, counted_text), room);
@@ -830,6 +872,13 @@ TEST_F(TextCalls, PlainTexts) {
         for (symbol* const each : {gensym("word"), (symbol*)nullptr}) {
             symobject* const made = symobject_new(each);
             CALL(made->sym, symobject_linklist_match(made, gensym("word")));
+            object_free(made);
+        }
+        atom word = symbol_atom("word");
+        for (const long count : {0, 1}) {
+            auto* const made =
+                (symobject*)object_new_typed(common_sym(nobox), gensym("symobject"), count, &word);
+            CALL(made->sym, made->flags, made->thing);
             object_free(made);
         }
     });

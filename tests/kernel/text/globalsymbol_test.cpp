@@ -2,7 +2,9 @@
 #include "zub/class.h"
 #include "zub/globalsymbol.h"
 #include "zub/object.h"
+#include "zub/registry.h"
 #include "zub/symbol.h"
+#include "zub/typedmess.h"
 
 #include <atomic>
 #include <functional>
@@ -13,8 +15,11 @@ namespace {
 
 std::string s_heard;
 std::function<void(symbol* message)> s_react;
+symbol *s_space, *s_registered; // of the holder that was heard last
 
-void* hear(void*, symbol*, symbol* message, void*, void* data) {
+void* hear(void*, symbol*, symbol* message, void* holder, void* data) {
+    EXPECT_EQ(object_method(holder, gensym("getname")), gensym("x"));
+    object_findregisteredbyptr(&s_space, &s_registered, holder);
     s_heard += std::string(message->name) + (data ? "+ " : " ");
     if (s_react)
         s_react(message);
@@ -58,18 +63,48 @@ TEST_F(GlobalSymbols, LinkReferrersToWhatIsBoundLater) {
     EXPECT_EQ(globalsymbol_bind(second, "x"), 0);
     EXPECT_EQ(s_heard, "globalsymbol_binding+ globalsymbol_binding+ ");
     EXPECT_EQ(globalsymbol_reference(client, "x", "gstest_data"), second);
-    globalsymbol_notify(first, "x", gensym("changed"), nullptr);
-    globalsymbol_unbind(second, "x");
-    EXPECT_EQ(globalsymbol_reference(client, "x", "gstest_data"), nullptr);
     s_heard.clear();
+    globalsymbol_notify(first, "x", gensym("changed"), nullptr);
+    globalsymbol_notify(first, "x", gensym("moved"), second);
+    globalsymbol_notify(first, "y", gensym("unheard"), nullptr);
+    globalsymbol_notify(first, "", gensym("unheard"), nullptr);
+    globalsymbol_unbind(second, "x");
+    EXPECT_EQ(s_heard, "changed moved+ globalsymbol_unbinding+ ");
+    EXPECT_EQ(globalsymbol_reference(client, "x", "gstest_data"), nullptr);
+    EXPECT_NE(object_findregistered(s_space, s_registered), nullptr);
 
     // The last reference takes the empty holder with it: nobody hears of the next binding.
     for (int i = 0; i < 3; ++i)
         globalsymbol_dereference(client, "x", "gstest_data");
+    EXPECT_EQ(object_findregistered(s_space, s_registered), nullptr);
     s_heard.clear();
     globalsymbol_bind(first, "x");
     globalsymbol_unbind(first, "x");
     EXPECT_EQ(s_heard, "");
+}
+
+// Though others keep the name.
+TEST_F(GlobalSymbols, TellNothingMoreToThoseWhoLeft) {
+    globalsymbol_bind(first, "x");
+    globalsymbol_reference(client, "x", "gstest_data");
+    globalsymbol_reference(second, "x", "gstest_data");
+    globalsymbol_notify(first, "x", gensym("both"), nullptr);
+    globalsymbol_dereference(client, "x", "gstest_data");
+    globalsymbol_notify(first, "x", gensym("one"), nullptr);
+    globalsymbol_dereference(second, "x", "gstest_data");
+    globalsymbol_notify(first, "x", gensym("none"), nullptr);
+    EXPECT_EQ(s_heard, "both both one ");
+    globalsymbol_unbind(first, "x");
+    EXPECT_EQ(object_findregistered(s_space, s_registered), nullptr);
+    for (const char* const name : {(const char*)nullptr, ""}) {
+        EXPECT_EQ(globalsymbol_reference(client, name, "gstest_data"), nullptr);
+        EXPECT_EQ(globalsymbol_bind(first, name), -1);
+        globalsymbol_dereference(client, name, "gstest_data");
+        globalsymbol_unbind(first, name);
+        globalsymbol_notify(first, name, gensym("none"), nullptr);
+    }
+    EXPECT_EQ(globalsymbol_reference(client, "x", nullptr), nullptr);
+    globalsymbol_dereference(client, "x", nullptr);
 }
 
 TEST_F(GlobalSymbols, CountNoReferenceThatWasNotTaken) {

@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdint>
+#include <ctime>
 #include <set>
+#include <vector>
 
 struct generator {
     int32_t state = 1;
@@ -27,6 +30,32 @@ TEST(RandomNumbers, RepeatForTheSameStateAndStayInRange) {
         }
         EXPECT_GT(values.size(), 1990u);
     }
+}
+
+// Which nobody can tell in advance, unless they know when.
+TEST(RandomNumbers, BeginAtTheTimeWithoutASeed) {
+    const auto ticks = [] { // sixtieths of a second
+        timespec now;
+        clock_gettime(CLOCK_MONOTONIC, &now);
+        return now.tv_sec * 60 + now.tv_nsec * 60 / 1000000000;
+    };
+    const auto drawn = [](long seed) {
+        rand_setseed(-77);
+        rerand(); // fills the table
+        rand_setseed(seed);
+        std::vector<long> all(200);
+        std::generate(all.begin(), all.end(), rerand);
+        return all;
+    };
+    long before, after;
+    std::vector<long> unknown;
+    do {
+        before = ticks();
+        unknown = drawn(0);
+        after = ticks();
+    } while (before != after);
+    EXPECT_EQ(unknown, drawn(before));
+    EXPECT_NE(unknown, drawn(before + 1));
 }
 
 TEST(RandomNumbers, FollowTheMinimalStandardGenerator) {

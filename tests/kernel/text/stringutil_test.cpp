@@ -1,3 +1,4 @@
+#include "kernel/messaging/systemlog.h"
 #include "tests/support/kernel.h"
 #include "tests/support/locale.h"
 #include "zub/stringutil.h"
@@ -6,6 +7,7 @@
 
 #include <cstdio>
 #include <string>
+#include <utility>
 
 using StringUtil = KernelTest;
 
@@ -184,6 +186,16 @@ TEST_F(StringUtil, CleansUpPrintedNumbers) {
     char whole[] = "100";
     eatzeros(whole, 100);
     EXPECT_STREQ(whole, "100");
+}
+
+TEST_F(StringUtil, TellsTheSystemLogALine) {
+    static std::string log;
+    log.clear();
+    const auto before = std::exchange(g_system_log, [](const char* text) { log += text; });
+    debug_printf("%d %s", 5, "words");
+    debug_printf("%s", (std::string(198, 'x') + "\u00e4").c_str());
+    g_system_log = before;
+    EXPECT_EQ(log, "5 words" + std::string(198, 'x'));
 }
 
 TEST_F(StringUtil, EscapesWildcards) {
