@@ -10,6 +10,7 @@
 #include "zub/inlet.h"
 #include "zub/jgraphics.h"
 #include "zub/linklist.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
@@ -19,6 +20,7 @@
 
 #include <cmath>
 #include <string>
+#include <utility>
 #include <vector>
 
 using Cord = CordTest;
@@ -616,6 +618,177 @@ TEST_F(Cord, IsLoadedInTheOrderOfItsBoxes) {
     ASSERT_TRUE(jpatcher_getboxfromid(p, "a"_sym));
     EXPECT_EQ(sent_order(jpatcher_getboxfromid(p, "a"_sym)), "c b");
     EXPECT_EQ(linklist_getsize(p->lines), 2); // none to the missing box
+}
+
+// --- Those at its ends
+
+static std::string s_heard;
+
+static void hear_update(const _jbox* told, _jpatchline*, long type, const _jbox* from, long outlet,
+                        const _jbox* to, long inlet) {
+    const char* const types[] = {"disconnected", "connected", "order"};
+    s_heard += std::string(told->id->name) + " " + types[type] + " " + from->id->name + ":" +
+               std::to_string(outlet) + "-" + to->id->name + ":" + std::to_string(inlet) + "\n";
+}
+
+TEST_F(Cord, TellsTheObjectsAtItsEnds) {
+    _jpatcher* p = new_patcher();
+    _jbox *a = new_textbox(p, "a"), *b = new_textbox(p, "b", 10, 100),
+          *c = new_textbox(p, "c", 200, 100);
+    for (_jbox* const each : {a, b, c})
+        object_addmethod(each, (method)hear_update, "patchlineupdate", ATYPE_CANT, 0);
+    const auto heard = [] { return std::exchange(s_heard, {}); };
+    heard();
+    _jpatchline* const line = connect(a, 1, b, 0);
+    EXPECT_EQ(heard(), "a connected a:1-b:0\nb connected a:1-b:0\n");
+    _jpatchline* const other = connect(a, 1, c, 1);
+    EXPECT_EQ(heard(), "a connected a:1-c:1\nc connected a:1-c:1\n");
+    move_box(b, 12, 100); // it stays the second
+    heard();
+    move_box(b, 14, 100);
+    EXPECT_EQ(heard(), "");
+    move_box(b, 300, 100);
+    EXPECT_EQ(heard(), "a order a:1-b:0\nb order a:1-b:0\n");
+    object_free(line);
+    EXPECT_EQ(heard(), "a disconnected a:1-b:0\nb disconnected a:1-b:0\n");
+    object_free(other);
+    EXPECT_EQ(heard(), "a disconnected a:1-c:1\nc disconnected a:1-c:1\n");
+}
+
+static long s_status;
+static long s_channels;
+
+static long start_probe(void*, long outlet) {
+    return 10 + outlet;
+}
+
+static void probe_value(void*, long, long outlet, long* status, long* count, atom* atoms) {
+    *status = s_status;
+    *count = 1;
+    atom_setfloat(atoms, (double)outlet + 0.5);
+}
+
+static void probe_channels(void*, long outlet, long* count) {
+    *count = s_channels * outlet;
+}
+
+static long count_outputs(void*, long outlet) {
+    return s_status ? 0 : 3 + outlet;
+}
+
+TEST_F(Cord, AsksWhatFeedsItAboutItsSignal) {
+    _jpatcher* p = new_patcher();
+    _jbox *a = new_textbox(p, "a"), *b = new_textbox(p, "b", 10, 100);
+    _jpatchline* line = connect(a, 1, b, 0);
+    for (const char* const type : {"signal", "multichannelsignal"}) {
+        SCOPED_TRACE(type);
+        const auto answer = [a, type](const char* question, auto function) {
+            object_addmethod(a, (method)function, (std::string(type) + question).c_str(),
+                             ATYPE_CANT, 0);
+        };
+        answer("_startprobe", start_probe);
+        answer("_probevalue", probe_value);
+        answer("_probechannels", probe_channels);
+        object_addmethod(a, (method)count_outputs, "multichanneloutputs", ATYPE_CANT, 0);
+        line->outlet->type = gensym(type);
+        jpatchline_initpaintmethod(line);
+        EXPECT_EQ(jpatchline_ismultichannelsignal(line), *type == 'm');
+        EXPECT_TRUE(jpatchline_issignaltype(line));
+        EXPECT_TRUE(jpatchline_hasonlysignals(line));
+        EXPECT_TRUE(jpatchline_istype(line, gensym(type)));
+        long result = 0;
+        jpatchline_startprobe(line, &result);
+        EXPECT_EQ(result, 11);
+        EXPECT_EQ(line->probing, 1);
+        jpatchline_endprobe(line);
+        EXPECT_EQ(line->probing, 0);
+        s_status = 0;
+        atom value{};
+        atom* values = &value;
+        long count = 0;
+        jpatchline_getprobevalue(line, nullptr, &count, &values);
+        EXPECT_EQ(count, 1);
+        EXPECT_EQ(atom_getfloat(&value), 1.5);
+        s_channels = 2;
+        EXPECT_EQ(object_attr_getlong(line, "channels"_sym), 2);
+        s_channels = 0; // it doesn't know them here
+        EXPECT_EQ(object_attr_getlong(line, "channels"_sym), 4);
+        s_status = -1;
+        EXPECT_EQ(object_attr_getlong(line, "channels"_sym), 1);
+        jpatchline_getprobevalue(line, nullptr, &count, &values);
+        EXPECT_EQ(count, 0);
+        // Dashes go round while there is something to hear, and stand still at the end.
+        for (int i = 1; i <= 33; ++i) {
+            char redraw = 0;
+            jpatchline_showprobe(line, 1, &redraw);
+            EXPECT_EQ(redraw, 1);
+            EXPECT_EQ(line->probephase, i % 32);
+        }
+        char redraw = 0;
+        jpatchline_showprobe(line, 0, &redraw);
+        EXPECT_EQ(redraw, 0);
+        jpatchline_exitprobe(line, &redraw);
+        EXPECT_EQ(redraw, 1);
+        EXPECT_EQ(line->probephase, 0);
+    }
+    line->outlet->type = "matrix"_sym;
+    jpatchline_initpaintmethod(line);
+    EXPECT_FALSE(jpatchline_issignaltype(line));
+    EXPECT_FALSE(jpatchline_hasonlysignals(line));
+}
+
+TEST_F(Cord, TellsAtMost1024Values) {
+    _jpatcher* p = new_patcher();
+    _jpatchline* line = connect(new_textbox(p, "a"), 0, new_textbox(p, "b", 0, 300), 0);
+    for (const long corners : {511L, 512L, 600L}) {
+        set_points(line, std::vector<double>((size_t)corners * 2, 50));
+        for (const char* const name : {"midpoints", "allpoints"}) {
+            long count = 0;
+            atom* atoms = nullptr;
+            object_attr_getvalueof(line, gensym(name), &count, &atoms);
+            EXPECT_EQ(count, *name == 'm' && corners == 511 ? 1022 : 1024) << name << corners;
+            sysmem_freeptr(atoms);
+        }
+        EXPECT_EQ(jpatchline_get_nummidpoints(line), corners);
+    }
+}
+
+TEST_F(Cord, FindsOutletsBetweenTwoLines) {
+    _jpatcher* p = new_patcher();
+    _jbox* to = new_textbox(p, "to", 0, 300);
+    const char* const names[] = {"left", "middle", "right"};
+    const auto find = [&](double left, double right) {
+        atom boxes[3];
+        for (int i = 0; i < 3; ++i)
+            atom_setsym(boxes + i, gensym(names[i]));
+        long count = 3;
+        EXPECT_EQ(jpatcher_hasconnectableoutletbetweenlines(p, nullptr, to, 0, &count, boxes,
+                                                            (left + right) / 2, 0, left, 0, left,
+                                                            500, right, 0, right, 500),
+                  0);
+        std::string found;
+        for (long i = 0; i < count; ++i)
+            found += std::string(atom_getsym(boxes + i)->name) + " ";
+        return found;
+    };
+    for (int i = 0; i < 3; ++i)
+        new_textbox(p, names[i], 200 * i, 100);
+    EXPECT_EQ(find(150, 350), "middle ");
+    EXPECT_EQ(find(240, 350), "middle "); // its second one
+    EXPECT_EQ(find(5, 350), "left middle ");
+    EXPECT_EQ(find(100, 190), "");
+    EXPECT_EQ(find(150, 900), "middle right ");
+}
+
+TEST_F(Cord, IsSilentInPatchersThatOnlyBecomeCode) {
+    _jpatcher* p = new_patcher();
+    _jbox *a = new_textbox(p, "a"), *b = new_textbox(p, "b");
+    symbol* const before = std::exchange(p->classnamespace, "krev"_sym);
+    connect(a, 0, b, 0);
+    p->classnamespace = before;
+    EXPECT_EQ(sent_order(a), "");
+    connect(a, 1, b, 0);
+    EXPECT_EQ(sent_order(a, 1), "b");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

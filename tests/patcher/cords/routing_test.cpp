@@ -3,12 +3,14 @@
 #include "patcher/cords/astar.h"
 #include "patcher/cords/routing.h"
 #include "tests/patcher/support/patcher.h"
+#include "tests/support/stored.h"
 #include "zub/atom.h"
 #include "zub/object.h"
 #include "zub/sysmem.h"
 
 #include <algorithm>
 #include <cstdlib>
+#include <string>
 #include <vector>
 
 namespace {
@@ -141,6 +143,23 @@ TEST_F(CordRouting, LeadsSeveralCordsAsEachForItselfAlsoBesideVastBoxes) {
     EXPECT_NE(corners(), alone);
     EXPECT_EQ(jpatchline_routeall((long)lines.size(), lines.data()), 0);
     EXPECT_EQ(corners(), alone);
+}
+
+// Which of several ways of one length it takes decides where cords lie.
+TEST(AStar, TakesTheSameOfSeveralWays) {
+    const struct {
+        int64_t x, y, goalx, goaly;
+    } cases[] = {{0, 0, 0, 0}, {0, 0, 3, 4}, {2, 9, -3, 7}, {-9, -9, -4, -9}, {5, 1, 1, -5}};
+    std::string told;
+    for (const auto& c : cases)
+        for (const bool orthogonal : {true, false}) {
+            told += std::to_string(c.goalx) + "," + std::to_string(c.goaly) +
+                    (orthogonal ? " orthogonal\n " : "\n ");
+            for (const astarpoint& cell : way(c.x, c.y, c.goalx, c.goaly, orthogonal))
+                told += " " + std::to_string(cell.x) + "," + std::to_string(cell.y);
+            told += "\n";
+        }
+    expect_stored("tests/patcher/cords/ways.txt", told);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

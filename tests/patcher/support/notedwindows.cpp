@@ -33,20 +33,27 @@ std::string names(long count, const atom* boxes) {
 
 // --- Outlines of groups
 
+// Which one, where a patcher has several.
+std::string name_of(void* view) {
+    const auto* const x = (const _jpatcher*)patcherview_get_patcher(view);
+    const long place = x && x->views ? linklist_objptr2index(x->views, view) : 0;
+    return place > 0 ? " in view " + std::to_string(place + 1) : "";
+}
+
 struct Outline {
     void* view;
     _jboxgroup* group;
-    std::string boxes;
+    std::string boxes, in;
 
     void say(const std::string& what) const {
-        PatcherTest::note("outline of" + boxes + " " + what);
+        PatcherTest::note("outline of" + boxes + " " + what + in);
     }
 };
 
 void note_outlines() {
     g_windows.boxgroupcomponent_new = [](void* view, _jboxgroup* group, long count,
                                          const atom* boxes) {
-        auto* const x = new Outline{view, group, names(count, boxes)};
+        auto* const x = new Outline{view, group, names(count, boxes), name_of(view)};
         x->say("made");
         return (void*)x;
     };
@@ -161,10 +168,7 @@ template <size_t I> void hear(void* view, void* first, void* second) {
     void* const numbers[] = {message.has_box ? second : first, second};
     for (int i = 0; i < message.numbers; ++i)
         text += " " + std::to_string((long)numbers[i]);
-    // Which one, where a patcher has several.
-    const auto* const x = (const _jpatcher*)patcherview_get_patcher(view);
-    const long place = x && x->views ? linklist_objptr2index(x->views, view) : 0;
-    PatcherTest::note(text + (place > 0 ? " in view " + std::to_string(place + 1) : ""));
+    PatcherTest::note(text + name_of(view));
 }
 
 } // namespace

@@ -1034,6 +1034,11 @@ void StoryTest::act(const std::string& line) {
             windows = std::make_unique<NotedWindows>();
         for (const linklistelem* e = jpatcher_viewlist(p)->head; e; e = e->next)
             NotedWindows::frame(e->thing);
+    } else if (verb == "cords") { // how they are drawn: outlined or not, width, outline, bend
+        std::istringstream all(line.substr(line.find(' ')));
+        int outlined = 0;
+        all >> outlined >> p->cordwidth >> p->outlinewidth >> p->curveheight;
+        p->drawoutlines = outlined != 0;
     } else if (verb == "probing") { // whether outlets keep what they sent last
         g_outlet_cache = what == "on";
     } else if (verb == "ask") {

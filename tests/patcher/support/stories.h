@@ -16,7 +16,8 @@
 //
 // "watch a b" has all attributes of these compared from then on, also those that no file has.
 //
-// "paint a" tells how a box or a cord looks.
+// "paint a" tells how a box or a cord looks, "cords 0 1 0.5 0.3" has cords of this width drawn
+// without outlines.
 //
 // "windows" gives the patcher one that says what is asked of it, and from then on a line tells what
 // arrived in boxes, too.
