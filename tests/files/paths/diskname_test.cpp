@@ -1,12 +1,85 @@
 // Names of files as they stand on disk, and how they are found in other letters.
 #include "files/paths/diskname.h"
+#include "files/paths/disktree.h"
 #include "tests/support/folder.h"
+#include "tests/support/toldcalls.h"
 
 #include <chrono>
+#include <cstring>
 
 namespace fs = std::filesystem;
 
-using DiskNames = FolderTest;
+using DiskNames = ToldCalls<FolderTest>;
+
+TEST_F(DiskNames, AreAsStored) {
+    tell_calls(
+        "tests/files/paths/disknames.txt",
+        [&] {
+            for (const std::string name : {"a",
+                                           "a:b\\c",
+                                           "\uF03A",
+                                           "x\uF05Cy\uF03Az",
+                                           "\xEF\x80",
+                                           "\uF03B\uF05D",
+                                           "",
+                                           ".",
+                                           "..",
+                                           "...",
+                                           "/",
+                                           "/a",
+                                           "/a/b",
+                                           "/a/b/",
+                                           "a/b",
+                                           "\u00c4/B.App",
+                                           ".app",
+                                           "Tool.ZBO",
+                                           "a.bundle",
+                                           "b.component",
+                                           "c.framework",
+                                           "d.vst",
+                                           "e.vst3",
+                                           "f.application",
+                                           "g.txt",
+                                           "AZaz@[`{",
+                                           "A\u0308\u00c9\u00df \u0130"}) {
+                title(name);
+                CALL(disk_name(name), system_name(name), disk_name(system_name(name)) == name);
+                CALL(disk_isfilename(name), package_suffix(name), name_key(name));
+                CALL(disk_foldername(name), disk_lastname(name));
+            }
+            CALL(disk_isfilename(std::string("a\0b", 3)));
+            for (const char* const folder : {"", "/", "/a", "/a/"})
+                CALL(disk_join(folder, "b"), folder);
+            for (const auto& [path, folder] : {std::pair{"/a/b", "/a"},
+                                               {"/ab", "/a"},
+                                               {"/a", "/a"},
+                                               {"/a", "/"},
+                                               {"/a", "/a/b"},
+                                               {"/b/a", "/a"}})
+                CALL(disk_isinside(path, folder), path, folder);
+            for (const auto& [name, other] : {std::pair{"a", "B"},
+                                              {"B", "a"},
+                                              {"a", "A"},
+                                              {"A", "a"},
+                                              {"a", "a"},
+                                              {"ab", "A"},
+                                              {"A", "ab"}})
+                CALL(entry_isbefore(name, other), name, other);
+            title("what has no room");
+            for (const long length : {510, 511, 512, 2046, 2047, 2048})
+                for (const std::string end : {"", "\u00e4", "\u20ac"}) {
+                    const std::string text = std::string(length, 'x') + end;
+                    std::vector<char> room(PATH_NAME_SIZE + 8, '#');
+                    copy_filename(room.data(), text);
+                    const size_t file = strlen(room.data());
+                    copy_pathname(room.data(), text);
+                    const size_t path = strlen(room.data());
+                    CALL(fit_pathname(room.data(), text), length, end, file, path,
+                         strlen(room.data()), room.back() == '#');
+                }
+        },
+        3);
+}
 
 TEST_F(DiskNames, AreFoundInOtherLetters) {
     for (const char* const name : {"Verse.TXT", "caf\u00e9", "b", "B", "Two", "tWo", "sub/Inner"})

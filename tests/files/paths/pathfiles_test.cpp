@@ -16,12 +16,14 @@
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <cstring>
 #include <fcntl.h>
 #include <fstream>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -105,6 +107,13 @@ TEST_F(PathFiles, AreKnownByManyNames) {
     EXPECT_FALSE(pathobject_equal(&here, &again));
     EXPECT_EQ(pathobject_genpath(&again), id());
     EXPECT_EQ(path_fromfsref(&ref), sub);
+    ASSERT_EQ(path_tofsref(sub, "", &ref), 0);
+    EXPECT_EQ(ref.name, nullptr); // the folder itself
+    EXPECT_EQ(FSRefMakePathFormC(&ref, text, sizeof text), 0);
+    EXPECT_EQ(text, (folder / "sub").string());
+    std::fill_n(dates, 4, 7);
+    EXPECT_EQ(fileref_getdatesandsize(nullptr, dates, dates + 1, dates + 2, dates + 3), 0);
+    EXPECT_EQ(std::count(dates, dates + 4, 0), 4);
 }
 
 // The program would hang until somebody writes.
@@ -527,6 +536,101 @@ TEST_F(PathFiles, TellAllOfEveryItem) {
     step("replace a file", pathobject_createfolder(&record, "text.txt", &made, 1));
     step("delete an empty folder", pathobject_deletefile(&record, "new"));
     expect_stored("tests/files/paths/items.txt", result);
+}
+
+namespace {
+
+// All that a copy shares with what it was made of.
+std::string looks(const fs::path& top) {
+    std::map<std::string, std::string> all;
+    for (const auto& each : fs::recursive_directory_iterator(top)) {
+        struct stat status;
+        lstat(each.path().c_str(), &status);
+        char text[128];
+        snprintf(text, sizeof text, S_ISLNK(status.st_mode) ? " %o" : " %o %ld.%09ld",
+                 status.st_mode, (long)status.st_mtim.tv_sec, status.st_mtim.tv_nsec);
+        std::string& line = all[each.path().lexically_relative(top)];
+        line = text;
+        if (S_ISLNK(status.st_mode)) {
+            line += " to " + fs::read_symlink(each.path()).string();
+        } else if (S_ISREG(status.st_mode)) {
+            const filetags tags = filetags_read(each.path());
+            line += " read " + std::to_string(status.st_atim.tv_sec) + " type " +
+                    std::to_string(tags.type) + " " + std::to_string(tags.created) + " of " +
+                    std::to_string(status.st_size) + " bytes";
+        }
+    }
+    std::string text;
+    for (const auto& [name, line] : all)
+        text += name + line + "\n";
+    return text;
+}
+
+} // namespace
+
+TEST_F(PathFiles, KeepTheirDatesModesAndTagsInACopy) {
+    write("from/sub/a", "text");
+    write("from/sub/locked", "");
+    write("from/sub/deep/b", "b");
+    fs::create_symlink("nowhere", folder / "from/sub/link");
+    ASSERT_EQ(mkfifo((folder / "from/pipe").c_str(), 0600), 0);
+    filetags_write(folder / "from/sub/a", {filetype("AIFF"), filetype("abcd"), 3000000000});
+    const struct {
+        const char* name;
+        int mode;
+    } items[] = {{"a", 04751},     {"locked", 0444}, {"link", 0},
+                 {"deep/b", 0600}, {"deep", 01710},  {"", 0750}};
+    const auto prepare = [&] {
+        long seconds = 1000000000;
+        for (const auto& [name, mode] : items) { // what holds others comes behind them
+            const fs::path path = folder / "from/sub" / name;
+            if (mode) {
+                EXPECT_EQ(chmod(path.c_str(), mode), 0);
+            }
+            const timespec dates[] = {{seconds + 500, 0}, {seconds, 123456789}};
+            EXPECT_EQ(utimensat(AT_FDCWD, path.c_str(), dates, AT_SYMLINK_NOFOLLOW), 0);
+            seconds += 1000;
+        }
+    };
+    prepare();
+    const std::string before = looks(folder / "from");
+    ASSERT_NE(before.find("sub/deep 41710 1000004000.123456789"), std::string::npos) << before;
+    const auto every = [](const std::string&, bool) { return true; };
+    fs::create_directory(folder / "to");
+    EXPECT_EQ(disk_copycontents(folder / "from", folder / "to", every), 0);
+    const size_t pipe = before.find("pipe"), sub = before.find("sub");
+    ASSERT_LT(pipe, sub); // which holds nothing to copy
+    EXPECT_EQ(looks(folder / "to"), before.substr(sub));
+    fs::create_directory(folder / "item");
+    prepare(); // reading a file may change its date
+    EXPECT_EQ(disk_copyitem(folder / "from/sub", folder / "item/sub"), 0);
+    EXPECT_EQ(looks(folder / "item"), before.substr(sub));
+    {
+        const SimpleDisks apart;
+        fs::create_directory(folder / "moved");
+        EXPECT_EQ(disk_moveitem(folder / "item/sub", folder / "moved/sub"), 0);
+    }
+    EXPECT_EQ(looks(folder / "moved"), before.substr(sub));
+    EXPECT_EQ(listing("item"), "");
+
+    // Over what is there already.
+    std::string asked;
+    EXPECT_EQ(disk_copycontents(folder / "from", folder / "to",
+                                [&](const std::string& below, bool isfolder) {
+                                    asked += below + (isfolder ? "/ " : " ");
+                                    return below != "sub/deep" && below != "pipe";
+                                }),
+              0);
+    for (const char* const name : {"pipe ", "sub/ ", "sub/a ", "sub/deep/ ", "sub/link "})
+        EXPECT_NE((" " + asked).find(std::string(" ") + name), std::string::npos) << asked;
+    EXPECT_EQ(asked.find("deep/b"), std::string::npos);
+    write("to2/sub", "a file");
+    write("single/a", "");
+    EXPECT_EQ(disk_copycontents(folder / "single", folder / "to2/missing", every), -43);
+    EXPECT_EQ(disk_copycontents(folder / "none", folder / "to2", every), -43);
+    fs::remove(folder / "from/pipe");
+    EXPECT_EQ(disk_copycontents(folder / "from", folder / "to2", every), -48);
+    EXPECT_EQ(read("to2/sub"), "a file");
 }
 
 // Where names can't be swapped, the old folder is set aside first.

@@ -128,6 +128,20 @@ TEST_F(PathTable, FollowsFoldersThatMove) {
     EXPECT_TRUE(path_exists(music, "b.txt"));
 }
 
+// Though the one around it went.
+TEST_F(PathTable, LeavesFoldersWhereTheyAre) {
+    const t_pathid music = id("music"), drums = id("music/drums");
+    write("music/drums/a.txt", "a");
+    write("music/b.txt", "b");
+    fs::rename(folder / "music", folder / "songs");
+    fs::create_directory(folder / "music");
+    fs::rename(folder / "songs/drums", folder / "music/drums");
+    EXPECT_TRUE(path_exists(music, "b.txt"));
+    EXPECT_TRUE(path_exists(drums, "a.txt"));
+    EXPECT_EQ(id("songs"), music);
+    EXPECT_EQ(id("music/drums"), drums);
+}
+
 // Also when nobody has asked for the folder that moves, nor for those between.
 TEST_F(PathTable, FollowsAFolderWhoseSurroundingsMove) {
     const t_pathid deep = id("songs/2026/drums/loud");

@@ -6,6 +6,7 @@
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
 #include "zub/object.h"
+#include "zub/qelem.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
@@ -229,6 +230,24 @@ TEST_F(Classes, TellWhatIsWrongWithThem) {
         class_new("unknown", first, nullptr, 32, nullptr, ATYPE_DEFSYM + 30, 0);
     };
     EXPECT_DEATH(unknown(), "not a list of types that ends with 0: those of \"unknown\"");
+}
+
+// Once there is time: the page takes long to read.
+TEST_F(Classes, OfBoxesHaveTheirPageLookedUpLater) {
+    static std::string asked;
+    sched_dequeue(); // what others have left
+    asked.clear();
+    const auto before = std::exchange(g_upcalls.object_refpage_get_class_info_fromclassname,
+                                      [](symbol* name) -> void* {
+                                          asked += name->name;
+                                          return nullptr;
+                                      });
+    zubclass* const c = fresh_class();
+    class_register(common_sym(box), c);
+    EXPECT_EQ(asked, "");
+    sched_dequeue();
+    EXPECT_EQ(asked, c->name->name);
+    g_upcalls.object_refpage_get_class_info_fromclassname = before;
 }
 
 TEST_F(Classes, ShareTheirMessagesWithCopiesUntilOneOfThemGrows) {
