@@ -1,9 +1,17 @@
 #include "graphics/context.h"
 #include "tests/painted/recorder.h"
+#include "tests/support/folder.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/shown.h"
 #include "tests/view/support/view.h"
 #include "ui/DrawableRemapper.h"
+#include "ui/LayerDrawing.h"
+#include "ui/svgdocument.h"
+#include "zub/fill.h"
+#include "zub/object.h"
+#include "zub/path.h"
+
+#include <functional>
 
 using VectorDrawings = ViewTest;
 
@@ -379,6 +387,178 @@ TEST_F(VectorDrawings, MakeIconsThatLookTheSameEachTime) {
             EXPECT_GT(drawn, 10);
             EXPECT_EQ(different, 0);
         }
+}
+
+// Fills, lines and texts change; gradients and what isn't drawn stay.
+TEST_F(VectorDrawings, TakeOtherColoursAsStored) {
+    namespace Colours = juce::Colours;
+    const char* const text =
+        "<svg xmlns='http://www.w3.org/2000/svg' width='60' height='40'>"
+        "<linearGradient id='g'><stop offset='0' stop-color='red'/><stop offset='1'/>"
+        "</linearGradient><rect width='20' height='10' fill='red' stroke='blue'/>"
+        "<rect x='20' width='20' height='10' fill='url(#g)'/>"
+        "<g opacity='0.5'><rect y='20' width='9' height='9' fill='red'/></g>"
+        "<rect x='40' width='9' height='9' fill='none' stroke='red'/>"
+        "<text y='35' fill='red' font-family='Liberation Sans'>red</text></svg>";
+    const std::unique_ptr<juce::Drawable> drawing = svgdocument_read(*juce::parseXML(text)).drawing;
+    ASSERT_TRUE(drawing);
+    DrawableRemapper remapper(drawing.get());
+    const std::pair<const char*, std::function<void()>> steps[] = {
+        {"as it is", [] {}},
+        {"red", [&] { remapper.setMapColor(Colours::red, Colours::lime); }},
+        {"red otherwise", [&] { remapper.setMapColor(Colours::red, Colours::yellow); }},
+        {"blue, too", [&] { remapper.setMapColor(Colours::blue, Colours::red); }},
+        {"every other", [&] { remapper.setEveryColor(Colours::grey); }},
+        {"none of them", [&] { remapper.clear(); }},
+        {"every one", [&] { remapper.setEveryColor(Colours::grey); }},
+        {"a gradient",
+         [&] {
+             remapper.clear();
+             _fillspec fill{};
+             fill.gradient = 1;
+             fill.color1 = {0, 1, 0, 1};
+             fill.color2 = {0, 0, 1, 0.5};
+             fill.angle = 90;
+             _dictionary* const d = dictionary_new();
+             fillspec_setdictionary(&fill, d);
+             remapper.setMapDictionary(Colours::red, d, 60, 40);
+             object_free(d);
+         }},
+    };
+    std::string all;
+    for (const auto& [step, act] : steps) {
+        act();
+        const auto copy = remapper.createRemappedCopy();
+        all +=
+            step + std::string("\n") + drawn(60, 40, [&](juce::Graphics& g) { copy->draw(g, 1); });
+    }
+    remapper.setDrawable(nullptr);
+    EXPECT_FALSE(remapper.createRemappedCopy());
+
+    // The same by the functions for plug-ins, and into rectangles.
+    t_jsvg* const svg = jsvg_create_from_xmlstring(text);
+    const _jrgba red{1, 0, 0, 1}, green{0, 1, 0, 1};
+    t_jsvg_remap* const remap = jsvg_remap_create(svg);
+    jsvg_remap_addcolor(remap, &red, nullptr);
+    jsvg_remap_addcolor(remap, &red, &green);
+    jsvg_remap_addsinglecolor(remap, nullptr);
+    for (const bool every : {false, true}) {
+        if (every)
+            jsvg_remap_addsinglecolor(remap, &red);
+        t_jsvg* copy = nullptr;
+        jsvg_remap_perform(remap, &copy);
+        for (const _rect& r : {_rect{5, 6, 100, 40}, {0, 0, 30, 80}, {3, 3, 0, 9}, {3, 3, 9, 0}})
+            for (const long flags : {0, 1}) {
+                const double opacity = every ? 2 : 0.5;
+                all += "into " + std::to_string((int)r.width) + " x " +
+                       std::to_string((int)r.height) + ", flags " + std::to_string(flags) + "\n" +
+                       drawn(120, 100, [&](juce::Graphics& g) {
+                           t_jgraphics* const context = jgraphics_create_internal(g, {}, 120, 100);
+                           jgraphics_draw_jsvg(context, copy, &r, flags, opacity);
+                           jgraphics_destroy(context);
+                       });
+            }
+        jsvg_destroy(copy);
+    }
+    t_jsvg* none = svg;
+    jsvg_remap_perform(nullptr, &none);
+    EXPECT_FALSE(none);
+    jsvg_remap_perform(remap, nullptr);
+    EXPECT_FALSE(jsvg_remap_create(nullptr));
+    jsvg_remap_destroy(remap);
+    jsvg_destroy(svg);
+    expect_stored("tests/ui/recoloured.txt", all);
+}
+
+TEST_F(VectorDrawings, AreReadOnceFromEachFile) {
+    const TestFolder files;
+    const auto write = [&files](const char* size) {
+        files.write("found/dot of mine.svg",
+                    std::string("<svg xmlns='http://www.w3.org/2000/svg' ") + size +
+                        "><rect width='9' height='9'/></svg>");
+    };
+    if (!path_getcache())
+        path_buildcache();
+    write("width='3' height='4'");
+    path_addpath(files.id("found"), 1, 0);
+    const auto size = [](const char* name) {
+        t_jsvg* const svg = jsvg_load_cached(name);
+        double width = 5, height = 5;
+        jsvg_get_size(svg, &width, &height);
+        jsvg_get_size(svg, nullptr, nullptr);
+        jsvg_destroy(svg); // a copy
+        return std::to_string((int)width) + " x " + std::to_string((int)height);
+    };
+    const char* const name = "dot of mine.svg";
+    EXPECT_EQ(size(name), "3 x 4");
+    juce::Drawable *first = nullptr, *second = nullptr;
+    jsvg_load_drawable(name, &first);
+    write("width='6' height='7'");
+    EXPECT_EQ(size(name), "3 x 4");
+    jsvg_load_drawable(name, &second);
+    EXPECT_TRUE(first && first == second);
+    jsvg_uncache_drawable(nullptr);
+    jsvg_uncache_drawable("another.svg");
+    EXPECT_EQ(size(name), "3 x 4");
+    jsvg_uncache_drawable(name);
+    EXPECT_EQ(size(name), "6 x 7");
+    jsvg_load_drawable(name, &second);
+    EXPECT_NE(first, second);
+    EXPECT_EQ(first->getDrawableBounds().getWidth(), 9) << "who got it may keep it";
+    for (const std::string& other : {std::string(), std::string(9000, 'a')})
+        EXPECT_EQ(size(other.c_str()), "0 x 0");
+    EXPECT_EQ(size(nullptr), "0 x 0");
+    jsvg_load_drawable(name, nullptr);
+    path_removepath(files.id("found"));
+}
+
+TEST_F(VectorDrawings, ShowAsMuchAsTheirMaskIsLight) {
+    for (const bool byopacity : {false, true})
+        for (const double scale : {1., 2.}) {
+            SCOPED_TRACE(std::to_string(byopacity) + " " + std::to_string(scale));
+            t_jsvg* const svg = jsvg_create_from_xmlstring(
+                (std::string("<svg xmlns='http://www.w3.org/2000/svg' width='70' height='10'>"
+                             "<mask id='m' style='mask-type:") +
+                 (byopacity ? "alpha" : "luminance") +
+                 "'><rect width='10' height='10' fill='red'/>"
+                 "<rect x='10' width='10' height='10' fill='lime'/>"
+                 "<rect x='20' width='10' height='10' fill='blue'/>"
+                 "<rect x='30' width='10' height='10' fill='white'/>"
+                 "<rect x='40' width='10' height='10' fill='white' fill-opacity='0.5'/></mask>"
+                 "<rect width='60' height='10' mask='url(#m)'/></svg>")
+                    .c_str());
+            t_jsurface* const surface =
+                jgraphics_image_surface_create(SURFACE_ARGB, (int)(70 * scale), (int)(10 * scale));
+            t_jgraphics* const g = jgraphics_create(surface);
+            const _rect all{0, 0, 70 * scale, 10 * scale};
+            jgraphics_draw_jsvg(g, svg, &all, 0, 1);
+            jgraphics_destroy(g);
+            const int light[] = {53, 182, 18, 255, 128, 0, 0},
+                      opaque[] = {255, 255, 255, 255, 128, 0, 0};
+            for (int i = 0; i < 7; ++i) {
+                _jrgba seen{};
+                jgraphics_image_surface_get_pixel(surface, (long)((10 * i + 5) * scale),
+                                                  (long)(5 * scale), &seen);
+                EXPECT_NEAR(seen.alpha * 255, (byopacity ? opaque : light)[i], 2) << i;
+            }
+            jgraphics_surface_destroy(surface);
+            jsvg_destroy(svg);
+        }
+}
+
+TEST_F(VectorDrawings, AnswerForWhatIsInALayer) {
+    auto shape = std::make_unique<juce::DrawablePath>();
+    juce::Path path;
+    path.addRectangle(2, 3, 10, 20);
+    shape->setPath(path);
+    shape->setFill(juce::Colours::red);
+    shape->setDrawableTransform(juce::AffineTransform::translation(5, 6));
+    LayerDrawing layer(std::move(shape));
+    EXPECT_EQ(layer.getOutlineAsPath().getBounds(), layer.drawn().getOutlineAsPath().getBounds());
+    EXPECT_FALSE(layer.getOutlineAsPath().isEmpty());
+    EXPECT_EQ(layer.getDrawableBounds(), juce::Rectangle<float>(7, 9, 10, 20));
+    EXPECT_TRUE(layer.replaceColour(juce::Colours::red, juce::Colours::blue));
+    EXPECT_FALSE(layer.replaceColour(juce::Colours::red, juce::Colours::lime));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -4,8 +4,11 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
+#include "tests/painted/components.h"
+#include "tests/support/atoms.h"
 #include "tests/support/listener.h"
 #include "tests/support/receiver.h"
+#include "tests/support/stored.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "ui/viewers/MarkupComponent.h"
@@ -14,6 +17,7 @@
 #include "zub/attr.h"
 #include "zub/dictionary.h"
 #include "zub/format.h"
+#include "zub/jgraphics.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
@@ -332,6 +336,99 @@ TEST_F(Markup, WordsOfSeveralSizesStandOnOneLevel) {
     EXPECT_FLOAT_EQ(first.getLineBoundsY().getStart(), 0);
     EXPECT_FLOAT_EQ(first.getLineBoundsY().getLength(), face(40).getHeight());
     EXPECT_FLOAT_EQ(layout.getLine(1).getLineBoundsY().getStart(), first.getLineBoundsY().getEnd());
+}
+
+// Each text, and how the box shows it.
+TEST_F(Markup, IsDrawnAsStored) {
+    object_attr_setsym(box, "fontname"_sym, "Lato"_sym);
+    send("define_element", "key \"press %s\" 0 1 0 1 #ff0000");
+    send("define_element", "ref \"open %s now\" 1 0 1 0");
+    send("define_element", "gone \"x\" 0 1 0 0");
+    send("undefine_element", "gone");
+    std::string all;
+    const auto look = [&](const std::string& what) {
+        pass_time(0);
+        all += what + "\n" + drawing_of(component());
+    };
+    for (const char* const text :
+         {"one <b>two <i>three</i></b> <u>four</u>",
+          "<font face=\"JetBrains Mono\" size=\"20\">a<font color=\"#00ff80\">b</font>c</font>d",
+          "<font size=\"0\">a</font><font size=\"large\" color=\"green\">b</font>",
+          "<a href=\"x\" TITLE=\"tip\">link</a> and <link to=\"two words\" n=\"3\">another</link>",
+          "<key>esc </key><ref>readme</ref><gone>here</gone>",
+          "<table><tr><th>Key</th><th>What</th></tr><tr><td>a<br/>b</td><td>add "
+          "<table><tr><td>inner</td></tr></table></td></tr></table>after",
+          "before<table> <td>alone</td></table>", "cut <table><tr><td>off</td>"}) {
+        show_text(text);
+        look(text);
+    }
+    posted();
+    show_text("some words");
+    for (const auto& [name, value] :
+         {std::pair("border", 12), {"justification", 1}, {"justification", 2}}) {
+        object_attr_setlong(box, gensym(name), value);
+        look(name + (" " + std::to_string(value)));
+    }
+    const _jrgba yellow{1, 1, 0, 0.5};
+    object_attr_setjrgba(box, "bgcolor"_sym, &yellow);
+    show_text("<a href=\"x\">link</a>");
+    for (const auto& [name, value] : {std::pair("linkbold", 1), {"linkunderline", 0}}) {
+        object_attr_setchar(box, gensym(name), (char)value);
+        look(name);
+    }
+    for (const char* const message : {"set", "__test"}) {
+        send(message, "");
+        look(message);
+    }
+    expect_stored("tests/ui/viewers/markup.txt", all);
+}
+
+TEST_F(Markup, TellsItsListener) {
+    static std::string told;
+    receiver* const listener = receiver_new("listener");
+    object_addmethod(
+        listener, (method) + [](void*, long count, atom* atoms) { told = describe(count, atoms); },
+        "clicked", ATYPE_CANT, 0);
+    object_addmethod(
+        listener, (method) + [](void*, const char* link) { told = link; }, "linked", ATYPE_CANT, 0);
+    const auto click = [this] {
+        told.clear();
+        OffscreenWindow window(view);
+        window.click({30, 10});
+        return told + ::heard();
+    };
+    show_text("<link to=\"two words\" n=\"3\">XXXXXXXXXX</link>");
+    EXPECT_EQ(click(), "out: link to two words n 3");
+    object_attr_setobj(box, "listener"_sym, listener);
+    object_attr_setsym(box, "listenermessage"_sym, "clicked"_sym);
+    EXPECT_EQ(click(), "slink sto stwo words sn l3");
+    object_attr_setchar(box, "preservehref"_sym, 1);
+    object_attr_setsym(box, "listenermessage"_sym, "linked"_sym);
+    EXPECT_EQ(click(), "link to \"two words\" n 3 ");
+    object_attr_setobj(box, "listener"_sym, nullptr);
+    EXPECT_EQ(click(), "out: link to \"two words\" n 3 ");
+    object_attr_setobj(box, "listener"_sym, listener);
+    object_free(listener);
+    EXPECT_EQ(click(), "out: link to \"two words\" n 3 ");
+
+    char text[512] = "";
+    const char* const descriptions[] = {"Messages to Set or Modify Text",
+                                        "Output When Link Clicked"};
+    for (const long kind : {1, 2}) {
+        object_method(box, "assist"_sym, nullptr, kind, 0L, text);
+        EXPECT_STREQ(text, descriptions[kind - 1]);
+        *text = 0;
+        object_method(box, "assist"_sym, nullptr, kind, 1L, text);
+        EXPECT_STREQ(text, "");
+    }
+    long length = -1;
+    char* source = text;
+    object_method(box, "getattrtext"_sym, "bgcolor"_sym, nullptr, &length, &source);
+    EXPECT_EQ(length, -1);
+    show_text("words");
+    object_method(box, "getattrtext"_sym, "text"_sym, nullptr, &length, &source);
+    EXPECT_EQ(length, 5);
+    EXPECT_STREQ(source, "words");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

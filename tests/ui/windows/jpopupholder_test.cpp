@@ -1,8 +1,10 @@
 #include "graphics/windowrect.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "tests/support/atoms.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/ui/support/shown.h"
 #include "tests/view/support/view.h"
 #include "ui/windows/JPopupHolderComponent.h"
@@ -355,6 +357,140 @@ TEST_F(Popover, HasItsWholeSizeAfterEachAnimation) {
     ASSERT_TRUE(wait_until([&] { return !animator.isAnimating(); }));
     EXPECT_EQ(text(panel(view)->getBounds()), "400 300 300 200");
     EXPECT_TRUE(panel(view)->isVisible());
+}
+
+TEST_F(Popover, HasTheSettingsThatItIsTold) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open("");
+    void* const holder = view->holder;
+    const std::pair<const char*, std::vector<atom>> settings[] = {
+        {"toolbarcmd", {symbol_atom("palette")}},
+        {"followownerview", {long_atom(1)}},
+        {"ignorekeypresses", {long_atom(2)}},
+        {"positioninsidetoolbar", {long_atom(1)}},
+        {"drawarrow", {long_atom(1)}},
+        {"floats", {long_atom(1)}},
+        {"floats", {long_atom(0)}},
+        {"candragbackground", {long_atom(1)}},
+        {"clickscreenshouldblockmouse", {long_atom(1)}},
+        {"clickscreenshouldblockmouse", {long_atom(0)}},
+        {"bordercornersize", {float_atom(4.5)}},
+        {"toolbaroffset", {long_atom(7)}},
+        {"animationtime", {long_atom(40)}},
+        {"animationgrowpos", {long_atom(3)}},
+        {"followedges", {long_atom(9)}},
+        {"borderthickness", {float_atom(5.5)}},
+        {"bordercolor", {float_atom(1), float_atom(0), float_atom(0.2), float_atom(0.8)}},
+        {"bordercolor", {float_atom(0), float_atom(1), float_atom(0)}},
+        {"autodismiss", {long_atom(1)}},
+    };
+    std::string all;
+    for (auto [name, values] : settings) {
+        all += std::string(name) + " " + describe(holder, name);
+        object_attr_setvalueof(holder, gensym(name), (long)values.size(), values.data());
+        all += ", then " + describe(holder, name) + ", at " + text(panel(view)->getBounds()) +
+               " with " + std::to_string(panel(view)->getNumChildComponents()) + " parts\n";
+        if (values.size() == 1 && strcmp(name, "autodismiss")) {
+            EXPECT_NE(object_attr_setvalueof(holder, gensym(name), 0, values.data()), 0) << name;
+        }
+    }
+    expect_stored("tests/ui/windows/popoversettings.txt", all);
+
+    JPopupHolderComponent& shown = *panel(view);
+    char ok = 1;
+    object_method(holder, "helpok"_sym, &ok);
+    EXPECT_EQ(ok, 0);
+    EXPECT_TRUE(object_method(holder, "paintsbackground"_sym));
+    for (const bool wants : {true, false}) {
+        juce::Component* keys = &shown;
+        shown.setWantsKeyboardFocus(wants);
+        object_method(holder, "getdefaultfocuscomponent"_sym, &keys);
+        EXPECT_EQ(keys, wants ? &shown : nullptr);
+    }
+    auto* peer = (juce::ComponentPeer*)holder;
+    object_method(holder, "getcomponentpeer"_sym, &peer);
+    EXPECT_EQ(peer, nullptr);
+    EXPECT_EQ(object_attr_getobj(holder, "ownerview"_sym), owner);
+    object_free(std::exchange(owner, nullptr)); // before the panel
+    EXPECT_EQ(object_attr_getobj(holder, "ownerview"_sym), nullptr);
+}
+
+TEST_F(Popover, ComesBackFromBeyondTheScreen) {
+    if (!runs_on_display())
+        return;
+    const struct {
+        double button;
+        juce::Point<int> from;
+        const char* to;
+    } cases[] = {
+        {40, {1500, 100}, "980 100 300 200"},   {40, {100, 900}, "100 600 300 200"},
+        {40, {1240, 100}, "1240 100 300 200"}, // enough of it is seen
+        {40, {1261, 100}, "980 100 300 200"},   {40, {100, -300}, "100 0 300 200"},
+        {40, {-400, 240}, "73 240 300 200"}, // beside its button
+        {1200, {1500, 240}, "895 240 300 200"},
+    };
+    for (const auto& c : cases) {
+        owner->button = {c.button, 250, 28, 28};
+        _patcherview* const view = open("@borderthickness 0. @toolbarcmd palette");
+        panel(view)->setTopLeftPosition(c.from);
+        object_method(view->holder, "vis"_sym);
+        EXPECT_EQ(text(panel(view)->getBounds()), c.to) << c.from.toString();
+        object_free(view);
+    }
+}
+
+TEST_F(Popover, GoesWhereItsEdgeIsPulled) {
+    if (!runs_on_display())
+        return;
+    juce::Component& around = show_window();
+    juce::Component other;
+    other.setBounds(0, 0, 50, 50);
+    other.addToDesktop(0);
+    other.setVisible(true);
+    const auto place_of = [](const juce::Component& window) { // from the back
+        const juce::Desktop& desktop = juce::Desktop::getInstance();
+        for (int i = 0; i < desktop.getNumComponents(); ++i)
+            if (desktop.getComponent(i) == &window)
+                return i;
+        return -1;
+    };
+    for (const bool can : {false, true}) {
+        _patcherview* const view =
+            open(can ? "@followownerview 1 @borderthickness 8. @candragbackground 1"
+                     : "@followownerview 1 @borderthickness 8.");
+        object_method(view, "vis"_sym);
+        JPopupHolderComponent& shown = *panel(view);
+        const juce::Point<int> before = shown.getPosition(), way(20, 40), start(3, 3);
+        other.toFront(false);
+        const auto send = [&](juce::Point<int> at, int buttons) { // it moves meanwhile
+            send_mouse(shown, before + at - shown.getPosition(), buttons);
+        };
+        send(start, 0);
+        send(start, juce::ModifierKeys::leftButtonModifier);
+        EXPECT_GT(place_of(around), place_of(other));
+        send(start + way, juce::ModifierKeys::leftButtonModifier);
+        send(start + way, 0);
+        const juce::Point<int> there = before + (can ? way : juce::Point<int>());
+        EXPECT_EQ(shown.getPosition(), there);
+        around.setTopLeftPosition(around.getPosition().translated(5, 6));
+        EXPECT_EQ(shown.getPosition(), there.translated(5, 6));
+        object_free(view);
+    }
+}
+
+TEST_F(Popover, LeavesShortcutsToTheWindowBelow) {
+    if (!runs_on_display())
+        return;
+    juce::ComponentPeer& around = *show_window().getPeer();
+    for (const bool ignores : {false, true}) {
+        _patcherview* const view =
+            open(ignores ? "@autodismiss 1 @ignorekeypresses 1" : "@autodismiss 1");
+        object_method(view, "vis"_sym);
+        around.handleKeyPress(juce::KeyPress('n', juce::ModifierKeys::commandModifier, 0));
+        EXPECT_EQ(view->visible != 0, !ignores);
+        object_free(view);
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

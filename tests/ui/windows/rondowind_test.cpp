@@ -3,6 +3,8 @@
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/startupclasses.h"
+#include "tests/support/atoms.h"
+#include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/windows/HostWindow.h"
@@ -12,6 +14,7 @@
 #include "zub/class.h"
 #include "zub/eventcontext.h"
 #include "zub/hashtab.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/registry.h"
@@ -257,6 +260,77 @@ TEST_F(DeviceWindow, LiesInsideAWindowThatTheHostGives) {
     object_attr_setobj(x, "nativehandle"_sym, nullptr);
     object_method(x, "vis"_sym);
     EXPECT_FALSE(x->component->isOnDesktop());
+}
+
+// As any window does.
+TEST_F(DeviceWindow, AnswersWhoeverAsksIt) {
+    static std::string told;
+    static std::vector<const void*> visited;
+    receiver* owners[2];
+    rondowind* windows[2];
+    for (int i = 0; i < 2; ++i) {
+        owners[i] = receiver_new("owner");
+        object_addmethod(
+            owners[i],
+            (method) +
+                [](void*, long left, long top) {
+                    told += "scrollto " + std::to_string(left) + " " + std::to_string(top) + ", ";
+                },
+            "scrollto", ATYPE_CANT, 0);
+        object_addmethod(
+            owners[i], (method) + [](void*) { told += "close, "; }, "close", ATYPE_CANT, 0);
+        atom argument = object_atom(owners[i]);
+        windows[i] = (rondowind*)object_new_typed("nobox"_sym, "rondowind"_sym, 1, &argument);
+    }
+    rondowind* const x = windows[0];
+    EXPECT_EQ(object_method(x, "getassoc"_sym), owners[0]);
+    EXPECT_EQ(object_attr_getobj(x, "assoc"_sym), owners[0]);
+    EXPECT_EQ(object_method(x, "getwind"_sym), x);
+    EXPECT_EQ(object_method(x, "getsyswind"_sym), nullptr); // there is none yet
+    auto* peer = (juce::ComponentPeer*)x;
+    object_method(x, "getcomponentpeer"_sym, &peer);
+    EXPECT_EQ(peer, nullptr);
+    object_method(x, "scrollto"_sym, 12L, 34L);
+    object_method(x, "close"_sym);
+    EXPECT_EQ(std::exchange(told, {}), "scrollto 12 34, close, ");
+
+    const _rect wanted{10.4, 20.6, 99, 98};
+    _rect rect{};
+    EXPECT_EQ((long)object_method(x, "setrect"_sym, &wanted), -1);
+    EXPECT_EQ((long)object_method(x, "getrect"_sym, &rect), -1);
+    EXPECT_EQ((std::vector{rect.x, rect.y, rect.width, rect.height}),
+              (std::vector<double>{10, 21, 99, 98}));
+    double left = 0, top = 0;
+    long screenx = 0, screeny = 0;
+    using ToCanvas = void (*)(void*, long, long, double*, double*);
+    using ToScreen = void (*)(void*, long*, long*, double, double);
+    ((ToCanvas)zgetfn(x, "screentocanvas"_sym))(x, 110, 122, &left, &top);
+    ((ToScreen)zgetfn(x, "canvastoscreen"_sym))(x, &screenx, &screeny, 1.6, 2.2);
+    EXPECT_EQ(std::pair(left, top), std::pair(100.0, 101.0));
+    EXPECT_EQ(std::pair(screenx, screeny), std::pair(12L, 23L));
+    EXPECT_EQ(x->component->createComponentSnapshot({0, 0, 1, 1}).getPixelAt(0, 0),
+              juce::Colours::white);
+
+    const method visit = (method) + [](const void* owner, const void* last, const void* window) {
+        visited.insert(visited.end(), {owner, window});
+        return owner == last ? 1L : 0L;
+    };
+    const auto visits = [&](const void* last) {
+        object_method(x, "iterate"_sym, visit, last);
+        return std::exchange(visited, {});
+    };
+    EXPECT_EQ(visits(nullptr),
+              (std::vector<const void*>{owners[0], windows[0], owners[1], windows[1]}));
+    EXPECT_EQ(visits(owners[0]), (std::vector<const void*>{owners[0], windows[0]}));
+    object_free(owners[0]); // before its window
+    EXPECT_EQ(object_method(x, "getassoc"_sym), nullptr);
+    object_method(x, "scrollto"_sym, 1L, 2L);
+    object_method(x, "close"_sym);
+    EXPECT_EQ(told, "");
+    EXPECT_EQ(visits(nullptr), (std::vector<const void*>{owners[1], windows[1]}));
+    for (rondowind* const each : windows)
+        object_free(each);
+    object_free(owners[1]);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
