@@ -2,16 +2,20 @@
 // component, 100 x 100, belongs to one object, the right one to another; below 50 nobody hears.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/texts.h"
 #include "tests/support/toldstory.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/DragRecipient.h"
+#include "ui/windows/jclue.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/path.h"
+#include "zub/zubstring.h"
 
 namespace {
 
@@ -25,8 +29,15 @@ struct dragreceiver {
 
 void hear(const dragreceiver* x, const char* what, _jdrag* drag, const std::string& more = {}) {
     s_heard += std::string(x->name) + " " + what + more + ":";
-    for (const dragitem& each : *drag->items)
+    for (const dragitem& each : *drag->items) {
         s_heard += " " + std::string(object_attr_getsym(each.object, "dragrole"_sym)->name);
+        if (object_attr_get(each.object, "color"_sym))
+            s_heard += " " + describe(each.object, "color");
+        if (object_attr_get(each.object, "url"_sym))
+            s_heard +=
+                " " +
+                std::string(string_getptr((_string*)object_attr_getobj(each.object, "url"_sym)));
+    }
     for (const symbol* const each : jdrag_getnames(drag))
         s_heard += " '" + std::string(each->name) + "'";
     s_heard += ", " + std::to_string(drag->actions->size()) + " actions\n";
@@ -112,6 +123,9 @@ TEST_F(Drags, AreToldAsStored) {
     story.state = [] { return ToldStory::State(); };
     story.told = [this] {
         std::string all = std::exchange(s_heard, {});
+        if (jclue_isclear())
+            all += "the clue is gone\n";
+        jclue_writetext(0, "Drag", "what the mouse is over");
         return replaced(all, folder.string(), "FOLDER");
     };
     story.begin = [&] {
@@ -160,7 +174,14 @@ TEST_F(Drags, AreToldAsStored) {
             recipient->itemDragExit(d);
         else
             recipient->itemDropped(d);
-        story.say(recipient->isTimerRunning() ? "asks again soon" : "asks no more");
+        story.say(recipient->isTimerRunning()
+                      ? "asks again after " + std::to_string(recipient->getTimerInterval())
+                      : "asks no more");
+    };
+    story.verbs["patcher"] = [&](const Words& w) { // the drag is over the view of one, in a folder
+        _jpatcher* const patcher = new_patcher();
+        jpatcher_filename(patcher, "own.zubpat", id(w[0]));
+        recipient->reference = show(patcher);
     };
     const auto files_in = [&](const Words& w) {
         juce::StringArray files;

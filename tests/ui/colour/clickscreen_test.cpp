@@ -2,6 +2,7 @@
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/jpatcher.h"
 #include "zub/object.h"
 
 static std::string s_told;
@@ -52,6 +53,12 @@ TEST_F(ClickScreen, TellsItsListenerWhichAreaWasHit) {
     EXPECT_EQ(click(15), "down a 5, up a 5");
     EXPECT_EQ(click(70), "down b 10, up b 10");
     EXPECT_EQ(click(120), "");
+    void* const other = object_alloc(c);
+    object_attr_setobj((void*)jpatcher_get_firstobject(patcher), "listener"_sym, other);
+    EXPECT_EQ(click(120), "down c 10, up c 10");
+    object_attr_setobj((void*)jpatcher_get_firstobject(patcher), "listener"_sym, x);
+    object_free(other); // which nobody listens to any more
+    EXPECT_EQ(click(120), "down c 10, up c 10");
     object_free(x);
     EXPECT_EQ(click(15), "");
     EXPECT_EQ(posted(), "");

@@ -1,7 +1,12 @@
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "tests/support/receiver.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/popupmenu.h"
+#include "zub/attr.h"
+#include "zub/obex.h"
+#include "zub/object.h"
 #include "zub/style.h"
 
 using StyleMenu = ViewTest;
@@ -29,6 +34,11 @@ TEST_F(StyleMenu, OffersTheStylesOfThePatcherAround) {
     EXPECT_EQ(offered(show(p), ""), "Default* cold warm ");
     EXPECT_EQ(offered(p, "lost"), "Default cold warm lost* ");
     EXPECT_EQ(offered(nullptr, ""), "Default* ");
+    receiver* const inspector = receiver_new("inspector");
+    object_addattr_parse(inspector, "inspectees", "object"_sym, 0, "");
+    object_attr_setobj(inspector, "inspectees"_sym, x);
+    EXPECT_EQ(offered(inspector, "cold"), "Default cold* warm ");
+    object_free(inspector);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
