@@ -4,6 +4,7 @@
 #include "patcher/boxes/jboxview.h"
 #include "patcher/functions.h"
 #include "tests/support/atoms.h"
+#include "tests/support/objects.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
@@ -180,6 +181,52 @@ protected:
         return said;
     }
 
+    // One of each kind, the first one with more boxes when that is wanted.
+    void open_all(const std::string& more = "") {
+        _patcherview* const document = open((R"({"rect": [60, 60, 500, 300], "boxes": [
+            {"box": {"zubclass": "bpatcher", "id": "in", "patching_rect": [20, 20, 100, 80],
+                     "embed": 1, "patcher": {"title": "shown", "boxes": []}}},
+            {"box": {"zubclass": "newobj", "id": "p", "text": "p inner",
+                     "patching_rect": [20, 120, 60, 22], "patcher": {"boxes": []}}})" +
+                                             more + "]}")
+                                                .c_str());
+        add("document", document);
+        _jpatcher* const p = document->patcher;
+        add("box", (_patcherview*)jboxview_find_containedview(jpatcher_getboxfromid(p, "in"_sym),
+                                                              document));
+        auto* const inner = (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(p, "p"_sym));
+        object_method(inner, "vis"_sym);
+        handle_messages(30);
+        add("subpatcher", (_patcherview*)jpatcher_get_firstview(inner));
+        add("bare view", show(new_patcher(), 200, 100));
+        _patcherview* const window = open(R"({"rect": [80, 80, 400, 300], "showrootpatcherontab": 1,
+            "boxes": [{"box": {"zubclass": "newobj", "id": "a", "text": "p a",
+                "patching_rect": [20, 20, 60, 22], "patcher": {"showontab": 1, "title": "first",
+                "boxes": []}}}]})");
+        add("window", window);
+        if (PatcherTabbedComponent* const tabs = window->frame->getTabs()) {
+            for (int i = 0; i < tabs->getNumTabs(); ++i)
+                if (tabs->getPatcherviewForTab(i) != window)
+                    add("tab " + std::to_string(i), tabs->getPatcherviewForTab(i));
+            tabs->setCurrentTabIndex(tabs->getNumTabs() - 1);
+        }
+        _patcherview* const tool = open(R"({"rect": [100, 100, 300, 200], "noedit": 1})");
+        auto* const owner = (object*)object_alloc(tool_class());
+        object_attr_setobj(tool, "owner"_sym, owner);
+        add("tool", tool);
+        atom done;
+        object_method_typed(document, "dialog"_sym, 0, nullptr, &done);
+        EXPECT_TRUE(wait_until([=] { return document->frame->getSidebarPage() != nullptr; }));
+        handle_messages(300);
+        add("page", document->frame->getSidebarPage());
+    }
+    _patcherview* named(const std::string& name) const {
+        for (const auto& [each, view] : all)
+            if (each == name)
+                return view;
+        return nullptr;
+    }
+
     std::vector<std::pair<std::string, _patcherview*>> all;
     std::map<const void*, std::string> names;
 };
@@ -190,41 +237,9 @@ TEST_F(ViewAnswers, SayWhatBelongsTogether) {
     setenv("FONTCONFIG_FILE", "tests/painted/fonts.conf", 1); // for this process
     if (!runs_on_display())
         return;
-    _patcherview* const document = open(R"({"rect": [60, 60, 500, 300], "boxes": [
-        {"box": {"zubclass": "bpatcher", "id": "in", "patching_rect": [20, 20, 100, 80],
-                 "embed": 1, "patcher": {"title": "shown", "boxes": []}}},
-        {"box": {"zubclass": "newobj", "id": "p", "text": "p inner",
-                 "patching_rect": [20, 120, 60, 22], "patcher": {"boxes": []}}}]})");
-    add("document", document);
-    _jpatcher* const p = document->patcher;
-    add("box",
-        (_patcherview*)jboxview_find_containedview(jpatcher_getboxfromid(p, "in"_sym), document));
-    auto* const inner = (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(p, "p"_sym));
-    object_method(inner, "vis"_sym);
-    handle_messages(30);
-    add("subpatcher", (_patcherview*)jpatcher_get_firstview(inner));
-    add("bare view", show(new_patcher(), 200, 100));
-    _patcherview* const window = open(R"({"rect": [80, 80, 400, 300], "showrootpatcherontab": 1,
-        "boxes": [{"box": {"zubclass": "newobj", "id": "a", "text": "p a",
-            "patching_rect": [20, 20, 60, 22], "patcher": {"showontab": 1, "title": "first",
-            "boxes": []}}}]})");
-    add("window", window);
-    if (PatcherTabbedComponent* const tabs = window->frame->getTabs()) {
-        for (int i = 0; i < tabs->getNumTabs(); ++i)
-            if (tabs->getPatcherviewForTab(i) != window)
-                add("tab " + std::to_string(i), tabs->getPatcherviewForTab(i));
-        tabs->setCurrentTabIndex(tabs->getNumTabs() - 1);
-    }
-    _patcherview* const tool = open(R"({"rect": [100, 100, 300, 200], "noedit": 1})");
-    auto* const owner = (object*)object_alloc(tool_class());
-    object_attr_setobj(tool, "owner"_sym, owner);
-    add("tool", tool);
-    atom done;
-    object_method_typed(document, "dialog"_sym, 0, nullptr, &done);
-    EXPECT_TRUE(wait_until([=] { return document->frame->getSidebarPage() != nullptr; }));
-    handle_messages(300);
-    add("page", document->frame->getSidebarPage());
-
+    open_all();
+    _patcherview* const tool = named("tool");
+    object* const owner = tool->owner;
     std::string said;
     for (const auto& [name, view] : all)
         said += name + "\n" + questions(view);
@@ -242,6 +257,97 @@ TEST_F(ViewAnswers, SayWhatBelongsTogether) {
     object_free(owner);
     said += "  without it: " + who(tool->owner) + "\n" + posted();
     expect_stored("tests/view/answers.txt", said);
+}
+
+// What becomes different in each of them when it is told something: changes.txt.
+TEST_F(ViewAnswers, ChangeAsTheyAreTold) {
+    setenv("FONTCONFIG_FILE", "tests/painted/fonts.conf", 1); // for this process
+    if (!runs_on_display())
+        return;
+    open_all(
+        R"(, {"box": {"zubclass": "viewbox", "id": "far", "patching_rect": [900, 700, 50, 20]}})");
+    std::string said;
+    const auto tell = [&](const std::string& what, _patcherview* view, const auto& action) {
+        const std::string before = questions(view);
+        action();
+        handle_messages(20);
+        const std::string now = changes(before, questions(view));
+        said += "  " + what + "\n";
+        for (const std::string& each : lines_of(now))
+            said += "    " + each + "\n";
+    };
+    const std::pair<const char*, const char*> settings[] = {
+        {"locked", "0"},
+        {"locked", ""},
+        {"rect", "90 80 510 320"},
+        {"rect", "1 2"},
+        {"rect", "60 78 500 300"},
+        {"windowrect", "95 85 1020 430"},
+        {"windowrect", "5"},
+        {"visiblecanvasrect", "300 200 400 300"},
+        {"visiblecanvasrect", ""},
+        {"zoomfactor", "2"},
+        {"zoomfactor", "1000"},
+        {"zoomfactor", ""},
+        {"minimumviewspan", "0 0 2000 1500"},
+        {"minimumviewspan", "0 0"},
+        {"minimumviewspan", "0 0 0 0"},
+        {"presentation", "1"},
+        {"presentation", ""},
+        {"enablehscroll", "0"},
+        {"enablehscroll", "1"},
+        {"enablevscroll", ""},
+        {"enablevscroll", "1"},
+        {"hashorizscroll", "0"},
+        {"hashorizscroll", "1"},
+        {"hasvertscroll", "0"},
+        {"hasvertscroll", "1"},
+        {"title", "Mine"},
+        {"title", ""},
+        {"dirty", "1"},
+        {"dirty", ""},
+        {"toolbarid", "mappings"},
+        {"toolbarid", "patcher"},
+        {"gridsnap", "1"},
+        {"gridvisible", "1"},
+        {"objectsnap", "0"},
+        {"listwindow", "0"},
+        {"locked", "1"},
+    };
+    for (const char* const name : {"document", "box", "subpatcher", "bare view", "tab 1", "page"}) {
+        _patcherview* const view = named(name);
+        ASSERT_NE(view, nullptr) << name;
+        said += name + std::string("\n");
+        for (const auto& [attribute, text] : settings)
+            tell(std::string(attribute) + " " + text, view,
+                 [&, attribute = attribute, text = text] {
+                     std::vector<atom> atoms = atoms_from_text(text);
+                     object_attr_setvalueof(view, gensym(attribute), (long)atoms.size(),
+                                            atoms.data());
+                 });
+        const auto call = [&](const char* message, long first = 0, long second = 0) {
+            tell(std::string(message) + " " + std::to_string(first) + " " + std::to_string(second),
+                 view, [&] { object_method(view, gensym(message), first, second); });
+        };
+        call("scrollto", 40, 30);
+        call("scrollto");
+        call("fullscreenchanged", 1);
+        call("fullscreenchanged");
+        call("refreshscrollbarmode");
+        if (view->canvas && view->ownswindow) {
+            call("hidewindow");
+            call("vis");
+        }
+    }
+    // A percentage for each step of the menu.
+    long count = 0;
+    const long* steps = nullptr;
+    patcherview_get_zoomtable(nullptr, &count, &steps);
+    said += "zoom steps";
+    for (long i = 0; i < count; ++i)
+        said += " " + std::to_string(steps[i]);
+    object_free(named("tool")->owner);
+    expect_stored("tests/view/changes.txt", said + "\n" + posted());
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

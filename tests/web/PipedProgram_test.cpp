@@ -75,6 +75,23 @@ printf 'still there\0' >&4)sh",
         {{"/none"}, {}, {}}, [](PipedProgram&, std::string_view) {}, [] {}));
 }
 
+// Whatever this program holds up for itself.
+TEST_F(PipedPrograms, GetSignalsAndAGroupOfTheirOwn) {
+    sigset_t held, before;
+    sigemptyset(&held);
+    sigaddset(&held, SIGUSR1);
+    pthread_sigmask(SIG_BLOCK, &held, &before);
+    const auto program =
+        start(R"sh(read -r _ _ _ _ group _ < /proc/$$/stat; [ $group = $$ ] && printf 'leads\0' >&4
+grep SigBlk /proc/$$/status | tr -d '\n\t' >&4; printf '\0' >&4)sh");
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    ASSERT_TRUE(program);
+    EXPECT_TRUE(hears("leads|SigBlk:0000000000000000|ended")) << heard();
+    using std::filesystem::perms;
+    EXPECT_EQ(std::filesystem::status(folder / "log").permissions(),
+              perms::owner_read | perms::owner_write);
+}
+
 TEST_F(PipedPrograms, TakeTextsOfAnyLength) {
     const auto program = start("exec cat <&3 >&4");
     ASSERT_TRUE(program);

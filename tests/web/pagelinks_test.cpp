@@ -9,6 +9,7 @@
 #include "zub/object.h"
 #include "zub/outlet.h"
 
+#include <regex>
 #include <utility>
 
 TEST(Addresses, TellThisMachineFromOthers) {
@@ -212,10 +213,22 @@ TEST_F(PageLinks, AskForSearchesInTheReference) {
     follow_page_link(box, nullptr, (page + "?search_results=old&query=x").c_str(), "zub",
                      "db.refwindowsearch/osc~ #1");
     const std::string read = heard();
-    EXPECT_EQ(read.find("box: read " + page + "?search_results=../"), 0u) << read;
-    EXPECT_NE(read.find(".json&query=osc~%20%231"), std::string::npos) << read;
-    follow_page_link(box, nullptr, "http://example.com/", "zub", "db.refwindowsearch/osc");
+    // The results lie in the folder for such files, named from the page.
+    const std::string start = "box: read " + page + "?search_results=";
+    ASSERT_EQ(read.find(start), 0u) << read;
+    std::smatch results;
+    const std::string rest = read.substr(start.size());
+    ASSERT_TRUE(std::regex_match(rest, results,
+                                 std::regex(R"(((?:\.\./)+.*?)[a-z]+\.json&query=osc~%20%231)")))
+        << read;
+    char temporary[PATH_NAME_SIZE];
+    ASSERT_EQ(path_toabsolutesystempath(path_tempfolder(), "", temporary), 0);
+    EXPECT_TRUE(std::filesystem::equivalent(folder / "ref" / results[1].str(), temporary)) << read;
+    for (const char* const other : {"http://example.com/", "file:///none/such/page.html"})
+        follow_page_link(box, nullptr, other, "zub", "db.refwindowsearch/osc");
+    follow_page_link(box, nullptr, page.c_str(), "zub", "db.refwindowsearch");
     EXPECT_EQ(heard(), "");
+    EXPECT_EQ(posted(), "could not rewrite URL for search");
     outlet* const out = outlet_new((object*)box, nullptr); // for messages of that name
     receiver* const listener = receiver_new("out");
     outlet_add(out, listener);

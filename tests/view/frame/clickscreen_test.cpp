@@ -5,8 +5,10 @@
 #include "view/canvas/dropring.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/besidepanel.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/registry.h"
 #include "zub/typedmess.h"
 
@@ -109,6 +111,12 @@ TEST_F(ClickScreens, LeaveToolbarsAndOtherWindowsTheirClicks) {
     click(*lock);
     EXPECT_TRUE(wait_until([] { return s_clicks == 2; }));
     EXPECT_NE(view->locked, locked);
+    // What floats over all windows is no such place.
+    object_attr_setchar(other->holder, "floating"_sym, 1);
+    handle_messages(100);
+    click(*other->canvas);
+    handle_messages(200);
+    EXPECT_EQ(s_clicks, 2);
     object_method(view, "removeclickscreen"_sym, x);
     object_free(x);
 }

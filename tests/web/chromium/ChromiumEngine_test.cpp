@@ -1,6 +1,8 @@
 // Pages in Chromium itself, with and without windows. No display is needed.
 #include "tests/support/folder.h"
 #include "tests/support/receiver.h"
+#include "tests/support/texts.h"
+#include "tests/support/toldstory.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "tests/web/support/server.h"
@@ -11,6 +13,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <csignal>
 
 using namespace chromium;
@@ -60,7 +63,7 @@ public:
         if (page)
             page->FrameShown();
     }
-    void OnCursorChange(const juce::MouseCursor&) override {}
+    void OnCursorChange(const juce::MouseCursor& newCursor) override { cursor = newCursor; }
 
     juce::Colour pixel(int x, int y) const {
         if (!picture)
@@ -84,6 +87,7 @@ public:
         unused;
     int status = -1, ended = -1;
     Context sender = 0;
+    juce::MouseCursor cursor;
 };
 
 class Chromium : public ViewTest, public TestFolder {
@@ -141,7 +145,7 @@ protected:
         return count;
     }
     // The processes that were started with this folder, and whose command has that part.
-    std::vector<pid_t> processes(const char* part = "") const {
+    std::vector<pid_t> processes(const juce::String& part = "") const {
         std::vector<pid_t> found;
         for (const auto& each : std::filesystem::directory_iterator("/proc")) {
             const juce::String number(each.path().filename().string());
@@ -211,6 +215,79 @@ TEST_F(Chromium, ShowsPagesThatTalk) {
         EXPECT_TRUE(eventually([&] { return page->pictureWidth() == (windows ? 450 : 300); }));
     }
     EXPECT_TRUE(processes().empty());
+}
+
+// What pages find in their windows, and what they get: pagescript.txt. A line that begins with "do"
+// runs in the page, and "send" is what the program says to it.
+TEST_F(Chromium, GivesPagesWhatIsStored) {
+    const auto engine = start(false);
+    const auto page = open(*engine, "<title>Calls</title>");
+    ASSERT_TRUE(eventually([&] { return page->title == "Calls"; }));
+    ToldStory story;
+    story.begin = [] {};
+    story.state = [&] {
+        return ToldStory::State{{"title", replaced(page->title, folder.string(), "FOLDER")},
+                                {"links", page->links}};
+    };
+    story.told = [&] {
+        constexpr std::string_view end = R"(zub_outlet_call["the end"])";
+        page->page->ExecuteJavaScript("setTimeout(() => zub.outlet('the end'))");
+        EXPECT_TRUE(eventually([&] { return page->messages.ends_with(end); }));
+        std::string all = std::exchange(page->messages, {});
+        all.resize(all.size() - std::min(all.size(), end.size()));
+        return all;
+    };
+    story.verbs["do"] = [&](const ToldStory::Words& w) {
+        page->page->ExecuteJavaScript("try {" + w[0] +
+                                      "} catch (e) { zub.outlet('throws', '' + e) }");
+    };
+    story.verbs["send"] = [&](const ToldStory::Words& w) {
+        page->page->SendProcessMessage(main_context, w[0], parse_json(w[1]).list());
+    };
+    story.tell("tests/web/chromium/pagescript.txt");
+}
+
+TEST_F(Chromium, ShowsTheCursorsThatPagesAskFor) {
+    const auto engine = start(true);
+    const auto page = open(*engine, R"page(<title>Cursors</title><style>
+* { margin: 0 } div { position: fixed; top: 0; width: 40px; height: 90px }</style>
+<div style="cursor: pointer"></div><div style="left: 40px"><p>text text text text text text</div>
+<div style="left: 80px; cursor: crosshair"></div><div style="left: 120px"></div>)page");
+    ASSERT_TRUE(
+        eventually([&] { return page->title == "Cursors" && page->pictureWidth() == 200; }));
+    const std::pair<int, juce::MouseCursor::StandardCursorType> places[] = {
+        {20, juce::MouseCursor::PointingHandCursor},
+        {50, juce::MouseCursor::IBeamCursor},
+        {100, juce::MouseCursor::CrosshairCursor},
+        {140, juce::MouseCursor::NormalCursor},
+        {20, juce::MouseCursor::PointingHandCursor}};
+    for (const auto& [x, cursor] : places) {
+        page->page->SendMouseMoveEvent(x, 10, 0, false);
+        EXPECT_TRUE(eventually([&] { return page->cursor == cursor; })) << x;
+    }
+}
+
+TEST_F(Chromium, TakesTheColorThatWasPicked) {
+    const auto engine = start(true);
+    const auto page = open(*engine, R"page(<title>Color</title><input type=color id=field
+value="#ff0000" style="position: fixed; left: 0; top: 0; width: 90px; height: 90px">
+<input type=color disabled style="position: fixed; left: 100px; top: 0; width: 90px; height: 90px">
+<script>for (const type of ['input', 'change'])
+    addEventListener(type, event => zub.outlet(type, event.target.value))</script>)page");
+    ASSERT_TRUE(eventually([&] { return page->title == "Color" && page->pictureWidth() == 200; }));
+    const auto tell = [&](const char* color, bool isLast) {
+        page->page->SendProcessMessage(main_context, "zub_color", {color, isLast});
+    };
+    click(*page, 150, 50);
+    click(*page, 50, 50);
+    ASSERT_TRUE(eventually([&] { return page->messages == R"(zub_color["#ff0000"])"; }))
+        << page->messages;
+    tell("#00ff00", false);
+    tell("#0000ff", true);
+    const std::string last = R"(zub_outlet_call["change","#0000ff"])";
+    EXPECT_TRUE(eventually([&] { return page->messages.ends_with(last); }));
+    EXPECT_EQ(page->messages,
+              "zub_color[\"#ff0000\"]\nzub_outlet_call[\"input\",\"#00ff00\"]\n" + last);
 }
 
 TEST_F(Chromium, LeavesWhatIsTransparentToThePatcher) {

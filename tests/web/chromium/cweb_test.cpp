@@ -818,6 +818,32 @@ TEST_F(WebBox, IsNotNeededByObjectsThatDrawThemselves) {
               "down 5 6 80 16 1\ndown 5 6 80 64 1\nleave 5 6 2\nwheel 1 2 0 10 -20\n"
               "key 0 " +
                   std::to_string(up) + " 0\nkey 1 " + std::to_string(up) + " 0");
+    // All that is held, and all that a mouse does.
+    for (const long modifiers : {1, 2, 4, 8, 16, 32, 64, 128, 256})
+        send("mousemove", modifiers);
+    for (const char* const name : {"mouseenter", "mousedrag", "mouseup"})
+        send(name, 1 | 16);
+    EXPECT_EQ(engine->heard(), "move 5 6 128\nmove 5 6 2\nmove 5 6 4\nmove 5 6 8\nmove 5 6 16\n"
+                               "move 5 6 64\nmove 5 6 32\nmove 5 6 0\nmove 5 6 1\n"
+                               "move 5 6 144\nmove 5 6 144\nup 5 6 128 16 1");
+    object_method(browser, "keyup"_sym, nullptr, -9, 0, 30);
+    object_method(browser, "focusgained"_sym);
+    object_method(browser, "focuslost"_sym);
+    EXPECT_EQ(engine->heard(), "key 2 " + std::to_string(up) + " 0\nfocus\nno focus");
+    const int resizes = engine->page().resizes;
+    object_method(browser, "resized"_sym);
+    EXPECT_EQ(engine->page().resizes, resizes + 1);
+    EXPECT_EQ(events()->GetScaleFactor(), 1);
+    // Nobody sees questions: only those whether the page may go are answered with yes.
+    std::string answers;
+    for (const DialogType type :
+         {DialogType::alert, DialogType::confirm, DialogType::prompt, DialogType::leave})
+        events()->OnJSDialog({type, "", "", "me", [&](bool success, const std::string& typed) {
+                                  answers += (success ? "yes " : "no ") + typed;
+                              }});
+    events()->OnJSDialogClosed();
+    EXPECT_EQ(answers, "no no no yes ");
+
     const auto late = events();
     object_free(browser);
     late->OnPaint(picture, {{0, 0, 1, 1}});

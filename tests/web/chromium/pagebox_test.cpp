@@ -164,6 +164,36 @@ TEST_F(PageBox, DoesWhatIsStored) {
         object_free(std::exchange(view, nullptr));
     };
     story.verbs["free"] = [&](const Words&) { object_free(std::exchange(box, nullptr)); };
+    story.verbs["visible"] = [&](const Words& w) {
+        object_attr_setchar(view, "visible"_sym, w[0] == "on");
+    };
+    story.verbs["painted"] = [&](const Words&) { // since this was asked last
+        settle();
+        story.say(window->take_repaints() ? "anew" : "nothing");
+    };
+    story.verbs["kind"] = [&](const Words&) {
+        const std::pair<const char*, int> all[] = {
+            {"ports", box->drawfirstin}, {"highlight", box->canhilite},
+            {"border", box->drawborder}, {"grows", box->growboth},
+            {"grows down", box->growy},  {"ignores clicks", box->ignoreclick}};
+        for (const auto& [name, value] : all)
+            story.say(name + std::string(" ") + std::to_string(value));
+    };
+    // What is chosen in the next file dialogs: a name in the folder, nothing, or the box goes.
+    static std::string s_chosen;
+    static t_pathid s_folder;
+    static _jbox** s_box;
+    s_folder = id();
+    s_box = &box;
+    g_desktop.getfile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                           const char*, const char*) -> long {
+        if (s_chosen == "gone")
+            object_free(std::exchange(*s_box, nullptr));
+        snprintf(name, FILE_NAME_SIZE, "%s", s_chosen.c_str());
+        *path = (short)s_folder;
+        return s_chosen.empty() ? -1 : 0;
+    };
+    story.verbs["dialog"] = [&](const Words& w) { s_chosen = w[0]; };
     story.verbs["lock"] = [&](const Words&) { patcherview_set_locked(view, 1); };
     story.verbs["unlock"] = [&](const Words&) { patcherview_set_locked(view, 0); };
     story.verbs["click"] = [&](const Words& w) {

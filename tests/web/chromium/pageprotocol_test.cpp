@@ -138,7 +138,9 @@ protected:
         answers.clear();
         targets = 0;
         EngineSettings settings;
-        (inWindows ? settings.windowed : settings.headless) = (folder / "engine").string();
+        settings.headless = (folder / "engine").string();
+        if (inWindows)
+            settings.windowed = settings.headless;
         settings.profile = [this] { return folder.string(); };
         settings.proxy = "localhost:1";
         engine = std::make_unique<ChromiumEngine>(settings);
@@ -448,6 +450,15 @@ TEST_P(PageProtocol, IsAsStored) {
         client->request("picture", "destroy", {});
     };
     // The engine's own question takes a while to go, and nobody is to see that.
+    // No window came, though the engine answers: it is started anew without them.
+    story.verbs["giveup"] = [&](const Words&) {
+        EXPECT_TRUE(wait_until([&] {
+            listen();
+            return std::filesystem::exists(folder / "process");
+        }));
+        end();
+        start();
+    };
     story.verbs["again"] = [&](const Words& w) {
         EXPECT_TRUE(wait_until([&] {
             story.verbs["draw"]({w[0], "20", "10"});

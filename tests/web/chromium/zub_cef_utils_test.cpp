@@ -4,6 +4,7 @@
 #include "tests/support/fromjson.h"
 #include "tests/support/kernel.h"
 #include "web/chromium/zub_cef_utils.h"
+#include "zub/atomarray.h"
 #include "zub/dictobj.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
@@ -39,7 +40,16 @@ TEST_F(PageValues, ReadAndWriteWhatPagesSend) {
         {"true", "true", Kind::boolean},
         {"-2147483648", "-2147483648", Kind::integer},
         {"2147483648", "2147483648", Kind::floating},
+        {"2147483647", "2147483647", Kind::integer},
+        {"-2147483649", "-2147483649", Kind::floating},
+        {"1e300", "1e+300", Kind::floating},
         {"2.5", "2.5", Kind::floating},
+        {R"("\u0001Infinity")", "Infinity", Kind::floating},
+        {R"("\u0001-0")", "-0", Kind::floating},
+        {R"("")", R"("")", Kind::string},
+        {R"("\u001f\u0000\u0020\u007f")", "\"\\u001f\\u0000 \x7f\"", Kind::string},
+        {"{}", "{}", Kind::dictionary},
+        {"false", "false", Kind::boolean},
         {R"("\u0001NaN")", "NaN", Kind::floating},
         {R"("\u0001-Infinity")", "-Infinity", Kind::floating},
         {R"("\u0001\u0001NaN")", R"("\u0001NaN")", Kind::string},
@@ -54,11 +64,29 @@ TEST_F(PageValues, ReadAndWriteWhatPagesSend) {
         EXPECT_EQ(value.kind(), c.kind);
         EXPECT_EQ(to_script(value), c.script);
     }
+    for (const int levels : {101, 102}) { // what a page sends, and the list around it
+        const std::string deep = std::string(levels, '[') + std::string(levels, ']');
+        EXPECT_EQ(parse_json(deep).kind(), levels == 101 ? Kind::list : Kind::invalid);
+    }
     EXPECT_EQ(parse_json(R"("\u0001NaN")").string(), "\1NaN"); // only pages mark numbers so
     EXPECT_EQ(parse_page_value(std::string(5000, '[') + std::string(5000, ']')).kind(),
               Kind::invalid);
     EXPECT_EQ(CefValueToString(parse_json(R"({"a":2.5,"b":"x","c":[true,null,-1]})")),
               R"({"a" : 2.500000, "b" : "x", "c" : [true, null, -1]})");
+    EXPECT_EQ(CefListValueToString({Value::of_kind(Kind::invalid), Value::of_kind(Kind::binary),
+                                    Value::of_kind(Kind::null), false, List(), Dictionary()}),
+              "[(invalid), (binary), null, false, [], {}]");
+    // What a value doesn't hold.
+    const Value number = 5, text = "a";
+    EXPECT_TRUE(number.number() == 5 && !number.boolean() && number.string().empty() &&
+                number.list().empty() && number.dictionary().empty());
+    EXPECT_TRUE(text.integer() == 0 && text.number() == 0 && text["a"] == Value() &&
+                text[0] == Value() && !(text == number));
+    Value made = 5;
+    made.set("a", 1);
+    made.set("b", 2);
+    EXPECT_EQ(to_script(made), R"({"a":1,"b":2})");
+    EXPECT_EQ(made["b"].integer(), 2);
 }
 
 TEST_F(PageValues, KeepTheOrderOfTheirKeys) {
@@ -109,6 +137,25 @@ TEST_F(PageValues, FillDictionaries) {
     SetZubDictionaryFromDictionary({}, d);
     EXPECT_EQ(text_of(d), "{}");
     object_free(d);
+}
+
+// Lists within lists, as far as pages know them.
+TEST_F(PageValues, EndAtTheDeepestLevel) {
+    for (const int levels : {100, 101}) {
+        _atomarray* all = nullptr;
+        atom value = long_atom(5);
+        for (int i = 0; i < levels; ++i) {
+            all = atomarray_new(1, &value);
+            atomarray_flags(all, ATOMARRAY_FLAG_FREECHILDREN);
+            atom_setobj(&value, all);
+        }
+        List list;
+        SetListFromAtoms(1, &value, list, 0);
+        const std::string deep =
+            std::string(101, '[') + (levels == 100 ? "5" : "null") + std::string(101, ']');
+        EXPECT_EQ(to_script(list), deep) << levels;
+        object_free(all);
+    }
 }
 
 TEST_F(PageValues, TravelAsNamesAndLeaveNothingBehind) {

@@ -19,7 +19,7 @@ public:
 
     std::shared_ptr<chromium::PageEvents> events() { return listener.lock(); }
     bool isClosed = false;
-    int framesShown = 0;
+    int framesShown = 0, resizes = 0;
 
     void Close() override {
         if (!std::exchange(isClosed, true))
@@ -45,7 +45,7 @@ public:
             write("send " + std::to_string(each.context) + " " + each.name + " " +
                   chromium::to_script(each.arguments));
     }
-    void WasResized() override {}
+    void WasResized() override { ++resizes; }
     void FrameShown() override { ++framesShown; }
     void SendFocusEvent(bool focused) override { write(focused ? "focus" : "no focus"); }
     void SendMouseMoveEvent(int x, int y, int modifiers, bool leaves) override {

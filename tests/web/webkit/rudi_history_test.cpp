@@ -1,11 +1,13 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/support/receiver.h"
 #include "web/webkit/rudi_history.h"
 #include "zub/atom.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
+#include "zub/systime.h"
 #include "zub/xmltree.h"
 
 #include <gtest/gtest.h>
@@ -135,6 +137,34 @@ TEST_F(PageHistory, IsWrittenWholeOrNotAtAll) {
     EXPECT_NE(posted().find("looking for or creating user-domain Velloc folder"),
               std::string::npos);
     fs::remove(maker);
+}
+
+TEST_F(PageHistory, IsWrittenWhereTheUserWants) {
+    const KeptDesktop desktop;
+    static t_pathid s_folder;
+    static std::string s_proposed;
+    static bool s_cancels;
+    s_folder = id();
+    g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                            const char* proposed, const char*, const char*, long) -> long {
+        s_proposed = proposed && *proposed ? proposed : name;
+        snprintf(name, FILE_NAME_SIZE, "kept.xml");
+        *path = (short)s_folder;
+        return s_cancels ? -1 : 0;
+    };
+    rudi_history_add(&history, "http://a.org/", gensym("A"));
+    EXPECT_NEAR((double)history.entries[0].last_access, (double)systime_seconds(), 600);
+    for (const bool cancels : {true, false}) {
+        s_cancels = cancels;
+        rudi_history_write(&history, nullptr, nullptr);
+        EXPECT_EQ(fs::exists(folder / "kept.xml"), !cancels);
+        EXPECT_EQ(s_proposed, "rudi_history.xml");
+    }
+    EXPECT_EQ(read_history(folder / "kept.xml"), "http://a.org/|A|1\n");
+    EXPECT_NE(read("kept.xml")
+                  .find("last_access=\"" + std::to_string(history.entries[0].last_access) + '"'),
+              std::string::npos)
+        << read("kept.xml");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,7 +1,8 @@
 // What the box says to the program that shows its pages, and what it makes of the answers. Here
 // that program is a script: it says back all that it is told, and answers each "load" with the
-// events of a file.
+// events of a file, and "open" with the window whose number stands in another one.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/dragging/jdrag.h"
 #include "patcher/functions.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
@@ -14,6 +15,7 @@
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "tests/web/support/findtext.h"
+#include "web/cweb.h"
 #include "web/pagebox.h"
 #include "web/pagecomponents.h"
 #include "web/webkit/MyWebComponent.h"
@@ -26,12 +28,18 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <X11/Xlib.h>
+
+#include <algorithm>
 #include <csignal>
+#include <cstddef>
 #include <cstring>
 #include <memory>
 #include <vector>
+#undef KeyPress
 
 namespace {
 
@@ -39,6 +47,8 @@ constexpr char script[] = R"(#!/bin/bash
 while IFS= read -r -d '' line <&3; do
     view=${line%% *}
     printf '%s failure %s\0' "$view" "told ${line#* }" >&4
+    [[ $line == *' open '* && -e ${0%/*}/window ]] && read -r window < "${0%/*}/window" &&
+        printf '%s window %s\0' "$view" "$window" >&4
     [[ $line == *' load '* ]] && while IFS= read -r event; do
         printf '%s %s\0' "$view" "$event" >&4
     done < "${0%/*}/events"
@@ -220,6 +230,111 @@ TEST_F(ViewerOfPages, EditsThePageThatHasTheKeys) {
     EXPECT_TRUE(can_copy());
 }
 
+// What inspectors are told of the attributes that only this box has: class.txt.
+TEST_F(ViewerOfPages, DescribesItsAttributesAsStored) {
+    box = new_box(new_patcher(), "rudi", R"({"id": "page"})");
+    std::string all;
+    for (const char* const name :
+         {"autosize", "autosize_margins", "enablefind", "ignoreclick", "patcher_title",
+          "patcher_title_prefix", "patching_rect", "res_report", "scrollbars", "url"}) {
+        void* const attribute = object_attr_get(box, gensym(name));
+        ASSERT_NE(attribute, nullptr) << name;
+        all += std::string(name) + " " + ((_attr*)attribute)->type->name + "\n";
+        long count = 0;
+        symbol** names = nullptr;
+        object_attr_getnames(attribute, &count, &names);
+        std::vector<std::string> lines;
+        for (long i = 0; i < count; ++i)
+            lines.push_back("  " + std::string(names[i]->name) + " " +
+                            describe(attribute, names[i]->name) + "\n");
+        sysmem_freeptr(names);
+        std::sort(lines.begin(), lines.end());
+        for (const std::string& each : lines)
+            all += each;
+    }
+    const _jbox* const x = box;
+    all += "ports " + std::to_string(x->drawfirstin) + ", border " + std::to_string(x->drawborder) +
+           ", grows " + std::to_string(x->growboth) + ", highlight " +
+           std::to_string(x->canhilite) + "\n";
+    expect_stored("tests/web/webkit/class.txt", all);
+}
+
+// This engine has neither a proxy of its own nor a port for debugging, and nothing to end.
+TEST(EngineOfPages, HasNoSettings) {
+    char url[] = "as before";
+    cweb_setproxyurltofile("localhost:1");
+    EXPECT_EQ(cweb_getproxyurlfromfile(url, sizeof url), -1);
+    EXPECT_STREQ(url, "as before");
+    cweb_setremotedebuggingport(5);
+    EXPECT_EQ(cweb_getremotedebuggingport(), 0);
+    EXPECT_EQ(zub_cef_shutdown(0), 0);
+    EXPECT_EQ(zub_cef_shutdown(1), 0);
+}
+
+TEST(EngineOfPages, ReadsWhatItsLinksSay) {
+    const struct {
+        const char *path, *text; // null: it is none
+    } cases[] = {
+        {"", ""},
+        {"a/b c", "a/b c"},
+        {"a%20b%41", "a bA"},
+        {"%2f%2F%25%2b", "%2f%2F%25%2b"}, // for those who read its parts
+        {"%C3%a4", "ä"},
+        {"%00a", "%00a"},
+        {"%C3", nullptr},
+        {"a%", nullptr},
+        {"a%4", nullptr},
+        {"%4g", nullptr},
+        {"%g4", nullptr},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.path);
+        std::string text = "before";
+        EXPECT_EQ(unescape_link(c.path, &text), c.text != nullptr);
+        if (c.text) {
+            EXPECT_EQ(text, c.text);
+        }
+    }
+}
+
+namespace {
+
+// Something to drag over the box.
+struct draggedthing {
+    object header;
+    symbol *dragrole, *name;
+};
+
+zubclass* things() {
+    static zubclass* const c = [] {
+        zubclass* const made =
+            class_new("draggedthing", nullptr, nullptr, sizeof(draggedthing), nullptr, 0);
+        class_addattr(made, attr_offset_new("dragrole", "symbol"_sym, 0, nullptr, nullptr,
+                                            offsetof(draggedthing, dragrole)));
+        class_addmethod(
+            made,
+            (method) + [](draggedthing* x, symbol** name) -> void* {
+                if (name)
+                    *name = x->name;
+                return x->name;
+            },
+            "getname", ATYPE_CANT, 0);
+        class_register("nobox"_sym, made);
+        return made;
+    }();
+    return c;
+}
+
+struct HeardKeys : juce::KeyListener {
+    bool keyPressed(const juce::KeyPress& key, juce::Component*) override {
+        all += key.getTextDescription().toStdString() + "\n";
+        return true;
+    }
+    std::string all;
+};
+
+} // namespace
+
 // What patchers and users do with the box: patcher.txt.
 TEST_F(ViewerOfPages, ShowsTheBoxAsStored) {
     if (!runs_on_display())
@@ -239,6 +354,7 @@ TEST_F(ViewerOfPages, ShowsTheBoxAsStored) {
             if (each)
                 object_free(each);
         ::heard();
+        std::filesystem::remove(folder / "window");
     };
     story.told = [&] {
         std::string said;
@@ -250,12 +366,16 @@ TEST_F(ViewerOfPages, ShowsTheBoxAsStored) {
         handle_messages(1);
         pass_time(600);                   // what waits for a view
         if (page() && page()->getWeb()) { // it says back all that it is told
-            page()->getWeb()->reload();
-            for (int i = 0; i < 5 && !wait_until([&] {
-                                listen();
-                                return said.find("told reload") != said.npos;
-                            });
-                 ++i) {
+            // Where it has a window, that leads to more.
+            for (int left = std::filesystem::exists(folder / "window") ? 2 : 1; left > 0; --left) {
+                const size_t before = said.size();
+                page()->getWeb()->reload();
+                for (int i = 0; i < 5 && !wait_until([&] {
+                                    listen();
+                                    return said.find("told reload", before) != said.npos;
+                                });
+                     ++i) {
+                }
             }
         }
         listen();
@@ -325,6 +445,48 @@ TEST_F(ViewerOfPages, ShowsTheBoxAsStored) {
         view->canvas->setSize(std::stoi(w[0]), std::stoi(w[1]));
         object_notify(view, "attr_modified"_sym, object_attr_get(view, "visiblecanvasrect"_sym));
     };
+    // The next page draws into a window, as that of another program.
+    Display* const server = XOpenDisplay(nullptr);
+    ASSERT_TRUE(server);
+    story.verbs["embed"] = [&](const Words&) {
+        const Window made =
+            XCreateSimpleWindow(server, DefaultRootWindow(server), 0, 0, 10, 10, 0, 0, 0);
+        XSync(server, False);
+        write("window", std::to_string(made) + "\n");
+    };
+    story.verbs["scroll"] = [&](const Words& w) {
+        view->canvas->scrollTo(std::stoi(w[0]), std::stoi(w[1]), false);
+    };
+    story.verbs["cut"] = [&](const Words& w) { // what stands around it leaves that room
+        view->canvas->setBounds(std::stoi(w[0]), std::stoi(w[1]), std::stoi(w[2]), std::stoi(w[3]));
+    };
+    story.verbs["left"] = [&](const Words& w) { // a key that the page has no use for
+        HeardKeys keys;
+        window->addKeyListener(&keys);
+        page()->pressKey(std::stol(w[0]), std::stol(w[1]));
+        window->removeKeyListener(&keys);
+        story.say(keys.all.substr(0, keys.all.find('\n')));
+    };
+    story.verbs["drag"] = [&](const Words& w) {
+        auto* const thing = (draggedthing*)object_alloc(things());
+        thing->dragrole = gensym(w[0].c_str());
+        thing->name = gensym(replaced(w[1], "FOLDER", folder.string()).c_str());
+        _jdrag* const drag = jdrag_new();
+        jdrag_addsource(drag, thing, nullptr);
+        for (const char* const message : {"acceptsdrag_locked", "acceptsdrag_unlocked"}) {
+            const long accepts = (long)object_method(box, gensym(message), drag, view);
+            std::string line = std::to_string(accepts);
+            for (const dropaction& each : *drag->actions)
+                line += " '" + replaced(each.label, folder.string(), "FOLDER") + "' " +
+                        each.message->name + (each.iterated ? " for each" : "") +
+                        (each.target == (void*)box ? "" : " of another");
+            story.say(line);
+            jdrag_clearactions(drag);
+        }
+        object_method(box, "drag_drag"_sym, drag, 0L);
+        pass_time(0);
+        object_free(thing);
+    };
     story.verbs["say"] = [&](const Words& w) {
         std::vector<atom> atoms = atoms_behind(w);
         object_method_typed(box, gensym(w[0].c_str()), (long)atoms.size(), atoms.data(), nullptr);
@@ -351,6 +513,7 @@ TEST_F(ViewerOfPages, ShowsTheBoxAsStored) {
     };
     story.tell("tests/web/webkit/patcher.txt");
     story.begin();
+    XCloseDisplay(server);
     class_replacemethod(views, getfindtext, "getfindtext", ATYPE_CANT, 0);
 }
 
