@@ -2,6 +2,7 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/views/eachview.h"
+#include "tests/patcher/support/notedwindows.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/unsaved.h"
 #include "tests/support/atoms.h"
@@ -9,6 +10,7 @@
 #include "zub/hashtab.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
 
@@ -162,6 +164,55 @@ TEST_F(Notifications, ReloadAnAbstractionUnlessItHasEdits) {
     EXPECT_EQ(updates, 1);
     object_method(p, "classupdate"_sym, "verse.zubpat"_sym);
     EXPECT_EQ(updates, 3);
+}
+
+// Of the others, those that show the patcher in the other way and can be edited.
+TEST_F(Notifications, LetViewsMarkWhatIsSelectedInAnother) {
+    const NotedWindows windows;
+    _jpatcher* const p = new_patcher();
+    atom boxes[] = {object_atom(new_box(p, R"({"id": "a"})")),
+                    object_atom(new_box(p, R"({"id": "b"})"))};
+    static std::vector<void*> views;
+    views.clear();
+    for (int i = 0; i < 5; ++i) {
+        views.push_back(show(p));
+        NotedWindows::frame(views.back());
+        object_addmethod(
+            views.back(),
+            (method) + [](void* view, long count, atom*, void*, void*, void*, long kept) -> void* {
+                note("tinge of " + std::to_string(count) + (kept ? " kept" : "") + " in view " +
+                     std::to_string(std::ranges::find(views, view) - views.begin() + 1));
+                return view;
+            },
+            "tinge", ATYPE_CANT, 0);
+    }
+    for (const int other : {1, 2, 4})
+        object_attr_setchar(views[other], "presentation"_sym, 1);
+    for (const int locked : {2, 3})
+        object_attr_setchar(views[locked], "locked"_sym, 1);
+    for (const int open : {0, 1, 4})
+        object_attr_setchar(views[open], "locked"_sym, 0);
+    object_attr_setvalueof(views[0], "selectedboxes"_sym, 2, boxes);
+    const auto tell = [&](const char* message) {
+        notified();
+        jpatcher_notify(p, nullptr, gensym(message), views[0],
+                        object_attr_get(views[0], "selectedboxes"_sym));
+        return notified();
+    };
+    const std::string marks = "tinge of 2 in view 2\ntinge of 2 in view 5";
+    EXPECT_EQ(tell("attr_modified"), marks);
+    EXPECT_EQ(tell("startdrag"), "");
+    EXPECT_EQ(tell("attr_modified"), "") << "until the drag ends";
+    EXPECT_EQ(tell("enddrag"), marks);
+    EXPECT_EQ(tell("startmoveboxes"), "tinge of 2 kept in view 2\ntinge of 2 kept in view 5");
+    EXPECT_EQ(tell("endmoveboxes"), "view fadetinge in view 2\nview fadetinge in view 5");
+    EXPECT_EQ(tell("endmoveboxes"), "");
+    EXPECT_EQ(tell("else"), "");
+    tell("startmoveboxes");
+    object_free(views[1]);
+    EXPECT_EQ(tell("endmoveboxes"), "view fadetinge in view 4") << "one has gone";
+    object_attr_setvalueof(views[0], "selectedboxes"_sym, 0, nullptr);
+    EXPECT_EQ(tell("attr_modified"), "");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

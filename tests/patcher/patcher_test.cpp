@@ -1,11 +1,15 @@
 #include "kernel/object/class.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
+#include "patcher/startup.h"
+#include "patcher/startupclasses.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/unsaved.h"
 #include "tests/support/atoms.h"
+#include "tests/support/receiver.h"
 #include "zub/attr.h"
 #include "zub/bus.h"
 #include "zub/class.h"
@@ -13,6 +17,7 @@
 #include "zub/commonsyms.h"
 #include "zub/eventcontext.h"
 #include "zub/hashtab.h"
+#include "zub/loadbang.h"
 #include "zub/loader.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -225,6 +230,54 @@ TEST_F(Patcher, OwnsTheProjectThatIsEmbedded) {
     EXPECT_EQ(testproject::freed, 1); // nobody else has the first
     object_free(p);
     EXPECT_EQ(testproject::freed, 2);
+}
+
+// The kernel asks patchers and boxes by these.
+TEST_F(Patcher, AnswersTheKernel) {
+    _jpatcher* const p = new_patcher();
+    _jpatcher* const inner = new_subpatcher(p, "{}", R"({"id": "around"})");
+    _jbox* const named = new_box(p, R"({"id": "a", "varname": "lamp"})");
+    _jbox* const unnamed = new_box(inner, R"({"id": "b"})");
+    void* const view = show(p);
+    const kernel_upcalls before = g_upcalls;
+    patcher_fillupcalls();
+    const kernel_upcalls now = std::exchange(g_upcalls, before);
+    EXPECT_EQ(now.jbox_get_object(named), named);
+    EXPECT_STREQ(now.jbox_get_varname(named)->name, "lamp");
+    EXPECT_EQ(now.jbox_get_varname(unnamed), ps_);
+    EXPECT_EQ(now.jpatcher_get_toppatcher(inner), p);
+    EXPECT_EQ(now.jpatcher_get_firstview(p), view);
+    EXPECT_EQ(now.jpatcher_get_firstview(inner), nullptr);
+    EXPECT_EQ(now.jpatcher_set_outletsdisabled(p, 1), 0);
+    EXPECT_EQ(now.jpatcher_get_outletsdisabled(p), 1);
+    EXPECT_EQ(now.jpatcher_get_outletsdisabled(inner), 0);
+
+    const auto banged_by = [](auto bang) {
+        banged();
+        bang();
+        return banged();
+    };
+    const std::string all = banged_by([&] { now.loadbang_patcher(p); });
+    EXPECT_EQ(all.substr(0, all.find('\n')), "loadbang b") << "those inside come first";
+    loadbang_queueobject(inner);
+    loadbang_queueobject(p);
+    EXPECT_EQ(banged_by([&] { now.loadbang_dequeue(); }), all) << "each once";
+    EXPECT_EQ(banged_by([&] { now.loadbang_dequeue(); }), "");
+    for (_jpatcher* const each : {p, inner})
+        loadbang_queueobject(each);
+    now.loadbang_clearqueue();
+    EXPECT_EQ(banged_by([&] { now.loadbang_dequeue(); }), "");
+}
+
+TEST_F(Patcher, TellsTheApplicationAboutItsFiles) {
+    receiver* const application = receiver_new("app");
+    void* const before = std::exchange("zub"_sym->thing, application);
+    jpatcher_registerfileformats();
+    "zub"_sym->thing = nullptr;
+    jpatcher_registerfileformats();
+    "zub"_sym->thing = before;
+    EXPECT_EQ(heard(), "app: fileformat .json JSON");
+    object_free(application);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -8,6 +8,7 @@
 #include "zub/sysmem.h"
 
 #include <functional>
+#include <utility>
 
 // Boxes a to e, each 10 wide and high; a lies lowest in the stack.
 class BoxLists : public PatcherTest {
@@ -170,6 +171,41 @@ TEST_F(BoxLists, HaveDictionariesWithAFixedOrder) {
     EXPECT_EQ(jpatcher_string_cmpfn("abc", "ab"), 0);
     EXPECT_EQ(jpatcher_string_cmpfn("ab", "ab"), 1);
     EXPECT_EQ(jpatcher_string_cmpfn("\xc3\xa4", "a"), 1); // signed bytes
+}
+
+TEST_F(BoxLists, AreCopiedWhereThereIsRoomElseIntoNewOnes) {
+    const std::vector<atom> from = list("abc");
+    atom* to = nullptr;
+    EXPECT_EQ(atom_copyargv(3, from.data(), &to), 0);
+    ASSERT_TRUE(to);
+    EXPECT_EQ(names({to, to + 3}), "abc");
+    atom* const first = to;
+    EXPECT_EQ(atom_copyargv(2, from.data() + 1, &to), 0);
+    EXPECT_EQ(to, first);
+    EXPECT_EQ(names({to, to + 3}), "bcc");
+    EXPECT_EQ(atom_copyargv(0, nullptr, nullptr), 0);
+    EXPECT_EQ(atom_copyargv(1, nullptr, &to), -1);
+    EXPECT_EQ(atom_copyargv(1, from.data(), nullptr), -1);
+
+    long count = 3;
+    EXPECT_EQ(jpatcher_atomrealloc(2, &count, &to), 0);
+    EXPECT_EQ(count, 2);
+    EXPECT_EQ(to, first); // there was room
+    EXPECT_EQ(jpatcher_atomrealloc(5000, &count, &to), 0);
+    EXPECT_EQ(count, 5000);
+    EXPECT_EQ(names({to, to + 2}), "bc");
+    to[4999] = from[0];
+    EXPECT_EQ(jpatcher_atomrealloc(0, &count, &to), 0);
+    EXPECT_EQ(count, 0);
+    sysmem_freeptr(std::exchange(to, nullptr));
+    count = 7;
+    EXPECT_EQ(jpatcher_atomrealloc(4, &count, &to), 0);
+    EXPECT_EQ(count, 4);
+    ASSERT_TRUE(to);
+    to[3] = from[0];
+    sysmem_freeptr(to);
+    EXPECT_EQ(jpatcher_atomrealloc(1, nullptr, &to), -1);
+    EXPECT_EQ(jpatcher_atomrealloc(1, &count, nullptr), -1);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -4,10 +4,14 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/fields.h"
 #include "tests/patcher/support/patcher.h"
+#include "tests/support/stored.h"
 #include "zub/atom.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
+
+#include <cstdio>
+#include <string>
 
 namespace {
 
@@ -97,6 +101,51 @@ TEST_F(CordAnimation, SwingsAllCordsForAWhile) {
     EXPECT_GT(jpatchlineanimator_progress(), 0.3);
     pass_frames(3);
     EXPECT_EQ(jpatchlineanimator_progress(), 1);
+}
+
+// Where cords lie on their way, from its begin to its end.
+TEST_F(CordAnimation, MovesAlongTheSameWay) {
+    const struct {
+        const char* what;
+        bool fromabove, goes;
+        double x, y;
+    } cases[] = {
+        {"into an inlet", true, false, 200, 300},
+        {"into an inlet nearby", true, false, 17, 396},
+        {"back to an outlet", true, true, 200, 300},
+        {"to an outlet", false, false, 200, 100},
+        {"back into an inlet", false, true, 200, 100},
+    };
+    std::string told;
+    const auto tell = [&told](_jpatchline* line) {
+        char text[100];
+        _rect r{};
+        jpatchline_getbounds(line, &r);
+        snprintf(text, sizeof(text), "  %.0f %.0f %.0f %.0f\n", r.x, r.y, r.width, r.height);
+        told += text;
+    };
+    for (const auto& c : cases) {
+        _jpatcher* const p = new_patcher();
+        _jbox* const above = new_box(p, R"({"patching_rect": [10, 10, 80, 22]})");
+        _jbox* const below = new_box(p, R"({"patching_rect": [10, 400, 80, 22]})");
+        _jpatchline* const line =
+            c.fromabove ? new_loose(above, c.x, c.y) : new_loose_start(below, c.x, c.y);
+        told += std::string(c.what) + "\n";
+        if (c.goes)
+            jpatchline_free_animated(line, 250);
+        else
+            jpatchline_completeconnection_animated(line, c.fromabove ? below : above, 0, 250);
+        tell(line);
+        for (const double progress : {0.1, 0.2, 0.3, 0.45, 0.6, 0.8, 0.95}) {
+            jpatchline_animate(line, line->animation, progress, 0);
+            tell(line);
+        }
+        jpatchline_animate(line, line->animation, 1, 1);
+        told += "  " + std::to_string(cords(p)) + " left\n";
+        if (cords(p))
+            tell(line);
+    }
+    expect_stored("tests/patcher/cords/moves.txt", told);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

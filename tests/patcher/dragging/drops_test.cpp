@@ -2,9 +2,12 @@
 
 #include "patcher/dragging/jdrag.h"
 #include "platform/desktop.h"
+#include "tests/objects/support/popups.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/patcher/support/steps.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/stored.h"
 #include "tests/withoutwindows.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -521,6 +524,95 @@ TEST_F(Drops, StartAllThatANewSubpatcherHolds) {
     for (size_t at = 0; (at = heard.find("loadbang", at)) != heard.npos; ++at)
         ++bangs;
     EXPECT_EQ(bangs, 2) << heard;
+}
+
+// All that is asked of a drag, in a few states.
+TEST_F(Drops, AnswerWhatIsAskedOfThem) {
+    std::string told;
+    const auto say = [&told](const std::string& line) { told += line + "\n"; };
+    const auto describe_items = [&](const char* what, _jdrag* drag) {
+        say(std::string(what) + ": " + std::to_string(jdrag_itemcount(drag)));
+        for (long i = -1; i <= jdrag_itemcount(drag); ++i) {
+            std::string line = "  " + std::to_string(i);
+            for (const auto& [quote, escape] : {std::pair(0L, 0L), {1L, 0L}, {1L, 1L}})
+                line += std::string(" ") + jdrag_getitemstring(drag, i, quote, escape);
+            say(line + " " + jdrag_getitemsymbol(drag, i)->name +
+                (jdrag_getobject(drag, i) ? " there" : " none"));
+        }
+        for (const char* const role : {"textfile", "audiofile", "color", "url", "object"})
+            say(std::string("  ") + role + " " +
+                std::to_string(jdrag_matchdragrole(drag, gensym(role), 0)) + " " +
+                std::to_string(jdrag_matchdragrole(drag, gensym(role), 1)));
+        std::string names = "  named";
+        for (const symbol* const name : jdrag_getnames(drag))
+            names += " [" + std::string(name->name) + "]";
+        say(names);
+    };
+    _jdrag* const drag = jdrag_new();
+    for (const auto& [name, kind] : {std::pair("a b.txt", "textfile"),
+                                     {"c \"d\"\\.wav", "audiofile"},
+                                     {"/e/f.zubpat", "textfile"}})
+        jdrag_additem(drag, filedrag_new(drag->identity, gensym(name), gensym(kind)));
+    describe_items("files", drag);
+    jdrag_forget(jdrag_getobject(drag, 1));
+    describe_items("without the second", drag);
+    describe_items("only sounds", drag_files({"a.wav", "b.wav"}, "audiofile"));
+    for (const char* const url :
+         {"http://a", "http://a", "http://a/b", "object:toggle", "object:"}) {
+        void* const before = jdrag_getobject(jdrag_new(), 0);
+        EXPECT_EQ(before, nullptr);
+        _jdrag* const first = jdrag_fromstring(jdrag_url_tostring(url));
+        void* const item = jdrag_getobject(first, 0);
+        EXPECT_EQ(jdrag_fromstring(jdrag_url_tostring(url)), first);
+        EXPECT_EQ(jdrag_getobject(first, 0), item) << "made again";
+        describe_items(url, first);
+        jdrag_url_tostring("http://another");
+        EXPECT_STREQ(jdrag_getitemstring(first, 0, 0, 0), "");
+    }
+    void* item = nullptr;
+    for (const auto& [label, red] : {std::pair("bgcolor", 0.4), {"textcolor", 0.4}, {"", 1.0}}) {
+        _jdrag* const colored =
+            jdrag_fromstring(jdrag_color_tostring(gensym(label), red, 0.2, 0.6, 0.8));
+        if (*label == 't') { // the same colour
+            EXPECT_EQ(item, jdrag_getobject(colored, 0));
+        }
+        item = jdrag_getobject(colored, 0);
+        say("colour " + describe(item, "color") + " " + describe(item, "label") + " " +
+            colored->identity->name);
+    }
+    say(with_names("%s and %s, but no %s", {"50%s", "two"}));
+    say(with_names("nothing", {"one"}));
+    expect_stored("tests/patcher/dragging/answers.txt", told);
+    jdrag_new();
+}
+
+// What the menu offers, and where the first of several boxes goes.
+TEST_F(Drops, AskInAMenuThatNamesTheItem) {
+    make({"a"});
+    g_popupmenus.clear();
+    _jdrag* drag = jdrag_fromstring(jdrag_color_tostring("textcolor"_sym, 1, 0.2, 0, 1));
+    offered(p, drag);
+    drag->forcemenu = 1;
+    g_chosenitem = 2;
+    drop(p, drag, 0, 0);
+    EXPECT_EQ(p->editingbgcolor.red, 1);
+    EXPECT_EQ(std::exchange(g_popupmenus, ""),
+              "1 Set the background color|2 Set the editing background color|\n");
+    drag = drag_files({"a.txt", "b.txt"}, "patcher");
+    jdrag_clearactions(drag);
+    jdrag_add(drag, p, "drag_message"_sym, "One of %s", nullptr);
+    jdrag_add_iterated(drag, p, "drag_message"_sym, "Each, as %s", nullptr);
+    drag->forcemenu = 1;
+    drop(p, drag, 30, 40);
+    EXPECT_EQ(std::exchange(g_popupmenus, ""), "1 One of a.txt|2 Each, as a.txt|\n");
+    double left = 0, top = 0;
+    for (const auto& [at, rounded] : {std::pair(2.4, 2.0), {2.5, 3.0}, {3.5, 4.0}, {-1.5, -1.0}}) {
+        jdrag_clearactions(drag);
+        jdrag_process_drop(drag, p, view, nullptr, at, at + 10);
+        jdrag_getlocation(drag, view, &left, &top);
+        EXPECT_EQ(left, rounded) << at;
+        EXPECT_EQ(top, rounded + 10) << at;
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -5,10 +5,12 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/views/activewindow.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "patcher/views/openwindows.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/receiver.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -196,6 +198,25 @@ TEST_F(OpenWindows, AreNoLongerInFrontOnceTheyGo) {
     "zub"_sym->thing = nullptr;
     jwind_checkactive(tools);
     "zub"_sym->thing = before;
+}
+
+TEST_F(OpenWindows, LeadFromALinkToTheApplicationOrThePatcher) {
+    _jpatcher* const p = new_patcher();
+    receiver* const application = receiver_new("app");
+    void* const before = std::exchange("zub"_sym->thing, application);
+    for (const char* const target :
+         {"zub:openfile \"a b\" 5 2.5", "zub:quit", "zub:", "zub:7 seven", "http://zub:7", "zub"})
+        jpatcher_obtrusiveerror_linkclicked(p, "a link", target);
+    EXPECT_EQ(heard(), "app: openfile a b 5 2.5\napp: quit");
+    show(p);
+    notified();
+    jpatcher_obtrusiveerror_linkclicked(p, nullptr, "patcher:snaptogrid_notify");
+    jpatcher_obtrusiveerror_linkclicked(nullptr, nullptr, "patcher:snaptogrid_notify");
+    jpatcher_obtrusiveerror_linkclicked(p, nullptr, nullptr);
+    EXPECT_EQ(notified(), "patcher snaptogrid");
+    EXPECT_EQ(heard(), "");
+    "zub"_sym->thing = before;
+    object_free(application);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
