@@ -4,6 +4,7 @@
 #include "kernel/checks.h"
 #include "platform/bundle.h"
 #include "tests/support/folder.h"
+#include "tests/support/stored.h"
 #include "zub.h"
 
 #include <gtest/gtest.h>
@@ -11,11 +12,13 @@
 
 #include <algorithm>
 #include <csignal>
+#include <cstring>
 #include <dlfcn.h>
 #include <filesystem>
 #include <fstream>
 #include <map>
 #include <set>
+#include <span>
 #include <thread>
 
 namespace fs = std::filesystem;
@@ -126,6 +129,14 @@ TEST_F(Binding, HandsOverEachFunctionInTheOrderOfTheList) {
         EXPECT_EQ(at, heard.size());
         EXPECT_EQ(addresses["gensym"], (void (*)())gensym);
         EXPECT_EQ(addresses["error"], (void (*)())error);
+        EXPECT_EQ(addresses["setup"], (void (*)())setup);
+        EXPECT_EQ(addresses["alias"], (void (*)())alias);
+        // Plug-ins call it until the very end, and nobody else finds its names.
+        void* const code = loaded_from(own);
+        EXPECT_EQ(dlsym(RTLD_DEFAULT, "heard"), nullptr);
+        for (int i = 0; i < 5; ++i)
+            dlclose(code);
+        EXPECT_TRUE(loaded_from(own));
         finish();
     };
     EXPECT_EXIT(test(), testing::ExitedWithCode(0), "");
@@ -371,6 +382,44 @@ TEST(PluginInterface, HoldsEveryFunction) {
     for (std::string name; std::getline(exported, name); ++found)
         EXPECT_TRUE(dlsym(RTLD_DEFAULT, name.c_str())) << name;
     EXPECT_EQ(found, 407);
+
+    // Those that the program exports are what the framework is given under their names.
+    long known = 0;
+    for (const api_slot& slot : std::span(slots, count)) {
+        const std::string name = slot.setter + strlen("fset_");
+        if (name == "error" || name == "setup" || name == "alias")
+            continue;
+        void* const function = dlsym(RTLD_DEFAULT, name.c_str());
+        EXPECT_TRUE(!function || function == (void*)slot.function) << name;
+        known += function != nullptr;
+    }
+    EXPECT_GT(known, 1500);
+}
+
+// None of them goes, nor to where it can't be reached. A number for each group: how many there are,
+// and how many of these can be reached in no other way.
+TEST(PluginInterface, IsAsStored) {
+    std::ifstream file("apibinding/slots.txt");
+    std::string told;
+    long names = 0, unexported = 0;
+    const auto end_group = [&] {
+        if (names)
+            told += " " + std::to_string(names) + " " + std::to_string(unexported) + "\n";
+        names = unexported = 0;
+    };
+    for (std::string line; std::getline(file, line);) {
+        if (line.empty() || line[0] == '#')
+            continue;
+        if (line.back() == ':') {
+            end_group();
+            told += line;
+        } else {
+            ++names;
+            unexported += line.ends_with(" unexported");
+        }
+    }
+    end_group();
+    expect_stored("tests/apibinding/groups.txt", told);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -145,6 +145,10 @@ TEST_F(LineCodeEditor, FindsBracketsAsStored) {
     };
     for (int i = 0; i < text.length(); ++i) {
         const Position at(document, i);
+        EXPECT_EQ(findNextMatchingCharacter(at, ')', '('),
+                  findNextMatchingCharacter(at, ')', '(', 100));
+        EXPECT_EQ(findPreviousMatchingCharacter(at, '(', ')'),
+                  findPreviousMatchingCharacter(at, '(', ')', 0));
         std::string line = std::to_string(i) + " " + readable(text.substring(i, i + 1)) + " next";
         for (const int last : {0, 1, 2, 100})
             line += place(at, findNextMatchingCharacter(at, ')', '(', last));
@@ -227,6 +231,42 @@ TEST_F(LineCodeEditor, IsPaintedAsStored) {
     editor->grabKeyboardFocus();
     tell("and back");
     expect_stored("tests/juce-additions/editor.txt", all);
+}
+
+TEST_F(LineCodeEditor, LeavesTheFrameworkItsKeysAndColours) {
+    set("a|(b)");
+    ((juce::Timer&)*editor).stopTimer();
+    const auto flashes = [&] { return ((juce::Timer&)*editor).isTimerRunning(); };
+    EXPECT_TRUE(press(KeyPress::rightKey, ModifierKeys::shiftModifier)); // selects
+    EXPECT_EQ(get(), "a<(|>b)");
+    EXPECT_FALSE(flashes());
+    set("a|(b)");
+    EXPECT_TRUE(press(KeyPress::rightKey));
+    EXPECT_TRUE(flashes());
+    EXPECT_EQ(((juce::Timer&)*editor).getTimerInterval(), 250);
+    EXPECT_FALSE(press(KeyPress::F7Key));
+    document.setNewLineCharacters("\n");
+    press(KeyPress::returnKey);
+    EXPECT_EQ(get(), "a(\\n|b)");
+
+    // The caret is seen only where the keys go.
+    const auto caret = [&] {
+        for (juce::Component* const each : editor->getChildren())
+            if (auto* const found = dynamic_cast<juce::CaretComponent*>(each))
+                return found->isVisible();
+        return false;
+    };
+    EXPECT_TRUE(caret());
+    other.grabKeyboardFocus();
+    EXPECT_FALSE(caret());
+    editor->grabKeyboardFocus();
+    EXPECT_TRUE(caret());
+
+    using Editor = juce::CodeEditorComponent;
+    for (const int id :
+         {Editor::backgroundColourId, Editor::highlightColourId, Editor::defaultTextColourId,
+          Editor::lineNumberBackgroundId, Editor::lineNumberTextId})
+        EXPECT_NE(LineCodeEditorComponent::unfocusedHighlightColourId, id);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
