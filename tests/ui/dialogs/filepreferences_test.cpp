@@ -7,14 +7,18 @@
 #include "tests/support/folder.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/ui/tables/support/described.h"
 #include "tests/ui/tables/support/table.h"
 #include "ui/dialogs/filepreferences.h"
 #include "ui/dialogs/fpviewer.h"
+#include "ui/editors/JedCodeEditorComponent.h"
 #include "ui/userinterface.h"
+#include "ui/windows/jwind.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/jgraphics.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
@@ -308,6 +312,14 @@ TEST_F(FilePreferences, ChangeWhichFoldersAreSearched) {
     EXPECT_TRUE(searched("sounds"));
     EXPECT_TRUE(searched("sounds/more"));
     EXPECT_TRUE(kept()) << "a crash would lose it";
+    EXPECT_TRUE(run(x, "listpaths"));
+    juce::TopLevelWindow* const listed = window_named("Path List");
+    ASSERT_NE(listed, nullptr);
+    auto* const editor = find_within<juce::CodeEditorComponent>(*listed);
+    ASSERT_NE(editor, nullptr);
+    EXPECT_TRUE(editor->getDocument().getAllContent().contains(pathname));
+    listed->userTriedToCloseWindow();
+    handle_messages();
     jdataview_selectcell(viewer->table, "name"_sym, row);
     const FakeOpener opener(files, "#!/bin/sh\nprintf %s \"$1\" > \"${0%/bin/*}/opened\"\n");
     EXPECT_TRUE(run(x, "revealinfinder"));
@@ -336,6 +348,38 @@ TEST_F(FilePreferences, ChangeWhichFoldersAreSearched) {
     EXPECT_FALSE(kept());
     std::filesystem::remove(keptfile);
     object_free(x);
+}
+
+TEST_F(FilePreferences, HaveOneWindowForTheSearchPath) {
+    if (!runs_on_display())
+        return;
+    for (int i = 0; i < 2; ++i)
+        filepreferences_showsearchpath();
+    handle_messages();
+    EXPECT_EQ(jwind_getcount(), 1);
+    fpviewer* viewer = nullptr;
+    ASSERT_NE(window_named("File Preferences"), nullptr);
+    if (auto* const table = find_within<DataViewComponent>(*window_named("File Preferences")))
+        viewer = (fpviewer*)jdataview_getclient(table->getModel());
+    ASSERT_NE(viewer, nullptr);
+    const _jrgba colors[] = {{1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}};
+    const char* const names[] = {"brgba", "frgba", "frgba2"};
+    for (int i = 0; i < 3; ++i)
+        object_attr_setjrgba(viewer, gensym(names[i]), &colors[i]);
+    _jrgba shown[3] = {};
+    jdataview_getrowcolor(viewer->table, nullptr, 1, &shown[0]);
+    jdataview_getrowcolor(viewer->table, nullptr, 0, &shown[1]);
+    jdataview_getheadertextcolor(viewer->table, &shown[2]);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_TRUE(jrgba_compare(&shown[i], &colors[i])) << names[i];
+        _jrgba kept{};
+        object_attr_getjrgba(viewer, gensym(names[i]), &kept);
+        EXPECT_TRUE(jrgba_compare(&kept, &colors[i])) << names[i];
+    }
+    window_named("File Preferences")->userTriedToCloseWindow();
+    handle_messages();
+    filepreferences_showsearchpath();
+    EXPECT_EQ(jwind_getcount(), 1);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -6,13 +6,16 @@
 #include "tests/support/folder.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/ui/support/shown.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/dialogs/filedialogs.h"
 #include "ui/dialogs/jdialog.h"
+#include "ui/dialogs/progress.h"
 #include "zub/fileformat.h"
 #include "zub/sysmem.h"
+#include "zub/typedmess.h"
 
 #include <algorithm>
 #include <functional>
@@ -125,7 +128,17 @@ TEST_F(TextDialogs, AskForText) {
     const char* typed = nullptr;
     g_zub_testing_dialogsuppress = 1;
     EXPECT_EQ(jdialog_showtext("Who?", "Zoë", 0, &typed), 0);
+    char name[512] = "";
+    t_pathid path = 0;
+    EXPECT_EQ(jdialog_getfile(name, &path, nullptr, nullptr, -1, 0, nullptr, nullptr), -1);
+    EXPECT_EQ(jdialog_savefile(name, &path, nullptr, nullptr, -1, 0, "", nullptr, nullptr, 0), -1);
+    EXPECT_EQ(jdialog_choosefolder(&path, 0), -1);
+    EXPECT_EQ(jdialog_boxeditorwindow(nullptr, nullptr, "", "", 0, nullptr), -1);
+    EXPECT_FALSE(jdialog_getnameandpassword(name, name));
     g_zub_testing_dialogsuppress = 0;
+    jdialog_publish();
+    EXPECT_EQ("name+password"_sym->thing, (void*)jdialog_getnameandpassword);
+    EXPECT_EQ("name+password+remember"_sym->thing, (void*)jdialog_getnameandpasswordandremember);
 }
 
 TEST_F(TextDialogs, HaveRoomForOneOrSeveralLines) {
@@ -284,6 +297,55 @@ TEST_F(FileDialogs, NeedANameInEveryFolder) {
         EXPECT_TRUE(begun);
         EXPECT_FALSE(enabled) << start << " " << typed;
     }
+}
+
+TEST_F(TextDialogs, AskForTheTextOfABox) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const patcher = new_patcher(R"({"rect": [100, 120, 300, 200]})");
+    _jbox* const box = new_box(patcher, "viewbox", R"({"patching_rect": [30, 40, 50, 20]})");
+    char* typed = nullptr;
+    EXPECT_EQ(jdialog_boxeditorwindow(box, nullptr, "Hint", "Zoë", 0, &typed), -1); // isn't seen
+    object_method(patcher, "vis"_sym);
+    handle_messages(30);
+    for (const char* const button : {"Cancel", "OK"}) {
+        answer("!", button);
+        const bool confirmed = *button == 'O';
+        EXPECT_EQ(jdialog_boxeditorwindow(box, nullptr, "Hint", "Zoë", 0, &typed),
+                  confirmed ? 0 : -1);
+        EXPECT_STREQ(typed, confirmed ? "Zoë!" : nullptr);
+    }
+    sysmem_freeptr(typed);
+    s_shown.clear();
+}
+
+using LongTask = ViewTest;
+
+TEST_F(LongTask, SaysHowFarItIsUntilSomebodyCancelsIt) {
+    if (!runs_on_display())
+        return;
+    const auto window = [] { return juce::Component::getCurrentlyModalComponent(); };
+    const auto says = [](const char* text) {
+        juce::Point<int> place;
+        return find_text(juce::String::fromUTF8(text), place) != nullptr;
+    };
+    const juce::uint32 begun = juce::Time::getMillisecondCounter();
+    void* const task = progress_new("Copying Zo\xc3\xab");
+    EXPECT_EQ(progress_update(task, 0.1, "verse"), 1);
+    while (!window())
+        ASSERT_EQ(progress_update(task, 0.25, "chorus"), 1);
+    EXPECT_GE(juce::Time::getMillisecondCounter() - begun, 400u) << "most tasks take no longer";
+    EXPECT_EQ(window()->getName(), juce::String::fromUTF8("Copying Zo\xc3\xab"));
+    EXPECT_TRUE(says("chorus"));
+    EXPECT_TRUE(find_within<juce::ProgressBar>(*window()));
+    EXPECT_TRUE(wait_until([&] { // it speaks again soon
+        return progress_update(task, 0.75, "bridge") == 1 && says("bridge");
+    }));
+    ASSERT_TRUE(press_button("Cancel"));
+    EXPECT_TRUE(wait_until([&] { return progress_update(task, 0.8, "coda") == 0; }));
+    EXPECT_EQ(progress_update(task, 0.9, "end"), 0);
+    progress_free(task);
+    EXPECT_EQ(window(), nullptr);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
