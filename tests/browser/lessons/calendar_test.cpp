@@ -8,12 +8,16 @@
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "patcher/defaults/templates.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/functions.h"
 #include "patcher/startupclasses.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
+#include "tests/support/listener.h"
+#include "tests/support/stored.h"
+#include "tests/support/texts.h"
 #include "tests/ui/support/OffscreenPeer.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/fixedday.h"
@@ -147,6 +151,23 @@ TEST_F(Calendar, KnowsYesterdayWhenThatWasShort) {
     sysmem_freeptr(dates);
 }
 
+// Files that a start opens again are no events.
+class CalendarAtStart : public ViewTest, public TestFolder {};
+
+TEST_F(CalendarAtStart, NotesNothingYet) {
+    if (!runs_on_fixedday())
+        return;
+    calendar_init();
+    write("a.zublesson", "{}");
+    const std::string file = folder / "a.zublesson";
+    for (const bool ready : {false, true}) {
+        if (ready)
+            recent_init();
+        calendar_addevent(file.c_str(), "A", "lesson"_sym, "lesson"_sym);
+        EXPECT_EQ(calendar_todayisspecial(), ready ? DAYSTATE_ACTIVITY : DAYSTATE_NOTHING);
+    }
+}
+
 TEST_F(Calendar, KeepsOneEventForEachFileOfADay) {
     EXPECT_EQ(calendar_todayisspecial(), DAYSTATE_NOTHING);
     add("a.zublesson");
@@ -213,6 +234,11 @@ TEST_F(Calendar, KeepsWhatItCannotRead) {
     add("b.zublesson");
     EXPECT_EQ(saved("zubcalendar-unreadable.json"), ""); // the former one
     EXPECT_EQ(saved("zubcalendar-unreadable-2.json"), "{{");
+    restart_with("{[");
+    add("b.zublesson");
+    add("c.zublesson"); // by then it can be read
+    EXPECT_EQ(saved("zubcalendar-unreadable-3.json"), "{[");
+    EXPECT_FALSE(fs::exists(settings / "zubcalendar-unreadable-4.json"));
 }
 
 TEST_F(Calendar, KeepsEventsOnADiskThatIsAway) {
@@ -295,6 +321,142 @@ TEST_F(Calendar, GroupsEventsByAge) {
     EXPECT_EQ(shown(), "today 0.zublesson; 7daysago 7.zublesson; last30days 20.zublesson; "
                        "last30days same.zublesson; ");
     object_free(model);
+}
+
+// The days around today, by age and one by one, and what becomes of them in the file.
+TEST_F(Calendar, SaysWhatIsStored) {
+    if (!runs_on_fixedday())
+        return;
+    read_interface(); // which kinds of files there are
+    std::string all;
+    const auto say = [&all](const std::string& line) { all += line + "\n"; };
+    const auto at = [](int64_t time) {
+        datetime date;
+        systime_secondstodate((uint64_t)time, &date);
+        const bool now = std::abs(time - (int64_t)systime_seconds()) < 3600;
+        return std::string(calendar_getdatekey(&date)->name) +
+               (now ? " now" : " " + std::to_string(date.hour) + ":" + std::to_string(date.minute));
+    };
+    const auto tell_day = [&](const datetime& date) {
+        say(std::string("  ") + calendar_getdatekey(&date)->name + ", state " +
+            std::to_string(calendar_getdaystate(&date)));
+        for (const auto& each : calendar_getday(date))
+            say("    " + at(each->time) + " '" + each->name + "' " + each->kind->name + " " +
+                each->type->name + ", a " + calendar_getfilekind(each.get())->name);
+    };
+    const auto tell_file = [&] {
+        std::string text = replaced(saved(), pathname("a.zublesson"), "(a)");
+        text = replaced(text, pathname("b.zublesson"), "(b)");
+        for (const std::string& line : lines_of(text)) {
+            const size_t time = line.find("\"timestring\" : \"38513");
+            say("  " + (time == line.npos ? line : line.substr(0, time) + "now"));
+        }
+    };
+
+    const int64_t noon = (int64_t)systime_seconds() / 86'400 * 86'400 + 43'200;
+    std::string days = "{";
+    for (int age = 0; age <= 31; ++age) {
+        const int64_t time = noon - age * 86'400 - age * 60;
+        datetime date;
+        systime_secondstodate((uint64_t)time, &date);
+        days += (age ? ", \"" : "\"") + std::string(calendar_getdatekey(&date)->name) + "\": [";
+        for (int i = 0; i <= age % 3; ++i)
+            days += (i ? ", " : "") +
+                    entry((std::to_string(age) + "-" + std::to_string(i)).c_str(), "lesson", time);
+        days += "]";
+    }
+    restart_with(days + "}");
+    say("# by age");
+    object* const x = (object*)calendar_get();
+    for (long index = -1; index <= calendar_ages; ++index) {
+        symbol* const age = calendar_getage(index);
+        if (!age) {
+            say("  no age " + std::to_string(index));
+            continue;
+        }
+        long count = 7;
+        datetime* dates = nullptr;
+        calendar_rangetodatetimes(age, &count, &dates);
+        std::string line = std::string("  ") + age->name + ", days " + std::to_string(count);
+        for (long i = 0; i < count; ++i)
+            line += std::string(" ") + calendar_getdatekey(dates + i)->name;
+        sysmem_freeptr(dates);
+        const auto items = (long)object_method(x, "numitemsinrange"_sym, age);
+        line += ", events " + std::to_string(items);
+        for (long i = -1; i <= items; ++i) {
+            datedevent* event = nullptr;
+            object_method(x, "getnthiteminrange"_sym, age, i, &event);
+            line += " " + (event ? event->name : "none");
+        }
+        say(line);
+    }
+
+    say("# what a file may hold");
+    const std::string a = pathname("a.zublesson"), b = pathname("b.zublesson");
+    write("disk/c.zublesson", "{}");
+    char c[PATH_NAME_SIZE] = "";
+    path_topathname(id("disk"), "c.zublesson", c);
+    fs::rename(folder / "disk", folder / "away");
+    restart_with(R"({"2019-04-07": [
+        {"time": 1554640200, "pathname": ")" +
+                 a + R"(", "name": "A", "kind": "document", "type": "patcher"},
+        {"timestring": "1554643800", "time": 5, "pathname": ")" +
+                 b + R"("},
+        {"timestring": "-3", "pathname": ")" +
+                 a + R"(", "name": "At noon", "kind": "lesson"},
+        {"name": "nowhere"}, 7], "2019-11-30": {"pathname": ")" +
+                 b + R"(", "name": "B",
+        "kind": "completed_lesson", "type": "lesson"}, "some day": [{"pathname": ")" +
+                 b + R"("}], "2026-01-15": [{"timestring": "5", "pathname": ")" + c +
+                 R"(", "name": "C", "kind": "lesson", "type": "lesson"}], "empty": []})");
+    for (const datetime& date : {datetime{.year = 2019, .month = 4, .day = 7},
+                                 datetime{.year = 2019, .month = 11, .day = 30},
+                                 datetime{.year = 2026, .month = 1, .day = 15}})
+        tell_day(date);
+
+    say("# what happens today");
+    std::string told;
+    Listener listener(
+        [&](symbol* message, void*, void*) { told += std::string(" ") + message->name; });
+    calendar* const open = calendar_get();
+    listener.attach(open);
+    fs::rename(folder / "away", folder / "disk"); // it is connected again
+    calendar_open();                              // which is open
+    EXPECT_EQ(calendar_get(), open);
+    for (const auto& [path, name, type, kind] :
+         {std::tuple(a, "A", "lesson", "lesson"),
+          {a, "A too", "patcher", "document"},
+          {std::string(c), "C", "lesson", "completed_lesson"},
+          {a, "A again", "lesson", "completed_lesson"},
+          {std::string(c), "C again", "lesson", "lesson"},
+          {std::string("/none/at/all"), "None", "lesson", "lesson"},
+          {folder.string() + "/", "A folder", "lesson", "lesson"}}) {
+        calendar_addevent(path.c_str(), name, gensym(type), gensym(kind));
+        say(std::string("  ") + name + " is told" + std::exchange(told, {}));
+    }
+    tell_day(daysago(0));
+    calendar_autosave(); // nothing has changed
+    say("  told" + std::exchange(told, {}));
+    all = replaced(all, c, "(c)");
+    tell_file();
+    all = replaced(all, c, "(c)");
+
+    say("# opened");
+    const auto before = g_upcalls.lesson_open;
+    static std::string s_opened;
+    g_upcalls.lesson_open = [](const char* name, short, long show) -> void* {
+        s_opened += std::string(" ") + name + (show ? "" : " unseen");
+        return nullptr;
+    };
+    for (const char* const file : {"a.zublesson", "gone.zublesson", "gone/a.zublesson"})
+        for (const char* const type : {"lesson", "patcher"}) {
+            calendar_openfile((folder / file).string(), gensym(type));
+            say("  " + std::string(file) + " as " + type + ":" + std::exchange(s_opened, {}));
+            for (const std::string& line : lines_of(posted()))
+                say("    posts " + replaced(line, folder.string(), "..."));
+        }
+    g_upcalls.lesson_open = before;
+    expect_stored("tests/browser/lessons/calendar.txt", all);
 }
 
 // --- The month

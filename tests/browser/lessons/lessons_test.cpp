@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/packagelist.h"
 #include "patcher/functions.h"
+#include "patcher/outputlevel.h"
 #include "patcher/views/helpandlessons.h"
 #include "platform/desktop.h"
 #include "tests/browser/support/film.h"
@@ -171,14 +172,15 @@ TEST_F(Lessons, AreNewUntilTheNextStart) {
                    beside = std::exchange(package_path_app, id("program"));
     write_lesson("b.zublesson", R"("title": "Low notes", "sequence": 1, "id": "low notes")");
     write_lesson("a.zublesson", R"("title": "High notes", "sequence": 2, "id": "high")");
+    write_lesson("d.zublesson", R"("title": "Nameless", "sequence": 3)"); // nobody can know it
     packages_path_build();
-    EXPECT_EQ(listed(), "Low notes (new), High notes (new), ");
-    EXPECT_EQ(listed(), "Low notes (new), High notes (new), ");
+    EXPECT_EQ(listed(), "Low notes (new), High notes (new), Nameless (new), ");
+    EXPECT_EQ(listed(), "Low notes (new), High notes (new), Nameless (new), ");
     lessonbrowser_saveknownlessons();
     write_lesson("c.zublesson", R"("title": "Rests", "sequence": 0, "id": "rests")");
-    EXPECT_EQ(listed(), "Rests (new), Low notes, High notes, ");
+    EXPECT_EQ(listed(), "Rests (new), Low notes, High notes, Nameless (new), ");
     lessonbrowser_saveknownlessons();
-    EXPECT_EQ(listed(), "Rests, Low notes, High notes, ");
+    EXPECT_EQ(listed(), "Rests, Low notes, High notes, Nameless (new), ");
     package_paths = before;
     package_path_vx9 = shipped;
     package_path_app = beside;
@@ -780,6 +782,7 @@ TEST_F(Lessons, SoundAgainWhenSomebodyComesBack) {
         const lesson* const second = follow("two.zublesson");
         link_to("two.zublesson");
         EXPECT_EQ(sound->muted, 1);
+        EXPECT_FALSE(peek_record<outputlevel>(first->workpatcher).muted); // nor after a crash
         object_attr_setobj("zub"_sym->thing, "activewindow"_sym, window);
         EXPECT_EQ(sound->muted, own);
         object_free(second->workpatcher);

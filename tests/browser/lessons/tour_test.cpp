@@ -2,10 +2,13 @@
 #include "graphics/windowrect.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "tests/app/support/program.h"
+#include "tests/browser/support/language.h"
 #include "tests/browser/support/windowstory.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/receiver.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
@@ -17,9 +20,11 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
+#include "zub/preferences.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <csignal>
 #include <cstring>
 #include <map>
@@ -136,6 +141,16 @@ TEST_F(Tour, ExposesWhatItsStopsName) {
     drawercontroller_clicked(root->drawer, sidebar_tabname(LESSONS_TAB));
     ASSERT_NE(root->frame->getSidebarPage(), nullptr);
     EXPECT_TRUE(tour_withholds(root->frame->getSidebarPage(), "newjpatcher"_sym));
+    atom lit;
+    atom_setobj(&lit, box("lit"));
+    stop()->canvas->setSelectedBoxes(1, &lit);
+    for (const auto& [command, lights] : {std::pair("clr", 0u), {"undo", 1u}}) {
+        atom done;
+        object_method_typed(stop(), gensym(command), 0, nullptr, &done);
+        sched_dequeue();
+        handle_messages(50);
+        EXPECT_EQ(guide()->parts->masks.size(), lights) << command;
+    }
     object_free(box("lit")); // its light goes with it
     atom next;
     atom_setobj(&next, box("next"));
@@ -184,7 +199,7 @@ TEST_F(Tour, LeavesNothingOfAStopBehind) {
                                     boxes + "]}}");
     };
     write_stop("one", R"({"box": {"zubclass": "tourbutton", "identifier": "pv_undo"}},
-                         {"box": {"zubclass": "newobj", "text": "tourlistener"}})");
+                         {"box": {"id": "ear", "zubclass": "newobj", "text": "tourlistener"}})");
     write_stop("two", R"({"box": {"zubclass": "tourmask", "command": "lessonbrowser"}})");
     write_stop("three", R"({"box": {"zubclass": "tourbutton", "identifier": "pv_zoomin"}})");
     std::map<std::string, std::string> fresh;
@@ -205,6 +220,9 @@ TEST_F(Tour, LeavesNothingOfAStopBehind) {
         follow(name);
         EXPECT_EQ(state(), fresh[name]) << name;
     }
+    EXPECT_EQ(guide()->parts->listeners.size(), 1u);
+    object_free(box("ear"));
+    EXPECT_EQ(guide()->parts->listeners.size(), 0u);
     follow("end");
 }
 
@@ -355,6 +373,125 @@ TEST_F(Tour, LooksAsStored) {
     settle();
     story.tell("follow end");
     expect_stored("tests/browser/lessons/tour.txt", story.text);
+}
+
+// Each button, with what it leads to: in the window, in others, and in the program.
+TEST_F(Tour, DoesWhatItsButtonsSay) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    path_setdefault(id(), 0);
+    const MarkedLanguage language({"Welcome"});
+    preferences_setlong("startuptour", 1);
+    write("buttons.zubtour", R"({"stops": [
+        {"id": "one", "patcher": "stop.zubpat", "subpatcher": "by title", "locked": 0},
+        {"id": "two", "patcher": "stop.zubpat", "subpatcher": "by name", "locked": 0},
+        {"id": "three", "patcher": "stop.zubpat", "subpatcher": "nowhere"}]})");
+    write("stop.zubpat", R"({"patcher": {"fileversion": 1, "rect": [0, 0, 300, 200], "boxes": [
+        {"box": {"zubclass": "newobj", "text": "p first", "patcher": {"fileversion": 1,
+                 "rect": [0, 0, 210, 110], "title": "by title", "boxes": []}}},
+        {"box": {"zubclass": "newobj", "text": "p \"by name\"", "patcher": {"fileversion": 1,
+                 "rect": [0, 0, 220, 120], "boxes": []}}},
+        {"box": {"zubclass": "newobj", "text": "pack"}}]}})");
+    const auto windows = [] {
+        std::vector<std::string> names;
+        jpatcher_each([&](_jpatcher* each) {
+            if (jpatcher_get_firstview(each) && !each->box)
+                names.push_back(object_attr_getsym(each, "title"_sym)->name);
+        });
+        std::sort(names.begin(), names.end());
+        std::string text;
+        for (const std::string& each : names)
+            text += " '" + each + "'";
+        return text;
+    };
+    std::string all;
+    const auto tell = [&](const std::string& step) {
+        all += step + "\n  windows" + windows() + "\n";
+        for (const std::string& line : lines_of(posted()))
+            all += "  posts " + line + "\n";
+        if (!stop())
+            return;
+        const _tourguide* const x = guide();
+        auto* const around = (_patcherview*)x->view;
+        const auto values = [&](const std::string& what, void* of,
+                                std::initializer_list<const char*> names) {
+            all += "  " + what;
+            for (const char* const name : names)
+                all += std::string(" ") + name + " " + describe(of, name);
+            all += "\n";
+        };
+        values("patcher", x->patcher,
+               {"title", "defrect", "toolbarid", "workspacedisabled", "enablehscroll",
+                "enablevscroll", "noedit"});
+        values("view", around, {"locked", "presentation", "drawer_cantresize", "gridvisible"});
+        values("file", x->loaded, {"filename", "workspacedisabled"});
+        values("stop " + std::to_string(stop()->canvas->getWidth()) + " x " +
+                   std::to_string(stop()->canvas->getHeight()),
+               stop()->patcher, {"noedit"});
+        values("its view", stop(), {"locked", "overridelockedcommandenable"});
+        const auto* const window =
+            dynamic_cast<juce::ResizableWindow*>(around->canvas->getTopLevelComponent());
+        all += std::string("  window ") + (window && window->isResizable() ? "grows" : "stays") +
+               (stop()->topview == (object*)around ? "" : ", the stop is in another") + "\n";
+    };
+    zub_showtour(nullptr, "buttons.zubtour"_sym);
+    settle();
+    ASSERT_NE(stop(), nullptr);
+    tell("begins");
+    EXPECT_EQ(preferences_getlong("startuptour"), 0);
+    for (const char* const each : {"lock", "unlock", "pv_grid", "pv_grid", "pv_nothing", "next",
+                                   "next", "one", "meta_lessons"}) {
+        follow(each);
+        tell(std::string("follow ") + each);
+    }
+    receiver* const program = receiver_new("program");
+    void* const own = std::exchange("zub"_sym->thing, &program->ob);
+    ::heard();
+    object_method(guide(), "notify"_sym, nullptr, "tour_mouseup"_sym, nullptr, "meta_docs"_sym);
+    sched_dequeue();
+    "zub"_sym->thing = own;
+    EXPECT_EQ(::heard(), "program: showunibrowser");
+    object_free(program);
+    follow("end");
+    tell("ends");
+
+    // Without another window but one that floats, there would be no menu.
+    for (const char* const kind : {"float", "nofloat"}) {
+        std::vector<_jpatcher*> open;
+        jpatcher_each([&](_jpatcher* each) {
+            if (!each->box)
+                open.push_back(each);
+        });
+        for (_jpatcher* const each : open)
+            object_free(each);
+        settle();
+        _jpatcher* const other = new_patcher(R"({"title": "Other", "rect": [100, 100, 200, 100]})");
+        for (const std::vector<atom>& words :
+             {std::vector{symbol_atom("flags"), symbol_atom(kind)}, {symbol_atom("exec")}})
+            object_method_typed(other, "window"_sym, (long)words.size(), (atom*)words.data(),
+                                nullptr);
+        object_method(other, "vis"_sym);
+        zub_showtour(nullptr, "buttons.zubtour"_sym);
+        settle();
+        follow("end");
+        tell(std::string("ended beside a window with ") + kind);
+    }
+
+    // A guide that stands in a patcher stays there.
+    _jbox* const box = new_box(new_patcher(R"({"title": "Around"})"), "newobj",
+                               R"({"text": "tourguide buttons.zubtour"})");
+    auto* const typed = (_tourguide*)jbox_get_object(box);
+    ASSERT_EQ(object_classname(typed), "tourguide"_sym);
+    for (int i = 0; i < 2; ++i) {
+        object_method_typed(typed, "bang"_sym, 0, nullptr, nullptr);
+        settle();
+        tell("a bang to one in a box");
+        follow("end");
+        EXPECT_EQ(typed->patcher, nullptr);
+        EXPECT_EQ(jbox_get_object(box), (void*)typed);
+    }
+    expect_stored("tests/browser/lessons/tourbuttons.txt", all);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
