@@ -10,6 +10,7 @@
 #include "tests/externals/support/externals.h"
 #include "tests/painted/components.h"
 #include "tests/support/folder.h"
+#include "tests/support/listener.h"
 #include "tests/support/receiver.h"
 #include "tests/support/stored.h"
 #include "tests/ui/lists/support/ListWindow.h"
@@ -336,16 +337,27 @@ TEST_F(Reference, FollowsItsLinks) {
 
     // Other documents are files, which the program opens.
     const TestFolder files;
-    files.write("first.zubtut.xml", "<tutorial/>");
+    for (const char* const each : {"first.zubtut.xml", "first.zubvig.xml", "first.txt"})
+        files.write(each, "<document/>");
     const t_pathid before = path_getdefault();
     path_setdefault(files.id(), 0);
     receiver* const program = receiver_new("program");
     void* const own = std::exchange("zub"_sym->thing, &program->ob);
     ::heard();
-    follow(page, "link type tutorial name first");
-    const std::string told = ::heard();
-    EXPECT_TRUE(told.starts_with("program: showdoc ") && told.ends_with("/first.zubtut.xml"))
-        << told;
+    for (const auto& [link, file] : {std::pair("type tutorial name first", "first.zubtut.xml"),
+                                     {"type vignette name first display x", "first.zubvig.xml"},
+                                     {"name first.txt type page", "first.txt"},
+                                     {"type tutorial name second", ""},
+                                     {"type tutorial name \"\"", ""},
+                                     {"name first.txt", ""},
+                                     {"type page", ""}}) {
+        follow(page, (std::string("link ") + link).c_str());
+        const std::string told = ::heard();
+        EXPECT_TRUE(*file ? told.starts_with("program: showdoc ") &&
+                                told.ends_with(std::string("/") + file)
+                          : told.empty())
+            << link << ": " << told;
+    }
     "zub"_sym->thing = own;
     object_free(program);
     path_setdefault(before, 0);
@@ -360,6 +372,94 @@ TEST_F(Reference, FollowsItsLinks) {
     object_method_typed(page, "linkshowdescription"_sym, 1, entry, nullptr);
     EXPECT_EQ(text_of(page, "markup"), "One after the other.");
     object_free(page);
+}
+
+// One box at a time, once the page is seen; of a patcher in a box, its help.
+TEST_F(Reference, FollowsWhatIsSelected) {
+    if (!runs_on_display())
+        return;
+    FileIndex index;
+    index.describe("box", "metro", metro);
+    for (const char* const name : {"delay", "patcher", "jpatcher", "pack", "comment", "mine"})
+        index.describe("box", name, std::string(R"({"digest": "About )") + name + "\"}");
+    _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 700, 400]})");
+    _jbox* const boxes[] = {
+        new_box(p, "newobj", R"({"text": "metro 500"})"),
+        new_box(p, "newobj", R"({"text": "p inner", "patcher": {"boxes": []}})"),
+        new_box(p, "newobj", R"({"text": "delay 300"})"),
+        new_box(p, "comment", R"({"text": "some words"})"),
+        new_box(p, "newobj", R"({"text": "nothing of that name"})"),
+        new_box(p, "newobj", R"({"text": "pack"})"),
+    };
+    object_method(p, "vis"_sym);
+    auto* const view = (_patcherview*)jpatcher_get_firstview(p);
+    m_obj_init(); // the program, which knows the window in front
+    object_attr_setobj("zub"_sym->thing, "activewindow"_sym, view->holder);
+    drawercontroller_reference(view->drawer);
+    handle_messages(30);
+    const _patcherview* const page = view->frame->getSidebarPage();
+    ASSERT_NE(page, nullptr);
+    std::string all;
+    const auto choose = [&](const std::vector<size_t>& chosen) {
+        std::vector<atom> atoms;
+        for (const size_t i : chosen) {
+            atom_setobj(&atoms.emplace_back(), boxes[i]);
+            all += std::to_string(i);
+        }
+        object_attr_setvalueof(view, "selectedboxes"_sym, (long)atoms.size(), atoms.data());
+        all += std::string(": ") + object_attr_getsym(page->patcher, "title"_sym)->name + "\n";
+    };
+    for (const std::vector<size_t>& chosen :
+         std::vector<std::vector<size_t>>{{0}, {1}, {0, 2}, {2}, {}, {3}, {4}, {5}, {5, 3}, {3}})
+        choose(chosen);
+    object_attr_setchar((void*)page, "visible"_sym, 0);
+    choose({0});
+    object_attr_setchar((void*)page, "visible"_sym, 1);
+    all += std::string("seen again: ") + object_attr_getsym(page->patcher, "title"_sym)->name;
+    EXPECT_EQ(all, R"(0: metro reference
+1: patcher reference
+02: patcher reference
+2: delay reference
+: delay reference
+3: comment reference
+4: comment reference
+5: pack reference
+53: pack reference
+3: comment reference
+0: comment reference
+seen again: metro reference)");
+}
+
+// Made without a view, it needs no sidebar.
+TEST_F(Reference, HasAWindowWhereNoSidebarIs) {
+    if (!runs_on_display())
+        return;
+    FileIndex index;
+    index.describe("box", "metro", metro);
+    index.describe("box", "delay", R"({"digest": "A bang that comes later"})");
+    void* const page =
+        object_new("nobox"_sym, "refbarwindow"_sym, "metro"_sym, nullptr, 0L, nullptr);
+    ASSERT_NE(page, nullptr);
+    handle_messages();
+    EXPECT_NE(window_named("metro reference"), nullptr);
+    follow(page, "object delay");
+    handle_messages();
+    EXPECT_NE(window_named("delay reference"), nullptr);
+    EXPECT_EQ(listed(refbar_of(page)),
+              "inlets outlets objargs methods attributes examples seealsos tags constructors");
+    atom result;
+    for (const char* const command : {"closesidebar", "titleenabler", "sidebarsearchbarenabler"}) {
+        atom_setlong(&result, 7);
+        object_method_typed(page, gensym(command), 0, nullptr, &result);
+        EXPECT_EQ(atom_getlong(&result), 1) << command;
+    }
+    bool there = true;
+    Listener listener([&](symbol* message, void*, void*) { there &= message != "free"_sym; });
+    listener.attach(page);
+    object_free(patcher_of(page)); // and it with its window
+    let_run();
+    EXPECT_FALSE(there);
+    EXPECT_EQ(window_named("reference"), nullptr);
 }
 
 // The page, its list and the text below, wherever one goes.

@@ -113,7 +113,9 @@ TEST_F(SearchAnswers, AreThoseStored) {
              [&](_dictionary* d) { return unibrowser_search_dosearch(text, d); });
     for (const long mode : {(long)COMPLETE_FILES, (long)COMPLETE_TAGS, (long)COMPLETE_COLLECTIONS})
         for (const char* const text :
-             {"k", "ki", "kic", "lo", "drum", "big d", "kind:audio, k", "tag:soft, it's", "", ","})
+             {"k", "ki", "kic", "lo", "drum", "big d", "kind:audio, k", "tag:soft, it's", "", ",",
+              "name:big kick, k", "name:(big kick), k", "\"big kick\", k", "big kick , K",
+              "name:\"big kick\", k", "100%_, k"})
             tell("complete " + std::to_string(mode) + " '" + text + "'", [&](_dictionary* d) {
                 return unibrowser_search_autocomplete_dosearch(mode, text, d);
             });

@@ -87,17 +87,19 @@ TEST_F(Database, ReadsValuesOfAnyForm) {
     void* result = nullptr;
     ASSERT_EQ(db_query(database, &result,
                        "SELECT '42abc' AS a, 'abc' AS b, NULL AS c, '2.5x' AS d,"
-                       " '2021-03-07 21:05:00' AS e, '2021-03' AS f"),
+                       " '2021-03-07 21:05:00' AS e, '2021-03' AS f, '7.25' AS g"),
               0);
     EXPECT_EQ(db_result_numrecords(result), 1);
     EXPECT_STREQ(db_result_fieldname(result, 3), "d");
-    EXPECT_EQ(db_result_fieldname(result, 6), nullptr);
+    EXPECT_EQ(db_result_fieldname(result, 7), nullptr);
     EXPECT_EQ(db_result_string(result, 1, 0), nullptr);
     EXPECT_EQ(db_result_string(result, 0, 2), nullptr);
     const long numbers[] = {42, 0, 0, 2};
     for (long i = 0; i < 4; ++i)
         EXPECT_EQ(db_result_long(result, 0, i), numbers[i]) << i;
     EXPECT_EQ(db_result_float(result, 0, 3), 2.5f);
+    EXPECT_EQ(db_result_float(result, 0, 6), 7.25f);
+    EXPECT_EQ(db_result_float(result, 0, 2), 0);
     char text[20];
     db_util_datetostring(db_result_datetimeinseconds(result, 0, 4), text);
     EXPECT_STREQ(text, "2021-03-07 21:05:00");
@@ -139,6 +141,51 @@ TEST_F(Database, LetsViewsFollowIt) {
     EXPECT_EQ(db_result_long(result, 1, 0), 6);
     db_view_remove(database, &view);
     EXPECT_EQ(view, nullptr);
+
+    // One that doesn't know yet what to look at.
+    posted();
+    ASSERT_EQ(db_view_create(database, "", &view), 0);
+    EXPECT_EQ(posted(), "");
+    EXPECT_EQ(db_view_setquery(view, "SELECT 7"), 0);
+    db_view_getresult(view, &result);
+    EXPECT_EQ(db_result_long(result, 0, 0), 7);
+    db_view_remove(database, &view);
+}
+
+// Callers pass on what they have.
+TEST_F(Database, AnswersForNone) {
+    void *result = &result, *view = &view, *none = nullptr;
+    long id = 7;
+    std::string all;
+    const auto say = [&all](long code) { all += std::to_string(code) + " "; };
+    say(db_query(nullptr, &result, "SELECT 1"));
+    say(db_query_silent(nullptr, &result, "SELECT 1"));
+    say(db_query_direct(nullptr, &result, "SELECT 1"));
+    say(db_query_getlastinsertid(nullptr, &id));
+    say(id);
+    say(db_transaction_start(nullptr));
+    say(db_transaction_end(nullptr));
+    say(db_transaction_flush(nullptr));
+    say(db_view_create(nullptr, "SELECT 1", &view));
+    say(view != nullptr);
+    say(db_view_getresult(nullptr, nullptr));
+    say(db_view_getresult(nullptr, &result));
+    say(result != nullptr);
+    say(db_view_setquery(nullptr, "SELECT 1"));
+    say(db_view_remove(nullptr, &none));
+    say(db_result_numrecords(nullptr) + db_result_numfields(nullptr));
+    say(db_result_nextrecord(nullptr) || db_result_fieldname(nullptr, 0) ||
+        db_result_string(nullptr, 0, 0));
+    say(db_result_long(nullptr, 0, 0));
+    EXPECT_EQ(all, "0 -1 -1 0 0 -1 -1 -1 -1 0 -1 0 0 -1 0 0 0 0 ");
+
+    // A statement that is tried in silence leaves the others as loud as they were.
+    ASSERT_EQ(db_open("loud"_sym, nullptr, &database), 0);
+    posted();
+    EXPECT_NE(db_query_silent(database, nullptr, "SELECT * FROM nothing"), 0);
+    EXPECT_EQ(posted(), "");
+    EXPECT_NE(db_query(database, nullptr, "SELECT * FROM nothing"), 0);
+    EXPECT_NE(posted(), "");
 }
 
 // In a process of its own, in which nothing has loaded the class.

@@ -4,6 +4,7 @@
 #include "tests/support/folder.h"
 #include "zub/database.h"
 #include "zub/object.h"
+#include "zub/symbol.h"
 #include "zub/sysmem.h"
 
 #include <string>
@@ -69,6 +70,32 @@ TEST_F(FileDatabase, KnowsSingleFilesThatSomebodyAdded) {
     EXPECT_FALSE(zubdb_user_singleton_exists(other.c_str()));
     zubdb_user_singleton_remove(file.c_str());
     EXPECT_FALSE(zubdb_user_singleton_exists(file.c_str()));
+}
+
+// What would keep one up to date does nothing, and says so.
+TEST_F(FileDatabase, IsEmptyForWhoeverFillsIt) {
+    char pathname[] = "/nowhere/a.wav";
+    const std::pair<const char*, long> answers[] = {
+        {"search", zubdb_search(nullptr, nullptr)},
+        {"search or", zubdb_search_or(nullptr, nullptr, 0)},
+        {"search text", zubdb_search_sprintf("%s", "a")},
+        {"progress", zubdb_getprogress()},
+        {"listener", (long)zubdb_getlistener()},
+        {"path", *zubdb_getpath()->name},
+        {"sources", (long)zubdb_vx9repos()},
+        {"reset", zubdb_reset()},
+        {"add folder", zubdb_addfolder(id())},
+        {"add package", zubdb_addfolder_kind_package(id(), gensym("kind"), gensym("package"))},
+        {"add file", zubdb_addfile(pathname, 0)},
+        {"remove file", zubdb_removefile(pathname)},
+        {"object", zubdb_object_typed(nullptr, gensym("add"), 0, nullptr)},
+    };
+    std::string all;
+    for (const auto& [name, answer] : answers)
+        all += std::string(name) + " " + std::to_string(answer) + ", ";
+    EXPECT_EQ(all, "search -1, search or -1, search text -1, progress -1, listener 0, path 0, "
+                   "sources 0, reset 0, add folder 0, add package 0, add file -1, "
+                   "remove file -1, object 0, ");
 }
 
 TEST(FileDatabaseText, DoublesQuotes) {

@@ -6,8 +6,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/collections.h"
 #include "tests/browser/support/fileindex.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/fromjson.h"
+#include "tests/ui/support/fixedday.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
@@ -237,6 +239,39 @@ TEST_F(Search, FindsSnippets) {
     EXPECT_EQ(unibrowser_search_ootd(result), 0);
     dictionary_getstring(result, "name"_sym, &name);
     EXPECT_STREQ(name, "it's");
+}
+
+// Wherever it stands among those without one.
+TEST_F(Search, FindsTheOneObjectWithAnExample) {
+    for (int wanted = 0; wanted < 8; ++wanted) {
+        FileIndex index;
+        index.add("snippetfile", "it.zubsnip", {{"_path", "~/"}, {"_name", "wanted Example"}});
+        for (int i = 0; i < 8; ++i) {
+            const std::string name = i == wanted ? "wanted" : "other" + std::to_string(i);
+            index.add("object", name, {{"_name", name}, {"_desc", "About " + name}});
+            index.add("reffile", name,
+                      {{"_name", name}, {"_package", "Zub"}, {"_path", "Vx9:/docs"}});
+        }
+        dictionary_clear(result);
+        EXPECT_EQ(unibrowser_search_ootd(result), 0);
+        EXPECT_EQ(json(result), R"({"name":"wanted","description":"About wanted"})") << wanted;
+    }
+}
+
+// All day long.
+TEST_F(Search, ShowsTheSameObjectTheWholeDay) {
+    if (!runs_on_fixedday())
+        return;
+    FileIndex index;
+    for (int i = 10; i < 60; ++i) {
+        const std::string name = "object" + std::to_string(i);
+        index.add("snippetfile", name + ".zubsnip",
+                  {{"_path", "~/"}, {"_name", name + " Example"}});
+        index.add("object", name, {{"_name", name}});
+        index.add("reffile", name, {{"_name", name}, {"_package", "Zub"}, {"_path", "Vx9:/docs"}});
+    }
+    unibrowser_search_ootd(result);
+    EXPECT_EQ(json(result), R"({"name":"object25","description":""})"); // that of 15 January 2026
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

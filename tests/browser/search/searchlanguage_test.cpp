@@ -7,9 +7,12 @@
 #include "tests/browser/support/fileindex.h"
 #include "tests/support/folder.h"
 #include "tests/support/fromjson.h"
+#include "tests/support/stored.h"
+#include "tests/support/texts.h"
 #include "zub/atomarray.h"
 #include "zub/zubstring.h"
 
+#include <algorithm>
 #include <random>
 
 class SearchLanguage : public FolderTest {
@@ -204,6 +207,93 @@ TEST_F(SearchLanguage, CompilesToSQL) {
     EXPECT_EQ(compiled("a OR a", true, "WHERE x AND "), "WHERE x AND (" + a + "OR" + a + ") ");
 }
 
+// How each text is read, put in order and compiled.
+TEST_F(SearchLanguage, IsAsStored) {
+    std::vector<std::string> texts;
+    for (const char* const kind :
+         {"audio", "sound", "video", "movie", "snippet", "picture", "code", "fexoobject", "opengl",
+          "fexo", "image", "text", "other", "patcher"})
+        for (const char* const before : {"kind:", "NOT kind:"})
+            texts.push_back(before + std::string(kind));
+    for (const char* const each : {"package:NULL",
+                                   "NOT package:NULL",
+                                   "filename:a",
+                                   "tags:a",
+                                   "location:a",
+                                   "unknown:a",
+                                   "a",
+                                   "ab",
+                                   "abc",
+                                   "5%",
+                                   "a_b",
+                                   "factory:true",
+                                   "factory:false a",
+                                   "recent:no",
+                                   "after:soon",
+                                   "lastadded:99999999999",
+                                   "lastadded:3 lastadded:4",
+                                   "NOT lastadded:3",
+                                   "a NOT lastadded:3",
+                                   "a OR lastadded:3",
+                                   "a OR b AND c",
+                                   "a OR b kind:x OR kind:y",
+                                   "a OR b package:x lastadded:2",
+                                   "OR a",
+                                   "AND a",
+                                   "NOT a NOT b",
+                                   "NOT (a OR b)",
+                                   "tag:(a OR b) c",
+                                   "tag:(a name:b)",
+                                   "kind:a NOT kind:b OR kind:c",
+                                   "NOT kind:(a b)",
+                                   "kind:(NOT a b) NOT kind:(c d)",
+                                   "kind:(a b) OR kind:(c d)",
+                                   "kind:(a b) AND kind:(c d) kind:e",
+                                   "package:(a OR b) package:c kind:d",
+                                   "tag:a kind:b tags:c kind:d",
+                                   "(kind:a kind:b) c",
+                                   "x (package:a (package:b package:c))",
+                                   "tags:(a b) NOT tags:c",
+                                   "name:(kind:a kind:b)",
+                                   "a (b OR (c OR d)) (e)",
+                                   "a lastadded:1 (b lastadded:2)",
+                                   "(path:x) a",
+                                   "x (factory:true y)",
+                                   "(a b",
+                                   "a b)",
+                                   "a:b:c",
+                                   "a : b",
+                                   "ANDY OR(a)NOT(b)",
+                                   "\"a (b\" c"})
+        texts.emplace_back(each);
+    for (const int depth : {10, 11, 12, 13}) {
+        std::string deep = "a";
+        for (int i = 0; i < depth; ++i)
+            deep = "a (" + deep + " a)";
+        texts.push_back(deep);
+    }
+    std::string all;
+    for (const std::string& text : texts) {
+        const understood known = normalized(text.c_str());
+        all += text + "\n  read as " + tokens(text.c_str()) + "\n  understood as " + known.text +
+               "with " + known.elements + "\n  " + compiled(text.c_str(), false) + "\n  in order " +
+               compiled(text.c_str(), true, "WHERE ", true) + "\n";
+    }
+    // What every answer says would hide the rest.
+    const std::string& restriction = unibrowser_search_factory_query();
+    expect_stored("tests/browser/search/language.txt", replaced(all, restriction, " (own files) "));
+
+    // As long as it may be.
+    EXPECT_EQ(tokens((std::string(300, 'k') + ":v").c_str()), std::string(255, 'k') + "=v");
+    EXPECT_EQ(tokens(std::string(3000, 'w').c_str()), std::string(2047, 'w'));
+    std::string deep;
+    for (int i = 0; i < 105; ++i)
+        deep += "a (";
+    const std::string read = tokens((deep + "b" + std::string(105, ')') + " c").c_str());
+    EXPECT_EQ(std::count(read.begin(), read.end(), '('), 100);
+    EXPECT_TRUE(read.ends_with(") c")) << read;
+}
+
 TEST_F(SearchLanguage, NamesFoldersForSQL) {
     FileIndex index;
     const char* const folders[] = {"~/Examples", "~/my_examples", R"(~/100% "a\b")", "~/it's"};
@@ -334,6 +424,70 @@ TEST_F(SearchLanguage, MakesStatementsOfAnyText) {
     for (const bool inorder : {false, true})
         EXPECT_TRUE(index.accepts(compiled(deep.c_str(), false, head.c_str(), inorder)));
     EXPECT_EQ(index.rows("SELECT count(*) FROM _things"), "2");
+}
+
+// --- Names and typed texts on their way into SQL
+
+static std::string joined(const std::vector<std::string>& pieces) {
+    std::string all;
+    for (const std::string& each : pieces)
+        all += "[" + each + "]";
+    return all;
+}
+
+TEST(SqlText, IsEscaped) {
+    const struct {
+        const char *text, *forlike, *escape, *folder, *single, *twofold, *unquoted;
+    } cases[] = {
+        {"plain", "plain", " ", R"("plain%%")", "plain", "plain", "plain"},
+        {"a_b", R"(a\_b)", R"( ESCAPE '\' )", R"("a\_b%%" ESCAPE '\')", "a_b", "a_b", "a_b"},
+        {"5%", R"(5\%)", R"( ESCAPE '\' )", R"("5\%%%" ESCAPE '\')", "5%", "5%", "5%"},
+        {R"(c:\d)", R"(c:\\d)", " ", R"("c:\d%%")", R"(c:\d)", R"(c:\d)", R"(c:\d)"},
+        {R"(\_)", R"(\\\_)", R"( ESCAPE '\' )", R"("\\\_%%" ESCAPE '\')", R"(\_)", R"(\_)",
+         R"(\_)"},
+        {"it's", "it''s", " ", R"("it's%%")", "it''s", "it's", "it's"},
+        {R"("so")", R"("so")", " ", R"("""so""%%")", R"("so")", R"(""so"")", "so"},
+        {"'so\"", "''so\"", " ", R"("'so""%%")", "''so\"", "'so\"\"", "so"},
+        {"\"", "\"", " ", R"("""%%")", "\"", "\"\"", ""},
+        {"", "", " ", R"("%%")", "", "", ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        EXPECT_EQ(escape_forlike(c.text), c.forlike);
+        EXPECT_STREQ(like_escape(c.text), c.escape);
+        EXPECT_EQ(like_folder(c.text), c.folder);
+        EXPECT_EQ(escape_singlequotes(c.text), c.single);
+        EXPECT_EQ(escape_doublequotes(c.text), c.twofold);
+        EXPECT_EQ(unquote(c.text), c.unquoted);
+    }
+    std::string sql = "x ";
+    append_like(sql, "_a", "% ", "w");
+    append_like(sql, "_b", "", R"(w\_)");
+    append_likes(sql, "_c", {"", "%."}, "v");
+    EXPECT_EQ(sql, R"(x _a LIKE '% w%' _b LIKE 'w\_%' ESCAPE '\' )"
+                   R"(_c LIKE 'v%' OR _c LIKE '%.v%' OR _c LIKE '%\_v%' ESCAPE '\')");
+}
+
+TEST(SqlText, IsTakenApart) {
+    const struct {
+        const char *text, *separator, *pieces;
+    } cases[] = {
+        {"a,b", ",", "[a][b]"}, {",a,,b c,", ",", "[a][b c]"}, {"", ",", ""},
+        {"abc", "", "[abc]"},   {"a--b-c", "--", "[a][b-c]"},  {",,", ",", ""},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(joined(split(c.text, c.separator)), c.pieces) << c.text;
+    for (const auto& [text, trimmed] :
+         {std::pair(" a b ", "a b"), {"\t\n\v\f\ra\r\f\v\n\t", "a"}, {"a", "a"}, {"  ", ""}}) {
+        std::string changed = text;
+        trim(changed);
+        EXPECT_EQ(changed, trimmed) << text;
+    }
+    EXPECT_EQ(lowercase("ABz É 5"), "abz É 5");
+    std::string found;
+    for (const char* const start : {"big", "kick", "ick", "kicks", "", " kick", "d"})
+        found += has_word("Big Kick-Drum", start) ? "1" : "0";
+    EXPECT_EQ(found, "1100100");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

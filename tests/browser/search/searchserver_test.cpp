@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "tests/externals/support/externals.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/offscreenwindow.h"
@@ -12,6 +13,8 @@
 #include "tests/web/support/fakeengine.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/jpatcher.h"
+#include "zub/jpatchline.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/path.h"
@@ -210,6 +213,35 @@ TEST_F(SidebarSearch, AnswersNobodyWithoutTheToken) {
     for (const char* question :
          {R"({"token": "", "text": "a"})", R"({"text": "a"})", "null", "[", R"({"token": null})"})
         EXPECT_EQ(request(question), "") << question;
+}
+
+// It runs again with its patcher, hears what the script prints, and ends with that patcher.
+TEST_F(SidebarSearch, StartsItsScriptByItself) {
+    server = sidebarsearchserver_get();
+    ASSERT_NE(server, nullptr);
+    EXPECT_EQ(sidebarsearchserver_get(), server);
+    EXPECT_EQ(server->port, 8080);
+    EXPECT_EQ(server->status, 0);
+    std::string cords;
+    for (void* each = jpatcher_get_firstline(server->patcher); each;
+         each = jpatchline_get_nextline(each))
+        cords += std::to_string(jpatchline_get_outletnum(each)) + " to " +
+                 std::to_string(jpatchline_get_inletnum(each)) + ", ";
+    EXPECT_TRUE(cords == "0 to 0, 1 to 1, " || cords == "1 to 1, 0 to 0, ") << cords;
+    sidebarsearchserver_tellfiles(server); // which it doesn't need yet
+    EXPECT_TRUE(server->folders->empty());
+    sidebarsearchserver_start(server);
+    EXPECT_EQ(describe(server->script, "autostart"), "l1");
+    EXPECT_EQ(describe(server->script, "args"), "s l8080 s--from-zub s");
+    ASSERT_TRUE(wait_for([&] { return server->status != 0; })) << posted();
+    EXPECT_FALSE(server->folders->empty());
+    sidebarsearchserver_start(server); // it runs
+    EXPECT_EQ(server->status, 1);
+    object_free(server->patcher);
+    EXPECT_EQ(server->status, 0);
+    EXPECT_EQ(server->script, nullptr);
+    sidebarsearchserver_tellfiles(server);
+    sidebarsearchserver_start(server);
 }
 
 // The page, its engine a fake one, in the sidebar of a patcher.
