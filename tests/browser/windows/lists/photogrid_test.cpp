@@ -1,6 +1,8 @@
 // Grids of pictures, as a controller fills them.
 #include "browser/windows/lists/PhotoGrid2Component.h"
 #include "browser/windows/lists/photogrid.h"
+#include "browser/windows/lists/rowgestures.h"
+#include "browser/windows/lists/thumbnails.h"
 #include "files/searchpath/searchpath.h"
 #include "graphics/context.h"
 #include "kernel/object/messagerow.h"
@@ -19,6 +21,7 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/filekind.h"
+#include "zub/jgraphics.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -390,6 +393,64 @@ TEST_F(PhotoGrid, PlaysWhatItsSupplierShows) {
     EXPECT_TRUE(window->take_repaints());
 }
 
+// A round button, which plays and pauses; all around it selects.
+TEST_F(PhotoGrid, PlaysWhereItsButtonIs) {
+    add("film", red);
+    open(200, 200, R"(, "playpreview": 1)");
+    object_attr_setobj(box, "imagesupplier"_sym, controller);
+    fill();
+    color_at(50, 80);
+    std::string all;
+    for (const juce::Point<float> at : {juce::Point<float>(37, 30),
+                                        {38, 30},
+                                        {61, 30},
+                                        {62, 30},
+                                        {50, 19},
+                                        {50, 20},
+                                        {50, 43},
+                                        {50, 44}}) {
+        told();
+        window->click(at);
+        const std::string heard = told();
+        for (const char* const word : {"play", "pause", "selected"})
+            all += heard.find(word) == heard.npos ? "" : std::string(word) + " ";
+    }
+    EXPECT_EQ(all, "selected play pause selected selected play pause selected ");
+
+    // What is dragged looks as if nobody pointed at it.
+    window->move({50, 80});
+    for (int i = 0; i < 50; ++i)
+        handle_messages(10);
+    juce::Point<int> offset;
+    const juce::Image dragged =
+        box->component->getComponent()->content.getDragImageForSelectedItems(0, offset);
+    EXPECT_EQ(dragged.getPixelAt(50, 80), juce::Colours::blue);
+    EXPECT_EQ(dragged.getPixelAt(2, 2), juce::Colours::blue);
+    EXPECT_EQ(chosen(), "l0");
+}
+
+TEST_F(PhotoGrid, ShowsThePictureThatASnippetHolds) {
+    juce::Image picture(juce::Image::RGB, 30, 30, true);
+    picture.clear(picture.getBounds(), lime);
+    t_jsurface* const surface = jgraphics_image_surface_create_from_juce_image(picture);
+    char* text = nullptr;
+    long length = 0;
+    jgraphics_write_image_surface_to_base64(surface, 0, &text, &length);
+    ASSERT_NE(text, nullptr);
+    write("with.zubsnip", R"({"patcher": {"snippetinfo": {"image": ")" +
+                              std::string(text, (size_t)length) + "\"}}}");
+    write("without.zubsnip", R"({"patcher": {"snippetinfo": {}}})");
+    sysmem_freeptr(text);
+    jgraphics_surface_destroy(surface);
+    for (const char* const name : {"with.zubsnip", "without.zubsnip"})
+        s_entries.push_back({folder.string(), name});
+    open(200, 200);
+    object_attr_setsym(box, "kind"_sym, "snippetfile"_sym);
+    fill();
+    EXPECT_EQ(color_at(30, 80), "00FF00");
+    EXPECT_NE(color_at(130, 80), "00FF00");
+}
+
 TEST_F(PhotoGrid, TakesPicturesThatAreDropped) {
     add("one.png", red);
     add("two.png", lime);
@@ -464,6 +525,131 @@ TEST(Thumbnails, KeepOrCropProportions) {
     EXPECT_TRUE(
         make_thumbnail(juce::Image(juce::Image::RGB, 1000, 1, true), {1, 1, ThumbnailLook::FITTED})
             .isValid());
+}
+
+// --- Which pictures are kept
+
+namespace {
+
+// Only its size counts: nobody draws on it.
+juce::Image picture(int width, int height) {
+    return juce::Image(juce::Image::SingleChannel, width, height, false);
+}
+
+bool is_kept(const ThumbnailKey& key) {
+    juce::Component tile;
+    Thumbnail thumbnail(tile);
+    return thumbnail.find(key);
+}
+
+class ThumbnailStore : public ViewTest, public TestFolder {};
+
+} // namespace
+
+// In a process of its own, where nobody has kept any yet. There is room for 128 megabytes.
+TEST_F(ThumbnailStore, LosesTheOnesThatWereUsedLongestAgo) {
+    if (!runs_on_display())
+        return;
+    const auto key = [this](const char* name) { return ThumbnailKey(name, id(), {40, 30}); };
+    const auto left = [&] {
+        std::string all;
+        for (const char* const name : {"a", "b", "c", "d", "e", "f"})
+            all += is_kept(key(name)) ? name : "-";
+        return all;
+    };
+    keep_thumbnail(key("a"), picture(4096, 2048));
+    keep_thumbnail(key("b"), picture(4096, 2048));
+    keep_thumbnail(key("c"), picture(4096, 2048));
+    keep_thumbnail(key("c"), picture(4096, 2048)); // instead of itself
+    keep_thumbnail(key("d"), picture(4096, 2048)); // just fits
+    EXPECT_EQ(left(), "abcd--");
+    is_kept(key("a")); // which makes it newer than the others
+    keep_thumbnail(key("e"), picture(1, 1));
+    EXPECT_EQ(left(), "a--de-");
+    keep_thumbnail(key("f"), picture(4096, 4095)); // there is room again, but for the last line
+    EXPECT_EQ(left(), "a--def");
+    keep_thumbnail(key("b"), picture(4096, 1));
+    EXPECT_EQ(left(), "-b--ef");
+}
+
+TEST_F(ThumbnailStore, TellsPicturesApart) {
+    const ThumbnailLook look{40, 30, ThumbnailLook::CROPPED, juce::Colours::red};
+    write("one.png", "");
+    write("in/one.png", "");
+    keep_thumbnail(ThumbnailKey("one.png", id(), look), picture(4, 3));
+    const auto with = [&](auto change) {
+        ThumbnailLook other = look;
+        change(other);
+        return is_kept(ThumbnailKey("one.png", id(), other));
+    };
+    EXPECT_TRUE(with([](auto&) {}));
+    EXPECT_FALSE(with([](auto& x) { x.width = 41; }));
+    EXPECT_FALSE(with([](auto& x) { x.height = 31; }));
+    EXPECT_FALSE(with([](auto& x) { x.fitting = ThumbnailLook::FITTED; }));
+    EXPECT_FALSE(with([](auto& x) { x.background = juce::Colours::blue; }));
+    EXPECT_FALSE(is_kept(ThumbnailKey("one.png", id("in"), look)));
+    EXPECT_FALSE(is_kept(ThumbnailKey("two.png", id(), look)));
+    const auto file = folder / "one.png";
+    last_write_time(file, last_write_time(file) + std::chrono::hours(1)); // it has changed
+    EXPECT_FALSE(with([](auto&) {}));
+}
+
+// A tile that grows a little keeps its picture, and one that has none asks once.
+TEST_F(ThumbnailStore, KnowsWhenOneIsMissing) {
+    juce::Component tile;
+    Thumbnail x(tile);
+    const auto missing = [&x] {
+        std::string all;
+        for (const int width : {1, 40, 49, 50, 51, 100})
+            all += x.isMissingAt(width) ? "1" : "0";
+        return all;
+    };
+    EXPECT_EQ(missing(), "111111");
+    const ThumbnailKey key("none.png", id(), {40, 30});
+    x.set(key, picture(40, 30));
+    EXPECT_EQ(missing(), "000011");
+    EXPECT_FALSE(x.failed);
+    x.set(key, {}); // the one that is there stays
+    EXPECT_TRUE(x.picture.isValid());
+    EXPECT_FALSE(x.failed);
+    x.renew();
+    EXPECT_EQ(missing(), "111111");
+    Thumbnail other(tile);
+    other.set(ThumbnailKey("gone.png", id(), {40, 30}), {});
+    EXPECT_TRUE(other.failed);
+    EXPECT_FALSE(other.isMissingAt(100));
+}
+
+TEST_F(ThumbnailStore, StandsBesideRowsThatAttributesName) {
+    const auto text = [](const juce::SparseSet<int>& rows) {
+        std::string all;
+        for (int i = 0; i < rows.size(); ++i)
+            all += std::to_string(rows[i]) + " ";
+        return all;
+    };
+    const std::vector<atom> atoms{long_atom(3),          long_atom(-1),         long_atom(0),
+                                  long_atom(2147483647), long_atom(2147483646), long_atom(4),
+                                  long_atom(1L << 32)};
+    const juce::SparseSet<int> rows = rows_named((long)atoms.size(), atoms.data());
+    EXPECT_EQ(text(rows), "0 3 4 2147483646 ");
+    EXPECT_EQ(text(rows_named(1, atoms.data())), "3 ");
+    long count = 0;
+    atom* given = nullptr;
+    EXPECT_EQ(give_rows(rows, &count, &given), 0);
+    EXPECT_EQ(describe(count, given), "l0 l3 l4 l2147483646");
+    sysmem_freeptr(given);
+
+    std::string asked;
+    object* const one = (object*)filedrag_new(ps_, "one.wav"_sym, "soundfile"_sym);
+    const juce::String drag = drag_of_rows(rows, [&](int row) {
+        asked += std::to_string(row) + " ";
+        return row == 3 || row == 4 ? one : nullptr;
+    });
+    EXPECT_EQ(asked, "0 3 4 2147483646 ");
+    EXPECT_EQ(jdrag_itemcount(jdrag_fromstring(drag.toRawUTF8())), 2);
+    EXPECT_TRUE(drag_of_rows(rows, [](int) -> object* { return nullptr; }).isEmpty());
+    EXPECT_EQ(choose_item(0, nullptr), 0);
+    EXPECT_EQ(choose_item(2, nullptr), 0);
 }
 
 TEST_F(PhotoGrid, LooksAsStored) {

@@ -4,11 +4,14 @@
 #include "patcher/boxes/objectcategories.h"
 #include "tests/browser/support/fileindex.h"
 #include "tests/browser/support/liststory.h"
+#include "tests/browser/support/windowstory.h"
 #include "tests/externals/support/externals.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
+#include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
@@ -16,6 +19,7 @@
 #include "zub/path.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -268,13 +272,17 @@ TEST_F(Palette, LeavesTheKeysToBoxesThatAwaitText) {
         return;
     _patcherview* const view = show(new_patcher());
     patcherview_set_locked(view, 0);
-    void* const palette = object_new("box"_sym, "palettepopup"_sym);
-    object_method(palette, "open"_sym, view, "objectpalette"_sym);
-    point(palette, "mouseup", "toggle");
-    EXPECT_EQ(juce::Component::getNumCurrentlyModalComponents(), 1);
-    point(palette, "mouseup", "comment");
-    EXPECT_EQ(juce::Component::getNumCurrentlyModalComponents(), 0);
-    object_free(palette);
+    std::string stays;
+    for (const char* const name : {"toggle", "comment", "newobj", "message", "pack"}) {
+        void* const palette = object_new("box"_sym, "palettepopup"_sym);
+        object_method(palette, "open"_sym, view, gensym(name)); // each has a button of its own
+        EXPECT_EQ(juce::Component::getNumCurrentlyModalComponents(), 1) << name;
+        point(palette, "mouseup", name);
+        if (juce::Component::getNumCurrentlyModalComponents())
+            stays += std::string(name) + " ";
+        object_free(palette);
+    }
+    EXPECT_EQ(stays, "toggle pack ");
 }
 
 // A click on the button of another window closes the palette of this one, too.
@@ -287,6 +295,16 @@ TEST_F(Palette, OpensInAnotherWindowWithTheClickThatClosedIt) {
     ASSERT_EQ(juce::Component::getNumCurrentlyModalComponents(), 1);
     object_method(jpatcher_get_firstview(palette_patcher(palette)), "hidewindow"_sym);
     ASSERT_EQ(juce::Component::getNumCurrentlyModalComponents(), 0);
+    // In its own window, that click only closes it. On a busy machine it may come too late.
+    bool refused = false;
+    for (int tries = 0; tries < 20 && !refused; ++tries) {
+        void* const again = object_new("box"_sym, "palettepopup"_sym);
+        object_method(again, "open"_sym, views[0], "objectpalette"_sym);
+        refused = juce::Component::getNumCurrentlyModalComponents() == 0;
+        if (!refused)
+            object_method(jpatcher_get_firstview(palette_patcher(again)), "hidewindow"_sym);
+    }
+    EXPECT_TRUE(refused);
     void* const next = object_new("box"_sym, "palettepopup"_sym); // frees itself if it isn't shown
     object_method(next, "open"_sym, views[1], "objectpalette"_sym);
     ASSERT_EQ(juce::Component::getNumCurrentlyModalComponents(), 1);
@@ -300,6 +318,60 @@ TEST_F(Palette, LivesWithoutAnOwner) {
     object_method(palette, "clickscreen_mousedown"_sym, nullptr);
     object_free(palette);
     object_free(object_new("box"_sym, "webtest"_sym));
+}
+
+// Whoever makes one may hand it a table, and stand for the view that gets the objects.
+TEST_F(Palette, ShowsATableOfItsOwn) {
+    setenv("FONTCONFIG_FILE",
+           (std::filesystem::current_path() / "tests/painted/fonts.conf").c_str(), 1);
+    if (!runs_on_display())
+        return;
+    load_externals();
+    load_theme("default.zubtheme");
+    struct Parts {
+        object header;
+        object *patcher, *view, *ownerview;
+        symbol* command;
+        _dictionary* palette;
+    };
+    const char* const tables[] = {
+        R"({"categories": [{"name": "First", "primary_classes": ["button", "calendarstream"],
+            "secondary_classes": ["toggle"]}, 5, {"primary_classes": ["dial"]}, {"name": "Empty"},
+            {"name": "Four"}, {"name": "Five"}, {"name": "Six"}, {"name": "Seven"}]})",
+        R"({"categories": [{"name": "Only One", "secondary_classes": ["toggle", "dial"]}]})",
+    };
+    WindowStory story;
+    for (const char* const table : tables) {
+        auto* const palette = (Parts*)object_new("box"_sym, "palettepopup"_sym);
+        palette->palette = parse(table);
+        object_method(palette, "dblclick"_sym);
+        ASSERT_NE(palette->patcher, nullptr);
+        const auto tell = [&](const std::string& step) {
+            story.tell(step);
+            story.text += "    the window has " + describe(palette->patcher, "defrect") +
+                          ", a toolbar " + describe(palette->patcher, "toolbarvisible") + "\n";
+        };
+        tell("opens");
+        for (const char* const name : {"button", "calendarstream", "unheardof"}) {
+            point(palette, "mouseenter", name);
+            tell(std::string("the mouse comes to ") + name);
+        }
+        point(palette, "mouseleave", "button");
+        tell("and leaves");
+        std::vector<_jbox*> clicks = boxes(palette, "clickscreen"_sym);
+        std::sort(clicks.begin(), clicks.end(), [](const _jbox* a, const _jbox* b) {
+            return a->patching_rect.x < b->patching_rect.x;
+        });
+        for (const size_t i : {1u, 1u, 2u, 0u})
+            if (i < clicks.size()) {
+                object_method(palette, "clickscreen_mousedown"_sym, clicks[i]);
+                tell("click name " + std::to_string(i));
+            }
+        point(palette, "mouseup", "button"); // nobody gets it
+        object_free(palette);
+        story.tell("goes");
+    }
+    expect_stored("tests/browser/windows/palette/tables.txt", story.text);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
