@@ -15,6 +15,7 @@
 #include "tests/ui/support/display.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
+#include "ui/tables/jdataview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -138,6 +139,13 @@ TEST_F(Chooser, IsFilledAndAskedByMessages) {
         {"bang", "c|B", "item: B,index: int 1"},
         {"next", "c|B", ""},
         {"prev", "c|B", "item: c,index: int 0"},
+        {"clear", "", ""},
+        {"append b", "b", ""},
+        {"insert -5 a", "a|b", ""},
+        {"append B", "a|b|B", ""},
+        {"sort 1", "a|b|B", ""}, // equal ones keep their order
+        {"sort -1", "b|B|a", ""},
+        {"delete", "b|B|a", ""},
         {"clear", "", ""},
     };
     for (const auto& c : cases) {
@@ -419,6 +427,11 @@ TEST_F(Chooser, ListsFolders) {
     set("types", "Midi");
     EXPECT_EQ(listed(), "tune");
 
+    // A row that is dragged away says where its file is.
+    _jdrag* const drag = jdrag_new();
+    jdrag_addsource(drag, jdataview_getrowobject(box->table, (void*)1), nullptr);
+    EXPECT_EQ(jdrag_getitemstring(drag, 0, 0, 0), "Root:" + (folder / "songs/tune").string());
+
     // The database knows nothing here.
     EXPECT_EQ(set("collection", "my songs"), "dump: populate 0");
     EXPECT_EQ(describe(box, "prefix"), "s");
@@ -658,6 +671,66 @@ TEST_F(Chooser, PlaysThroughWhatIsConnected) {
     object_free(view);
     object_free(player);
     EXPECT_EQ(box->player, nullptr);
+}
+
+TEST_F(Chooser, TellsOfAThousandRowsAtMost) {
+    open(R"(, "multiselect": 1)");
+    std::vector<std::string> texts;
+    std::vector<void*> rows;
+    for (long i = 0; i < 1100; ++i) {
+        texts.push_back("row " + std::to_string(i));
+        rows.push_back((void*)(i + 1));
+    }
+    chooser_settexts(box, texts);
+    show_window();
+    jdataview_selectrows(box->table, rows);
+    const std::string told = answer("bang");
+    EXPECT_EQ(std::count(told.begin(), told.end(), ' '), 2 + 3 * 1024); // "row 7" is one with two
+    EXPECT_TRUE(told.ends_with(" 1022 1023")) << told.substr(told.size() - 40);
+}
+
+// Its buttons, and the ring around that of the file which plays.
+TEST_F(Chooser, ShowsWhatPlays) {
+    if (!s_filmclasses[0]) {
+        make_filmclass(0, "vbl.movie", (method)film_new<0>);
+        make_filmclass(1, "movie", (method)film_new<1>);
+    }
+    s_film.clear();
+    s_playing = 0;
+    s_position = 0;
+    ListStory story;
+    open(R"(, "items": ["one", ",", "two"], "preview": 1)");
+    _jbox* const player =
+        new_box(patcher, "newobj", R"({"text": "vbl.movie", "patching_rect": [0, 110, 90, 20]})");
+    show_window();
+    const auto tell = [&](const std::string& step) {
+        settle();
+        story.tell(step, view);
+        story.text += "  the player hears " + std::exchange(s_film, {}) + "\n";
+    };
+    tell("without a player");
+    _jpatchline* const cord = connect(&box->box, 4, player, 0);
+    tell("with one");
+    send_text(box, 0, "play 1");
+    tell("the second file plays");
+    for (const double position : {0.3, 1.}) {
+        s_position = position;
+        pass_time(34);
+        tell("it is at " + std::to_string((int)(position * 100)));
+    }
+    send_text(box, 0, "progress 0.6");
+    tell("somebody says where it is");
+    send_text(box, 0, "stop");
+    tell("it stops");
+    send_text(box, 0, "stop");
+    tell("again");
+    send_text(box, 0, "play 7");
+    tell("one that isn't there");
+    send_text(box, 0, "play 0");
+    tell("the first file plays");
+    object_free(cord);
+    tell("the player is gone");
+    expect_stored("tests/browser/windows/lists/playing.txt", story.text);
 }
 
 TEST_F(Chooser, KeepsItsRowsBesideTheScrollBar) {
