@@ -1,11 +1,13 @@
 // Text editor windows: files, saving and closing, commands, and what they do for an owner.
 #include "app/zubobject.h"
 #include "files/paths/writingthread.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/saving/recovery.h"
 #include "platform/desktop.h"
 #include "platform/launch.h"
 #include "tests/externals/support/externals.h"
+#include "tests/support/atoms.h"
 #include "tests/support/failing.h"
 #include "tests/support/fakeopener.h"
 #include "tests/support/folder.h"
@@ -19,16 +21,22 @@
 #include "tests/ui/support/touched.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/fontpanel.h"
+#include "ui/editors/jed.h"
 #include "ui/editors/jed_record.h"
+#include "ui/windows/ZubTopLevelWindow.h"
 #include "ui/windows/jwind.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/binbuf.h"
 #include "zub/dictionary.h"
 #include "zub/dictobj.h"
+#include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/path.h"
 #include "zub/preferences.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 #include "zub/window.h"
 
@@ -720,6 +728,197 @@ TEST_F(TextWindows, EditDictionaries) {
     EXPECT_EQ(value(), 8);
     object_free(patcher);
     posted();
+}
+
+// An owner may show the window itself, and then knows where it stands.
+TEST_F(TextWindows, StandWhereTheirOwnersSay) {
+    if (!runs_on_display())
+        return;
+    static std::string told;
+    textowner* const owner = textowner_new();
+    jed* const x = open_for(owner);
+    const double place[] = {210, 220, 330, 240}, other[] = {15, 25, 300, 200};
+    const auto set = [x](const char* name, const double* values) {
+        object_attr_setdouble_array(x, gensym(name), 4, (double*)values);
+    };
+    const auto places = [x] { return describe(x, "rect") + ", " + describe(x, "windowrect"); };
+    set("rect", place);
+    EXPECT_EQ(places(), "f210 f220 f330 f240, f210 f220 f330 f240");
+    set("windowrect", other);
+    EXPECT_EQ(places(), "f15 f25 f300 f200, f15 f25 f300 f200");
+    object_attr_setdouble_array(x, "rect"_sym, 3, (double*)place); // one is missing
+    EXPECT_EQ(places(), "f15 f25 f300 f200, f15 f25 f300 f200");
+    const auto answer = [owner](const char* message, method function) {
+        object_addmethod(owner, function, message, ATYPE_CANT, 0);
+    };
+    answer(
+        "getrect", (method) + [](void*, void*, _rect* r) {
+            return *r = {1, 2, 3, 4}, 1L;
+        });
+    EXPECT_EQ(places(), "f1 f2 f3 f4, f1 f2 f3 f4");
+    answer(
+        "getwindowrect", (method) + [](void*, void*, _rect* r) {
+            return *r = {5, 6, 7, 8}, 1L;
+        });
+    EXPECT_EQ(places(), "f1 f2 f3 f4, f5 f6 f7 f8");
+    answer(
+        "setrect", (method) + [](void*, void*, const _rect* r) {
+            return told += "rect " + std::to_string((int)r->x) + ", ", 1L;
+        });
+    answer(
+        "setwindowrect", (method) + [](void*, void*, const _rect* r) {
+            return told += "window " + std::to_string((int)r->width) + ", ", 1L;
+        });
+    set("rect", place);
+    set("windowrect", other);
+    EXPECT_EQ(std::exchange(told, {}), "rect 210, window 300, ");
+    object_free(x);
+    object_free(owner);
+}
+
+TEST_F(TextWindows, AnswerWhoeverUsesThem) {
+    if (!runs_on_display())
+        return;
+    textowner* const owner = textowner_new();
+    jed* const x = open_for(owner);
+    object* window = nullptr;
+    EXPECT_EQ(object_method(x, "getwind"_sym, &window), x->window);
+    EXPECT_EQ(window, x->window);
+    EXPECT_EQ(object_method(x, "getwind"_sym, nullptr), x->window);
+    EXPECT_EQ(object_method(x, "getowner"_sym), owner);
+    t_pathid path = -5;
+    EXPECT_EQ((long)object_method(x, "getpath"_sym, &path), 0);
+    EXPECT_EQ(path, 0);
+    EXPECT_NE((long)object_method(x, "getpath"_sym, nullptr), 0);
+    EXPECT_EQ(describe(x, "filepath"), "s");
+    object_method(x, "filename"_sym, "song.lua", (long)id());
+    EXPECT_EQ(describe(x, "title") + " " + describe(x, "filename"), "ssong.lua ssong.lua");
+    EXPECT_NE(describe(x, "filepath"), "s");
+    object_method(x, "getpath"_sym, &path);
+    EXPECT_EQ(path, id());
+
+    const struct {
+        const char *text, *encoding, *shown;
+        bool refused;
+    } texts[] = {
+        {"caf\x8e", nullptr, "caf\xc3\xa9", false},
+        {"caf\x8e", "macroman", "caf\xc3\xa9", false},
+        {"caf\xc3\xa9", nullptr, "caf\xc3\xa9", false},
+        {"caf\xc3\xa9", "utf-8", "caf\xc3\xa9", false},
+        {"caf\x8e", "utf-8", "before", true},
+        {nullptr, "utf-8", "before", true},
+    };
+    for (const auto& c : texts)
+        for (const char* const message : {"settext", "inserttext"}) {
+            SCOPED_TRACE(message + std::string(" ") + (c.text ? c.text : "null"));
+            object_method(x, "settext"_sym, "before", "utf-8"_sym);
+            code_editor(x).selectAll();
+            const long code = (long)object_method(x, gensym(message), c.text,
+                                                  c.encoding ? gensym(c.encoding) : nullptr);
+            EXPECT_EQ(code != 0, c.refused);
+            EXPECT_EQ(text(x), c.shown);
+            EXPECT_EQ(x->dirty != 0, !c.refused && *message == 'i');
+            EXPECT_EQ(posted() == "", !c.refused || !c.text);
+        }
+
+    object_method(x, "settext"_sym, "one\ntwo two\nthree", "utf-8"_sym);
+    const std::pair<long, const char*> lines[] = {
+        {2, "4-11"}, {0, "0-3"}, {-9, "0-3"}, {3, "12-17"}, {99, "17-17"}};
+    for (const auto& [number, range] : lines) {
+        object_method(x, "selectline"_sym, number);
+        EXPECT_EQ(selected(x), range) << number;
+    }
+    const std::tuple<long, long, const char*> ranges[] = {
+        {0, 3, "0-3"}, {4, 11, "4-7"}, {5, 6, "5-5"}, {2, 99, "2-17"}};
+    for (const auto& [start, end, range] : ranges) {
+        object_method(x, "scroll"_sym, start, end);
+        EXPECT_EQ(selected(x), range) << start << " " << end;
+    }
+    object_method(x, "setnotice"_sym, "Nobody saves this.");
+    EXPECT_TRUE(find_within<MessageBarComponent>(*x->frame)->isVisible());
+    object_method(x, "setnotice"_sym, "");
+    EXPECT_FALSE(find_within<MessageBarComponent>(*x->frame)->isVisible());
+    object_attr_setchar(x, "visible"_sym, 1);
+    EXPECT_TRUE(jwind_component(x->window)->isVisible() && x->visible);
+    object_attr_setchar(x, "visible"_sym, 0);
+    EXPECT_FALSE(jwind_component(x->window)->isVisible() || x->visible);
+    object_free(x);
+    object_free(owner);
+}
+
+TEST_F(TextWindows, OfferTheTypesOfTheirOwners) {
+    if (!runs_on_display())
+        return;
+    textowner* const owner = textowner_new();
+    jed* const x = open_for(owner);
+    const auto types = [x] {
+        uint32_t type = 0, *offered = nullptr;
+        long count = 0;
+        char extension[FILE_NAME_SIZE] = "";
+        object_method(x, "getdeftype"_sym, &type);
+        object_method(x, "gettypelist"_sym, &count, &offered);
+        object_method(x, "getdefext"_sym, extension);
+        std::string all = extension;
+        for (const uint32_t each : {type, count ? offered[count - 1] : 0}) {
+            all += ' ';
+            for (int shift = 24; shift >= 0; shift -= 8)
+                all += (char)(each >> shift & 255);
+        }
+        sysmem_freeptr(offered);
+        return std::to_string(count) + " " + all;
+    };
+    EXPECT_EQ(types(), "1 .txt TEXT TEXT");
+    const auto answer = [owner](const char* message, method function) {
+        object_addmethod(owner, function, message, ATYPE_CANT, 0);
+    };
+    answer(
+        "getdeftype", (method) + [](void*, uint32_t* type) { *type = filetype("luaS"); });
+    answer(
+        "getdefext", (method) + [](void*, char* extension) { strcpy(extension, ".lua"); });
+    answer(
+        "gettypelist", (method) + [](void*, long* count, uint32_t** offered) {
+            *count = 2;
+            *offered = (uint32_t*)sysmem_newptr(2 * sizeof(uint32_t));
+            (*offered)[0] = filetype("TEXT");
+            (*offered)[1] = filetype("luaB");
+        });
+    EXPECT_EQ(types(), "2 .lua luaS luaB");
+    object_free(x);
+    object_free(owner);
+}
+
+TEST_F(TextWindows, ShowWhatIsChosenAndWhatMessagesSay) {
+    if (!runs_on_display())
+        return;
+    write("chosen.txt", "chosen");
+    static t_pathid folder;
+    static const char* chosen;
+    folder = id();
+    g_desktop.getfile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                           const char*, const char*) -> long {
+        strcpy(name, chosen ? chosen : "");
+        *path = folder;
+        return !chosen;
+    };
+    jed_open(); // cancelled
+    EXPECT_EQ(jwind_getcount(), 0);
+    chosen = "chosen.txt";
+    jed_open();
+    ASSERT_EQ(jwind_getcount(), 1);
+    EXPECT_EQ(text(newest()), "chosen");
+    EXPECT_TRUE(newest()->visible);
+    object_free(newest());
+
+    binbuf* const messages = binbuf_new();
+    atom atoms[] = {symbol_atom("play"), long_atom(2)};
+    binbuf_insert(messages, nullptr, 2, atoms);
+    jed_binbuf(messages);
+    object_free(messages);
+    ASSERT_EQ(jwind_getcount(), 1);
+    EXPECT_EQ(replaced(text(newest()), "\r", ""), "play 2;");
+    EXPECT_TRUE(std::string(newest()->title->name).starts_with("Untitled"));
+    EXPECT_TRUE(newest()->visible && !newest()->dirty);
+    object_free(newest());
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -9,8 +9,10 @@
 #include "platform/desktop.h"
 #include "system/diskfile.h"
 #include "tests/patcher/support/unsaved.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
+#include "tests/support/receiver.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
@@ -1234,6 +1236,193 @@ TEST_F(Windows, CloseOnceAnOpenMenuHasGone) {
     juce::MessageManager::getInstance()->runDispatchLoopUntil(200);
     EXPECT_EQ(o->window, nullptr);
     s_content = nullptr;
+}
+
+// All that others ask of windows, or tell them.
+TEST_F(Windows, AnswerWhoeverAsksThem) {
+    if (!runs_on_display())
+        return;
+    owner *const o = open(100, 120), *const other = open(300, 320);
+    receiver* const target = receiver_new("target");
+    object* const window = o->window;
+    ZubTopLevelWindow* const component = jwind_component(window);
+    const auto text = [&](const void* x) -> std::string {
+        const std::pair<const void*, const char*> names[] = {
+            {o, "the owner"},
+            {window, "the window"},
+            {other, "the other owner"},
+            {other->window, "the other window"},
+            {target, "the target"},
+            {component, "the component"},
+            {component->getPeer(), "the peer"},
+            {component->getWindowHandle(), "the native window"},
+        };
+        for (const auto& [known, name] : names)
+            if (x == known)
+                return name;
+        return (size_t)x < 100 ? std::to_string((size_t)x) : "something";
+    };
+    std::string all;
+    const auto note = [&](const std::string& line) {
+        all += line + "\n";
+        for (const std::string& each : lines_of(told() + "\n" + ::heard()))
+            if (!each.empty())
+                all += "  " + each + "\n";
+    };
+    const auto ask = [&](const char* question) {
+        note(question + (" " + text(object_method(window, gensym(question)))));
+    };
+    for (const char* const each :
+         {"getassoc", "getowner", "getwind", "getsyswind", "focusonvis", "paintsbackground",
+          "canclose", "reference_enable", "externaleditor_enabled"})
+        ask(each);
+    object_attr_setchar(window, "hasclose"_sym, 0);
+    ask("canclose");
+    o->filepath = "somewhere.zubpat"_sym;
+    ask("externaleditor_enabled");
+    juce::Component* shown = nullptr;
+    juce::ComponentPeer* peer = nullptr;
+    object_method(window, "getcomponent"_sym, &shown);
+    object_method(window, "getcomponentpeer"_sym, &peer);
+    note("getcomponent " + text(shown) + ", getcomponentpeer " + text(peer));
+
+    // Whom its commands go to.
+    object_attr_setobj(window, "commandtarget"_sym, target);
+    object_addmethod(
+        target, (method) + [](void*, symbol*) { return 0L; }, "reference_enable", ATYPE_CANT, 0);
+    object_addmethod(
+        target, (method) + [](void*, symbol* name, long, void*) { tell(name->name); }, "reference",
+        ATYPE_CANT, 0);
+    for (const char* const each : {"getassoc", "getowner", "reference_enable"})
+        ask(each);
+    object_method(window, "reference"_sym);
+    note("reference");
+    object_free(target);
+    ask("getassoc");
+    object_attr_setobj(window, "commandtarget"_sym, o);
+
+    for (const char* const each : {"imbed", "retain", "release"}) {
+        object_method(window, gensym(each));
+        note(each + (" " + describe(window, "refcount")));
+    }
+    object_method(window, "release"_sym);
+
+    object_addmethod(
+        o,
+        (method) +
+            [](owner*, void* left, void* top) {
+                tell("scrollto " + std::to_string((long)left) + " " + std::to_string((long)top));
+            },
+        "scrollto", ATYPE_CANT, 0);
+    object_addmethod(
+        o, (method) + [](owner*, long on) { tell("processactive " + std::to_string(on)); },
+        "processactive", ATYPE_CANT, 0);
+    object_addmethod(
+        o, (method) + [](owner*) { tell("refreshscrollbarmode"); }, "refreshscrollbarmode",
+        ATYPE_CANT, 0);
+    object_method(window, "scrollto"_sym, 12L, 34L);
+    note("scrollto");
+    jwind_notifyprocessactive(1);
+    note("the program becomes active");
+    jwind_refreshscrollbarmode();
+    note("other scroll bars");
+
+    double x = 0, y = 0;
+    long left = 0, top = 0;
+    using ToCanvas = void (*)(void*, long, long, double*, double*);
+    using ToScreen = void (*)(void*, long*, long*, double, double);
+    ((ToCanvas)zgetfn(window, "screentocanvas"_sym))(window, 150, 180, &x, &y);
+    ((ToScreen)zgetfn(window, "canvastoscreen"_sym))(window, &left, &top, x, y);
+    const juce::Point<int> corner = component->getPosition();
+    note("on the canvas " + std::to_string((int)x + corner.x) + " " +
+         std::to_string((int)y + corner.y) + ", and back " + std::to_string(left) + " " +
+         std::to_string(top));
+
+    // Which windows there are.
+    static std::vector<const void*> visited;
+    const method visit = (method) + [](const void* owner, const void* stops, const void* window) {
+        visited.insert(visited.end(), {owner, window});
+        return owner == stops ? 5L : 0L;
+    };
+    for (void* const stops : {(void*)nullptr, (void*)other}) {
+        visited.clear();
+        const long answer = jwind_iterate(window, visit, stops);
+        std::string line = "iterate " + std::to_string(answer) + ":";
+        for (const void* const each : visited)
+            line += " " + text(each) + ",";
+        note(line);
+    }
+    void* const native = object_method(window, "getsyswind"_sym);
+    note("by its handle " + text(jwind_fromsyswind(native)) + ", " +
+         text(object_method(other->window, "withnativehandle"_sym, native)) + ", without one " +
+         text(jwind_fromsyswind(nullptr)));
+    note("of " + std::to_string(jwind_getcount()) + " " + text(jwind_getat(0)) + ", " +
+         text(jwind_getat(1)) + ", " + text(jwind_getat(2)));
+    note("its owner " + text(jwind_owner(window)) + ", of none " + text(jwind_owner(nullptr)));
+    for (const bool floats : {false, true}) {
+        object_attr_setchar(window, "floating"_sym, floats);
+        note("floats " + std::to_string(jwind_isfloating(component)) + ", of others " +
+             std::to_string(jwind_isfloating(jwind_component(other->window))) +
+             std::to_string(jwind_isfloating(nullptr)));
+    }
+    object_attr_setchar(window, "floating"_sym, 0);
+
+    // Where they go when their display has gone.
+    for (const auto& [toleft, totop] :
+         {std::pair(-500, 100), {2000, 100}, {100, -300}, {100, 2000}, {-250, 790}, {40, 50}}) {
+        const _rect there{(double)toleft, (double)totop, 300, 200};
+        jwind_setrect(window, &there);
+        const std::string before = rect_of(o);
+        object_method(window, "moveifoffdisplay"_sym);
+        note("from " + before + " to " + rect_of(o));
+    }
+    _rect saved{};
+    object_method(window, "getsaverect"_sym, &saved);
+    note("saved at " + std::to_string((int)saved.x) + " " + std::to_string((int)saved.y));
+
+    juce::Component menu;
+    menu.addToDesktop(juce::ComponentPeer::windowIsTemporary);
+    menu.setVisible(true);
+    object_method(window, "vis"_sym);
+    jwind_close_temporaries();
+    EXPECT_FALSE(menu.isVisible());
+    EXPECT_TRUE(component->isVisible());
+    EXPECT_EQ(jwind_canfullscreen(), 1);
+    object_attr_setchar(window, "fullscreen"_sym, 1);
+    EXPECT_TRUE(wait_until([] { return !jwind_canfullscreen(); }));
+    object_method(window, "getsaverect"_sym, &saved);
+    note("while it is full, too: " + std::to_string((int)saved.width) + " wide");
+    object_method(window, "fullscreen"_sym, 0L);
+    EXPECT_TRUE(wait_until([] { return jwind_canfullscreen() != 0; }));
+    expect_stored("tests/ui/windows/questions.txt", all);
+}
+
+// What their owners say of themselves later.
+TEST_F(Windows, FollowTheirOwners) {
+    if (!runs_on_display())
+        return;
+    owner* const o = open(100, 120);
+    ZubTopLevelWindow* const component = jwind_component(o->window);
+    EXPECT_EQ(component->getName(), "");
+    object_attr_setsym(o, "title"_sym, "Zo\xc3\xab sings"_sym);
+    EXPECT_EQ(component->getName(), juce::String::fromUTF8("Zo\xc3\xab sings"));
+    object_attr_setsym(o->window, "title"_sym, "by the window"_sym);
+    EXPECT_EQ(o->title, "by the window"_sym);
+    EXPECT_EQ(component->getName(), "by the window");
+    EXPECT_EQ(describe(o->window, "title"), "sby the window");
+
+    juce::Component first, second;
+    s_content = &first;
+    object_method(o->window, "vis"_sym);
+    EXPECT_EQ(component->getContentComponent(), &first);
+    s_content = &second;
+    object_method(o->window, "updatecomponent"_sym);
+    EXPECT_EQ(component->getContentComponent(), &second);
+    s_content = nullptr;
+    object_method(o->window, "updatecomponent"_sym); // it keeps what it has
+    EXPECT_EQ(component->getContentComponent(), &second);
+    object_method(o->window, "invis"_sym);
+    EXPECT_EQ(component->getContentComponent(), nullptr);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
