@@ -81,6 +81,12 @@ TEST(ChecksDeathTest, NameTheFunctionThatWasCalledWrongly) {
     critical_enter(nullptr);
     needs_region(nullptr);
     critical_exit(nullptr);
+
+    g_checks = false; // as in what users run
+    needs_lock(lock);
+    needs_region(nullptr);
+    std::thread([] { main_thread_only(); }).join();
+    g_checks = true;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -11,6 +11,11 @@
 #include "zub/object.h"
 #include "zub/symbol.h"
 
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <type_traits>
+
 namespace {
 
 std::string s_told;
@@ -97,6 +102,79 @@ TEST_F(Upcalls, AnswerThatNothingIsThere) {
     EXPECT_EQ(g_upcalls.packages_suspend_startup(), -1);
     EXPECT_EQ(g_upcalls.itm_getglobal(), nullptr); // as all others
     EXPECT_EQ(g_upcalls.preferences_getlong("a"), 0);
+}
+
+// What nobody above has taken over does nothing, and is there.
+TEST_F(Upcalls, DoNothingAtFirst) {
+    const auto silent = []<class Result, class... Arguments>(Result (*call)(Arguments...)) {
+        if constexpr (std::is_void_v<Result>)
+            return call(Arguments()...), true;
+        else
+            return !call(Arguments()...);
+    };
+    const kernel_upcalls at_first{};
+    EXPECT_TRUE(silent(at_first.zub_unlockoverdrive));
+    EXPECT_TRUE(silent(at_first.zub_askrelaunch));
+    EXPECT_TRUE(silent(at_first.ouchstring));
+    EXPECT_TRUE(silent(at_first.CmdPeriodDown));
+    EXPECT_TRUE(silent(at_first.preferences_getlong));
+    EXPECT_TRUE(silent(at_first.itm_getglobal));
+    EXPECT_TRUE(silent(at_first.filepreferences_update));
+    EXPECT_TRUE(silent(at_first.object_consolepurge));
+    EXPECT_TRUE(silent(at_first.object_reveal));
+    EXPECT_TRUE(silent(at_first.wiretap_redraw));
+    EXPECT_TRUE(silent(at_first.class_buildprototype));
+    EXPECT_TRUE(silent(at_first.class_cloneprototype));
+    EXPECT_TRUE(silent(at_first.dictionary_copyunique_defaults));
+    EXPECT_TRUE(silent(at_first.jpatcher_get_firstview));
+    EXPECT_TRUE(silent(at_first.jpatcher_get_outletsdisabled));
+    EXPECT_TRUE(silent(at_first.jpatcher_set_outletsdisabled));
+    EXPECT_TRUE(silent(at_first.sysmidi_haspacket));
+    EXPECT_TRUE(silent(at_first.sysmidi_usingdriver));
+    EXPECT_TRUE(silent(at_first.sysmidi_stop));
+    EXPECT_TRUE(silent(at_first.attribute_isstyleattr));
+    EXPECT_TRUE(silent(at_first.jmenu_enumerate_path));
+    EXPECT_TRUE(silent(at_first.jmenu_enumerate_getfile));
+    EXPECT_TRUE(silent(at_first.jmenu_enumerate_getfilebyname));
+    EXPECT_TRUE(silent(at_first.jmenu_clearenums));
+    EXPECT_TRUE(silent(at_first.jmenu_addenum2));
+    EXPECT_TRUE(silent(at_first.opened_load));
+    EXPECT_TRUE(silent(at_first.lesson_open));
+    EXPECT_TRUE(silent(at_first.jed_openfile));
+    EXPECT_TRUE(silent(at_first.jed_binbuf));
+    EXPECT_TRUE(silent(at_first.loadbang_clearqueue));
+    EXPECT_TRUE(silent(at_first.loadbang_dequeue));
+    EXPECT_TRUE(silent(at_first.loadbang_patcher));
+    EXPECT_TRUE(silent(at_first.packages_path_build));
+    EXPECT_TRUE(silent(at_first.event_getproject));
+    EXPECT_TRUE(silent(at_first.project_object_locatefile));
+    EXPECT_TRUE(silent(at_first.project_load));
+    EXPECT_TRUE(silent(at_first.project_unpack));
+    EXPECT_TRUE(silent(at_first.xpcoll_open));
+    EXPECT_TRUE(silent(at_first.xpcoll_gettemppath_forinstance));
+    EXPECT_TRUE(silent(at_first.classfilename_verify_version));
+    EXPECT_TRUE(silent(at_first.packages_getpackagepath_caseinsensitive));
+    EXPECT_TRUE(silent(at_first.packages_createsubpathlist));
+    EXPECT_TRUE(silent(at_first.packages_resume_startup));
+    EXPECT_TRUE(silent(at_first.project_getdefaultpotentialvol));
+    EXPECT_TRUE(silent(at_first.xpcoll_openfile));
+    EXPECT_TRUE(silent(at_first.xpcoll_fromvolid));
+    EXPECT_TRUE(silent(at_first.xpcoll_getpath));
+    EXPECT_TRUE(silent(at_first.xpcoll_voltoname));
+    EXPECT_TRUE(silent(at_first.xpcoll_sourcetype));
+    EXPECT_TRUE(silent(at_first.zubdb_update_setready));
+    EXPECT_TRUE(silent(at_first.zubdb_addfolder));
+    EXPECT_TRUE(silent(at_first.zubdb_removefolder));
+    EXPECT_TRUE(silent(at_first.zubdb_enablenotifications));
+    EXPECT_TRUE(silent(at_first.zubdb_pathname_conform));
+    EXPECT_TRUE(silent(at_first.class_parameter_init));
+    EXPECT_TRUE(silent(at_first.object_parameter_alloc));
+    EXPECT_TRUE(silent(at_first.parameter_free));
+    EXPECT_TRUE(silent(at_first.object_refpage_get_class_info_fromclassname));
+    EXPECT_TRUE(silent(at_first.tabfromhandle));
+    std::array<void*, sizeof g_upcalls / sizeof(void*)> all;
+    memcpy(all.data(), &g_upcalls, sizeof g_upcalls);
+    EXPECT_EQ(std::find(all.begin(), all.end(), nullptr), all.end());
 }
 
 static std::string s_ran;

@@ -182,12 +182,19 @@ TEST_F(MessageDebugger, StepsUntilTheMessageIsOverOrTheUserContinues) {
     EXPECT_EQ(pauses, 2);
 
     pauses = 0;
+    static std::string s_told;
+    s_told.clear();
+    g_upcalls.wiretap_redraw = [] { s_told += "redraw "; };
+    g_upcalls.zub_unlockoverdrive = [](void* x, long flag) {
+        s_told += (x ? "unlock something " : "unlock ") + std::to_string(flag);
+    };
     s_loop = [&] {
         ++pauses;
         msg_debug_autocontinue();
     };
     outlet_bang(out[0]);
     EXPECT_EQ(pauses, 1);
+    EXPECT_EQ(s_told, "redraw unlock 0");
     EXPECT_EQ(g_msg_debug_tracing, 0); // continuing switched it off
 }
 
