@@ -87,6 +87,10 @@ TEST_F(PathFiles, AreKnownByManyNames) {
     EXPECT_EQ(dates[0], modified);
     EXPECT_EQ(dates[1], accessed);
     EXPECT_EQ(dates[3], 4);
+    EXPECT_EQ(fileref_setdates(&file, nullptr, &created, nullptr), 0); // the other one stays
+    EXPECT_EQ(fileref_getdates(&file, dates, dates + 1, nullptr), 0);
+    EXPECT_EQ(dates[0], modified);
+    EXPECT_EQ(dates[1], created);
 
     fs::create_symlink(onDisk, folder / "link");
     path_topathname(id(), "link", text);

@@ -126,6 +126,7 @@ TEST_F(PathTable, FollowsFoldersThatMove) {
     fs::remove_all(folder / "songs3");
     write("songs3/b.txt", "b");
     EXPECT_TRUE(path_exists(music, "b.txt"));
+    EXPECT_EQ(id("songs3"), music);
 }
 
 // Though the one around it went.

@@ -320,6 +320,7 @@ TEST_F(Extensions, OfTheExampleClassAreAsStored) {
     told += posted() + "\n";
     freeobject(x);
     expect_stored("tests/kernel/object/example.txt", told);
+    EXPECT_EQ(object_new(nullptr, gensym("obex_tester"), nullptr, 0L, nullptr), nullptr);
 }
 
 } // namespace
