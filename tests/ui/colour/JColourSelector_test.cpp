@@ -15,6 +15,7 @@
 #include "zub/qelem.h"
 
 #include <cstring>
+#include <fstream>
 #include <optional>
 #include <stdexcept>
 
@@ -240,9 +241,50 @@ TEST_F(ColourSelector, LetsItsColourBeDragged) {
     ASSERT_TRUE(window.window.isDragAndDropActive());
     EXPECT_EQ(window.window.getCurrentDragDescription().toString(),
               jdrag_color_tostring("color"_sym, 1, 128 / 255., 0, 128 / 255.));
+    std::string dragged;
+    const juce::Desktop& desktop = juce::Desktop::getInstance();
+    for (int i = 0; i < desktop.getNumComponents(); ++i)
+        if (juce::Component& picture = *desktop.getComponent(i); &picture != &window.window)
+            dragged += picture.getBounds().toString().toStdString() + " " +
+                       picture.createComponentSnapshot(picture.getLocalBounds())
+                           .getPixelAt(5, 5)
+                           .toString()
+                           .toStdString();
+    EXPECT_EQ(dragged, "154 44 16 16 fffec58c"); // it ends at the mouse, and shines through
     window.release(170, 60);
     EXPECT_TRUE(wait_until([&] { return !window.window.isDragAndDropActive(); }));
     selector->setCurrentColour(juce::Colours::red);
+}
+
+using ColourSwatches = ViewTest;
+
+// Also those of the file that earlier versions wrote.
+TEST_F(ColourSwatches, AreKeptFromOneStartToTheNext) {
+    if (!runs_on_display())
+        return;
+    constexpr char file[] = "swatches.zubswatches", old[] = "swatches.zubpref";
+    t_pathid settings = 0;
+    char place[PATH_NAME_SIZE] = "";
+    ASSERT_EQ(preferences_path(nullptr, 1, &settings), 0);
+    ASSERT_EQ(path_toabsolutesystempath(settings, nullptr, place), 0);
+    path_deletefile(file, settings);
+    std::ofstream(std::string(place) + "/" + old)
+        << R"({"swatches": [{"color": [0.5, 0.25, 0, 1]}]})";
+    swatches_init();
+    EXPECT_EQ(swatches_get(0)->green, 0.25);
+    EXPECT_EQ(swatches_get(-3), swatches_get(0));
+    EXPECT_EQ(swatches_get(99), swatches_get(SWATCH_COUNT - 1));
+    swatches_shutdown();
+    EXPECT_FALSE(path_exists(settings, file)) << "nobody has changed any";
+    const _jrgba lime{0, 1, 0, 1};
+    swatches_set(SWATCH_COUNT, &lime); // there is none
+    swatches_shutdown();
+    EXPECT_FALSE(path_exists(settings, file));
+    swatches_set(SWATCH_COUNT - 1, &lime);
+    swatches_shutdown();
+    EXPECT_TRUE(path_exists(settings, file));
+    path_deletefile(file, settings);
+    path_deletefile(old, settings);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

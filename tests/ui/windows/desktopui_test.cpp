@@ -42,7 +42,17 @@ TEST_F(DesktopUi, IsDrawnByItsOwner) {
     EXPECT_FALSE(component.isVisible());
     EXPECT_EQ(jdesktopui_get_jgraphics(window), nullptr);
 
+    using Peer = juce::ComponentPeer;
+    const int flags = component.getPeer()->getStyleFlags();
+    EXPECT_EQ(flags & 0xffff, Peer::windowIsTemporary | Peer::windowIgnoresMouseClicks |
+                                  Peer::windowIgnoresKeyPresses);
+    bool clicks = true, inside = true;
+    component.getInterceptsMouseClicks(clicks, inside);
+    EXPECT_FALSE(clicks || inside);
     jdesktopui_setalwaysontop(window, 1);
+    EXPECT_TRUE(component.isAlwaysOnTop());
+    jdesktopui_setrect(window, {100.4, 49.6, 40, 30});
+    EXPECT_EQ(component.getBounds(), juce::Rectangle<int>(100, 50, 40, 30));
     jdesktopui_setposition(window, {120, 60});
     _rect place;
     jdesktopui_getrect(window, &place);
@@ -58,6 +68,25 @@ TEST_F(DesktopUi, IsDrawnByItsOwner) {
     jdesktopui_redrawrect(window, {0, 0, 5, 5});
     EXPECT_TRUE(wait_until([&] { return owner->paints > before; }));
 
+    // Slowly at first: all that was drawn is faint then.
+    jdesktopui_setvisible(window, 0);
+    EXPECT_FALSE(component.isVisible());
+    jdesktopui_setfadetimes(window, 600000, 0);
+    jdesktopui_setvisible(window, 1);
+    EXPECT_TRUE(component.isVisible());
+    EXPECT_LT(
+        component.createComponentSnapshot(component.getLocalBounds()).getPixelAt(5, 5).getAlpha(),
+        200);
+    jdesktopui_setvisible(window, 0);
+    EXPECT_FALSE(component.isVisible());
+    jdesktopui_setfadetimes(window, 0, 0);
+    jdesktopui_setvisible(window, 1);
+    EXPECT_EQ(component.createComponentSnapshot(component.getLocalBounds()).getPixelAt(5, 5),
+              juce::Colours::red);
+    const long drawn = owner->paints;
+    jdesktopui_redraw(window);
+    EXPECT_TRUE(wait_until([&] { return owner->paints > drawn; }));
+
     jdesktopui_setfadetimes(window, 0, 50);
     jdesktopui_setvisible(window, 0);
     EXPECT_TRUE(component.isVisible()); // it fades
@@ -67,6 +96,13 @@ TEST_F(DesktopUi, IsDrawnByItsOwner) {
     owner->closes = true;
     EXPECT_TRUE(wait_until([] { return juce::Desktop::getInstance().getNumComponents() == 0; }));
     object_free(owner);
+
+    place = {1, 2, 3, 4};
+    jdesktopui_getrect(nullptr, &place);
+    EXPECT_EQ(place.x + place.y + place.width + place.height, 0);
+    jdesktopui_getrect(nullptr, nullptr);
+    EXPECT_EQ(jdesktopui_get_jgraphics(nullptr), nullptr);
+    jdesktopui_destroy(nullptr);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
