@@ -479,6 +479,14 @@ TEST_F(FontPanel, IsAsStoredAfterEachStep) {
         fontpanel_refresh();
     }
     all += "many were used: " + keys(fontpanel_getrecent(0)) + "\n";
+    for (const char* const name : {"JetBrains Mono", "Lato"}) {
+        set(0, name, 0, 12);
+        object_method(fontpanel_getinstance(), "set"_sym, 1L, &boxes[1], nullptr);
+        object_method(fontpanel_getinstance(), "set"_sym, 1L, &boxes[0], nullptr);
+        fontpanel_refresh();
+    }
+    const std::string used = keys(fontpanel_getrecent(0));
+    all += "then " + used + "\nof one width " + keys(fontpanel_getrecent(1)) + "\n";
     for (const char* const name : {"JetBrains Mono", "Lato"})
         all +=
             std::string(name) + " is enforced as " +
@@ -488,6 +496,18 @@ TEST_F(FontPanel, IsAsStoredAfterEachStep) {
     fontpanel_shutdown();
     EXPECT_EQ(fontpanel_getfavorites(), nullptr);
     expect_stored("tests/ui/dialogs/fonts.txt", all);
+}
+
+TEST_F(FontPanel, StandsWhereItsWindowIsPut) {
+    if (!runs_on_display())
+        return;
+    void* const panel = jucefontpanel_getinstance();
+    EXPECT_EQ(describe(panel, "windowrect"), "f100 f100 f400 f300");
+    double place[] = {10, 20, 300.5, 200};
+    object_attr_setdouble_array(panel, "windowrect"_sym, 3, place);
+    EXPECT_EQ(describe(panel, "windowrect"), "f100 f100 f400 f300");
+    object_attr_setdouble_array(panel, "windowrect"_sym, 4, place);
+    EXPECT_EQ(describe(panel, "windowrect"), "f10 f20 f301 f200");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
