@@ -121,6 +121,7 @@ void toolbaraudiopower_notify(_toolbaraudiopower* x, symbol*, symbol* message, v
     if (message == "free"_sym) {
         x->mixer = nullptr;
     } else if (x->component && (toolbarcontrol_ischange(message, data, "started"_sym) ||
+                                toolbarcontrol_ischange(message, data, "exclusivepatcher"_sym) ||
                                 toolbarcontrol_ischange(message, data, "missing"_sym))) {
         x->component->repaint();
         if (*toolbaraudiopower_getmissing(x->mixer)->name)

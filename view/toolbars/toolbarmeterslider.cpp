@@ -268,8 +268,11 @@ void toolbarmeterslider_notify(_toolbarmeterslider* x, symbol*, symbol* message,
     if (sender == x->mixer && message == "free"_sym) {
         x->mixer = nullptr; // the controls belong to its name
         free_controls(x);
+        if (x->component)
+            x->component->repaint(); // without a knob
     } else if (sender == x->mixer && x->component &&
-               toolbarcontrol_ischange(message, data, "started"_sym)) {
+               (toolbarcontrol_ischange(message, data, "started"_sym) ||
+                toolbarcontrol_ischange(message, data, "exclusivepatcher"_sym))) {
         x->component->mixerChanged();
     } else if (sender == x->gain && x->component &&
                toolbarcontrol_ischange(message, data, "gain"_sym)) {
