@@ -281,4 +281,43 @@ TEST_F(AudioItems, LookLikeWhatTheyControl) {
     expect_stored("tests/view/toolbars/audioitems.txt", all);
 }
 
+// Both channels, at each gain, until nothing sounds any more: against levels.txt.
+TEST_F(AudioItems, ShowHowLoudEachChannelIs) {
+    if (!runs_on_display())
+        return;
+    add("less", "*~ 0.2");
+    add("right", "dac~ 2");
+    connect("osc", 0, "less", 0);
+    connect("less", 0, "right", 0);
+    ToolbarControlComponent& slider = *open("outputgain");
+    EXPECT_TRUE(wait_until([&] {
+        settle();
+        return slider.getValue() != 0;
+    }));
+    std::string all, last = shown(slider);
+    // The meters are read from time to time, both at once.
+    const auto look = [&](const std::string& state) {
+        render(8820);
+        EXPECT_TRUE(wait_until([&] {
+            settle();
+            return shown(slider) != last;
+        }));
+        last = shown(slider);
+        all += state + "\n" + last;
+    };
+    send("out", "1");
+    look("as it begins");
+    const int height = slider.getHeight();
+    for (const int y : {0, height / 3, height * 2 / 3}) {
+        click(slider, y);
+        last = shown(slider); // with the knob there
+        look("the knob at " + std::to_string(slider.getValue()));
+    }
+    object_attr_setlong(p, "isolateaudio"_sym, 1);
+    look("its own");
+    send("out", "0");
+    look("off");
+    expect_stored("tests/view/toolbars/levels.txt", all);
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -7,8 +7,13 @@
 //     look autosavesnapshot      at this one, which is compared from here on
 //     state 0                    the owner's, of which it tells
 //     can 0                      whether the owner does what the toolbars ask for
-//     click 20 10                there on it, "alt" or "double"; also "move", and "away"
-//     choose `200%`              from the menu that the next click opens
+//     click 20 10                there on it, "alt", "right" or "double"; also "move", and "away"
+//     choose `200%`              from the menu that the next click opens, and tells its entries;
+//                                without a name: nothing
+//     mixer                      the patcher has one, as the audio engine makes it; "mixer none"
+//     set started 1              an attribute of the mixer
+//     beats 3                    in a bar of the transport; "at 2": its second one is played
+//     pass 600                   milliseconds
 //     type `some words`          into its field; also "key return", "key escape"
 //     focus canvas               or "nothing"
 //     refresh                    the toolbars are made anew
@@ -28,9 +33,12 @@
 #include "ui/windows/ownercommands.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/PatcherToolbarItemComponent.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/itm.h"
 #include "zub/linklist.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
@@ -38,6 +46,7 @@
 #include "zub/zubstring.h"
 
 #include <cstddef>
+#include <tuple>
 
 namespace {
 
@@ -103,12 +112,84 @@ zubclass* new_ownerclass(const char* name) {
     return c;
 }
 
+struct controlmixer {
+    object ob;
+    void* obex;
+    long started, exclusivepatcher;
+    symbol *missing, *uniquename;
+};
+
+void switch_power(controlmixer* x, symbol*, long count, atom* atoms, atom*) {
+    const long on = count > 0 ? atom_getlong(atoms) : -1;
+    tell("the mixer is switched to " + std::to_string(on));
+    object_attr_setlong(x, "started"_sym, on);
+}
+
+controlmixer* new_mixer() {
+    static zubclass* const made = [] {
+        zubclass* const c =
+            class_new("controlmixer", nullptr, nullptr, sizeof(controlmixer), nullptr, 0);
+        class_obexoffset_set(c, offsetof(controlmixer, obex));
+        const std::tuple<const char*, symbol*, size_t> attributes[] = {
+            {"started", "long"_sym, offsetof(controlmixer, started)},
+            {"exclusivepatcher", "long"_sym, offsetof(controlmixer, exclusivepatcher)},
+            {"missing", "symbol"_sym, offsetof(controlmixer, missing)},
+            {"uniquename", "symbol"_sym, offsetof(controlmixer, uniquename)},
+        };
+        for (const auto& [name, type, offset] : attributes)
+            class_addattr(c, attr_offset_new(name, type, 0, nullptr, nullptr, (long)offset));
+        class_addcommand(c, (method)switch_power, (method)can_run, nullptr, "audiopower");
+        class_register("nobox"_sym, c);
+        return c;
+    }();
+    auto* const x = (controlmixer*)object_alloc(made);
+    x->missing = ps_;
+    x->uniquename = "song"_sym;
+    object_register("nobox"_sym, nullptr, x);
+    return x;
+}
+
+std::vector<std::string> entries_of(const juce::Component& menu) {
+    std::vector<std::string> all;
+    for (juce::Component* const child : menu.getChildren()) {
+        juce::AccessibilityHandler* const handler = child->getAccessibilityHandler();
+        if (handler && handler->getRole() == juce::AccessibilityRole::menuItem)
+            all.push_back(handler->getTitle().toStdString() +
+                          (handler->getCurrentState().isChecked() ? ", ticked" : "") +
+                          (child->isEnabled() ? "" : ", disabled"));
+        const std::vector<std::string> inner = entries_of(*child);
+        all.insert(all.end(), inner.begin(), inner.end());
+    }
+    return all;
+}
+
+// All that the next menu offers, with its place beside the component that opens it.
+void choose_from(juce::Component& opener, const std::string& text) {
+    juce::Desktop::setMousePosition({5000, 5000}); // it would close the menu
+    do_in_turn({[&opener, text] {
+        juce::Component* const open = juce::Component::getCurrentlyModalComponent();
+        if (!open)
+            return false;
+        tell("a menu at " +
+             (open->getScreenPosition() - opener.getScreenPosition()).toString().toStdString());
+        for (const std::string& line : entries_of(*open))
+            tell("  " + line);
+        juce::AccessibilityHandler* const entry = find_entry(*open, text);
+        if (entry)
+            entry->getActions().invoke(juce::AccessibilityActionType::press);
+        else
+            juce::PopupMenu::dismissAllActiveMenus();
+        return true;
+    }});
+}
+
 class ToolbarControls : public ViewTest {
 protected:
     using Words = ToldStory::Words;
 
     void SetUp() override {
         ViewTest::SetUp();
+        [[maybe_unused]] static const bool transports = (itm_initclass(), true);
         read_interface();
         load_theme("default.zubtheme");
     }
@@ -148,6 +229,7 @@ protected:
 
     controlowner* owner = nullptr;
     _patcherview* view = nullptr;
+    controlmixer* mixer = nullptr; // the patcher's
     std::string name;
 };
 
@@ -174,6 +256,9 @@ TEST_F(ToolbarControls, DoWhatIsStored) {
             for (const std::string& line : lines_of(shown_again(*shown)))
                 state[name] += (state[name].empty() ? "" : " | ") +
                                juce::String::fromUTF8(line.c_str()).trim().toStdString();
+        if (item())
+            state["caption"] =
+                ((PatcherToolbarItemComponent*)item())->getCaption().toStdString();
         return state;
     };
     story.verbs["window"] = [&](const Words& w) {
@@ -194,13 +279,34 @@ TEST_F(ToolbarControls, DoWhatIsStored) {
     };
     const auto place = [](const Words& w) { return juce::Point(std::stoi(w[0]), std::stoi(w[1])); };
     story.verbs["click"] = [&](const Words& w) {
-        const int alt = w[2] == "alt" ? juce::ModifierKeys::altModifier : 0;
-        click(*item(), place(w), juce::ModifierKeys::leftButtonModifier | alt,
+        using Keys = juce::ModifierKeys;
+        click(*item(), place(w),
+              w[2] == "right" ? Keys::rightButtonModifier
+                              : Keys::leftButtonModifier | (w[2] == "alt" ? Keys::altModifier : 0),
               w[2] == "double" ? 2 : 1);
     };
     story.verbs["move"] = [&](const Words& w) { hover(*item(), place(w)); };
     story.verbs["away"] = [&](const Words&) { send_mouse(*view->canvas, {200, 200}, 0); };
-    story.verbs["choose"] = [&](const Words& w) { choose(w[0]); };
+    story.verbs["choose"] = [&](const Words& w) { choose_from(*item(), w[0]); };
+    story.verbs["mixer"] = [&](const Words& w) {
+        mixer = w[0] == "none" ? nullptr : new_mixer();
+        object_obex_store(view->patcher, "##mixerpatcherowner##"_sym, mixer);
+        object_method(view, "invalidatetoolbar"_sym);
+    };
+    story.verbs["set"] = [&](const Words& w) {
+        if (w[0] == "missing")
+            object_attr_setsym(mixer, "missing"_sym, gensym(w[1].c_str()));
+        else
+            object_attr_setlong(mixer, gensym(w[0].c_str()), std::stol(w[1]));
+    };
+    const auto transport = [&] { return itm_getfromarg(view->patcher, ""_sym); };
+    story.verbs["beats"] = [&](const Words& w) {
+        itm_settimesignature(transport(), std::stol(w[0]), 4);
+    };
+    story.verbs["at"] = [&](const Words& w) {
+        itm_seek(transport(), itm_getticks(transport()), 480 * (std::stod(w[0]) - 1));
+    };
+    story.verbs["pass"] = [&](const Words& w) { pass_time(std::stol(w[0])); };
     const auto field = [&]() -> juce::TextEditor& {
         return *find_within<juce::TextEditor>(*item());
     };
