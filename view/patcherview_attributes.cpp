@@ -55,6 +55,13 @@ static long get_rect(_patcherview* x, void*, long* ac, atom** av) {
     return give_rect(rect, ac, av);
 }
 
+static long set_gridvisible(_patcherview* x, long count, atom* atoms) {
+    x->gridvisible = count > 0 && atom_getlong(atoms);
+    if (x->canvas)
+        x->canvas->repaint();
+    return KERR_NONE;
+}
+
 static long set_rect(_patcherview* x, long count, atom* atoms) {
     _rect rect;
     if (!take_rect(count, atoms, &rect))
@@ -297,7 +304,10 @@ void patcherview_addattributes(zubclass* c) {
         {.name = "autolockunselected", .type = "char", .offset = FIELD(autolockunselected)},
         {.name = "gridsnap", .type = "char", .offset = FIELD(gridsnap)},
         {.name = "objectsnap", .type = "char", .offset = FIELD(objectsnap)},
-        {.name = "gridvisible", .type = "char", .offset = FIELD(gridvisible)},
+        {.name = "gridvisible",
+         .type = "char",
+         .offset = FIELD(gridvisible),
+         .set = if_there<set_gridvisible>::call},
         {.name = "overridelockedcommandenable",
          .type = "char",
          .offset = FIELD(overridelockedcommandenable)},

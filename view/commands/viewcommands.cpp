@@ -130,8 +130,6 @@ template <int direction> static long can_zoom(_patcherview* x, const ViewCommand
 
 static void toggle_grid(_patcherview* x, const ViewCommand&, long) {
     object_attr_setchar(x, "gridvisible"_sym, !x->gridvisible); // the magnifier hears it
-    if (x->canvas)
-        x->canvas->repaint();
     object_method(x, "commandupdate"_sym);
 }
 
