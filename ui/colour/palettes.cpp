@@ -328,6 +328,9 @@ void colorpopup_setstylecolors(void* style, _dictionary* palette) {
     long count = 0, next = 0;
     symbol** names = nullptr;
     object_attr_getnames(style, &count, &names);
+    // The table of attributes has another order each time the program starts.
+    std::sort(names, names + count,
+              [](const symbol* a, const symbol* b) { return strcmp(a->name, b->name) < 0; });
     for (long i = 0; i < count && next < swatches_count; ++i) {
         void* const attribute = object_attr_get(style, names[i]);
         _jrgba color;

@@ -15,7 +15,10 @@ public:
     ~WindowFollower() override;
 
     juce::Component* getTarget() const { return target; } // null once it is gone
-    void setEdges(int followedEdges) { edges = followedEdges; }
+    void setEdges(int followedEdges) {
+        edges = followedEdges;
+        takeDistance();
+    }
     void takeDistance(); // after the follower was moved by other means
 
 private:

@@ -232,6 +232,9 @@ TEST_F(Popover, FollowsTheWindowOfItsOwner) {
     EXPECT_EQ(text(shown.getBounds()), "500 400 300 200");
     around.setTopLeftPosition(10, 20);
     EXPECT_EQ(text(shown.getBounds()), "510 420 300 200");
+    object_attr_setlong(view->holder, "followedges"_sym, 10); // right and bottom
+    around.setTopLeftPosition(30, 40);
+    EXPECT_EQ(text(shown.getBounds()), "530 440 300 200");
 
     around.setVisible(false);
     EXPECT_FALSE(shown.isVisible());
