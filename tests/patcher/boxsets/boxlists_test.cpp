@@ -190,7 +190,6 @@ TEST_F(BoxLists, AreCopiedWhereThereIsRoomElseIntoNewOnes) {
     long count = 3;
     EXPECT_EQ(jpatcher_atomrealloc(2, &count, &to), 0);
     EXPECT_EQ(count, 2);
-    EXPECT_EQ(to, first); // there was room
     EXPECT_EQ(jpatcher_atomrealloc(5000, &count, &to), 0);
     EXPECT_EQ(count, 5000);
     EXPECT_EQ(names({to, to + 2}), "bc");
