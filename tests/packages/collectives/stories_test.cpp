@@ -3,6 +3,7 @@
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "packages/files.h"
 #include "packages/collectives/merging.h"
 #include "packages/collectives/record.h"
 #include "packages/packages.h"
@@ -313,7 +314,7 @@ protected:
         auto& verbs = story.verbs;
         verbs["search"] = [this](const Words& w) { searched.emplace(id(w[0])); };
         verbs["date"] = [this](const Words& w) { // a file, and when it was changed
-            path_setfilemoddate(w[1].c_str(), id(w[0]), std::stoull(w[2]));
+            path_setfilemoddate(w[1].c_str(), id(w[0]), date_toutc(std::stoull(w[2])));
         };
         verbs["compare"] = [this](const Words& w) {
             answer(xpcoll_initmerge(open.at(w[0]), std::stol(w[1])));

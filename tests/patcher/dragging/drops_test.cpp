@@ -554,7 +554,9 @@ TEST_F(Drops, AnswerWhatIsAskedOfThem) {
                                      {"/e/f.zubpat", "textfile"}})
         jdrag_additem(drag, filedrag_new(drag->identity, gensym(name), gensym(kind)));
     describe_items("files", drag);
-    jdrag_forget(jdrag_getobject(drag, 1));
+    void* const second = jdrag_getobject(drag, 1);
+    jdrag_forget(second);
+    object_free(second);
     describe_items("without the second", drag);
     describe_items("only sounds", drag_files({"a.wav", "b.wav"}, "audiofile"));
     for (const char* const url :
