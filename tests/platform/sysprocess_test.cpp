@@ -7,6 +7,7 @@
 #include "zub/sysmem.h"
 #include "zub/sysprocess.h"
 
+#include <atomic>
 #include <csignal>
 #include <cstdlib>
 #include <semaphore>
@@ -130,7 +131,7 @@ TEST_F(SysProcess, KnowsProgramsOfOthers) {
 
 // Which may free the watcher.
 TEST_F(SysProcess, MayEndItsWatchWhenItTells) {
-    static void* watcher;
+    static std::atomic<void*> watcher;
     const auto end = [](void*) -> void* {
         object_free(watcher);
         s_ended.release();
@@ -138,7 +139,7 @@ TEST_F(SysProcess, MayEndItsWatchWhenItTells) {
     };
     const long child = sysprocess_launch("/bin/sleep", "60");
     watcher = sysprocesswatcher_new(child, (method)(void* (*)(void*))end, nullptr);
-    ASSERT_NE(watcher, nullptr);
+    ASSERT_NE(watcher.load(), nullptr);
     kill(pid_t(child), SIGKILL);
     s_ended.acquire();
     const NoThreads refused;

@@ -932,6 +932,8 @@ void StoryTest::ask(const std::string& type, const std::string& call) {
     std::string text = "is";
     if (type == "double")
         text += " " + shown(run(0.));
+    else if (type == "float")
+        text += " " + shown((double)run(0.F));
     else if (const long answer = run(0L); type == "long")
         text += " " + std::to_string(answer);
     else if (type == "char")

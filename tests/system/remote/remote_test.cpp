@@ -364,6 +364,7 @@ TEST_F(Remote, HangsUpAfterItsCaller) {
 }
 
 // Threads speak in any order.
+#ifndef __SANITIZE_THREAD__ // the log's function and its switch are set before there are threads
 TEST_F(Remote, TellsTheLogWhatGoesOverItsConnections) {
     static std::mutex lock;
     static std::vector<std::string> lines;
@@ -408,6 +409,7 @@ TEST_F(Remote, TellsTheLogWhatGoesOverItsConnections) {
     g_system_log = before;
     expect_stored("tests/system/remote/trace.txt", result);
 }
+#endif
 
 TEST_F(Remote, ListensOnTheUsualSocketWithoutANumber) {
     EXPECT_EQ("s_zubserver_instance"_sym->thing, server);
