@@ -24,6 +24,7 @@
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/path.h"
+#include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/soundfile.h"
 #include "zub/stringutil.h"
@@ -351,12 +352,26 @@ void* jpatcher_drag_clipping_patcher(_jpatcher* x, _jdrag* drag, long index, voi
     return nullptr;
 }
 
-void* jpatcher_drag_patcher_open(_jpatcher*, _jdrag* drag, long index, void*) {
-    atom atoms[2];
+static void open_dropped(void* application, symbol* file, long, atom* folder) {
+    atom atoms[] = {{}, {}, *folder};
     atom_setsym(atoms, symbol_unique());
-    atom_setsym(atoms + 1, gensym(item_of(drag, index).c_str()));
+    atom_setsym(atoms + 1, file);
+    object_method_typed(application, "openfile"_sym, 3, atoms, nullptr);
+}
+
+// Opens once the drop has ended: what is opened during it would belong to the patcher's project.
+void* jpatcher_drag_patcher_open(_jpatcher*, _jdrag* drag, long index, void*) {
+    const std::string item = item_of(drag, index);
+    char name[PATH_NAME_SIZE];
+    strncpy_zero(name, item.c_str(), sizeof name);
+    t_pathid path = 0;
+    uint32_t type = 0;
+    const bool found = !locatefile_extended(name, &path, &type, nullptr, 0);
+    atom folder;
+    atom_setlong(&folder, found ? path : 0);
     if (void* const application = "zub"_sym->thing)
-        object_method_typed(application, "openfile"_sym, 2, atoms, nullptr);
+        defer_low(application, (method)open_dropped, gensym(found ? name : item.c_str()), 1,
+                  &folder);
     return nullptr;
 }
 

@@ -10,6 +10,7 @@
 #include "patcher/editing/newobjects.h"
 #include "patcher/editing/repacking.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
@@ -308,6 +309,7 @@ static long run_top(undomanager* x, _linklist* from, _linklist* to, int8_t& insi
     ++inside;
     ++x->runs;
     undoable_command* const outer = std::exchange(x->current, command);
+    const StyleConflicts styles; // that the step brings back: for its own boxes only
     run(command);
     crossing_ends();
     x->current = outer;

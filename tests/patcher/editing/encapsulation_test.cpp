@@ -578,6 +578,13 @@ TEST_F(Encapsulation, KeepsTheLookOfStylesThatMeanSomethingElseOutside) {
     jpatchercontroller_undo(x);
     jpatchercontroller_redo(x);
     EXPECT_EQ(red(box("a")), 1);
+
+    // The next one means what the style is here.
+    _dictionary* const later = parse(
+        R"({"box": {"zubclass": "newobj", "id": "later", "text": "int", "style": "warm"}})");
+    send("newobjects", {long_atom(0), object_atom(later)});
+    object_free(later);
+    EXPECT_EQ(red(box("later")), 0);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
