@@ -59,7 +59,10 @@ static void dopatchernotify(_jpatcher* x, symbol* what, void* patcher) {
          e = e->next)
         if (object* const wiretap = ((_jpatchline*)e->thing)->wiretap)
             object_attr_touch(wiretap, "flags"_sym);
+    const WalkedPatcher walked(x);
     tell_views(x, "patchernotify"_sym, what, patcher);
+    if (what == "title"_sym && walked.there() && patcher_tabentry(x))
+        patchertabimpl_updatename(patcher_tabentry(x));
 }
 
 static void dolinenotify(_jpatcher* x, symbol* what, void* line) {
@@ -198,8 +201,6 @@ void jpatcher_patchernotify(void* patcher, symbol* what) {
     notify(x, what, x, dopatchernotify);
     if (!x)
         return;
-    if (what == "title"_sym && patcher_tabentry(x))
-        patchertabimpl_updatename(patcher_tabentry(x));
     if (what == "free"_sym && untitled(x))
         snapshotlist_deleteallsnapshots(jpatcher_get_snapshotlist(x));
 }

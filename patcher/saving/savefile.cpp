@@ -106,8 +106,10 @@ void jpatcher_filename(void* patcher, const char* filename, short path) {
     record_of<ReadFile>(x).stamp = filestamp(filename, path);
     watch_file(x, gensym((std::to_string(path) + "-" + filename).c_str()));
     jpatcher_notifyzubworkspacechange(x); // after a crash its edits are for this file
+    const WalkedPatcher walked(x); // whoever hears of it may close the patcher
     jpatcher_patchernotify(x, "filepath"_sym);
-    jpatcher_patchernotify(x, "title"_sym);
+    if (walked.there())
+        jpatcher_patchernotify(x, "title"_sym);
 }
 
 static symbol* path_name(long path, const char* filename) {
@@ -362,7 +364,7 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
     if (edited || same || !jpatcher_getparentpatcher(x)) {
         const WalkedPatcher walked(x);
         jpatcher_filename(x, filename, path);
-        if (edited && !same && x->box)
+        if (edited && !same && walked.there() && x->box)
             tell_box(x);
         if (!walked.there())
             return KERR_NONE; // whoever heard of the new name has closed it
