@@ -30,8 +30,8 @@ constexpr int restore_end = 41;
 constexpr int name_start = 54;
 
 // The same in every order of them; empty for objects that keep their snapshots in their own way.
-static symbol* id_of(const snapshotlistview* box, long row) {
-    const _snapshotlist* const all = box->refobject ? snapshotlist_of(box->refobject) : nullptr;
+static symbol* id_of(object* client, long row) {
+    const _snapshotlist* const all = client ? snapshotlist_of(client) : nullptr;
     return all ? container_id(snapshotlist_container(all, row)) : ps_;
 }
 
@@ -50,15 +50,12 @@ static symbol* name_at(object* client, long row) {
 using TypedSnapshot = std::array<atom, 3>;
 
 static TypedSnapshot typed_snapshot(object* client, long row) {
-    const _snapshotlist* const list = snapshotlist_of(client);
-    return {long_value(row), symbol_value(name_at(client, row)),
-            symbol_value(list ? container_id(snapshotlist_container(list, row)) : ps_)};
+    return {long_value(row), symbol_value(name_at(client, row)), symbol_value(id_of(client, row))};
 }
 
 static long row_of(object* client, const atom* snapshot) { // -1: it is gone
     const long row = atom_getlong(snapshot);
-    const _snapshotlist* const list = snapshotlist_of(client);
-    const long place = list ? snapshotlist_position(list, atom_getsym(snapshot + 2)) : -1;
+    const long place = row_of(client, atom_getsym(snapshot + 2));
     return place >= 0 ? place : name_at(client, row) == atom_getsym(snapshot + 1) ? row : -1;
 }
 
@@ -430,7 +427,7 @@ void SnapshotListBox::selectNext() {
 void SnapshotListBox::selectedRowsChanged(int lastRow) {
     HierarchicalListBox::selectedRowsChanged(lastRow);
     if (!updating)
-        chosen = id_of(box, getSelectedSnapshot());
+        chosen = id_of(box->refobject, getSelectedSnapshot());
 }
 
 // The list selects places, not snapshots.
@@ -505,7 +502,7 @@ void SnapshotListBox::fixSelection() {
     }
     model->selectedRowsChangedInSection(nullptr, getSelectedSnapshot());
     if (!updating)
-        chosen = id_of(box, getSelectedSnapshot());
+        chosen = id_of(box->refobject, getSelectedSnapshot());
 }
 
 int SnapshotListBox::getInsertionRow(juce::Point<int> place) const {
