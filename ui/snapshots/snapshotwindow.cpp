@@ -49,7 +49,7 @@ struct snapshotwindow {
     object* holder;  // the window around the host
     object* tracked; // the view whose selection decides what is shown
     object* application;
-    object* shown; // the object with the snapshots, or null
+    object* shown;      // the object with the snapshots, or null
     object* parameters; // of the shown patcher, whose snapshots keep them, or null
     char dragging;
 };
@@ -422,9 +422,7 @@ void hear_end(snapshotwindow* x, void* sender) {
     const bool last = sender == x->patcher || (sender == x->view && x->host);
     if (sender == x->patcher)
         x->list = nullptr;
-    for (object** const place : {&x->patcher, &x->view, &x->tracked, &x->application, &x->parameters})
-        if (*place == sender)
-            *place = nullptr;
+    object_forget(sender, {&x->patcher, &x->view, &x->tracked, &x->application, &x->parameters});
     if (x->shown == sender) {
         x->shown = nullptr;
         show(x, nullptr);
