@@ -189,8 +189,7 @@ void ZubApplication::shutdown() {
         object_attr_setchar(zub, gensym("quitting"), 1);
     if (startupBegun) {
         rescue_edits(); // whoever quits by the menu was asked about them
-        if (!single_check()) // the editor still knows what was open there
-            rescue_quitting(1);
+        rescue_quitting(1);
         patcher_freeall(2000);
         rescue_end();
     }

@@ -1,6 +1,7 @@
 #include "patcher/saving/recovery.h"
 
 #include "app/settings/preferences.h"
+#include "files/loading/startupfiles.h"
 #include "files/paths/filestamp.h"
 #include "files/paths/pathname.h"
 #include "files/paths/pathobject.h"
@@ -666,7 +667,7 @@ void rescue_end() {
     writing_finish();
     if (s_own.lock < 0)
         return;
-    if (s_open && !s_kept)
+    if (s_open && !s_kept && !single_check()) // the editor still knows what was open there
         dictionary_write(s_open, s_reopened, g_editorlogs_folder);
     rescue_quitting(0);
     if (s_kept)
