@@ -315,7 +315,7 @@ static long zub_updatecommand(void* x, symbol* command) {
         return msg_debug_canpause();
     } else if (command == "traceenable"_sym) { // the debugger ends it, too
         jmenu_command_setstate(command, g_msg_debug_tracing != 0);
-    } else if (command == "overdrive"_sym && g_zub_userspreempt >= 0) {
+    } else if (command == "overdrive"_sym && g_zub_savepreempt >= 0) {
         check_by_attribute(x, command);
         return 0; // whatever has locked it needs it as it is
     } else if (command == "removeallwiretaps"_sym) {

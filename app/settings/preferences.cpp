@@ -33,7 +33,7 @@
 #include <vector>
 
 int8_t g_zub_wantpreempt, g_zub_layoutbubbles, g_zubapp_disablecrashrecovery, g_zub_safemode;
-int8_t g_zub_userspreempt = -1;
+int8_t g_zub_savepreempt = -1;
 char g_zubapp_externaleditor[PATH_NAME_SIZE];
 
 static constexpr char FILE_NAME[] = "zubpreferences.zubpref";
@@ -403,8 +403,8 @@ static _dictionary* saved_values(void* x, long flags) {
             dictionary_appendattribute(values, name, name, x);
     }
     // Tracing locks it for a while: the program may end meanwhile.
-    if (x == zub_object() && g_zub_userspreempt >= 0)
-        dictionary_appendlong(values, "overdrive"_sym, g_zub_userspreempt);
+    if (x == zub_object() && g_zub_savepreempt >= 0)
+        dictionary_appendlong(values, "overdrive"_sym, g_zub_savepreempt);
     sysmem_freeptr(names);
     if (sysmem_failures() == failures)
         return values;

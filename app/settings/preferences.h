@@ -26,7 +26,7 @@ void simpleprefs_shutdown(); // writes what is still pending
 
 // Where some preferences are kept.
 extern int8_t g_zub_wantpreempt;
-extern int8_t g_zub_userspreempt; // what the file keeps of it while overdrive is locked; else -1
+extern int8_t g_zub_savepreempt; // what the file keeps of it while overdrive is locked; else -1
 extern int8_t g_zub_layoutbubbles;
 extern int8_t g_zubapp_disablecrashrecovery;         // read by the log of edits
 extern char g_zubapp_externaleditor[PATH_NAME_SIZE]; // the name of the program, or empty
