@@ -578,13 +578,30 @@ TEST_F(Encapsulation, KeepsTheLookOfStylesThatMeanSomethingElseOutside) {
     jpatchercontroller_undo(x);
     jpatchercontroller_redo(x);
     EXPECT_EQ(red(box("a")), 1);
+}
 
-    // The next one means what the style is here.
+// A script may have defined the style before the step came back.
+TEST_F(Encapsulation, TakesStylesOfARedoneStepForItsOwnBoxesOnly) {
+    _dictionary* const pasted = parse(R"({
+        "styles": [{"name": "warm", "default": {"accentcolor": [1, 0, 0, 1]}}],
+        "boxes": [{"box": {"zubclass": "newobj", "id": "a", "text": "int", "style": "warm"}}]})");
+    jpatchercontroller_pastefromdictionary(x, pasted, 0);
+    object_free(pasted);
+    jpatchercontroller_undo(x);
+    _dictionary* const d =
+        parse(R"({"styles": [{"name": "warm", "default": {"accentcolor": [0, 1, 0, 1]}}]})");
+    long conflicts = 0;
+    jpatcher_definestylesfromdictionary(p, d, &conflicts);
+    object_free(d);
+    jpatchercontroller_redo(x);
     _dictionary* const later = parse(
         R"({"box": {"zubclass": "newobj", "id": "later", "text": "int", "style": "warm"}})");
     send("newobjects", {long_atom(0), object_atom(later)});
     object_free(later);
-    EXPECT_EQ(red(box("later")), 0);
+    ASSERT_TRUE(box("later"));
+    const AttributeValue color(box("later"), "color"_sym);
+    ASSERT_GT(color.count, 0);
+    EXPECT_EQ(atom_getfloat(color.atoms), 0);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
