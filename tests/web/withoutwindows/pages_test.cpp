@@ -45,10 +45,16 @@ public:
     int width = 200, pictures = 0, messages = 0;
 };
 
+// Once the engine has gone. Else the timers' thread outlives its lock.
+struct AtEnd {
+    ~AtEnd() { juce::DeletedAtShutdown::deleteAll(); }
+};
+
 } // namespace
 
 TEST(PagesOnThreads, AreDrawnWhileOthersComeAndGo) {
     start_juce();
+    const AtEnd timers;
     signal(SIGPIPE, SIG_IGN); // as the program does
     const TestFolder folder;
     folder.write("page.html", R"(<body style="margin: 0; background: #fff"><script>
