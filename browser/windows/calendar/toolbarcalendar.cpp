@@ -42,7 +42,8 @@ public:
         const juce::Colour color =
             calendarwindow_isshowing(item->getActivePatcherview()) ? on : off;
         const juce::Colour marked = getColorOfToday(color);
-        const int left = getWidth() / 2 - 10, top = getHeight() / 2 - 9;
+        const int weeks = (int)(first + length + 6) / 7;
+        const int left = getWidth() / 2 - 10, top = getHeight() / 2 - (4 * weeks - 1) / 2;
         for (int cell = (int)first; cell < first + length; ++cell) {
             g.setColour(cell - first + 1 == today.day ? marked : color);
             g.fillRect(left + 3 * (cell % 7), top + 4 * (cell / 7), 2, 3);

@@ -1,11 +1,11 @@
-// Preloaded into the program, it begins at noon of 15 January 2026: calendars look the same each
-// day.
+// Preloaded into the program, it begins at noon of 15 January 2026, or at the second that
+// ZUB_TEST_DAY tells: calendars look the same each day.
 #include <stdlib.h>
 #include <sys/syscall.h>
 #include <time.h>
 #include <unistd.h>
 
-static time_t s_later; // seconds since that noon until the start
+static time_t s_later; // seconds since then until the start
 
 static time_t seconds(void) {
     struct timespec now;
@@ -14,7 +14,8 @@ static time_t seconds(void) {
 }
 
 __attribute__((constructor)) static void begin(void) {
-    s_later = seconds() - 1768478400;
+    const char* const day = getenv("ZUB_TEST_DAY");
+    s_later = seconds() - (day ? atol(day) : 1768478400);
     unsetenv("LD_PRELOAD"); // other programs have their own day
 }
 

@@ -111,9 +111,10 @@ bool runs_on_display() {
     return runs_in_process("");
 }
 
-bool runs_on_fixedday() {
+bool runs_on_fixedday(long start) {
     const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
-    return runs_in_process("TZ=UTC LC_ALL=C.UTF-8 LD_PRELOAD='" +
+    return runs_in_process("ZUB_TEST_DAY=" + std::to_string(start) +
+                           " TZ=UTC LC_ALL=C.UTF-8 LD_PRELOAD='" +
                            (program.parent_path() / "painted/day.so").string() +
                            "' ASAN_OPTIONS=detect_leaks=0:verify_asan_link_order=0");
 }

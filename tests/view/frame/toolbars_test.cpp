@@ -7,6 +7,7 @@
 #include "tests/support/stored.h"
 #include "tests/ui/support/clicks.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/fixedday.h"
 #include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
 #include "tests/ui/support/menukeys.h"
@@ -566,9 +567,10 @@ TEST_F(Toolbars, ExplainTheirButtonsOneAtATime) {
     object_free(caption);
 }
 
-// Nothing may be cut off, in a small window, on dense displays and in any theme.
+// Nothing may be cut off, in a small window, on dense displays and in any theme. The calendar's
+// month has six weeks.
 TEST_F(Toolbars, AreWholeAtEverySize) {
-    if (!runs_on_display())
+    if (!runs_on_fixedday(1798804800)) // 1 January 2027
         return;
     for (const char* const theme : {"default", "light"}) {
         load_theme((std::string(theme) + ".zubtheme").c_str());
