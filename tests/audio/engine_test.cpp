@@ -601,6 +601,7 @@ TEST_F(Engine, SurvivesAnyEdit) {
     }
     render(3000);
     EXPECT_LE(peak(render(1000)), (double)names.size());
+    make("out: dac~ 1 2"); // waves that began at different times don't sound the same when made anew
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -207,8 +207,12 @@ TEST_F(SignalProbes, ShowTheValueAndMoveTheDashes) {
         return text().getDoubleValue() > 0.99;
     })) << text();
     EXPECT_GT(line->probephase, 0);
-    send("osc", "0");
-    send("osc", "0.75", 1); // it stays below 0
+    send("osc", "0"); // it stays where it is
+    for (const char* const phase : {"0", "0.25", "0.5", "0.75"}) {
+        send("osc", phase, 1);
+        if (render(4410).back() < -0.6)
+            break;
+    }
     move(view, 300, 200);
     EXPECT_EQ(line->probephase, 0);
     move(view, x, 60);
