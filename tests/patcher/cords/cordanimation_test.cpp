@@ -4,14 +4,17 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/fields.h"
 #include "tests/patcher/support/patcher.h"
+#include "tests/support/atoms.h"
 #include "tests/support/stored.h"
 #include "zub/atom.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <string>
+#include <vector>
 
 namespace {
 
@@ -146,6 +149,64 @@ TEST_F(CordAnimation, MovesAlongTheSameWay) {
             tell(line);
     }
     expect_stored("tests/patcher/cords/moves.txt", told);
+}
+
+// What the view of a patcher with two cords hears at each frame, and how far they are.
+TEST_F(CordAnimation, TellsViewsAtEachFrame) {
+    _jpatcher* const p = new_patcher();
+    _jbox* const above = new_box(p, R"({"patching_rect": [10, 10, 80, 22]})");
+    _jbox* const below = new_box(p, R"({"patching_rect": [10, 400, 80, 22]})");
+    std::vector<_jpatchline*> lines;
+    for (const long outlet : {0, 1}) {
+        atom ends[] = {object_atom(p), object_atom(above), long_atom(outlet), object_atom(below),
+                       long_atom(0)};
+        lines.push_back((_jpatchline*)object_new_typed("nobox"_sym, "jpatchline"_sym, 5, ends));
+    }
+    show(p);
+    notified();
+    std::string told;
+    const auto frames = [&](const char* what, int count) {
+        told += std::string(what) + "\n";
+        for (int i = 0; i <= count; ++i) {
+            if (i)
+                pass_frames(1);
+            const std::string notices = notified();
+            const auto changed = notices.empty() ? 0 : std::ranges::count(notices, '\n') + 1;
+            told += "  " + std::to_string(changed) + " changed";
+            for (const _jpatchline* const line : lines) {
+                char text[20] = ", rests";
+                if (line->animation)
+                    snprintf(text, sizeof(text), ", %.2f", line->animation->progress);
+                told += text;
+            }
+            char text[20] = "";
+            if (jpatchlineanimator_progress() != 1)
+                snprintf(text, sizeof(text), ", all %.2f", jpatchlineanimator_progress());
+            told += std::string(text) + "\n";
+        }
+    };
+    EXPECT_EQ(jpatchline_wiggle(lines[0], 0), 0);
+    frames("no time", 1);
+    jpatchline_wiggle(lines[0], 100);
+    frames("one", 2);
+    jpatchline_wiggle(lines[0], 100);
+    frames("once more", 1);
+    jpatchline_wiggle(lines[1], 200);
+    frames("both", 8);
+    for (_jpatchline* const line : lines)
+        jpatchline_wiggle(line, 200);
+    frames("both again", 2);
+    jpatchline_cancelanimations(lines[0]);
+    frames("the first has ended", 6);
+    jpatchline_wiggle(lines[1], 200);
+    frames("the second", 1);
+    jpatchline_cancelanimations(lines[1]);
+    frames("nobody moves", 2);
+    jpatchlineanimator_start(100);
+    frames("all", 5);
+    jpatchlineanimator_start(0);
+    frames("at once", 1);
+    expect_stored("tests/patcher/cords/frames.txt", told);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

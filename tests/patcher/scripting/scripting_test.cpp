@@ -7,11 +7,14 @@
 #include "tests/patcher/support/textbox.h"
 #include "tests/support/atoms.h"
 #include "tests/support/objects.h"
+#include "zub/atom.h"
 #include "zub/class.h"
+#include "zub/format.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -315,6 +318,41 @@ TEST_F(Scripting, KeepsTheOrderOfSendingToWhatItReplaces) {
     for (const std::string name : {"b", "c"}) {
         script("replace " + name + " newex 0 0 90 196617 - 2");
         EXPECT_EQ(order(), before) << name;
+    }
+}
+
+// What stands behind the last atom in memory isn't part of the message.
+TEST_F(Scripting, LooksAtNoMoreThanItGets) {
+    make("a", 10, 10);
+    make("b", 10, 100);
+    script("connect a 1 b 1");
+    const std::string before = saved(p);
+    for (const char* const line :
+         {"send a", "sendbox a", "new c toggle", "newobject int", "newdefault c 50 60 int",
+          "newdefault c 5. 6. int", "class c textbox", "nth c textbox 1", "connect a 0 b 0",
+          "connectcolor a 0 b 0 3", "disconnect a 1 b 1", "delete a", "move a 30 40",
+          "offset a 30 40", "hide a", "ignoreclick a", "bringtofront b", "background a 1",
+          "size a 33 44", "offsetfrom a b 0 7 8", "replace a toggle", "pastereplace a b",
+          "duplicate a"}) {
+        long count = 0;
+        atom* atoms = nullptr;
+        atom_setparse(&count, &atoms, line);
+        jpatcher_script(p, nullptr, count - 1, atoms);
+        sysmem_freeptr(atoms);
+        EXPECT_EQ(saved(p), before) << line;
+    }
+    EXPECT_EQ(posted(), "");
+}
+
+// An old file may have hidden what follows.
+TEST_F(Scripting, HidesNoMoreThanItWasTold) {
+    for (const long before : {0L, 1L}) {
+        p->hidenewboxes = before;
+        script("hidden newobject int 5");
+        EXPECT_EQ(p->hidenewboxes, before);
+        EXPECT_EQ(p->lastnewbox->hidden, 1);
+        script("newobject int 5");
+        EXPECT_EQ(p->lastnewbox->hidden, before);
     }
 }
 

@@ -29,6 +29,7 @@
 #include "zub/attr.h"
 #include "zub/hashtab.h"
 #include "zub/itm.h"
+#include "zub/keys.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -570,6 +571,8 @@ void StoryTest::call(const std::string& name, const std::vector<atom>& a) {
         say("answers " + std::to_string(answer));
 }
 
+static std::string shown(void* x);
+
 // --- Drops
 
 // What objects there are decides what is offered: those that don't come with these tests only have
@@ -598,6 +601,42 @@ static _jdrag* drag_of(const std::string& role, const std::vector<std::string>& 
         jdrag_additem(drag,
                       filedrag_new(drag->identity, gensym(each.c_str()), gensym(role.c_str())));
     return drag;
+}
+
+// What is offered in a view, to code without one, and when only asked; then what is told at each step
+// of a drag that goes away again.
+void StoryTest::carry(void* receiver, const std::string& role,
+                      const std::vector<std::string>& names) {
+    name_objects();
+    void* const view = jpatcher_get_firstview(p);
+    _jdrag* const drag = drag_of(role, names);
+    for (void* const where : {view, (void*)nullptr}) {
+        jdrag_clearactions(drag);
+        const auto accepts = (long)object_method(receiver, "acceptsdrag"_sym, drag, where);
+        say((where ? "in the view: " : "without a view: ") + std::to_string(accepts) +
+            (drag->forcemenu ? ", asks" : ""));
+        for (const dropaction& each : *drag->actions)
+            say("- " + each.label + ": " + each.message->name + " of " + shown(each.target) +
+                (each.iterated ? ", each" : ""));
+    }
+    if (jpatcher_is_patcher(receiver))
+        say("would " + std::to_string((long)object_method(receiver, "couldacceptdrag"_sym, drag)));
+    const auto say_light = [&](const char* when) {
+        if (!jpatcher_is_patcher(receiver) && ((_jbox*)receiver)->draghover)
+            say(std::string(when) + "lit");
+        say_told(when);
+    };
+    long again = 0;
+    object_method(receiver, "dragenter"_sym, drag, view);
+    say_light("enters ");
+    for (const long held : {0L, (long)MODIFIER_OPTION}) {
+        g_heldmodifiers = held;
+        object_method(receiver, "dragmove"_sym, drag, view, nullptr, 100L, 50L, &again);
+        say_light(again ? "moves, and asks again " : "moves ");
+    }
+    g_heldmodifiers = 0;
+    object_method(receiver, "dragexit"_sym, drag, view);
+    say_light("leaves ");
 }
 
 // All that is offered, and what each of it makes, which is undone.
@@ -1045,6 +1084,11 @@ void StoryTest::act(const std::string& line) {
         g_outlet_cache = what == "on";
     } else if (verb == "ask") {
         ask(what, rest);
+    } else if (verb == "drag") {
+        std::istringstream all(rest);
+        std::string role;
+        all >> role;
+        carry(named(what), role, {std::istream_iterator<std::string>(all), {}});
     } else if (verb == "drop") { // onto what, the role, and the names of what is dropped
         std::istringstream all(rest);
         std::string role;

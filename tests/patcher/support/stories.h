@@ -25,6 +25,9 @@
 // "insert patcher textfile a.txt" brings something as the browser does, and then tells the patcher
 // that nobody took it.
 //
+// "drag a textfile a.txt" carries something over a box or the patcher, and tells what these would do
+// with it, without a drop; "drop a textfile a.txt" does each of it.
+//
 // "menu a 2" shows the menu of a box that is played, and chooses its second item.
 //
 // "hosted" opens the next patchers as in a host application, with defaults ("@own") and a style
@@ -66,6 +69,7 @@ private:
     void call(const std::string& name, const std::vector<atom>& arguments);
     void ask(const std::string& type, const std::string& call);
     void paint(void* x, bool selected);
+    void carry(void* receiver, const std::string& role, const std::vector<std::string>& names);
     void drop(void* receiver, const std::string& role, const std::vector<std::string>& names);
     void insert(const std::string& role, const std::vector<std::string>& names);
     void open_menu(_jbox* box, int chosen);
