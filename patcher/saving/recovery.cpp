@@ -98,12 +98,17 @@ bool s_ending; // as somebody ends the program from outside, or the display is g
 constexpr char s_reopened[] = "open.json"; // the list for rescue_reopen
 _dictionary* s_open;                       // ... once Zub quits
 
-// 0 when it can't be made, as on a full disk.
+// 0 when it can't be made, as on a full disk. Standalones have folders of their own within it: what
+// others left isn't theirs to offer.
 t_pathid rescue_folder(char* place) {
     t_pathid settings = 0, folder = 0;
     long code = preferences_path(nullptr, 1, &settings);
     if (!code)
         code = preferences_subpath("Recovered Edits", settings, 1, &folder);
+    if (char name[FILE_NAME_SIZE]; !code && single_check()) {
+        single_filename(name);
+        code = preferences_subpath(name, folder, 1, &folder);
+    }
     if (!code)
         code = path_toabsolutesystempath(folder, "", place);
     g_editorlogs_failure = code;
@@ -667,7 +672,7 @@ void rescue_end() {
     writing_finish();
     if (s_own.lock < 0)
         return;
-    if (s_open && !s_kept && !single_check()) // the editor still knows what was open there
+    if (s_open && !s_kept && !single_check()) // that opens its collective only
         dictionary_write(s_open, s_reopened, g_editorlogs_folder);
     rescue_quitting(0);
     if (s_kept)

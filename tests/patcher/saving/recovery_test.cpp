@@ -1,5 +1,6 @@
 #include "app/settings/preferences.h"
 #include "files/loading/openers.h"
+#include "files/loading/startupfiles.h"
 #include "files/paths/writingthread.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/attributes/attributetable.h"
@@ -19,6 +20,7 @@
 #include "patcher/saving/recoveryrecords.h"
 #include "patcher/saving/workspace.h"
 #include "patcher/views/patchertoolbars.h"
+#include "platform/bundle.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/patcher/support/textbox.h"
@@ -1038,6 +1040,32 @@ TEST_F(PatcherRestart, LeavesAloneWhatAProgramHoldsThatStillRuns) {
         if (runs)
             close(first);
     }
+}
+
+// A program that was built from a patcher.
+class StandaloneRestart : public PatcherRestart {
+protected:
+    void SetUp() override {
+        write("Song.app/Contents/Resources/Song.zbf", "");
+        g_mainbundle = bundle_get(folder / "Song.app");
+        PatcherRestart::SetUp();
+    }
+    void TearDown() override {
+        PatcherRestart::TearDown();
+        g_mainbundle = nullptr;
+    }
+};
+
+TEST_F(StandaloneRestart, LeavesTheEditorsWorkAlone) {
+    ASSERT_EQ(single_check(), 1);
+    auto* const edited = (_jpatcher*)fileload("song.zubpat", id());
+    show(edited);
+    move(edited, "a", 100);
+    char place[PATH_NAME_SIZE];
+    path_toabsolutesystempath(g_editorlogs_folder, "", place);
+    EXPECT_EQ(restart(edited, "song.zubpat", "song.zubpat"), "");
+    for (const char* const each : {"session-0.lock", "session-0.list"})
+        EXPECT_TRUE(std::filesystem::exists(std::filesystem::path(place) / each)) << each;
 }
 
 // Somebody who only played isn't told of edits, nor asked to save them.
