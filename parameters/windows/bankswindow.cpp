@@ -106,6 +106,23 @@ static void rowcomponent(tablebox*, symbol* column, void*, long* kind, long* opt
     *options = name ? JCELL_TEXT_ONESYMBOL : 0;
 }
 
+// --- Sorting by name, "Bank 2" before "Bank 10"
+
+static jdataview_sortdata s_sort; // while the rows are being sorted
+
+static void sortdata(tablebox*, symbol*, const jdataview_sortdata* sort) {
+    s_sort = sort ? *sort : jdataview_sortdata{};
+}
+
+// The table calls it as a plain comparison.
+static long name_sort(const parameterbank* a, const parameterbank* b) {
+    const auto text = [](const parameterbank* bank) {
+        return juce::String::fromUTF8(shown_in(bank, "bankname"_sym)->name);
+    };
+    const int order = text(a).compareNatural(text(b));
+    return s_sort.direction ? order < 0 : order > 0;
+}
+
 // --- Edits, each a step of undo in the patcher
 
 static void* controller_of(const param_banks_window* x) {
@@ -254,6 +271,7 @@ static void* table_new(symbol*, long count, atom* atoms) {
                            {("param" + std::to_string(i)).c_str(), std::to_string(i).c_str(), 110,
                             true, false, false},
                            "banks_rowcomponent", "banks_setvalue");
+    jcolumn_setcustomsort(jdataview_getnamedcolumn(x->table, "bankname"_sym), "name_sort"_sym);
     jdataview_setcanselectmultiple(x->table, 1);
     jdataview_setautosizerightcolumn(x->table, 1);
     jdataview_setcluegroup(x->table, "parameterbankswindow");
@@ -321,6 +339,8 @@ void param_banks_window_initclass() {
                                          {"getcelltextcolor", (method)getcelltextcolor},
                                          {"banks_rowcomponent", (method)rowcomponent},
                                          {"banks_setvalue", (method)setvalue},
+                                         {"sortdata", (method)sortdata},
+                                         {"name_sort", (method)name_sort},
                                          {"selectedrow", (method)selection_changed},
                                          {"unselected", (method)selection_changed},
                                          {"notify", (method)jbox_notify},
