@@ -200,10 +200,13 @@ void jbox_drag_jbox_message(_jbox* x, _jdrag* drag, long, void*, symbol* message
 }
 
 void jbox_drag_jbox_connect(_jbox* x, _jdrag* drag, long, void* view, symbol* message) {
+    void* const controller = jpatcher_get_controller(x->patcher);
+    jpatchercontroller_begintransaction_localized(controller, "insertobject"_sym); // one step
     for (long i = 0; i < jdrag_itemcount(drag); ++i) {
         atom name = name_at(drag, i);
         jbox_drag_generic_connectmessage(x, drag, i, view, message, 1, &name);
     }
+    jpatchercontroller_endtransaction(controller);
 }
 
 void jbox_drag_applycolor(_jbox* x, _jdrag* drag, long, void*, symbol* attribute) {

@@ -617,4 +617,34 @@ TEST_F(Drops, AskInAMenuThatNamesTheItem) {
     }
 }
 
+// One above the other, where their box is.
+TEST_F(Drops, ConnectAMessageForEachFile) {
+    make({"a"});
+    _jdrag* const drag = drag_files({"a.txt", "my b.txt"}, "textfile");
+    jdrag_clearactions(drag);
+    p->locked = 1;
+    jdrag_object_add(drag, jbox_get_object(box("a")), "read"_sym);
+    EXPECT_EQ(drag->actions->size(), 1);
+    p->locked = 0;
+    jdrag_clearactions(drag);
+    jdrag_object_add(drag, jbox_get_object(box("a")), "read"_sym);
+    std::string labels;
+    for (const dropaction& each : *drag->actions)
+        labels += each.label + "\n";
+    EXPECT_EQ(labels, "Read a.txt into this object\n"
+                      "Connect a message box containing read a.txt to this object\n");
+    expect_one_step([&] {
+        object_method(box("a"), "drag_jbox_connect"_sym, drag, 0L, view, "read"_sym);
+        std::string made;
+        for (const linklistelem* e = p->boxes->head; e; e = e->next) {
+            auto* const each = (_jbox*)e->thing;
+            made += saved_box(each, "text") + " " + saved_box(each, "patching_rect") + "\n";
+        }
+        EXPECT_EQ(made, " [0.0,0.0,60.0,20.0]\n"
+                        "\"read a.txt\" [0.0,-40.0,69.0,22.0]\n"
+                        "\"read \\\"my b.txt\\\"\" [63.0,-15.0,96.0,22.0]\n");
+        EXPECT_EQ(cords_of(p), "obj-1:0-a:0, obj-2:0-a:0");
+    });
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
