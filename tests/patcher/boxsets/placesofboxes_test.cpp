@@ -3,6 +3,7 @@
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/textbox.h"
 #include "tests/support/atoms.h"
+#include "tests/support/stored.h"
 #include "zub/atom.h"
 #include "zub/boxlists.h"
 #include "zub/jgraphics.h"
@@ -10,6 +11,10 @@
 #include "zub/sysmem.h"
 
 #include <cmath>
+#include <random>
+#include <set>
+#include <string>
+#include <vector>
 
 class Places : public CordTest {
 protected:
@@ -203,6 +208,68 @@ TEST_F(Places, Scale) {
     const double size = jbox_get_fontsize(text);
     EXPECT_EQ(jpatcher_scaleboxfont(text, 2), 0);
     EXPECT_EQ(jbox_get_fontsize(text), 2 * size);
+}
+
+// What is next to what, for boxes that touch, cover each other or lie far away.
+TEST_F(Places, AreAnsweredTheSameEachTime) {
+    std::mt19937 numbers(7);
+    const auto any = [&](int low, int high, int step = 5) {
+        return low + double(numbers() % unsigned((high - low) / step) * unsigned(step));
+    };
+    std::string told;
+    for (int i = 0; i < 16; ++i) {
+        p = new_patcher();
+        std::vector<_jbox*> boxes;
+        std::vector<atom> atoms;
+        std::string line;
+        for (const char* const id : {"a", "b", "c", "d", "e"}) {
+            boxes.push_back(box(id, any(0, 120), any(0, 120), any(20, 80), any(10, 40)));
+            atoms.push_back(object_atom(boxes.back()));
+            line += (line.empty() ? "" : ", ") + std::string(id) + " " +
+                    text(boxes.back()->patching_rect);
+        }
+        told += line + "\n";
+        for (_jbox* const each : boxes) {
+            line = "  " + name(each) + " next";
+            for (long direction = NEXTBOX_UP; direction <= NEXTBOX_RIGHT; ++direction) {
+                _jbox* next = nullptr;
+                jpatcher_findnextbox(p, nullptr, each, direction, 0, nullptr, &next);
+                line += " " + name(next);
+            }
+            long count = 0;
+            atom* near = nullptr;
+            jpatcher_getneighbors(p, each, 0, 2, nullptr, &count, &near);
+            std::set<std::string> all; // in no order
+            for (long k = 0; k < count; ++k)
+                all.insert(name((_jbox*)atom_getobj(near + k)));
+            sysmem_freeptr(near);
+            line += ", near";
+            for (const std::string& one : all)
+                line += " " + one;
+            told += line + "\n";
+        }
+        for (int k = 0; k < 8; ++k) {
+            const double x = any(0, 160, 1), y = any(0, 140, 1);
+            _jbox *port = nullptr, *nearest = nullptr;
+            int64_t index = 0;
+            long isinlet = 0;
+            _jbox* const from = k % 2 ? boxes[k / 2] : nullptr;
+            jpatcher_nearestconnectableio(p, nullptr, from, k % 3 != 0, 1, k % 4 != 3, x, y, 5,
+                                          atoms.data(), &port, &index, &isinlet);
+            jpatcher_nearestbox(p, nullptr, 5, atoms.data(), &nearest, x, y);
+            double sx = x, sy = y;
+            const long kind = SNAP_LEFT + k % 6;
+            _jbox* const snapped = jpatcher_snappointtoobject(p, nullptr, &sx, &sy, 0, nullptr, 6,
+                                                              1, atoms.data(), kind);
+            char buffer[200];
+            snprintf(buffer, sizeof buffer, "  %g,%g: port %s %s %d, box %s, %ld snaps to %s %g,%g\n", x,
+                     y, name(port).c_str(), isinlet ? "in" : "out", (int)index,
+                     name(nearest).c_str(), kind, name(snapped).c_str(), sx, sy);
+            told += buffer;
+        }
+        object_free(p);
+    }
+    expect_stored("tests/patcher/boxsets/places.txt", told);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

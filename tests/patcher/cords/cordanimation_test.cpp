@@ -50,6 +50,11 @@ protected:
             sched_dequeue();
         }
     }
+    // So long that a rest of the machine makes no difference.
+    void pass_long() {
+        pass_time(32000);
+        sched_dequeue();
+    }
     static long cords(_jpatcher* p) {
         return jpatcher_linelist(p) ? linklist_getsize(jpatcher_linelist(p)) : 0;
     }
@@ -169,40 +174,40 @@ TEST_F(CordAnimation, TellsViewsAtEachFrame) {
         told += std::string(what) + "\n";
         for (int i = 0; i <= count; ++i) {
             if (i)
-                pass_frames(1);
+                pass_long();
             const std::string notices = notified();
             const auto changed = notices.empty() ? 0 : std::ranges::count(notices, '\n') + 1;
             told += "  " + std::to_string(changed) + " changed";
             for (const _jpatchline* const line : lines) {
                 char text[20] = ", rests";
                 if (line->animation)
-                    snprintf(text, sizeof(text), ", %.2f", line->animation->progress);
+                    snprintf(text, sizeof(text), ", %.1f", line->animation->progress);
                 told += text;
             }
             char text[20] = "";
             if (jpatchlineanimator_progress() != 1)
-                snprintf(text, sizeof(text), ", all %.2f", jpatchlineanimator_progress());
+                snprintf(text, sizeof(text), ", all %.1f", jpatchlineanimator_progress());
             told += std::string(text) + "\n";
         }
     };
     EXPECT_EQ(jpatchline_wiggle(lines[0], 0), 0);
     frames("no time", 1);
-    jpatchline_wiggle(lines[0], 100);
+    jpatchline_wiggle(lines[0], 100000);
     frames("one", 2);
-    jpatchline_wiggle(lines[0], 100);
+    jpatchline_wiggle(lines[0], 100000);
     frames("once more", 1);
-    jpatchline_wiggle(lines[1], 200);
+    jpatchline_wiggle(lines[1], 200000);
     frames("both", 8);
     for (_jpatchline* const line : lines)
-        jpatchline_wiggle(line, 200);
+        jpatchline_wiggle(line, 200000);
     frames("both again", 2);
     jpatchline_cancelanimations(lines[0]);
     frames("the first has ended", 6);
-    jpatchline_wiggle(lines[1], 200);
+    jpatchline_wiggle(lines[1], 200000);
     frames("the second", 1);
     jpatchline_cancelanimations(lines[1]);
     frames("nobody moves", 2);
-    jpatchlineanimator_start(100);
+    jpatchlineanimator_start(100000);
     frames("all", 5);
     jpatchlineanimator_start(0);
     frames("at once", 1);

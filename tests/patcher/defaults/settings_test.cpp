@@ -140,7 +140,7 @@ TEST_F(Settings, OfTheUsersOwnTemplateCountBeforeThoseOfAPackage) {
 // Or saving what was made from it would write into that file.
 TEST_F(Settings, OfTemplatesDontMakeANewPatcherAnotherFile) {
     write("second/Thief.zubpat",
-          R"({"patcher": {"filename": "song.zubpat", "vol": -1, "boxes": []}})");
+          R"({"patcher": {"filename": "song.zubpat", "vol": -1, "outputlevel": -3, "boxes": []}})");
     symbol* const name = "Thief"_sym;
     templates_setdefaultname(name, "box"_sym);
     auto* const made = (_jpatcher*)templates_loaddefault("box"_sym);
@@ -148,6 +148,7 @@ TEST_F(Settings, OfTemplatesDontMakeANewPatcherAnotherFile) {
     ASSERT_TRUE(made);
     EXPECT_EQ(made->path, 0);
     EXPECT_EQ(made->filename, ps_);
+    EXPECT_EQ(object_attr_getfloat(made, "outputlevel"_sym), -3) << "what it says of it";
     object_free(made);
 }
 
@@ -160,6 +161,11 @@ TEST_F(Settings, AreSavedAsATemplateOfAnyNameOrNotWithoutAWord) {
     t_pathid folder = 0;
     ASSERT_EQ(templates_find(&name, file, &folder), 0);
     EXPECT_STREQ(file, "Drums - Loud.zubpat");
+    symbol* endless = gensym(std::string(FILE_NAME_SIZE, 'n').c_str());
+    char whole[FILE_NAME_SIZE];
+    t_pathid nowhere = 0;
+    EXPECT_NE(templates_find(&endless, whole, &nowhere), 0);
+    EXPECT_TRUE(std::string(whole).ends_with("n.zubpat")) << whole;
     path_deletefile(file, folder);
     const FullDisk full(1);
     templates_savepatcher(p, name, 1);

@@ -415,4 +415,104 @@ TEST_F(Styles, UndoGradients) {
     object_free(x->paper);
 }
 
+// Where there can't be a gradient, its first colour stands for it.
+TEST_F(Styles, GiveGradientsOnlyToWhatCanShowThem) {
+    struct kite {
+        _jbox box;
+        _jrgba edge, plain;
+        _dictionary* sail;
+    };
+    static zubclass* const c = [] {
+        zubclass* const made = class_new(
+            "kite",
+            (method) + [](symbol*, long count, atom* atoms) -> void* {
+                auto* const x = (kite*)object_alloc(class_findbyname("box"_sym, "kite"_sym));
+                if (x && !jbox_new(&x->box, 0, count, atoms))
+                    attr_dictionary_process(x, object_dictionaryarg(count, atoms));
+                return x;
+            },
+            (method) + [](kite* x) {
+                object_free(x->sail);
+                jbox_free(&x->box);
+            },
+            sizeof(kite), nullptr, ATYPE_GIMME, 0);
+        made->flags |= CLASS_FLAG_NEWDICTIONARY;
+        jbox_initclass(made, 0);
+        class_addstyleattr(made, "edge", "Edge", "bgfillcolor", offsetof(kite, edge));
+        class_addattr(made, attribute_new(
+                                "sail", "atom"_sym, 0,
+                                (method) + [](kite* x, void*, long* count, atom** atoms) -> long {
+                                    return give_atoms(x->sail ? 1 : 4, count, atoms, [x](atom* a) {
+                                        if (x->sail)
+                                            atom_setobj(a, x->sail);
+                                        else
+                                            jrgba_to_atoms(&x->plain, a);
+                                    });
+                                },
+                                (method) + [](kite* x, void*, long count, atom* atoms) -> long {
+                                    _dictionary* const record =
+                                        count == 1 && atomisdictionary(atoms)
+                                            ? dictionary_clone((_dictionary*)atom_getobj(atoms))
+                                            : nullptr;
+                                    object_free(std::exchange(x->sail, record));
+                                    if (!record)
+                                        atoms_to_jrgba(count, atoms, &x->plain);
+                                    return 0;
+                                }));
+        class_attr_setfill(made, "sail");
+        class_attr_stylemap(made, "sail", "bgfillcolor");
+        class_register("box"_sym, made);
+        return made;
+    }();
+    ASSERT_TRUE(c);
+    _jpatcher* const p = new_patcher(R"({"fileversion": 1, "styles": [{"name": "sky", "default": {
+        "bgfillcolor": {"type": "gradient", "color1": [0, 0, 1, 1], "color2": [1, 0, 0, 1]}}}]})");
+    void* const before = std::exchange("#P"_sym->thing, (void*)p);
+    auto* const x = (kite*)new_box(p, "{}", "kite");
+    "#P"_sym->thing = before;
+    const auto looks = [x] {
+        return get(x, "edge") + ", " + (x->sail ? json(x->sail) : get(x, "sail"));
+    };
+    const std::string plain = get(p, "bgfillcolor") + ", " + get(p, "bgfillcolor");
+    EXPECT_EQ(looks(), plain);
+    set(x, "style", "sky");
+    EXPECT_EQ(looks(),
+              R"(f0 f0 f1 f1, {"type":"gradient","color1":[0,0,1,1],"color2":[1,0,0,1]})");
+    EXPECT_EQ(object_attr_getinherited(x, "sail"_sym), 1);
+    set(x, "style", "\"\"");
+    EXPECT_EQ(looks(), plain);
+    _dictionary* const gradient =
+        parse(R"({"type": "gradient", "color1": [0, 1, 0, 1], "color2": [1, 0, 0, 1]})");
+    atom value = object_atom(gradient);
+    object_attr_setvalueof(p, "bgfillcolor"_sym, 1, &value);
+    object_free(gradient);
+    EXPECT_EQ(looks(),
+              R"(f0 f1 f0 f1, {"type":"gradient","color1":[0,1,0,1],"color2":[1,0,0,1]})");
+}
+
+// Later themes change nothing in what they go back to.
+TEST_F(Styles, OfTheThemeGoBackToTheFirstOne) {
+    const auto all = [] {
+        _dictionary* const d = dictionary_new();
+        style_defaultcolors_appendtodictionary(d);
+        const std::string text = json(d);
+        object_free(d);
+        return text;
+    };
+    const auto load = [](const char* theme) {
+        _dictionary* const d = parse(theme);
+        style_defaultcolors_fromdictionary(d);
+        object_free(d);
+    };
+    load("{}");
+    style_resetdefault();
+    const std::string first = all();
+    load(R"({"bgcolor": [0.5, 0.25, 0], "editing_bgcolor": [0, 0.25, 0.5, 1], "color": [1, 0]})");
+    const std::string changed = all();
+    EXPECT_NE(changed.find(R"("bgcolor":[0.5,0.25,0.0,1.0])"), changed.npos) << changed;
+    EXPECT_NE(changed.find(R"("editing_bgcolor":[0.0,0.25,0.5,1.0])"), changed.npos);
+    style_resetdefault();
+    EXPECT_EQ(all(), first);
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
