@@ -10,6 +10,7 @@
 #include <shared_mutex>
 #include <string>
 #include <thread>
+#include <unistd.h>
 
 // Whether the check sees the lock, here and on another thread, while this one holds it.
 template <class Lock> static void expect_seen(Lock& lock, bool others_count) {
@@ -62,6 +63,17 @@ TEST(ChecksDeathTest, StopWhoeverBreaksTheRules) {
     EXPECT_DEATH(class_new("y", nullptr, nullptr, sizeof(object), nullptr, ATYPE_CANT, 1),
                  "types.*\"y\"");
     class_free(c);
+}
+
+// Nobody knows yet which thread is the main one.
+TEST(ChecksDeathTest, LetStartUpBe) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto start = [] {
+        g_checks = true;
+        std::thread([] { main_thread_only(); }).join();
+        _exit(0);
+    };
+    EXPECT_EXIT(start(), testing::ExitedWithCode(0), "");
 }
 
 TEST(ChecksDeathTest, NameTheFunctionThatWasCalledWrongly) {

@@ -1,29 +1,40 @@
 // Functions that few programs call.
 #include "kernel/codecs/fontinfo.h"
 #include "kernel/codecs/json.h"
+#include "kernel/containers/zubstring.h"
 #include "kernel/messaging/olderplugins.h"
 #include "kernel/messaging/sends.h"
 #include "kernel/object/class.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/sysmem.h"
+#include "kernel/text/evaluate.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/scheduler.h"
 #include "tests/support/toldcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/base64.h"
+#include "zub/binbuf.h"
 #include "zub/class.h"
 #include "zub/classic.h"
 #include "zub/clock.h"
+#include "zub/dictionary.h"
+#include "zub/dictobj.h"
 #include "zub/fontinfo.h"
 #include "zub/format.h"
+#include "zub/hashtab.h"
 #include "zub/inlet.h"
+#include "zub/itm.h"
 #include "zub/json.h"
 #include "zub/multigraph.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
 #include "zub/path.h"
+#include "zub/signedtext.h"
+#include "zub/stringutil.h"
 #include "zub/symobject.h"
 #include "zub/sysfile.h"
 #include "zub/sysmem.h"
@@ -191,6 +202,160 @@ TEST_F(SeldomCalls, OfTheKernel) {
         object_free(pass);
         object_free(graph); // and its node
     });
+}
+
+namespace {
+
+void remember_words(long a, long b, long c, long d, long e, long f, long g, long h) {
+    for (const long each : {a, b, c, d, e, f, g, h})
+        s_happened += std::to_string(each) + " ";
+}
+
+struct Numbered {
+    object ob;
+    int64_t numbers[2];
+};
+
+} // namespace
+
+// Arguments that few programs give, and what is given back of them.
+TEST_F(SeldomCalls, WithOddArguments) {
+    static zubclass* const words = [] {
+        zubclass* const c = class_new(
+            "seldomwords",
+            (method) + [](long a, long b, long c, long d, long e, long f, long g, long h) -> void* {
+                remember_words(a, b, c, d, e, f, g, h);
+                return nullptr;
+            },
+            nullptr, sizeof(object), nullptr, ATYPE_CANT, 0);
+        class_register("nobox"_sym, c);
+        itm_initclass();
+        return c;
+    }();
+    static memoryheap* const heap = memoryheap_new(4096, 16, 64, 4); // stays for good
+    tell_calls("tests/kernel/calls/odd.txt", [&] {
+        s_happened.clear();
+        happened = [] { return std::exchange(s_happened, {}); };
+        title("texts that are no JSON");
+        for (const std::string& text :
+             {std::string(R"(["a":1])"), std::string(R"({"a":1:2})"), std::string("[:1]"),
+              std::string(":"), std::string(2001, '['), std::string(R"({"a":{"b":[1)"),
+              std::string("[tru]"), std::string("[1,]"), std::string(R"({"a",})")}) {
+            jsonreader* const reader = jsonreader_new();
+            atom value{};
+            char message[1024] = "";
+            CALL(jsonreader_parse(reader, text.c_str(), &value));
+            CALL(jsonreader_errorstring(reader, text.c_str(), message), message);
+            object_free(reader);
+            object_free(atom_getobj(&value));
+        }
+        _dictionary* const d = dictionary_new();
+        dictionary_appendlong(d, "#P"_sym, 1);
+        dictionary_appendlong(d, "absent"_sym, 2);
+        title("signed texts and bytes as text");
+        const sysmem_handle text = sysmem_newhandle(0);
+        CALL(jcrypto_dictionarytosignedtext(nullptr, d, text));
+        CALL(jcrypto_dictionarytosignedtext("11,c0ffee", nullptr, text));
+        CALL(jcrypto_dictionarytosignedtext("11,c0ffee", d, nullptr));
+        sysmem_freehandle(text);
+        char* made = (char*)this;
+        int32_t length = 7;
+        CALL(b64_doencode("abc", 1L << 31, &made, &length, 0), made, length);
+        title("places in paths");
+        for (const char* path : {"a[x]", "a[]", "a[2]", "a[-3]", "a[99999999999]", "a[0x10]"}) {
+            atom key = symbol_atom(path);
+            _dictionary* found = nullptr;
+            symbol* last = nullptr;
+            int32_t index = 7;
+            CALL(dictobj_key_parse(nullptr, d, &key, 0, &found, &last, &index), path, last, index);
+        }
+        title("tables");
+        _hashtab* const table = hashtab_new(3);
+        for (int i = 0; i < 2; ++i)
+            CALL(hashtab_storeflags(table, "block"_sym, sysmem_newptr(8), KFLAG_MEMORY));
+        object_free(table);
+        _hashtab* const empty = hashtab_new(3);
+        CALL(hashtab_chuck(empty));
+        title("texts into the room that there is");
+        _string* const string = string_new("four\u00e4");
+        for (const long most : {0, 1, 4, 5, 6, 7}) {
+            char room[8] = "xxxxxxx";
+            char* given = room;
+            long size = most;
+            CALL(string_getvaluetext(string, &size, &given), given, size, given == room);
+            if (given != room)
+                sysmem_freeptr(given);
+        }
+        object_free(string);
+        char room[8] = "xxxxxxx";
+        room[7] = 'x';
+        const wchar_t letter[] = {0xe4, 0};
+        CALL(snprintf_zero(room, sizeof room, "%ls", letter), (int)room[7]); // none in that locale
+        title("atoms that are no message");
+        void* const owner = object_alloc(owner_class());
+        outlet* const out = outlet_new(owner, nullptr);
+        receiver* const ear = receiver_new("ear");
+        outlet_add(out, ear);
+        atom comma[] = {typed_atom(ATYPE_COMMA, 0), symbol_atom("a")};
+        CALL(outlet_atoms(out, 2, comma));
+        CALL(outlet_atoms(out, 1, comma + 1));
+        auto* const document = (xmltree_document*)xmltree_document_new(nullptr, 0, nullptr);
+        auto* const element = (xmltree_node*)xmltree_document_createelement(document, "e"_sym);
+        xmltree_node_appendchild((xmltree_node*)document, element);
+        CALL(xmltree_element_setattribute(element, "v"_sym, 2, comma));
+        long count = 0;
+        atom* atoms = nullptr;
+        CALL(xmltree_element_getattribute(element, "v"_sym, &count, &atoms),
+             std::vector(atoms, atoms + count));
+        sysmem_freeptr(atoms);
+        object_free(document);
+        CALL(attr_dictionary_check(owner, d));
+        object_free(owner);
+        object_free(ear);
+        object_free(d);
+        title("classes");
+        CALL((object_new)("nobox"_sym, words->name, 1L, 2L, 3L, 4L, 5L, 6L, 7L, 8L));
+        zubclass* const c = class_new("seldomzero", nullptr, nullptr, sizeof(Numbered), nullptr, 0);
+        class_obexoffset_set(nullptr, 8);
+        CALL(class_obexoffset_get(c));
+        class_inheritance_stack_set(c);
+        CALL(class_inheritance_stack_get() == c);
+        class_inheritance_stack_set(nullptr);
+        CALL(class_inheritance_stack_get() == nullptr);
+        auto* const x = (Numbered*)object_alloc(c);
+        x->numbers[0] = x->numbers[1] = 5;
+        CALL(object_zero(x), x->numbers[0], x->numbers[1]);
+        CALL(object_zero_do(x), x->numbers[0], x->numbers[1], object_classname(x));
+        object_free(x);
+        class_free(c);
+        void* const filtered = attribute_new("filtered", "long"_sym, 0, nullptr, nullptr);
+        CALL(attr_addfilterget_clip(filtered, 0, 10, 1, 1));
+        CALL(attr_addfilterset_clip(filtered, 0, 10, 1, 1));
+        object_free(filtered);
+        title("memory");
+        void* const block = memoryheap_getbytes(heap, 40);
+        memoryheap_freebytes(heap, block, 40);
+        CALL(memoryheap_getbytes(heap, 45) == block); // as large, when it is rounded
+        CALL(memoryheap_getbytes(heap, 0));
+        memoryheap_freebytes(heap, block, 45);
+        CALL(memoryheap_poll(heap));
+        binbuf* const numbers = binbuf_new();
+        atom lines[] = {symbol_atom("table"), long_atom(3), long_atom(4)};
+        binbuf_append(numbers, nullptr, 3, lines);
+        CALL(binbuf_loadeval(numbers, 0, nullptr, nullptr)); // nobody makes tables of them
+        object_free(numbers);
+        title("bars");
+        for (const long position : {0, 1})
+            for (const long bars : {-2, 0, 1, 2})
+                for (const long beats : {0, 1, 3}) {
+                    double ticks = 0;
+                    CALL(itm_barbeatunitstoticks_timesig(3, 8, bars, beats, 5, &ticks, position),
+                         position, bars, beats, ticks);
+                }
+    });
+    itm* const unnamed = itm_new(ps_, nullptr, nullptr);
+    EXPECT_EQ(itm_getname(unnamed), "internal"_sym);
+    object_free(unnamed);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

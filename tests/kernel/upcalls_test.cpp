@@ -68,6 +68,7 @@ TEST_F(Upcalls, TellLinesToThoseWhoListen) {
             for (const char* text : {"one two", "ends\r\n\n", "\n"}) {
                 std::string line = text;
                 g_upcalls.poststring(owner, kind, 0, line.data());
+                EXPECT_EQ(line.c_str(), std::string(text, strcspn(text, "\r\n")));
             }
     g_upcalls.jpatcher_error_obtrusive_owner(nullptr, x, "100%", nullptr);
     error_unsubscribe(listener);

@@ -1,6 +1,7 @@
 #include "platform/bundle.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/kept.h"
 #include "zub/dictionary.h"
 #include "zub/symbol.h"
 
@@ -75,6 +76,35 @@ TEST_F(Bundle, SurvivesWhatIsNone) {
     b = bundle_get(folder);
     EXPECT_EQ(bundle_load(b, &reason), -1);
     EXPECT_EQ(reason, "there is no code in " + folder.string());
+}
+
+// What finds no place in the information, and what was read until a text broke off.
+TEST_F(Bundle, KeepsNothingOfWhatItCantRead) {
+    std::string many;
+    for (int i = 0; i < 3000; ++i)
+        many += "<dict/>";
+    const std::string texts[] = {
+        "<plist><dict>" + many + "</dict></plist>",
+        "<plist><array>" + many + "</array><dict/></plist>",
+        "<plist><dict/>" + many + "</plist>",
+        "<plist><dict><key>a</key><array>" + many,
+        "<plist><dict><key>a</key><array>" + many + "</array></dict>",
+    };
+    for (const std::string& text : texts) {
+        auto read_again = [&, i = 0]() mutable {
+            const std::string name =
+                std::to_string(&text - texts) + "." + std::to_string(++i) + ".zbo";
+            write(name + "/Contents/Info.plist", text);
+            EXPECT_EQ(json(bundle_info(bundle_get(folder / name))), "{}");
+        };
+        read_again(); // what it takes is used again
+        const held before;
+        for (int i = 0; i < 10; ++i)
+            read_again();
+        const held after;
+        EXPECT_LT(after.bytes, before.bytes + 1'000'000) << text.substr(0, 50);
+        EXPECT_EQ(after.files, before.files);
+    }
 }
 
 // Tests run without a bundle: then it is the folder of the program.

@@ -106,8 +106,11 @@ TEST_F(DesktopCalls, AskWithTheirTextsAndButtons) {
     g_upcalls.str_tr = translate;
     g_system_log = log;
 
-    add("with a display");
+    add("with a display, in another language");
     g_desktop.advise = asked;
+    g_upcalls.str_tr = [](const char* text) -> const char* {
+        return gensym((std::string(text) + "*").c_str())->name;
+    };
     ask_all();
 
     add("from another thread, twice");
@@ -119,6 +122,7 @@ TEST_F(DesktopCalls, AskWithTheirTextsAndButtons) {
     sched_dequeue();
     elsewhere([] { ouchstring("two"); });
     sched_dequeue();
+    g_upcalls.str_tr = translate;
     expect_stored("tests/platform/alerts.txt", s_result);
 }
 

@@ -70,6 +70,29 @@ TEST_F(InstalledFonts, AreThoseThatCanBeDrawn) {
         FcConfigDestroy(mixed);
     }
 
+    // As the index has them: only outlines can be drawn, and some are fixed but for wide signs.
+    const std::pair<const char*, const char*> marks[] = {
+        {"<edit name='scalable' mode='assign'><bool>false</bool></edit>", ""},
+        {"<edit name='spacing' mode='assign'><int>90</int></edit>", "DejaVu Sans"},
+        {"<edit name='spacing' mode='assign'><int>100</int></edit>", "DejaVu Sans (fixed)"},
+        {"<edit name='spacing' mode='assign'><int>110</int></edit>", "DejaVu Sans (fixed)"},
+    };
+    for (const auto& [mark, expected] : marks) {
+        FcConfig* const marked = FcConfigCreate();
+        const std::string rules = "<?xml version='1.0'?><fontconfig><match target='scan'>" +
+                                  std::string(mark) + "</match></fontconfig>";
+        EXPECT_TRUE(FcConfigParseAndLoadFromMemory(marked, (const FcChar8*)rules.c_str(), FcTrue));
+        FcConfigAppFontAddFile(marked, (const FcChar8*)(folder / "plain.ttf").c_str());
+        FcConfig* const kept = FcConfigReference(nullptr);
+        FcConfigSetCurrent(marked);
+        result.clear();
+        for (const installedfamily& family : installed_families())
+            result += family.name + (family.fixedwidth ? " (fixed)" : "");
+        EXPECT_EQ(result, expected) << mark;
+        FcConfigSetCurrent(kept);
+        FcConfigDestroy(kept);
+        FcConfigDestroy(marked);
+    }
     // By their suffix.
     result.clear();
     for (const char* suffix :

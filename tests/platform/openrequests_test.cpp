@@ -134,7 +134,17 @@ TEST_F(OpenRequests, GoOnlyToTheProgramThatWasLaunchedLast) {
         EXPECT_EQ(openrequests_take(program), later < 0 ? taken : none);
         EXPECT_EQ(openrequests_take(other), later < 0 ? none : taken);
     }
+    // One that was killed is left out, and one that hasn't taken its requests yet stays.
     close(other);
+    EXPECT_TRUE(openrequests_send({"/b"}));
+    EXPECT_EQ(openrequests_take(program), std::vector<std::string>{"/b"});
+    EXPECT_EQ(listing("zub"), own.filename());
+    int waiting = 0;
+    while (waiting < 10000 && openrequests_send({"/" + std::to_string(waiting)}))
+        ++waiting;
+    EXPECT_EQ(listing("zub"), own.filename());
+    for (int i = 0; i < waiting; ++i)
+        EXPECT_EQ(openrequests_take(program), std::vector<std::string>{"/" + std::to_string(i)});
     // As much as one request may hold, with the zero at its end.
     const std::string longest(128 * 1024 - 1, 'x');
     EXPECT_TRUE(openrequests_send({longest}));

@@ -1,5 +1,6 @@
 #include "platform/systemqueries.h"
 #include "tests/support/atoms.h"
+#include "tests/support/kept.h"
 #include "tests/support/scheduler.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
@@ -58,6 +59,10 @@ TEST_F(SystemInfo, TellsOfMachineAndProcess) {
     std::ifstream file("/proc/self/cmdline", std::ios::binary);
     EXPECT_EQ(words, std::string(std::istreambuf_iterator<char>(file), {}));
     object_free(arguments);
+    EXPECT_FALSE(keeps_something([] {
+        object_free(sysinfo_gestalt_get_arguments());
+        object_free(sysinfo_gestalt_get_environment());
+    }));
 }
 
 TEST_F(SystemInfo, SplitsVariablesIntoWords) {

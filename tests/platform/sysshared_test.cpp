@@ -21,16 +21,21 @@ TEST(SysShared, IsTheSameInTwoProcesses) {
     const std::string name = "/zub/test" + std::to_string(getpid());
     sysshmem* memory = nullptr;
     syssem *there = nullptr, *back = nullptr;
+    const mode_t mask = umask(0);
     ASSERT_EQ(sysshmem_alloc(&memory, name.c_str(), 4096, 0), 0);
     ASSERT_EQ(syssem_create(&there, (name + "a").c_str(), 0, 0), 0);
+    umask(mask);
     ASSERT_EQ(syssem_create(&back, (name + "b").c_str(), 0, 0), 0);
     EXPECT_EQ(syssem_trywait(there), -1);
     // As other programs find them.
-    for (const char* file : {"/dev/shm/zub_test", "/dev/shm/sem.zub_test"})
+    for (const char* file : {"/dev/shm/zub_test", "/dev/shm/sem.zub_test"}) {
+        struct stat found {};
         EXPECT_EQ(
-            access((file + std::to_string(getpid()) + (strstr(file, "sem") ? "a" : "")).c_str(),
-                   F_OK),
+            stat((file + std::to_string(getpid()) + (strstr(file, "sem") ? "a" : "")).c_str(),
+                 &found),
             0);
+        EXPECT_EQ(found.st_mode & 0777, 0666u) << file;
+    }
     syssem* twice = nullptr;
     ASSERT_EQ(syssem_create(&twice, (name + "c").c_str(), 0, 2), 0);
     EXPECT_EQ(syssem_trywait(twice) + syssem_trywait(twice), 0);

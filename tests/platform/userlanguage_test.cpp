@@ -1,4 +1,5 @@
 #include "platform/userlanguage.h"
+#include "tests/support/kept.h"
 #include "tests/support/kernel.h"
 #include "zub/sysmem.h"
 
@@ -90,6 +91,19 @@ TEST_F(UserLanguage, NamesOtherLanguages) {
                           return text;
                       }),
               "Französisch, Portugiesisch (Brasilien), none, none, ");
+}
+
+TEST_F(UserLanguage, KeepsNothingOfAQuestion) {
+    EXPECT_FALSE(keeps_something([] {
+        char *code = nullptr, *name = nullptr;
+        cocoa_utils_getpreferredlanguage(&code, &name);
+        sysmem_freeptr(code);
+        sysmem_freeptr(name);
+        cocoa_utils_getnameforlanguagecode("fr", &name);
+        sysmem_freeptr(name);
+        cocoa_utils_getfirstweekday();
+    }));
+    EXPECT_EQ(cocoa_utils_runninglion(), 0);
 }
 
 // Start-up sets a locale for this program alone.

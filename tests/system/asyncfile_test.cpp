@@ -1,10 +1,14 @@
 #include "kernel/quittasks.h"
+#include "tests/support/blockedthread.h"
 #include "tests/support/folder.h"
+#include "tests/support/kept.h"
 #include "tests/support/nothreads.h"
 #include "zub/asyncfile.h"
 #include "zub/sysfile.h"
 
 #include <atomic>
+#include <fstream>
+#include <pthread.h>
 #include <semaphore>
 #include <vector>
 
@@ -51,7 +55,20 @@ TEST_F(AsyncFile, WritesAndReadsAnywhere) {
     EXPECT_EQ(file->permission, SYSFILE_READWRITE);
     char text[] = "abcdef", back[8] = {};
     asyncfile_params p = request(file, text, 6, 2);
+    static char thread[16];
+    p.callback = [](asyncfile_params*) {
+        pthread_getname_np(pthread_self(), thread, sizeof thread);
+    };
     ASSERT_EQ(asyncfile_write(&p), 0);
+    EXPECT_STREQ(thread, "zub files");
+    int threads = 0; // one for all files
+    asyncfile_close(open("other", SYSFILE_READWRITE));
+    for (const auto& each : std::filesystem::directory_iterator("/proc/self/task")) {
+        std::string name;
+        std::getline(std::ifstream(each.path() / "comm"), name);
+        threads += name == "zub files";
+    }
+    EXPECT_EQ(threads, 1);
     EXPECT_EQ(p.result, 0);
     EXPECT_EQ(p.done, 6u);
     uint64_t length = 0;
@@ -74,6 +91,8 @@ TEST_F(AsyncFile, WritesAndReadsAnywhere) {
 TEST_F(AsyncFile, TakesSoManyRequestsAndNoMore) {
     write("sound", "abc");
     asyncfile* const file = open("sound");
+    const long files = held().files;
+    asyncfile* const other = open("sound");
     occupy(file);
     s_called = 0;
     std::vector<char> bytes(4097);
@@ -90,8 +109,11 @@ TEST_F(AsyncFile, TakesSoManyRequestsAndNoMore) {
         ASSERT_EQ(asyncfile_read(&requests[i]), 0) << i;
     EXPECT_EQ(asyncfile_read(&requests[4096]), -1);
     EXPECT_EQ(asyncfile_read(nullptr), -1);
+    BlockedThread closes([=] { asyncfile_close(other); }); // waits for room
     s_goon.release();
     s_last.acquire();
+    closes.join();
+    EXPECT_EQ(held().files, files);
     EXPECT_EQ(std::string(bytes.data(), 4097), std::string(4096, 'b') + '\0');
     asyncfile_close(file);
 }

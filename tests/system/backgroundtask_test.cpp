@@ -1,5 +1,7 @@
 #include "system/backgroundtask.h"
 #include "tests/support/atoms.h"
+#include "tests/support/blockedthread.h"
+#include "tests/support/kept.h"
 #include "tests/support/kernel.h"
 #include "tests/support/nothreads.h"
 #include "tests/support/receiver.h"
@@ -8,12 +10,8 @@
 #include "zub/symbol.h"
 
 #include <atomic>
-#include <fstream>
-#include <functional>
-#include <memory>
+#include <pthread.h>
 #include <semaphore>
-#include <thread>
-#include <unistd.h>
 
 namespace {
 std::atomic<int> s_done, s_completed;
@@ -32,26 +30,6 @@ void* count_completed(void*, void*, backgroundtask*) {
     ++s_completed;
     return nullptr;
 }
-
-// Runs a function that has to wait, until it does.
-struct BlockedThread : std::thread {
-    explicit BlockedThread(std::function<void()> work)
-        : BlockedThread(std::move(work), std::make_shared<std::atomic<pid_t>>(0)) {}
-
-private:
-    BlockedThread(std::function<void()> work, std::shared_ptr<std::atomic<pid_t>> id)
-        : std::thread([work, id] {
-              *id = gettid();
-              work();
-          }) {
-        while (!*id)
-            std::this_thread::yield();
-        for (std::string state; state != "S"; std::this_thread::yield()) {
-            std::ifstream file("/proc/self/task/" + std::to_string(*id) + "/stat");
-            file >> state >> state >> state;
-        }
-    }
-};
 
 class BackgroundTask : public KernelTest {
 protected:
@@ -103,8 +81,10 @@ TEST_F(BackgroundTask, CancelsWhatWaitsAndWaitsForWhatRuns) {
 
 TEST_F(BackgroundTask, RunsBothStepsInsideAContextOfTheObject) {
     static eventcontext seen;
+    static char thread[16];
     const auto look = [](void*, void*, backgroundtask*) -> void* {
         seen = *eventcontext_get();
+        pthread_getname_np(pthread_self(), thread, sizeof thread);
         return nullptr;
     };
     backgroundtask* request = nullptr;
@@ -118,6 +98,7 @@ TEST_F(BackgroundTask, RunsBothStepsInsideAContextOfTheObject) {
         EXPECT_EQ(seen.eventclass, EVENTCONTEXT_BACKGROUND);
         EXPECT_EQ(seen.object, &object);
         EXPECT_EQ(seen.previous, nullptr);
+        EXPECT_STREQ(thread, "backgroundtask");
     }
     EXPECT_EQ(s_completed, 9);
 }
@@ -135,11 +116,29 @@ TEST_F(BackgroundTask, SendsMessagesAndForgetsThoseOfAnObjectThatGoes) {
     send();
     backgroundtask_join(request);
     EXPECT_EQ(heard(), "worker: work 7\nlistener: done ready");
+    for (const auto& [object, selector] :
+         {std::pair(listener, (symbol*)nullptr), {(receiver*)nullptr, gensym("done")}}) {
+        ASSERT_EQ(backgroundtask_execute_method(worker, gensym("work"), 0, nullptr, object,
+                                                selector, 0, nullptr, &request, nullptr),
+                  0);
+        backgroundtask_join(request);
+        EXPECT_EQ(heard(), "worker: work"); // nobody wants to know when
+    }
+    for (int i = 0; i < 1100; ++i) // as many as it remembers
+        backgroundtask_join(add());
+    s_done = 0;
+    EXPECT_FALSE(keeps_something([&] {
+        send();
+        backgroundtask_join(request);
+        heard();
+    }));
 
     occupy();
     send();
     backgroundtask* const other = add(worker);
     backgroundtask_purge_object(listener); // only the message names it
+    EXPECT_EQ(request->state, 0);
+    EXPECT_EQ(other->state, 1); // still waits
     go_on();
     backgroundtask_join(other);
     EXPECT_EQ(heard(), "");

@@ -290,6 +290,8 @@ TEST_F(SystemCalls, ClocksAndQueues) {
         spawntask* const killed = spawn_new(
             x, (method)(long (*)(void*, symbol*, long, atom*))count_turns,
             (method)(void (*)(void*, symbol*, long, atom*))end, gensym("turn"), 1, &turns, 0);
+        CALL(spawn_new(x, nullptr, (method)(void (*)(void*, symbol*, long, atom*))end,
+                       gensym("turn"), 1, &turns, 0) != nullptr);
         CALL(spawn_kill(killed));
         CALL(sched_dequeue());
         spawn_new(x, (method)(long (*)(void*, symbol*, long, atom*))count_turns, nullptr,
@@ -653,7 +655,9 @@ TEST_F(SystemCalls, GraphsAndShares) {
                  multigraph_connect_relaxed(graph, nullptr, 0, n[4], 0, nullptr, 0),
                  multigraph_disconnect(nullptr, n[3], 0, n[4], 0),
                  multigraph_disconnect(graph, n[3], 0, n[4], 0),
-                 multigraph_disconnect(graph, nullptr, 0, n[4], 0));
+                 multigraph_disconnect(graph, nullptr, 0, n[4], 0),
+                 multigraph_disconnect(graph, n[3], 99, n[4], 0),
+                 multigraph_disconnect(graph, n[3], -1, n[4], 0));
             for (long flags = 0; flags < 0x80; ++flags)
                 for (multinode* const from : {n[0], n[3]}) {
                     s_given.clear();

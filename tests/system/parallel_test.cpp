@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <atomic>
 #include <map>
+#include <pthread.h>
 #include <sched.h>
 #include <set>
 #include <thread>
@@ -19,6 +20,8 @@ struct record {
     std::atomic<int> runs[SYSPARALLEL_MAX_WORKERS];
     std::atomic<int> together = 0; // every share waits until so many have begun
     std::atomic<int> begun = 0;
+    char name[16] = ""; // of the first share's thread
+    long priority = 0;
 };
 
 class Parallel : public KernelTest {
@@ -39,6 +42,10 @@ protected:
         auto& r = *(record*)worker->data;
         r.threads[worker->id] = std::this_thread::get_id();
         ++r.runs[worker->id];
+        if (worker->id == 0) {
+            pthread_getname_np(pthread_self(), r.name, sizeof r.name);
+            r.priority = systhread_getpriority(systhread_self());
+        }
         ++r.begun;
         while (r.begun < r.together)
             std::this_thread::yield();
@@ -63,6 +70,36 @@ TEST_F(Parallel, RunsTheLastShareOnTheCallerAndTheOthersOnThreadsThatStay) {
         seen.begun = 0;
         ASSERT_EQ(sysparallel_task_execute(x), 0);
         EXPECT_EQ(threads(8), first);
+    }
+}
+
+TEST_F(Parallel, SharesThreadsOnlyAmongTasksThatAskForNothing) {
+    const struct {
+        int priority;
+        bool shared;
+        long own; // of the threads
+    } cases[] = {
+        {SYSPARALLEL_PRIORITY_LOW, true, 0},
+        {1, true, 0},
+        {SYSPARALLEL_PRIORITY_MEDIUM, false, 15},
+        {SYSPARALLEL_PRIORITY_PRIVATE, false, 0},
+        {0x80, false, 0},
+        {SYSPARALLEL_PRIORITY_PRIVATE | SYSPARALLEL_PRIORITY_MEDIUM, false, 15},
+    };
+    seen.together = 4;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.priority);
+        std::set<std::thread::id> each[2];
+        for (std::set<std::thread::id>& used : each) {
+            sysparallel_task* const x = task(4);
+            x->priority = uint8_t(c.priority);
+            seen.begun = 0;
+            ASSERT_EQ(sysparallel_task_execute(x), 0);
+            used = threads(4);
+            EXPECT_STREQ(seen.name, "zub worker");
+            EXPECT_EQ(seen.priority, c.own);
+        }
+        EXPECT_EQ(each[0] == each[1], c.shared);
     }
 }
 
@@ -157,11 +194,24 @@ TEST_F(Parallel, TellsHowLongTheSharesTook) {
     sysparallel_task_execute(x);
     EXPECT_NE(x->endtime, 0);
     EXPECT_GE(x->endtime, x->begintime);
+    for (sysparallel_worker* const each : {x->workers[0], x->workers[1]}) {
+        EXPECT_GE(each->begintime, x->begintime);
+        EXPECT_GE(each->endtime, each->begintime);
+        EXPECT_GE(x->endtime, each->endtime);
+    }
+    x->begintime = 1;
+    x->endtime = 4.5;
+    x->workers[0]->begintime = x->workers[1]->begintime = 1.25;
+    x->workers[0]->endtime = 2;
+    x->workers[1]->endtime = 3.5;
+    x->active = 3; // one too many
     sysparallel_task_benchprint(x);
-    const std::string lines = posted();
-    EXPECT_EQ(lines.find("SYSPARALLEL BENCH\nPROCESSOR COUNT: "), 0u) << lines;
-    EXPECT_NE(lines.find("\nWORKER COUNT: 2\nTOTAL TASK TIME:  "), std::string::npos);
-    EXPECT_NE(lines.find("\nWORKER[1] TIME:  "), std::string::npos);
+    x->active = 2;
+    EXPECT_EQ(posted(), "SYSPARALLEL BENCH\nPROCESSOR COUNT: " +
+                            std::to_string(sysparallel_processorcount()) +
+                            "\nWORKER COUNT: 3\nTOTAL TASK TIME:  3.500000\n"
+                            "WORKER[0] TIME:  0.750000\nWORKER[1] TIME:  2.250000\n"
+                            "error trying to print worker[2]\nAVERAGE WORKER TIME: 1.000000");
     EXPECT_EQ(x->cancelled, 0);
     sysparallel_task_cancel(x);
     EXPECT_EQ(x->cancelled, 1);

@@ -1,8 +1,11 @@
+#include "system/diskfile.h"
 #include "system/sysfile.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
 
+#include <fcntl.h>
 #include <string>
+#include <unistd.h>
 
 namespace {
 
@@ -208,6 +211,25 @@ TEST_F(SysFile, EmptySourceCutsTheDestination) {
     sysfile_close(from);
     sysfile_close(to);
     EXPECT_EQ(read("to"), "ab");
+}
+
+TEST_F(SysFile, TellsWhatTheSystemRefuses) {
+    write("text", "abc");
+    sysfile* const file = sysfile_new(open((folder / "text").c_str(), O_WRONLY | O_CLOEXEC));
+    const sysmem_handle text = sysmem_newhandle(0);
+    EXPECT_EQ(sysfile_readtextfile(file, text, 0, 0), -1);
+    sysmem_freehandle(text);
+    sysmem_handle all = (sysmem_handle)this;
+    char* bytes = (char*)this;
+    EXPECT_EQ(sysfile_readtohandle(file, &all), DISK_NO_WRITE_PERMISSION);
+    EXPECT_EQ(sysfile_readtoptr(file, &bytes), DISK_NO_WRITE_PERMISSION);
+    EXPECT_TRUE(!all && !bytes);
+    close(file->descriptor);
+    uint64_t length = 7;
+    EXPECT_EQ(sysfile_geteof(file, &length), DISK_NO_WRITE_PERMISSION);
+    EXPECT_EQ(length, 0u);
+    EXPECT_EQ(sysfile_setpos(file, SYSFILE_FROMEND, 0), DISK_NO_WRITE_PERMISSION);
+    EXPECT_EQ(sysfile_close(file), DISK_NO_WRITE_PERMISSION);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -8,9 +8,12 @@
 #include <atomic>
 #include <cerrno>
 #include <chrono>
+#include <csignal>
 #include <functional>
 #include <future>
 #include <limits>
+#include <pthread.h>
+#include <sched.h>
 #include <sys/resource.h>
 #include <thread>
 #include <unistd.h>
@@ -113,6 +116,25 @@ TEST(Threads, GoBehindOthersAsFarAsTheirPrioritySays) {
     }
 }
 
+// Real-time threads have as many priorities as the system does.
+TEST(Threads, GoBeforeOthersInTheOrderOfTheirPriorities) {
+    struct {
+        int given, native;
+        long told;
+    } const cases[] = {{-30, 1, -30}, {-15, 25, -15}, {0, 50, 0}, {15, 74, 14}, {30, 99, 30}};
+    on_new_thread([&] {
+        sched_param param{5};
+        if (pthread_setschedparam(pthread_self(), SCHED_FIFO, &param))
+            return; // the system lets nobody
+        for (const auto& c : cases) {
+            EXPECT_EQ(systhread_setpriority(systhread_self(), c.given), 0);
+            sched_getparam(0, &param);
+            EXPECT_EQ(param.sched_priority, c.native) << c.given;
+            EXPECT_EQ(systhread_getpriority(systhread_self()), c.told);
+        }
+    });
+}
+
 // The system shows 15 bytes: no half characters among them.
 TEST(Threads, HaveNamesThatOthersCanRead) {
     const std::pair<const char*, const char*> cases[] = {
@@ -167,6 +189,23 @@ TEST(Threads, RefuseAKeyWithADestructor) {
 TEST(Threads, SleepAtLeastAsLongAsAsked) {
     EXPECT_GE(milliseconds([] { systhread_sleep(3); }), 3);
     EXPECT_GE(milliseconds([] { systhread_sleep(-250); }), 0.25);
+    // Signals wake nobody up for good.
+    struct sigaction act {
+    }, before;
+    static std::atomic<int> signals;
+    signals = 0;
+    act.sa_handler = [](int) { ++signals; };
+    sigaction(SIGUSR1, &act, &before);
+    std::atomic<bool> over = false;
+    std::thread sleeper([&] {
+        EXPECT_GE(milliseconds([] { systhread_sleep(60); }), 60);
+        over = true;
+    });
+    for (; !over; usleep(1000))
+        pthread_kill(sleeper.native_handle(), SIGUSR1);
+    sleeper.join();
+    sigaction(SIGUSR1, &before, nullptr);
+    EXPECT_GT(signals, 1);
 }
 
 TEST(Conditions, WaitForTheirTime) {

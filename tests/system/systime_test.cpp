@@ -1,10 +1,13 @@
 // Dates as seconds and back, wherever the machine stands.
+#include "kernel/upcalls.h"
 #include "tests/support/kernel.h"
 #include "tests/support/stored.h"
+#include "zub/symbol.h"
 #include "zub/systime.h"
 
 #include <cstdlib>
 #include <ctime>
+#include <utility>
 
 namespace {
 
@@ -73,6 +76,16 @@ TEST_F(SystemTime, SaysTodayAndYesterday) {
         EXPECT_EQ(text(other, SYSDATEFORMAT_RELATIVE), text(other, 0)) << other;
     EXPECT_NE(text(0, 0).find(std::to_string(now.year)), std::string::npos);
     EXPECT_EQ(sysdateformat_getfirstweekday(), 1); // where the language is English
+    const auto translate = std::exchange(g_upcalls.str_tr, [](const char* given) -> const char* {
+        return gensym((std::string(given) + "*").c_str())->name;
+    });
+    EXPECT_EQ(text(0, SYSDATEFORMAT_RELATIVE), "Today* 12:04 PM*");
+    EXPECT_EQ(text(-1, SYSDATEFORMAT_RELATIVE).substr(0, 11), "Yesterday* ");
+    const datetime morning{2021, 5, 3, 0, 9, 0, 0};
+    char all[64] = "";
+    sysdateformat_formatdatetime(&morning, 0, 0, all, sizeof all);
+    EXPECT_STREQ(all, "May* 3, 2021, 12:09 AM*");
+    g_upcalls.str_tr = translate;
     char untouched[] = "x";
     sysdateformat_formatdatetime(&noon, 0, 0, untouched, 0);
     EXPECT_STREQ(untouched, "x");

@@ -18,6 +18,7 @@
 #include <fstream>
 #include <sched.h>
 #include <string>
+#include <sys/prctl.h>
 #include <thread>
 #include <unistd.h>
 #include <vector>
@@ -55,7 +56,7 @@ TEST_F(TimerThread, RunsClocksInOverdriveAndElseWakesTheMainThread) {
     struct seen {
         std::atomic<int> fired{0};
         bool timer = false;
-        int policy = -1, priority = -1;
+        int policy = -1, priority = -1, slack = -1;
         double late = -1;
         double due = 0;
     } x;
@@ -67,6 +68,7 @@ TEST_F(TimerThread, RunsClocksInOverdriveAndElseWakesTheMainThread) {
             sched_getparam(0, &param);
             x->priority = param.sched_priority;
             x->policy = sched_getscheduler(0);
+            x->slack = prctl(PR_GET_TIMERSLACK);
             ++x->fired;
         });
     g_zub_preempt = 1;
@@ -81,6 +83,7 @@ TEST_F(TimerThread, RunsClocksInOverdriveAndElseWakesTheMainThread) {
             EXPECT_EQ(x.priority, 5);
         }
         EXPECT_GE(x.late, 0);
+        EXPECT_LE(x.slack, 1); // nanoseconds
     }
     clock_fset(timer, 0); // long past: at once, not when the thread next looks by itself
     wait_until([&] { return x.fired == 6; }, 2500);
@@ -97,6 +100,32 @@ TEST_F(TimerThread, RunsClocksInOverdriveAndElseWakesTheMainThread) {
     EXPECT_EQ(x.fired, 6);
     EXPECT_FALSE(x.timer);
     systimer_stop();
+    freeobject(timer);
+}
+
+TEST_F(TimerThread, MayBeStoppedByTheClockThatItRuns) {
+    static std::atomic<int> fired;
+    fired = 0;
+    struct clock* const timer = clock_new(
+        nullptr, (method) + [](void*) {
+            systimer_stop();
+            ++fired;
+        });
+    const auto room = [] { // which stacks take, too
+        std::string word;
+        for (std::ifstream file("/proc/self/status"); file >> word;)
+            if (word == "VmSize:" && file >> word)
+                break;
+        return atol(word.c_str()) >> 10;
+    };
+    g_zub_preempt = 1;
+    const long before = room();
+    for (int i = 1; i <= 25; ++i) {
+        systimer_start();
+        clock_delay(timer, 0);
+        wait_until([&] { return fired == i; });
+    }
+    EXPECT_LT(room() - before, 100);
     freeobject(timer);
 }
 

@@ -6,6 +6,7 @@
 #include "kernel/containers/hashtab.h"
 #include "kernel/containers/indexmap.h"
 #include "kernel/containers/linklist.h"
+#include "kernel/containers/wordlock.h"
 #include "kernel/containers/zubstring.h"
 #include "tests/support/callstory.h"
 #include "tests/support/folder.h"
@@ -28,8 +29,14 @@ protected:
                 text += present->called(each->thing) + (each->flags ? "! " : " ");
             for (linklistelem* each = list->tail; each; each = each->prev)
                 back = present->called(each->thing) + (each->flags ? "! " : " ") + back;
+            const bool locked =
+                !list->readonly && list->lock && ((const wordlock*)list->lock)->isheld();
             return std::to_string(linklist_getsize(list)) + " " + text +
-                   (text == back ? "" : "backwards " + back);
+                   (text == back ? "" : "backwards " + back) + (locked ? "locked" : "");
+        });
+        shows<_dictionary>([](_dictionary* d) {
+            const auto* const lock = (const recursive_wordlock*)d->mutex;
+            return json(d) + (lock && lock->isheld() ? " locked" : "");
         });
         shows<_hashtab>([](_hashtab* table) {
             std::set<std::string> all;

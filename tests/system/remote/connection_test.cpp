@@ -18,6 +18,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <csignal>
 #include <fcntl.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -129,6 +130,14 @@ protected:
             usleep(1000);
         return listening_file();
     }
+    // As debuggers show them.
+    static bool has_thread(const std::string& name) {
+        std::error_code ended;
+        for (const auto& each : std::filesystem::directory_iterator("/proc/self/task", ended))
+            if (read_file(each.path() / "comm") == name + "\n")
+                return true;
+        return false;
+    }
     static void wait_for_end() {
         for (int i = 0; i < 5000 && s_open; ++i)
             usleep(1000);
@@ -151,6 +160,7 @@ TEST_P(Connections, AnswerSeveralAtOnce) {
         callers.push_back(x);
         EXPECT_EQ(read_line(x), "b\0"s + std::to_string(i) + "a");
     }
+    EXPECT_TRUE(has_thread("zub listener"));
     for (void* each : callers)
         object_free(each);
     EXPECT_EQ((long)object_method(listener, gensym("stoplistening")), 0);
@@ -353,6 +363,37 @@ TEST_P(SocketConnections, GiveUpProgramsThatReadNothing) {
     EXPECT_EQ((long)object_method(x, gensym("write"), much.data(), 9L), -1);
     object_free(x);
     close(other);
+}
+
+// Signals come at any moment, as when a child has ended.
+TEST_P(SocketConnections, GoOnAfterSignals) {
+    void* const listener = make();
+    ASSERT_EQ(listen(listener), 0);
+    void* const x = dial();
+    ASSERT_NE(x, nullptr);
+    struct sigaction act {
+    }, before;
+    static std::atomic<int> signals;
+    act.sa_handler = [](int) { ++signals; };
+    sigaction(SIGUSR1, &act, &before);
+    const std::string much(3 << 20, 'x'); // more than fits into the connection
+    std::string first;
+    std::atomic<bool> over = false;
+    std::thread caller([&] {
+        first = ask(x, "late\n"); // waits for the answer
+        object_method(x, gensym("write"), much.data(), (long)much.size());
+        over = true;
+    });
+    while (!over) {
+        pthread_kill(caller.native_handle(), SIGUSR1);
+        usleep(500);
+    }
+    caller.join();
+    sigaction(SIGUSR1, &before, nullptr);
+    EXPECT_GT(signals, 0);
+    EXPECT_EQ(first, "etal");
+    object_free(x);
+    object_free(listener);
 }
 
 // Whoever could listen in the place of another program of this user.

@@ -95,7 +95,9 @@ TEST_F(RemoteLines, SayTheSameOnBothSides) {
                 result += readable(zubremote_writemessage(gensym("tell"), count, atoms, flags,
                                                           content ? 4 : 0, content)) +
                           "\n";
-    result += readable(zubremote_writemessage(gensym("tell"), 0, nullptr, 0, 0, "xy")) + "\n";
+    for (const long length : {0, 1})
+        result +=
+            readable(zubremote_writemessage(gensym("tell"), 0, nullptr, 0, length, "xy")) + "\n";
     const std::string selector(3000, 's');
     const std::string lines[] = {
         "remote message tell\r\n",
@@ -103,6 +105,7 @@ TEST_F(RemoteLines, SayTheSameOnBothSides) {
         "remote flags 5 message tell 1 two \"3 4\" 5.\r\n",
         "remote content-length 4 message tell\r\nx\r\ny and more",
         "remote content-length 4 message tell\r\nx",
+        "remote content-length 1 message tell\r\nxy",
         "remote flags 1 content-length 2 message tell 1\r\nab",
         "remote content-length -4 message tell\r\nabcd",
         "noise remote message tell 1\r\n",

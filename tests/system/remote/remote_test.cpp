@@ -538,7 +538,12 @@ TEST_F(Remote, LosesOnlyTheConnectionOfABadPeer) {
 
     EXPECT_EQ(ask("remote message object_free\r\n"),
               "remote message object_free_response -1\0\r\n"s);
-    object_free(server); // waits for none of them
+    object_free(server); // waits for none of them, and hangs up
+    for (const int each : {silent, greedy}) {
+        pollfd p = {each, POLLIN, 0};
+        EXPECT_EQ(poll(&p, 1, 20'000), 1);
+        EXPECT_LE(read(each, &c, 1), 0);
+    }
     for (const int each : {silent, greedy, deaf})
         close(each);
 }

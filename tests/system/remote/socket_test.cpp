@@ -12,7 +12,10 @@
 #include <fcntl.h>
 #include <functional>
 #include <linux/filter.h>
+#include <linux/inet_diag.h>
+#include <linux/netlink.h>
 #include <linux/seccomp.h>
+#include <linux/sock_diag.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/prctl.h>
@@ -80,19 +83,39 @@ void as_somebody_else(const std::function<void()>& work) {
     }).join();
 }
 
-// This thread gets no answers about sockets, only the system's tables.
-bool refuse_questions() {
+// This thread gets no such answers: about sockets, which leaves the system's tables, or no files.
+bool refuse(long call, unsigned first) {
     sock_filter rules[] = {
         BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
-        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_socket, 0, 3),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, (unsigned)call, 0, 3),
         BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args)),
-        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, AF_NETLINK, 0, 1),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, first, 0, 1),
         BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EAFNOSUPPORT),
         BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
     };
     const sock_fprog program{std::size(rules), rules};
     return !prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) &&
            !prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program);
+}
+
+// Some systems have no such service.
+bool tells_of_sockets() {
+    struct {
+        nlmsghdr header{sizeof(nlmsghdr) + sizeof(inet_diag_req_v2), SOCK_DIAG_BY_FAMILY,
+                        NLM_F_REQUEST | NLM_F_DUMP, 1, 0};
+        inet_diag_req_v2 request{};
+    } question;
+    question.request.sdiag_family = AF_INET;
+    question.request.sdiag_protocol = IPPROTO_TCP;
+    question.request.idiag_states = ~0u;
+    alignas(nlmsghdr) char answer[65536] = {};
+    const int s = socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, NETLINK_SOCK_DIAG);
+    const bool told = s >= 0 && send(s, &question, sizeof question, 0) > 0 &&
+                      recv(s, answer, sizeof answer, 0) > 0 &&
+                      ((const nlmsghdr*)answer)->nlmsg_type == SOCK_DIAG_BY_FAMILY;
+    if (s >= 0)
+        close(s);
+    return told;
 }
 
 } // namespace
@@ -203,8 +226,12 @@ TEST(SameUser, IsToldFromOthers) {
     };
     check(", asked");
     std::thread([&] {
-        if (refuse_questions())
+        if (refuse(SYS_socket, AF_NETLINK))
             check(", from the tables");
+    }).join();
+    std::thread([&] {
+        if (tells_of_sockets() && refuse(SYS_openat, (unsigned)AT_FDCWD))
+            check(", without the tables");
     }).join();
     for (const Called& each : all) {
         close(each.caller);
