@@ -55,6 +55,7 @@ public:
     void start(juce::AudioIODeviceCallback* callback) override {
         state().playing = getName().startsWith("S") ? "Speakers" : "Headphones";
         log("start");
+        state().callback = callback;
         if (runs)
             return;
         runs = true;
@@ -110,22 +111,28 @@ public:
     Type() : AudioIODeviceType("Fake") {}
     void scanForDevices() override {
         state().changed = [this] { callDeviceChangeListeners(); };
-    }
-    juce::StringArray getDeviceNames(bool inputs) const override {
-        juce::StringArray names;
-        if (inputs && state().inputs)
-            names.add("Mic");
+        ins.clear();
+        outs.clear();
+        if (state().inputs)
+            ins.add("Mic");
         for (const std::string& each : state().names)
-            if (!inputs)
-                names.add(each);
-        return names;
+            outs.add(each);
     }
-    int getDefaultDeviceIndex(bool) const override { return 0; }
+    juce::StringArray getDeviceNames(bool inputs) const override { return inputs ? ins : outs; }
+    int getDefaultDeviceIndex(bool inputs) const override { return inputs ? 0 : state().preferred; }
     int getIndexOfDevice(juce::AudioIODevice*, bool) const override { return 0; }
     bool hasSeparateInputsAndOutputs() const override { return true; }
-    juce::AudioIODevice* createDevice(const juce::String& output, const juce::String&) override {
-        return getDeviceNames(false).contains(output) ? new Device(output) : nullptr;
+    juce::AudioIODevice* createDevice(const juce::String& output,
+                                      const juce::String& input) override {
+        state().log += ("make '" + output + "' '" + input + "'\n").toStdString();
+        const std::vector<std::string>& all = state().names;
+        return std::find(all.begin(), all.end(), output.toStdString()) != all.end()
+                   ? new Device(output)
+                   : nullptr;
     }
+
+private:
+    juce::StringArray ins, outs; // as they were found last
 };
 
 } // namespace

@@ -19,10 +19,12 @@ struct FakeDevices {
     std::atomic<bool> gone{false};        // but still in the list
     std::atomic<float> peak{0};           // of what was played
     std::atomic<int> opened{0};
-    int inputs = 0;                // channels of a microphone "Mic", if any
-    bool hangs = false;            // none closes any more
-    std::string log;               // what devices were told
-    std::function<void()> changed; // tells that the list is another one
+    int inputs = 0;                                  // channels of a microphone "Mic", if any
+    int preferred = 0;                               // the output that is taken by default
+    juce::AudioIODeviceCallback* callback = nullptr; // of the last one that was started
+    bool hangs = false;                              // none closes any more
+    std::string log;                                 // what devices were told
+    std::function<void()> changed;                   // tells that the list is another one
 };
 
 FakeDevices& fake_devices(); // of the driver "Fake", which it adds

@@ -43,7 +43,10 @@ public:
     int getNumUserPresets() override { return presets.size(); }
     juce::String getUserPresetName(int index) override { return presets[index]; }
     void loadUserPreset(const juce::String& name) override { log("load " + name); }
-    void saveUserPreset(const juce::String& name, bool) override { presets.add(name); }
+    void saveUserPreset(const juce::String& name, bool replaces) override {
+        log("save " + name + (replaces ? " in its place" : ""));
+        presets.add(name);
+    }
     bool canSaveUserPresets() override;
 
     static void log(const juce::String& what);

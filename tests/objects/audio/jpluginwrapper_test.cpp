@@ -4,12 +4,14 @@
 #include "kernel/object/symbol_literal.h"
 #include "objects/audio/jpluginwrapper.h"
 #include "objects/audio/plugincache.h"
+#include "patcher/views/activewindow.h"
 #include "tests/audio/audiothreadrules.h"
 #include "tests/objects/audio/fakeplugins.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
+#include "zub/fileformat.h"
 #include "zub/object.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
@@ -479,6 +481,20 @@ TEST_F(AudioPlugins, KeepStatesInTexts) {
     }
 }
 
+TEST_F(AudioPlugins, HaveFilesOfTheirFormat) {
+    const _presetformatinfo* const format = pluginpresets_format("VST3"_sym);
+    ASSERT_TRUE(format);
+    EXPECT_FALSE(format->hasbank);
+    EXPECT_EQ(format->programextension, "vst3preset"_sym);
+    EXPECT_EQ(format->programtype, fileformat_suffixtotype(".vst3preset"));
+    symbol *suffix = nullptr, *description = nullptr;
+    long count = 1;
+    fileformat_typetosuffix_description(format->programtype, &suffix, &description, &count);
+    EXPECT_EQ(suffix, ".vst3preset"_sym);
+    EXPECT_EQ(description, "Plug-in Preset"_sym);
+    EXPECT_FALSE(pluginpresets_format("Fake"_sym));
+}
+
 TEST_F(AudioPlugins, MayKeepPresetsThemselves) {
     load();
     EXPECT_EQ(attribute("presetcount"), 0);
@@ -518,6 +534,8 @@ TEST_F(AudioPlugins, ShowAnEditor) {
     EXPECT_EQ(window->getWidth(), shown->getWidth()); // as large as it wants to be
     EXPECT_EQ(window->getHeight(), shown->getHeight());
     EXPECT_NE(window->getWidth(), 400);
+    EXPECT_TRUE(window->isBroughtToFrontOnMouseClick());
+    EXPECT_FALSE(shown->isBroughtToFrontOnMouseClick());
     object_method(x, "openeditor"_sym, 0L, 300L, 200L);
     EXPECT_EQ(window->getPosition(), juce::Point<int>(300, 200));
     for (const auto& [left, top] : {std::pair(0L, 50L), {50L, 0L}, {300L, 200L}}) {
@@ -527,10 +545,11 @@ TEST_F(AudioPlugins, ShowAnEditor) {
     object_method(x, "openeditor"_sym, 0L, 0L, 0L); // stays where it is
     EXPECT_EQ(window->getPosition(), juce::Point<int>(300, 200));
     const std::string before = place().toStdString();
+    EXPECT_EQ(before, window->getBounds().toDouble().toString().toStdString());
     const double elsewhere[] = {10, 10, 300, 300};
     EXPECT_EQ(object_attr_setdouble_array(x, "windowrect"_sym, 4, elsewhere), 0);
     EXPECT_EQ(place().toStdString(), before);
-    EXPECT_NE(object_attr_setdouble_array(x, "windowrect"_sym, 2, elsewhere), 0);
+    EXPECT_NE(object_attr_setdouble_array(x, "windowrect"_sym, 3, elsewhere), 0);
     window->closeButtonPressed();
     object_method(x, "getcomponent"_sym, &shown);
     EXPECT_EQ(shown, nullptr);
@@ -564,6 +583,22 @@ TEST_F(AudioPlugins, ShowAnEditor) {
     dynamic_cast<juce::DocumentWindow*>(last.getComponent())->closeButtonPressed();
     EXPECT_FALSE(last);
     EXPECT_FALSE(fake_plugins().last);
+}
+
+// One that comes back behind the window in front leaves that the keyboard.
+TEST_F(AudioPlugins, ShowTheirEditorBehindTheWindowInFront) {
+    if (!runs_on_display())
+        return;
+    load();
+    const AppearBehind behind;
+    object_method(x, "openeditor"_sym, 0L, 120L, 130L);
+    juce::Component* shown = nullptr;
+    object_method(x, "getcomponent"_sym, &shown);
+    ASSERT_TRUE(shown);
+    handle_messages(200);
+    EXPECT_TRUE(shown->getTopLevelComponent()->isVisible());
+    EXPECT_FALSE(((juce::DocumentWindow*)shown->getTopLevelComponent())->isActiveWindow());
+    object_method(x, "closeeditor"_sym);
 }
 
 // The program knows which window has the keyboard, also when that closes.
@@ -616,8 +651,10 @@ TEST_F(AudioPlugins, GiveViewsThatMayOutliveThem) {
     EXPECT_FALSE(viewport->isHorizontalScrollBarShown());
     EXPECT_TRUE(viewport->isVerticalScrollBarShown());
     object_free(other);
+    const juce::Component::SafePointer<juce::Component> list(viewport->getViewedComponent());
     object_free(std::exchange(x, nullptr));
     EXPECT_EQ(viewport->getViewedComponent(), nullptr);
+    EXPECT_FALSE(list); // it shows what the plug-in has
     object_free(view);
 }
 

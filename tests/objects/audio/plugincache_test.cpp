@@ -4,6 +4,7 @@
 #include "objects/audio/plugincache.h"
 #include "tests/objects/audio/fakeplugins.h"
 #include "tests/support/folder.h"
+#include "tests/support/stored.h"
 #include "tests/view/support/view.h"
 #include "zub/audioplugin.h"
 
@@ -89,6 +90,23 @@ TEST_F(KnownPlugins, AreFoundByTheirPlaceNameAndNumber) {
         read.add(each.name);
     EXPECT_EQ(read.joinIntoString(" "), names.joinIntoString(" "));
     EXPECT_TRUE(cache.loadFileAsString().startsWith("<?xml version=\"1.0\" encoding=\"UTF-8\"?>"));
+}
+
+// Somebody may look into it, and the scan reads and writes the same.
+TEST_F(KnownPlugins, AreWrittenInOneForm) {
+    juce::PluginDescription made = plugin("Solo & Co", "/a/solo.fake", 31);
+    made.manufacturerName = "Somebody";
+    made.numInputChannels = 1;
+    made.numOutputChannels = 2;
+    jpluginwrapper_adddescriptiontoxmlfile(format, made);
+    expect_stored("tests/objects/audio/plugincache.txt", cache.loadFileAsString().toStdString());
+    char path[PATH_NAME_SIZE];
+    const juce::File folder = cache.getParentDirectory(), away = folder.getSiblingFile("away");
+    ASSERT_TRUE(folder.moveFileTo(away));
+    EXPECT_EQ(audioplugin_folder(path), 0); // which makes it
+    EXPECT_TRUE(folder.isDirectory());
+    folder.deleteRecursively();
+    ASSERT_TRUE(away.moveFileTo(folder));
 }
 
 TEST_F(KnownPlugins, AreBadUnderEachOfTheirNames) {

@@ -96,7 +96,7 @@ protected:
         devices.sizes = {64, 256};
         devices.pulled = true; // their threads say nothing
         devices.gone = devices.hangs = false;
-        devices.inputs = 0;
+        devices.inputs = devices.preferred = 0;
         devices.log.clear();
     }
     std::string log() override { return std::exchange(fake_devices().log, {}); }
@@ -228,6 +228,8 @@ protected:
         }
         object_method(x, "getpluginname"_sym, &text);
         all["name"] = text ? text : "(null)";
+        all["file"] =
+            masked(fake_plugins().last->getPluginDescription().fileOrIdentifier.toStdString());
         all["double"] = std::to_string((long)object_method(x, "canperform64"_sym)) + " used " +
                         std::to_string((long)object_method(x, "usingperform64"_sym));
         all["state"] = fake_plugins().state + ", of the program " + fake_plugins().programstate;
@@ -265,6 +267,8 @@ TEST_P(SoundCardStories, EndAsTheyDid) {
             devices.inputs = std::stoi(w[1]);
         devices.hangs = w[0] == "hang";
         devices.gone = w[0] == "gone";
+        if (w[0] == "prefer")
+            devices.preferred = std::stoi(w[1]);
         if (w[0] == "none")
             devices.names.clear();
         if (w[0] == "rates")
@@ -277,6 +281,13 @@ TEST_P(SoundCardStories, EndAsTheyDid) {
         object_method(x, "sethardwarecallback"_sym, (void*)changed);
     };
     story.verbs["change"] = [](const Words&) { fake_devices().changed(); };
+    story.verbs["block"] = [this](const Words&) { // for three channels; nobody needs the second
+        float left[] = {9, 9}, right[] = {9, 9};
+        float* const out[] = {left, nullptr, right};
+        fake_devices().callback->audioDeviceIOCallbackWithContext(nullptr, 0, out, 3, 2, {});
+        for (const float* const each : {left, right})
+            story.say(std::to_string((int)each[0]) + " " + std::to_string((int)each[1]));
+    };
     add_messages(
         {"createdevice", "setsamplerate", "setvectorsize", "start", "stop", "audiocaptureauth"});
     story.tell("tests/objects/audio/stories/" + GetParam() + ".txt");
@@ -284,8 +295,17 @@ TEST_P(SoundCardStories, EndAsTheyDid) {
 
 TEST_P(PluginStories, EndAsTheyDid) {
     story.verbs["make"] = [this](const Words& w) { // format, name, identifier, id
+        const std::string identifier = replaced(w[2], "HERE", folder.string());
         x = object_new("nobox"_sym, "jpluginwrapper"_sym, gensym(w[0].c_str()), w[1].c_str(),
-                       (long)id(), owner, w[2].c_str(), w[3].empty() ? 0L : std::stol(w[3]));
+                       (long)id(), owner, identifier.c_str(), w[3].empty() ? 0L : std::stol(w[3]));
+    };
+    story.verbs["folder"] = [this](const Words& w) {
+        std::filesystem::create_directory(folder / w[0]);
+    };
+    story.verbs["banks"] = [this](const Words&) { // its format has files for them, too
+        static const _presetformatinfo format = {true, "bank"_sym, "one"_sym, 0x61626364,
+                                                 0x65666768};
+        ((_jpluginwrapper*)x)->presetformat = &format;
     };
     story.verbs["touch"] = [](const Words& w) { // as its editor would
         FakePlugin& plugin = *fake_plugins().last;
@@ -341,7 +361,10 @@ TEST_P(PluginStories, EndAsTheyDid) {
         symbol* extensions[2] = {};
         int16_t count = -1;
         object_method(x, "presetfiletypes"_sym, types, extensions, &count);
-        story.say("answers " + std::to_string(count));
+        std::string all = "answers " + std::to_string(count);
+        for (int16_t i = 0; i < count; ++i)
+            all += std::string(" ") + extensions[i]->name + " " + std::to_string(types[i]);
+        story.say(all);
     };
     add_messages({"prepare", "setsamplerateandvectorsize", "setprogram", "setprogramname",
                   "setlatency", "refreshparameters", "openeditor", "closeeditor"});
