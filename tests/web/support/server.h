@@ -23,7 +23,7 @@ inline std::string stranger() {
 class Server {
 public:
     // By path, without the query: a page, or "302 ADDRESS", or "401", or "attachment". "302" alone
-    // sends on to what the query ends with: "/go?to=ADDRESS".
+    // sends on to what the query ends with: "/go?to=ADDRESS". "never" answers nothing.
     explicit Server(std::map<std::string, std::string> itsPages,
                     const std::string& itsHost = "127.0.0.1")
         : pages(std::move(itsPages)), host(itsHost) {
@@ -67,6 +67,11 @@ private:
         const auto page = pages.find(path);
         std::string body = page == pages.end() ? "" : page->second;
         std::string head = page == pages.end() ? "404 Not Found" : "200 OK";
+        if (body == "never") {
+            while (!closing && !s->waitUntilReady(true, 100)) { // until the other side leaves
+            }
+            return;
+        }
         if (body == "302") {
             const juce::String query = request.substr(start, request.find(' ', start) - start);
             body +=

@@ -17,8 +17,11 @@
 #include <gtest/gtest.h>
 #include <juce_gui_extra/juce_gui_extra.h>
 
+#include <X11/extensions/shape.h>
+
 #include <csignal>
 #include <deque>
+#undef KeyPress
 
 namespace {
 
@@ -67,6 +70,36 @@ style="position: absolute; top: 0; font-size: 60px">titled</a><textarea
 style="position: absolute; top: 150px; width: 200px; height: 100px"
 oninput="document.title = 'has ' + value"></textarea>)"},
     {"/asks", "<title>Asks</title><script>setTimeout(alert, 50)</script>"},
+    {"/keeps", "<title>Keeps</title><body style='height: 100vh' onbeforeunload=\"return 'stay'\" "
+               "onclick=\"document.title = 'clicked'\">"},
+    {"/never", "never"},
+    {"/steps", "<title>Steps</title><body style='height: 100vh' "
+               "onclick=\"history.pushState(0, '', '/step')\">"},
+    {"/reads", "<title>Reads</title><script>const other = new XMLHttpRequest();"
+               "try { other.open('GET', 'page.html', false); other.send();"
+               "document.title = 'has ' + other.responseText.length"
+               "} catch { document.title = 'refused' }</script>"},
+    {"/pictures", R"(<title>Pictures</title><body style="margin: 0"><a href="/titled"><img
+style="position: absolute; top: 0; width: 300px; height: 100px"
+src="data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA="></a><textarea
+style="position: absolute; top: 170px; width: 200px; height: 100px"
+oninput="document.title = 'has ' + value; value = ''"></textarea>)"},
+    {"/fields", R"(<title>Fields</title><textarea id=a>lines</textarea><input id=b type=checkbox>
+<input id=c type=email value=a@b><input id=d disabled value=word><textarea id=e readonly>lines</textarea>
+<script>
+const pause = () => new Promise(done => setTimeout(done, 50));
+setTimeout(async () => {
+    for (const id of ['a', 'b', 'c', 'd', 'e']) {
+        const field = document.getElementById(id);
+        field.focus();
+        if (field.select) field.select();
+        await pause();
+        field.blur();
+        await pause();
+    }
+    document.title = 'all seen';
+}, 50);
+</script>)"},
     {"/where", "<title>Where</title><script>navigator.geolocation.getCurrentPosition("
                "() => document.title = 'here', e => document.title = 'error ' + e.code)</script>"},
     {"/selects", R"(<title>Selects</title><input id=field value=word><input id=fixed readonly
@@ -95,6 +128,7 @@ protected:
     void listen(std::string event) {
         if (const size_t at = event.find(" window "); at != std::string::npos) {
             const auto id = std::stoul(event.substr(at + strlen(" window ")));
+            plugs.push_back(id);
             auto& page = pages.emplace_back(std::make_unique<juce::XEmbedComponent>(id));
             page->setBounds(0, 0, 400, 300);
             window->addAndMakeVisible(*page); // or scripts would wait
@@ -110,7 +144,28 @@ protected:
     std::vector<std::string> events; // since the last step
     std::unique_ptr<juce::Component> window;
     std::vector<std::unique_ptr<juce::XEmbedComponent>> pages;
+    std::vector<Window> plugs; // in which they are drawn
 };
+
+// Which parts are seen of the window around that one, "gone" without any.
+std::string visible_around(Window plug) {
+    Display* const server = XOpenDisplay(nullptr);
+    XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
+    Window root = 0, around = 0, *children = nullptr;
+    unsigned number = 0;
+    std::string all;
+    if (XQueryTree(server, plug, &root, &around, &children, &number)) {
+        int count = 0, order = 0;
+        XRectangle* const seen = XShapeGetRectangles(server, around, ShapeBounding, &count, &order);
+        for (int i = 0; i < count; ++i)
+            all += (i ? ", " : "") + std::to_string(seen[i].x) + " " + std::to_string(seen[i].y) +
+                   " " + std::to_string(seen[i].width) + " " + std::to_string(seen[i].height);
+        XFree(seen);
+        XFree(children);
+    }
+    XCloseDisplay(server);
+    return all.empty() ? "gone" : all;
+}
 
 } // namespace
 
@@ -216,10 +271,17 @@ TEST_P(ViewerProgram, TellsOfItsPagesAsStored) {
     };
     // The menu of the right button there, until it takes keys.
     story.verbs["menu"] = [](const ToldStory::Words& w) {
-        const std::string all = "timeout 60 xdotool mousemove " + w[0] + " " + w[1] +
-                                " click 3 search --sync --onlyvisible --maxdepth 1 --class webkit"
-                                " > /dev/null";
+        const std::string all =
+            "timeout 60 xdotool mousemove " + w[0] + " " + w[1] +
+            " click 3 search --sync --onlyvisible --maxdepth 1 --class zub-webkit"
+            " > /dev/null";
         EXPECT_EQ(std::system(all.c_str()), 0);
+    };
+    // What is seen of a page's window, once it is as told.
+    story.verbs["seen"] = [&](const ToldStory::Words& w) {
+        const Window plug = plugs.at(std::stoul(w[0]) - 1);
+        wait_until([&] { return visible_around(plug) == w[1]; });
+        events.push_back("seen " + visible_around(plug));
     };
     story.tell(story_file);
     EXPECT_FALSE(isOver);
