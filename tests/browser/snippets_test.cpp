@@ -239,6 +239,9 @@ TEST_F(Snippets, TellWhetherTheyWereSaved) {
     EXPECT_EQ(proposed(), "snippet-gate002");
     EXPECT_EQ(::heard(), "");
     view->canvas->setSelectedBoxes(1, &box);
+    object_method(saver, "savebynamereturnkey"_sym, std::string(300, 'a').c_str()); // no disk's
+    EXPECT_EQ(outcome(), "Snippet not saved");
+    EXPECT_EQ(::heard(), "");
     object_method(saver, "savebynamereturnkey"_sym, "mine");
     EXPECT_EQ(outcome(), "Snippet Saved!");
     EXPECT_EQ(::heard(), "program: updateclippings");
@@ -292,6 +295,8 @@ TEST_F(Snippets, AnswerTheOverlayOfTheWindow) {
     {
         const FileIndex index; // in which one could look at them all
         tell(saver);
+        object_method(saver, "editclicked"_sym);
+        EXPECT_TRUE(index.asked.empty()); // but they aren't in it yet
     }
     close(saver);
     saver = make(0);

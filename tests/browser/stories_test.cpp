@@ -145,6 +145,8 @@ protected:
             "dsp.fexo"_sym->thing = operators = parse(rest.c_str());
         else if (verb == "box")
             use_box(rest);
+        else if (verb == "index") // "index DELETE FROM _things": from now on
+            files->run(rest);
         else if (verb == "today") // how it looks in the toolbars, the front one first
             say_today();
         else if (verb == "done") // "done lesson lessons/Beta.zublesson A name": just now
@@ -284,6 +286,7 @@ protected:
                        R"({"digest": "Adds", "inlets": {"0": {"digest": "What"}}})");
     }
 
+    FileIndex* files = nullptr;
     _dictionary* operators = nullptr;
     std::optional<MarkedLanguage> language;
     bool looksbehind = false;
@@ -311,6 +314,7 @@ TEST_P(BrowserStories, EndAsTheyDid) {
     lesson_checkfolder(id("lessons"));
     FileIndex index;
     fill(index);
+    files = &index;
     make_filmclass();
     tell((s_folder / (GetParam() + ".txt")).string());
 }

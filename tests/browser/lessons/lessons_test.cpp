@@ -17,12 +17,14 @@
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/stored.h"
+#include "tests/support/texts.h"
 #include "tests/ui/lists/support/ListWindow.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
 #include "tests/ui/support/shown.h"
 #include "tests/view/support/view.h"
+#include "tests/web/support/fakeengine.h"
 #include "view/canvas/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "zub/atom.h"
@@ -893,6 +895,53 @@ TEST_F(Lessons, TellWhereTheyAre) {
     }
     object_free(x->workpatcher);
     settle();
+}
+
+// Keys go back to the patcher after a click on a page, unless that was on a text.
+TEST_F(Lessons, LeaveTheKeysToTheirPatcher) {
+    if (!runs_on_display())
+        return;
+    for (const char* const page : {"pages/in.html", "pages/a.html"})
+        write(page, "<p>");
+    FakeEngine& engine = use_fake_engine();
+    engine.numbers = true;
+    const lesson* const x = open("pages.zublesson", R"({"metadata": {"title": "Pages"},
+        "files": {"start_patcher": "start.zubpat", "html": "pages", "htmlintro": "in.html"},
+        "steps": [{"name": "a.html"}, {"name": "http://127.0.0.1:1/b.html"}]})",
+                                 1);
+    ASSERT_TRUE(x && x->window);
+    settle();
+    std::string all;
+    const auto tell = [&](const std::string& step) {
+        all += step + "\n";
+        for (const std::string& each : lines_of(replaced(engine.heard(), folder.string(), "...")))
+            all += "  " + each + "\n";
+        const juce::Component* const focused = juce::Component::getCurrentlyFocusedComponent();
+        all += std::string("  keys go to the ") +
+               (focused && x->workview->canvas->isParentOf(focused) ? "patcher" : "page") + "\n";
+    };
+    tell("it opens");
+    for (int i = 0; i < 3; ++i) {
+        click(x, "fwdarrow.svg"_sym);
+        tell("the next page");
+    }
+    auto* const view = (_patcherview*)object_attr_getobj(x->window, "view"_sym);
+    juce::Component* page = nullptr;
+    object_method(view, "getcontainedcomponent"_sym, box_ofclass(view->patcher, "rudi"_sym), &page);
+    ASSERT_NE(page, nullptr);
+    for (const bool text : {false, true, false}) {
+        engine.page().events()->OnCursorChange(text ? juce::MouseCursor::IBeamCursor
+                                                    : juce::MouseCursor::NormalCursor);
+        ::click(*page, {50, 60});
+        settle();
+        tell(text ? "a click on a text" : "a click beside it");
+    }
+    object_handlecommand(x->window, "copy"_sym, 0, nullptr, nullptr);
+    tell("copy");
+    object_free(x->workpatcher);
+    settle();
+    chromium::set_engine(nullptr);
+    expect_stored("tests/browser/lessons/keys.txt", all);
 }
 
 TEST_F(Lessons, SpeakTheLanguageOfTheProgram) {

@@ -36,6 +36,18 @@ protected:
         read_interface();
         load_theme("default.zubtheme");
     }
+    // Each kind has a picture of another size.
+    void add_icons() const {
+        double width = 3;
+        for (symbol* const kind : {"object"_sym, "patcher"_sym, "audiofile"_sym}) {
+            filekind_add(kind, "none"_sym, "none"_sym);
+            t_jsurface* const picture = jgraphics_image_surface_create(0, width++, 7);
+            jgraphics_image_surface_writepng(picture,
+                                             (std::string(kind->name) + "_icon.png").c_str(),
+                                             id("support/interfaces/fileicons"));
+            jgraphics_surface_destroy(picture);
+        }
+    }
     void say(const std::string& line) { all += line + "\n"; }
     void title(const std::string& words) { say("# " + words); }
 
@@ -88,6 +100,8 @@ TEST_F(ReferenceNames, AreThoseStored) {
     }
 
     title("names");
+    say(std::string("jpatcher, which no table has, is ") +
+        object_refpage_objname2objname("jpatcher"_sym)->name);
     nametab_add("quick"_sym, "quick"_sym, "slow"_sym, nullptr);
     nametab_add("jpatcher"_sym, "jpatcher"_sym, ps_, nullptr);
     for (const char* const legacy : {"vbl.qt.movie", "vbl.qt.grab", "vbl.qt.record", "vbl.qt.play"})
@@ -188,14 +202,7 @@ TEST_F(ReferenceNames, OfEntriesAreThoseStored) {
         "delay": {"category": ["Time"], "digest": "A bang that comes later"},
         "silent": {"category": ["Time"]}})");
     ASSERT_EQ(objdata_load(), 0);
-    double width = 3; // each kind has a picture of another size
-    for (symbol* const kind : {"object"_sym, "patcher"_sym, "audiofile"_sym}) {
-        filekind_add(kind, "none"_sym, "none"_sym);
-        t_jsurface* const picture = jgraphics_image_surface_create(0, width++, 7);
-        jgraphics_image_surface_writepng(picture, (std::string(kind->name) + "_icon.png").c_str(),
-                                         id("support/interfaces/fileicons"));
-        jgraphics_surface_destroy(picture);
-    }
+    add_icons();
     {
         FileIndex index;
         index.describe("box", "metro", R"({"digest": "Sends bangs"})");
@@ -267,11 +274,15 @@ TEST_F(ReferenceNames, OfEntriesAreThoseStored) {
 // Lists that are typed anew all the time leave nothing behind.
 TEST_F(ReferenceNames, AreGivenBack) {
     const FileIndex index;
+    const t_pathid before = path_getsupportpath();
+    path_setsupportpath(id("support"));
+    add_icons();
     EXPECT_FALSE(keeps_something([] {
         objectinfo* const x = objectinfo_new("metro"_sym, "object"_sym);
-        objectinfo_geticon(x);
+        EXPECT_TRUE(objectinfo_geticon(x).isValid());
         object_free(x);
     }));
+    path_setsupportpath(before);
 }
 
 TEST_F(ReferenceNames, EndWithTheWordsThatTheProgramKnows) {

@@ -15,7 +15,9 @@
 #include "tests/support/kept.h"
 #include "tests/support/stored.h"
 #include "tests/support/texts.h"
+#include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/hashtab.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/path.h"
@@ -81,6 +83,39 @@ protected:
         object_free(result);
     }
 
+    // In the file browser's own window, which this system hasn't got.
+    void show_snippets() {
+        static symbol *s_address, *s_kind;
+        static zubclass* const c = class_new(
+            "fakebrowser",
+            (method) + [](symbol* address, symbol* kind) -> void* {
+                s_address = address;
+                s_kind = kind;
+                return nullptr;
+            },
+            nullptr, sizeof(object), nullptr, ATYPE_CANT, 0);
+        zubclass* const before = class_findbyname("nobox"_sym, "unibrowser"_sym);
+        _hashtab* const classes = class_namespace_fromsym("nobox"_sym);
+        hashtab_chuckkey(classes, "unibrowser"_sym);
+        hashtab_store(classes, "unibrowser"_sym, c);
+        for (void* const there : {(void*)nullptr, (void*)c})
+            for (const long id : {5L, 6L, 99L}) {
+                "##zidozozev_file##"_sym->thing = there;
+                s_address = s_kind = nullptr;
+                tell("show snippet " + std::to_string(id) + (there ? "" : " nowhere"),
+                     [=](_dictionary* d) {
+                         snippet_showbrowserforid(id);
+                         if (s_address)
+                             dictionary_appendsym(d, s_kind, s_address);
+                         return 0L;
+                     });
+            }
+        "##zidozozev_file##"_sym->thing = nullptr;
+        hashtab_chuckkey(classes, "unibrowser"_sym);
+        if (before)
+            hashtab_store(classes, "unibrowser"_sym, before);
+    }
+
     std::optional<FileIndex> index;
     std::string here, all;
 };
@@ -111,6 +146,15 @@ TEST_F(SearchAnswers, AreThoseStored) {
           "after:2020-1-1 factory:true", "package:Films", "text:words", "tag:loud OR tag:soft"})
         tell(std::string("search '") + text + "'",
              [&](_dictionary* d) { return unibrowser_search_dosearch(text, d); });
+    const t_pathid support = path_getsupportpath(); // with what the program brings
+    path_setsupportpath(id("support"));
+    write("support/interfaces/factory_content.json", R"({"collections": [
+        {"name": "Drum Kits", "type": "filelist", "contents": ["kick.mov"]}]})");
+    for (const char* const origin : {"velloc", "user"})
+        tell(std::string("search a collection of ") + origin, [&](_dictionary* d) {
+            return unibrowser_search_dosearch(
+                (std::string("collection:\"Drum Kits@") + origin + "\"").c_str(), d);
+        });
     for (const long mode : {(long)COMPLETE_FILES, (long)COMPLETE_TAGS, (long)COMPLETE_COLLECTIONS})
         for (const char* const text :
              {"k", "ki", "kic", "lo", "drum", "big d", "kind:audio, k", "tag:soft, it's", "", ",",
@@ -145,8 +189,9 @@ TEST_F(SearchAnswers, AreThoseStored) {
             return (long)(found != nullptr);
         });
     for (const char* const wanted :
-         {R"({"id": 5})", R"({"name": "delay.zubsnip"})", R"({"name": "Delay Line"})",
-          R"({"id": 99})", R"({"name": "gone"})", "{}"})
+         {R"({"id": 5})", R"({"id": 0, "name": "Delay Line"})", R"({"name": "delay.zubsnip"})",
+          R"({"name": "Delay Line"})", R"({"id": 6, "name": "Delay Line"})", R"({"id": 99})",
+          R"({"name": "gone"})", "{}"})
         tell(std::string("locate ") + wanted, [&](_dictionary* d) {
             _dictionary* const query = parse_record(wanted);
             char file[FILE_NAME_SIZE] = "unchanged";
@@ -163,6 +208,8 @@ TEST_F(SearchAnswers, AreThoseStored) {
     for (const char* const name : {"metro", "it's", "it", ""})
         tell(std::string("an example of ") + name,
              [&](_dictionary*) { return snippet_exists_forobjectname(name); });
+    show_snippets();
+    path_setsupportpath(support);
     path_restoredefault(0);
     path_deletefolder(product_folder(), "collections");
     for (const std::string& each : {here, folder.string()})

@@ -9,6 +9,8 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/kept.h"
+#include "tests/support/listener.h"
 #include "tests/support/start_kernel.h"
 #include "tests/support/toldstory.h"
 #include "tests/ui/support/display.h"
@@ -160,6 +162,7 @@ protected:
                                                     {selects, (method)hear_call<selects>},
                                                     {"rawfind", (method)hear, {ATYPE_GIMME}}});
         server = new_server();
+        listener.attach(x);
         object_follow(x, x->patcher, p);
         object_follow(x, x->view, view);
         object_follow(x, x->webbox, box);
@@ -191,8 +194,10 @@ protected:
             if (r.x != place.x || r.y != place.y || r.width != place.width ||
                 r.height != place.height)
                 line += "but another place";
+            const _jrgba& c = style.color;
             all[std::string("window of ") + kind] =
-                line + "of " + style.kind->name + " " + std::to_string(style.flag);
+                line + "of " + style.kind->name + " " + std::to_string(style.flag) +
+                (c.red == 1 && c.green == 1 && c.blue == 1 && c.alpha == 1 ? "" : " not white");
             for (const char* const what : {"rect", "open"}) {
                 const std::string name = std::string("unibrowser_") + kind + what;
                 long count = 0;
@@ -224,6 +229,10 @@ protected:
         return all;
     }
 
+    Listener listener{[](symbol* message, void*, void*) {
+        if (message == "free"_sym)
+            s_told += "the window goes\n";
+    }};
     t_pathid before = 0;
     fs::path updates;
     unibrowser* x = nullptr;
@@ -361,6 +370,19 @@ TEST_F(Pages, AreFoundAndLedAsStored) {
                                         : x->webbox);
     });
     story.tell("tests/browser/windows/documentation/pages.txt");
+}
+
+// Who leads within pages that are open gets a place each time, and doesn't keep it.
+TEST_F(Pages, AreGivenBack) {
+    open("docs");
+    void* const guide = "##zidozozev_docs##"_sym->thing = new_guide();
+    const auto go_home = [this] {
+        object_handlecommand(x, "browser_home"_sym, 0, nullptr, nullptr);
+        s_told.clear();
+    };
+    EXPECT_FALSE(keeps_something(go_home));
+    "##zidozozev_docs##"_sym->thing = nullptr;
+    object_free(guide);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -73,6 +73,27 @@ TEST_F(Unibrowser, PrefersPagesThatAreNewer) {
     EXPECT_EQ(unibrowser_basepath("pman"_sym), "");
 }
 
+TEST_F(Unibrowser, LeavesOutPagesWhoseAddressIsTooLong) {
+    constexpr size_t most = 2047;
+    std::string deep = "support";
+    for (int i = 0; i < 3; ++i) {
+        deep += "/";
+        for (int letters = 0; letters < 100; ++letters)
+            deep += "\u00e9"; // six letters of an address
+    }
+    const auto address = [&](const std::string& last) {
+        install(deep + last + "/docs", "1.0.0");
+        path_setsupportpath(id(deep + last));
+        unibrowser_getbasepaths();
+        return unibrowser_basepath("docs"_sym);
+    };
+    const size_t length = address("").size();
+    ASSERT_GT(length, most - 200);
+    const std::string rest(most - length - 1, 'a');
+    EXPECT_EQ(address("/" + rest).size(), most);
+    EXPECT_EQ(address("/" + rest + "a"), "");
+}
+
 // What its buttons and the search server say to the box with the page.
 TEST_F(Unibrowser, LeadsItsPage) {
     install("support/docs", "2.1.0");

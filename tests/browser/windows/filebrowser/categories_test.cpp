@@ -14,6 +14,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/listener.h"
+#include "tests/support/stored.h"
 #include "tests/view/support/view.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -409,8 +410,15 @@ TEST_F(Categories, ListPicturesAndFilmsThatCanBeShown) {
     std::string gif = "GIF89a";
     gif += {4, 1, 7, 0}; // 260 x 7
     files.write("snow.gif", gif + std::string(30, '\0'));
+    const auto bytes = [](std::initializer_list<int> all) {
+        return std::string(all.begin(), all.end());
+    };
+    files.write(
+        "wind.jpg", // with tables before the size, whose marks are much like its own
+        bytes({0xff, 0xd8, 0xff, 0xc4, 0,    4,    1, 1,  0xff, 0xc8, 0, 4, 1, 1, 0xff, 0xcc,
+               0,    4,    1,    1,    0xff, 0xc2, 0, 11, 8,    1,    2, 3, 4, 1, 1}));
     files.write("torn.jpg", std::string("\xff\xd8\xff\xe0\0\x40", 6) + std::string(30, '\0'));
-    for (const char* const each : {"rain.jpg", "snow.gif", "torn.jpg"})
+    for (const char* const each : {"rain.jpg", "snow.gif", "torn.jpg", "wind.jpg"})
         index->add("imagefile", each, {{"_path", folder}});
     index->add("imagefile", "moon.png", {{"_path", folder}});
     index->add("vectorimagefile", "leaf.svg", {{"_path", folder}});
@@ -421,11 +429,12 @@ TEST_F(Categories, ListPicturesAndFilmsThatCanBeShown) {
     symbol* const variant = new_variant();
     EXPECT_EQ(find("browser_images", variant),
               "built-in imagefile, leaf imagefile, moon imagefile, rain imagefile, snow "
-              "imagefile, torn imagefile");
+              "imagefile, torn imagefile, wind imagefile");
     for (const auto& [row, text] : {std::pair(2, "moon.png</b> (300 x 20)"),
                                     {3, "rain.jpg</b> (20 x 300)"},
                                     {4, "snow.gif</b> (260 x 7)"},
-                                    {5, "torn.jpg</b> "}})
+                                    {5, "torn.jpg</b> "},
+                                    {6, "wind.jpg</b> (772 x 258)"}})
         EXPECT_EQ(details(owner("browser_images", variant), result(row)),
                   std::string("<b>") + text + "<br />" + folder);
     EXPECT_EQ(find("browser_video", variant), "sea moviefile");
@@ -452,6 +461,28 @@ TEST_F(Categories, FollowCollections) {
     EXPECT_EQ(tabs(owner("browsecollections", variant)), "Nights");
     EXPECT_EQ(find("browsecollections", variant, "on"), "");
     EXPECT_EQ(find("browsecollections", variant, "oon"), "moon.png imagefile");
+
+    // While no panel is open they are made anew at once.
+    const TestFolder files;
+    for (const char* const name : {"moon.png", "cloud.png"}) {
+        files.write(name, "{}");
+        index->add("snippetfile", name, {{"_path", files.folder.string()}, {"_name", name}});
+    }
+    symbol* const other = new_variant();
+    for (const char* const category : {"browser_images", "browsecollections", "browser_snippet"}) {
+        SCOPED_TRACE(category);
+        const std::string all = strcmp(category, "browsecollections") ? "All, " : "";
+        object* const x = owner(category, other);
+        EXPECT_EQ(tabs(x), all + "Nights");
+        object_method(x, "close"_sym);
+        make("Dusk", "moon.png");
+        EXPECT_EQ(tabs(owner(category, other)), all + "Dusk, Nights");
+        object_method(x, "close"_sym);
+        collection_deletenamed("Dusk"_sym);
+        EXPECT_EQ(tabs(owner(category, other)), all + "Nights");
+    }
+    EXPECT_EQ(find("browser_snippet", other), "cloud snippetfile, moon snippetfile");
+    EXPECT_EQ(find("browser_snippet", other, "", 1), "moon snippetfile");
 
     make("Days", "sun.png"); // a panel shows the tabs: they stay until it closes
     EXPECT_EQ(tabs(images), "All, Nights");
@@ -491,6 +522,7 @@ struct player {
     object header;
     void* obex;
     symbol* out_name;
+    symbol* engine;
     int64_t duration, movie_isplaying, adapt;
     int64_t movie_dim[2], dim[2];
 };
@@ -526,15 +558,17 @@ struct Player {
                                              sizeof(player), nullptr, ATYPE_GIMME, 0);
             class_obexoffset_set(made, offsetof(player, obex));
 #define FIELD(field) .name = #field, .type = "long", .offset = offsetof(player, field)
-            const attributerow rows[] = {{FIELD(duration)},
-                                         {FIELD(movie_isplaying)},
-                                         {FIELD(adapt)},
-                                         {FIELD(movie_dim), .size = 2},
-                                         {FIELD(dim), .size = 2},
-                                         {.name = "out_name",
-                                          .type = "symbol",
-                                          .offset = offsetof(player, out_name),
-                                          .set = player_setname}};
+            const attributerow rows[] = {
+                {FIELD(duration)},
+                {FIELD(movie_isplaying)},
+                {FIELD(adapt)},
+                {FIELD(movie_dim), .size = 2},
+                {FIELD(dim), .size = 2},
+                {.name = "engine", .type = "symbol", .offset = offsetof(player, engine)},
+                {.name = "out_name",
+                 .type = "symbol",
+                 .offset = offsetof(player, out_name),
+                 .set = player_setname}};
 #undef FIELD
             class_addrows(made, rows);
             class_addmethod(made, (method)player_anything, "anything", ATYPE_GIMME, 0);
@@ -588,6 +622,7 @@ TEST_F(Categories, PlayOneFilmInItsTile) {
     EXPECT_EQ(s_player->dim[1], 120);
     EXPECT_TRUE(shows(2, "sea.mov"));
     EXPECT_FALSE(shows(2, "sky.mov")); // the search has changed: another film lies there
+    EXPECT_EQ(play("sky.mov", 0), ""); // which doesn't play
     EXPECT_EQ(play("sea.mov", 0), "stop , ");
     EXPECT_EQ(play("sea.mov", 1), "start , "); // goes on
     s_player->movie_isplaying = 0;             // at its end
@@ -597,6 +632,204 @@ TEST_F(Categories, PlayOneFilmInItsTile) {
     EXPECT_EQ(s_told, "stop , dispose , ");
     EXPECT_FALSE(shows(2, "sea.mov"));
     object_free(x); // nobody else knows this one
+}
+
+// --- With the video library, whose engine may read a file while nobody waits
+
+namespace {
+
+object* s_engine;
+
+void* engine_of(object*) {
+    return s_engine;
+}
+void do_nothing() {
+}
+
+void give_frame(object*, symbol*, long count, atom* atoms, atom* answer) {
+    s_told += "frame " + describe(count, atoms) + ", ";
+    atom_setobj(answer, jgraphics_image_surface_create(SURFACE_ARGB, 16, 12));
+}
+
+// In which films play.
+struct filmgrid {
+    object header;
+    void* obex;
+    int8_t readpending;
+    int64_t itemsize, playpreview;
+    object* imagesupplier;
+};
+long s_refreshed;
+
+zubclass* filmgrid_class() {
+    zubclass* const c =
+        class_new("filmgrid", nullptr, nullptr, sizeof(filmgrid), nullptr, ATYPE_CANT, 0);
+    class_obexoffset_set(c, offsetof(filmgrid, obex));
+    const attributerow rows[] = {
+        {.name = "readpending", .type = "char", .offset = offsetof(filmgrid, readpending)},
+        {.name = "itemsize", .type = "long", .offset = offsetof(filmgrid, itemsize)},
+        {.name = "playpreview", .type = "long", .offset = offsetof(filmgrid, playpreview)},
+        {.name = "imagesupplier", .type = "object", .offset = offsetof(filmgrid, imagesupplier)},
+    };
+    class_addrows(c, rows);
+    class_addmethod(
+        c, (method) + [](filmgrid*) { ++s_refreshed; }, "refreshpreview", ATYPE_CANT, 0);
+    return c;
+}
+
+} // namespace
+
+TEST_F(Categories, WaitForTheEngineThatReadsFilms) {
+    zubclass* const library =
+        class_new("filmlibrary", nullptr, nullptr, sizeof(object), nullptr, ATYPE_CANT, 0);
+    for (const char* const name :
+         {"exp_vbl_object_method", "exp_vbl_object_getmethod", "exp_vbl_object_findregistered",
+          "exp_zub_vbl_method_is_attr", "exp_zub_vbl_method_is_undocumented",
+          "exp_zub_vbl_method_is_groupreference", "exp_zub_vbl_obex_attrlist_get",
+          "exp_vbl_mop_ioproc_tosym", "exp_zub_vbl_classex_get", "exp_zub_defer_method",
+          "exp_zub_vbl_usurp_method"})
+        class_addmethod(library, (method)do_nothing, name, ATYPE_CANT, 0);
+    class_addmethod(library, (method)engine_of, "exp_zub_vbl_obex_vblob_get", ATYPE_CANT, 0);
+    "vurble"_sym->thing = object_alloc(library);
+    zubclass* const engineclass =
+        class_new("filmengine", nullptr, nullptr, sizeof(object), nullptr, ATYPE_CANT, 0);
+    class_addmethod(engineclass, (method)give_frame, "frameasjsurface", ATYPE_GIMMEBACK, 0);
+    s_engine = (object*)object_alloc(engineclass);
+
+    s_told.clear();
+    auto player = std::make_unique<Player>();
+    s_player->engine = "avf"_sym;
+    const TestFolder files;
+    for (const char* const name : {"sea.mov", "sky.mov"})
+        files.write(name, "film");
+    object* const x = owner("browser_video", new_variant());
+    auto* const grid = (filmgrid*)object_alloc(filmgrid_class());
+    std::string all;
+    const auto tell = [&](const std::string& step) {
+        s_refreshed = 0;
+        for (int i = 0; i < 10; ++i) {
+            pass_time(33);
+            sched_dequeue();
+        }
+        all += step + ": " + std::exchange(s_told, {}) +
+               (grid->readpending ? "the grid waits, " : "") + std::to_string(s_refreshed) +
+               " times anew\n";
+    };
+    const auto play = [&](const char* file, long on) {
+        object_method(x, "playpreview"_sym, grid, 2L, file, 0L, on);
+        tell(std::string(on ? "play " : "pause ") + file);
+    };
+    const auto look = [&](long tile, const char* file) {
+        t_jsurface* surface = nullptr;
+        object_method(x, "supplyimage"_sym, tile, file, (long)files.id(), &surface);
+        const std::string size =
+            surface ? std::to_string(jgraphics_image_surface_get_width(surface)) + " x " +
+                          std::to_string(jgraphics_image_surface_get_height(surface))
+                    : "no picture";
+        if (surface)
+            jgraphics_surface_destroy(surface);
+        tell("tile " + std::to_string(tile) + " of " + file + " shows " + size);
+    };
+    const auto engine_says = [&](const char* what, long well) {
+        atom words[3];
+        atom_setsym(words, gensym(what));
+        atom_setsym(words + 1, "sea.mov"_sym);
+        atom_setlong(words + 2, well);
+        _atomarray* const message = atomarray_new(3, words);
+        object_notify(s_engine, "typedmess"_sym, message);
+        object_free(message);
+        tell(std::string("the engine says ") + what + " " + std::to_string(well));
+    };
+    object_method(x, "results_customize"_sym, grid);
+    EXPECT_EQ(grid->imagesupplier, x);
+    tell("a grid of " + std::to_string(grid->itemsize) + ", plays " +
+         std::to_string(grid->playpreview));
+    object_method(x, "imagedimensions"_sym, 50L, 50L);
+    look(1, "sky.mov"); // which is kept
+    look(1, "sky.mov");
+    look(1, "gone.mov");
+    play("sea.mov", 1);
+    all += "  in " + std::to_string(s_player->dim[0]) + " x " + std::to_string(s_player->dim[1]) +
+           "\n";
+    look(2, "sea.mov");
+    engine_says("read", 0);
+    look(2, "sea.mov");
+    engine_says("write", 1);
+    look(2, "sea.mov");
+    engine_says("read", 1);
+    look(2, "sea.mov");
+    play("sky.mov", 0);
+    play("sea.mov", 0);
+    play("sea.mov", 1);
+    s_player->movie_isplaying = 0; // at its end
+    look(2, "sea.mov");
+    object_method(x, "close"_sym);
+    tell("close");
+    object_free(x);
+
+    // Alone, with films of any size.
+    player = nullptr;
+    player = std::make_unique<Player>();
+    _clipview* const clip = clipview_new();
+    for (const auto& [width, height] : {std::pair(640, 360),
+                                        {360, 640},
+                                        {640, 120},
+                                        {120, 640},
+                                        {121, 121},
+                                        {640, 121},
+                                        {121, 640},
+                                        {0, 0},
+                                        {640, 0}}) {
+        s_player->movie_dim[0] = width;
+        s_player->movie_dim[1] = height;
+        s_player->dim[0] = s_player->dim[1] = 0;
+        const long code = clipview_readfile(clip, "sea.mov", false);
+        all += std::to_string(width) + " x " + std::to_string(height) + " becomes " +
+               std::to_string(s_player->dim[0]) + " x " + std::to_string(s_player->dim[1]) +
+               (code ? ", fails" : "") + (s_player->adapt ? ", as it is\n" : "\n");
+    }
+    s_player->duration = 0;
+    all += clipview_readfile(clip, "none.mov", false) ? "an empty one fails\n" : "";
+    s_told.clear();
+    const std::pair<const char*, void (*)(_clipview*)> acts[] = {{"pause", clipview_pause},
+                                                                 {"resume", clipview_resume},
+                                                                 {"stop", clipview_stop},
+                                                                 {"restart", clipview_restart},
+                                                                 {"pause again", clipview_pause}};
+    for (const auto& [what, act] : acts) {
+        act(clip);
+        all += std::string(what) + ": " + std::exchange(s_told, {}) +
+               (clipview_isplaying(clip) ? "plays" : "stands") + (clip->paused ? ", paused" : "") +
+               "\n";
+    }
+    clipview_free(clip);
+    object_free(grid);
+    object_free(std::exchange(s_engine, nullptr));
+    object_free(std::exchange("vurble"_sym->thing, nullptr));
+    expect_stored("tests/browser/windows/filebrowser/films.txt", all);
+}
+
+// The panel's patcher owns the tick, and may go before the owner hears that it is closed.
+TEST_F(Categories, MakeTheirTickAnewForAnotherPanel) {
+    for (const char* const name : {"radiogroup", "comment", "rslider"})
+        load_external(name);
+    const _rect area{0, 20, 240, 28};
+    for (const char* const category : {"browser_images", "browser_audio", "browser_objects"}) {
+        object* const x = owner(category, new_variant());
+        for (int i = 0; i < 3; ++i) {
+            _jpatcher* const panel = new_patcher();
+            for (int again = 0; again < 2; ++again)
+                object_method(x, "option_layout"_sym, model, panel, nullptr, &area);
+            std::string boxes;
+            for (void* each = jpatcher_get_firstobject(panel); each;
+                 each = jbox_get_nextobject(each))
+                boxes += std::string(object_classname(each)->name) + " ";
+            EXPECT_EQ(boxes, "comment radiogroup ") << category << " " << i;
+            if (i == 1)
+                object_method(x, "close"_sym);
+            object_free(panel);
+        }
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -68,6 +68,7 @@ protected:
                                            : "{}"}});
             }
         index.add("imagefile", "within.png", {{"_path", "./pictures"}});
+        index.add("imagefile", "a<b> & c.png", {{"_path", "~/<here>"}});
         for (const auto& [package, file, place] :
              {std::tuple("WIBN", "ozrd.osc.zubpat", "/m/Oscillators"),
               {"WIBN", "readme.zubpat", "/m/Oscillators"},
@@ -230,6 +231,11 @@ TEST_F(Owners, AnswerAsStored) {
         collection_write(made, product_subfolder("collections"));
         object_free(made);
     }
+    atom search; // what it finds has a path
+    atom_setsym(&search, "kind:image abc"_sym);
+    collection* const found = collection_new("Search"_sym, COLLECTION_QUERY, 1, &search);
+    collection_write(found, product_subfolder("collections"));
+    object_free(found);
     model = browsermodel_new();
     panel = new_panel();
     _dictionary* const operators =

@@ -97,6 +97,62 @@ protected:
         return all;
     }
 
+    // All that it answers to its lists about the first rows.
+    static std::string answers(_patcherbrowser* x) {
+        const auto number = [](long value) { return std::to_string(value); };
+        const auto color = [](const _jrgba& c) {
+            char text[32];
+            snprintf(text, sizeof text, " %02x%02x%02x%02x", (int)(c.red * 255),
+                     (int)(c.green * 255), (int)(c.blue * 255), (int)(c.alpha * 255));
+            return std::string(text);
+        };
+        std::string all;
+        for (const std::string list : {"results", "filtertab"}) {
+            const auto ask = [&](const char* what, auto... arguments) {
+                zgetfn(x, gensym((list + "_" + what).c_str()))(x, arguments...);
+            };
+            long height = 0, count = 0;
+            ask("getrowheight", &height);
+            ask("count", &count);
+            all += "    " + list + ": " + number(count) + " rows of " + number(height) + "\n";
+            for (long row = 0; row < std::min(count, 2L) + 1; ++row) {
+                all += "      " + number(row);
+                for (const long selected : {0, 1}) {
+                    const char *text = "", *second = "none", *info = "none";
+                    char isnew = 0;
+                    ask("getitem", row, selected, &text, &second, &info, &isnew);
+                    _jrgba background{}, frame{}, letters{};
+                    ask("itemcolors", row, selected, &background, &frame, &letters);
+                    all += std::string(" '") + text + "' '" + second + "' " +
+                           (info ? info : "nothing") + color(background) + color(frame) +
+                           color(letters);
+                    if (isnew)
+                        sysmem_freeptr((void*)text);
+                }
+                long parts = 0;
+                if (list == "filtertab")
+                    ask("itemsubmenucount", row, &parts);
+                all += " in " + number(parts) + " parts\n";
+            }
+        }
+        for (const long row : {0, 99}) {
+            const char* name = "";
+            _dictionary* const known = parse(R"({"size": 5, "path": "of the list"})");
+            long count = 7;
+            symbol** items = nullptr;
+            object_method(x, "results_rowfilename"_sym, row, &name);
+            object_method(x, "results_addmetadata"_sym, row, known);
+            object_method(x, "results_getcontextmenu"_sym, row, &count, &items);
+            all += std::string("    '") + name + "' " + json(known) + ", menu";
+            for (long i = 0; i < count; ++i)
+                all += std::string(" '") + items[i]->name + "'";
+            all += "\n";
+            sysmem_freeptr(items);
+            object_free(known);
+        }
+        return all;
+    }
+
     std::unique_ptr<FileIndex> index;
 };
 
@@ -376,6 +432,7 @@ TEST_F(Panels, LookAsStored) {
         object_method(x, "results_itemselected"_sym, 0L);
         settle();
         tell("the first result");
+        story.text += answers(x);
         type(x, names(x).substr(0, 1).c_str());
         tell("typed its first letter");
         type(x, "no such thing");

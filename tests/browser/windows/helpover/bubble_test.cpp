@@ -2,7 +2,9 @@
 // it tells the program, and when it goes.
 #include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/functions.h"
 #include "tests/browser/support/fileindex.h"
+#include "tests/browser/support/language.h"
 #include "tests/browser/support/liststory.h"
 #include "tests/browser/support/popovers.h"
 #include "tests/externals/support/externals.h"
@@ -14,6 +16,8 @@
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
+#include "zub/dictionary.h"
+#include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -90,6 +94,8 @@ protected:
             object_free(bubble);
         if (p)
             object_free(p);
+        settle();
+        jpatcher_each([this](_jpatcher*) { text += "  a patcher is left\n"; });
     }
 
     Listener listener{[this](symbol* message, void* sender, void*) {
@@ -132,10 +138,19 @@ TEST_F(OperatorBubble, LooksAndEndsAsStored) {
         {"another part changes", [&] { object_notify(part("markup"), "modified"_sym, nullptr); }},
         {"click its link", [&] { object_method(part("markup"), "action"_sym, "doc"); }},
         {"click elsewhere", [&] { object_method(bubble, "patcherview_invis"_sym, nullptr); }},
+        {"it is hidden",
+         [&] {
+             object_method(jpatcher_get_firstview(inner), "hidewindow"_sym);
+             text += object_method(bubble, "isvisible"_sym) ? "  shows\n" : "  doesn't show\n";
+         }},
         {"its box goes", [&] { object_free(box); }},
         {"its own patcher goes", [&] { object_free(inner); }},
         {"its button goes", [&] { object_free(part("rondo.button")); }},
-        {"the window goes", [&] { object_free(owner); }},
+        {"the window goes",
+         [&] {
+             object_free(owner);
+             object_method(bubble, "vis"_sym); // nobody shows it
+         }},
         {"all goes", [&] { object_free(std::exchange(p, nullptr)); }},
     };
     for (names = false;; names = true) {
@@ -171,6 +186,54 @@ TEST_F(OperatorBubble, LooksAndEndsAsStored) {
         object_free(bubble);
         object_free(p);
     }
+    text += "leaves places for arguments as they are\n";
+    write("dsp.fexo-places.zubhelp", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "text": "pack #1 #2 #9"}}]}})");
+    open("places", "");
+    text += std::string("  ") +
+            (const char*)object_method(jbox_get_textfield(jpatcher_get_firstobject(bubble)),
+                                       "getptr"_sym) +
+            "\n";
+    object* const first = bubble;
+    object_free(p);
+    open("places", "");
+    text += bubble == first ? "  comes to the front\n" : "  opens once more\n";
+    object_free(bubble);
+    object_free(p);
+
+    text += "is as high as its text, in words\n";
+    p = new_patcher();
+    box = new_box(p, "viewbox", R"({"patching_rect": [150, 50, 50, 20]})");
+    owner = show(p);
+    std::string said;
+    double height = 0;
+    for (int words = 0; words < 120; ++words, said += "a ") {
+        bubble = (object*)object_new("nobox"_sym, "helpover"_sym, owner, "dsp.fexo"_sym, box,
+                                     "long"_sym, said.c_str());
+        _rect place{};
+        object_attr_get_rect(((object**)(bubble + 1))[0], "defrect"_sym, &place);
+        if (std::exchange(height, place.height) != place.height)
+            text += "  " + std::to_string(words) + ": " + std::to_string((long)height) + "\n";
+        object_free(bubble);
+    }
+    object_free(p);
+
+    {
+        text += "speaks the language of the program\n";
+        const MarkedLanguage language({"Open Operator Documentation", "Open Fexo Documentation"});
+        open("&", "Both");
+        for (const char* const kind : {"markup", "rondo.button"}) {
+            _dictionary* const d = dictionary_new();
+            jbox_appendtodictionary((_jbox*)part(kind), d);
+            const char* said = "";
+            if (dictionary_getstring(d, "text"_sym, &said))
+                dictionary_getstring(d, "hint"_sym, &said);
+            text += std::string("  ") + said + "\n";
+            object_free(d);
+        }
+        tell_end();
+    }
+
     text += "without a name ";
     text += object_new("nobox"_sym, "helpover"_sym, nullptr, "dsp.fexo"_sym, nullptr, nullptr, "")
                 ? "opens\n"

@@ -274,7 +274,20 @@ TEST_F(SearchPage, DoesAsStored) {
              else
                  object_free(server->patcher);
          }},
-        {"load", [this](const Words&) { engine->page().events()->OnLoadEnd(200); }},
+        {"load",
+         [this](const Words& w) {
+             engine->page().events()->OnLoadEnd(200);
+             if (w[0] == "shown") { // once more, before anybody has heard of it
+                 object_attr_setchar(page, "visible"_sym, 0);
+                 object_attr_setchar(page, "visible"_sym, 1);
+             }
+         }},
+        {"patcher", // gets the keys
+         [this](const Words&) {
+             ((_patcherview*)jpatcher_get_firstview(p))
+                 ->canvas->getContentComponent()
+                 .grabKeyboardFocus();
+         }},
         {"show", // once more
          [this](const Words&) {
              object_attr_setchar(page, "visible"_sym, 0);
@@ -282,11 +295,13 @@ TEST_F(SearchPage, DoesAsStored) {
          }},
         {"type",
          [this](const Words& w) {
+             const juce::String letter = juce::String::fromUTF8(w[0].c_str());
              const juce::KeyPress key =
-                 w[0].size() == 1  ? juce::KeyPress(w[0][0], {}, (juce::juce_wchar)w[0][0])
-                 : w[0] == "space" ? juce::KeyPress(' ', {}, ' ')
-                                   : juce::KeyPress::createFromDescription(
-                                         w[0] + (w[1].empty() ? "" : " ") + w[1]);
+                 letter.length() == 1 ? juce::KeyPress((int)letter[0], {}, letter[0])
+                 : w[0] == "space"    ? juce::KeyPress(' ', {}, ' ')
+                 : w[0] == "delete"   ? juce::KeyPress(juce::KeyPress::deleteKey, {}, 127)
+                                      : juce::KeyPress::createFromDescription(
+                                            w[0] + (w[1].empty() ? "" : " ") + w[1]);
              page->canvas->getPeer()->handleKeyPress(key);
          }},
         {"search",
@@ -306,6 +321,15 @@ TEST_F(SearchPage, DoesAsStored) {
          [this](const Words& w) {
              object_method_typed(handler_in(page->patcher, "searchhandler"), gensym(w[0].c_str()),
                                  0, nullptr, nullptr);
+         }},
+        {"typed", // the same by somebody's own object, in a patcher
+         [&](const Words& w) {
+             std::vector<atom> words = list_of(w);
+             _jbox* const box = newobject_sprintf(p, "@zubclass newobj @text searchhandler");
+             object_method_typed(jbox_get_object(box),
+                                 w[0] == "closesidebar" ? "closesidebar"_sym : "list"_sym,
+                                 (long)words.size(), words.data(), nullptr);
+             object_free(box);
          }},
         {"lock",
          [this](const Words&) { object_attr_setchar(jpatcher_get_firstview(p), "locked"_sym, 1); }},

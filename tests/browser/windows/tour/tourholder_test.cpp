@@ -5,7 +5,9 @@
 #include "patcher/functions.h"
 #include "tests/painted/repaints.h"
 #include "tests/support/folder.h"
+#include "tests/support/listener.h"
 #include "tests/support/objects.h"
+#include "tests/support/stored.h"
 #include "tests/support/toldstory.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
@@ -223,6 +225,27 @@ TEST_F(TourHolder, DoesAsStored) {
                        : dynamic_cast<const TourHolderComponent*>(at) ? "another shade"
                                                                       : "what is below");
          }},
+        {"hit", // the shade: which masks hear of it
+         [&](const Words& w) {
+             const auto& masks = guide_of(*shade())->parts->masks;
+             Listener ear([&](symbol* message, void* sender, void*) {
+                 story.say(std::string(message->name) + " of " +
+                           std::to_string(((const tourmask*)sender)->box.patching_rect.x));
+             });
+             for (tourmask* const each : masks)
+                 ear.attach(each);
+             click(*shade(), {std::stoi(w[0]), std::stoi(w[1])});
+         }},
+        {"guide", // the holder gets none, or its own again
+         [&](const Words& w) {
+             const _patcherview* const stop = stop_in(*shade());
+             object_method(stop->holder, "setguide"_sym, w[0] == "none" ? nullptr : stop->owner);
+         }},
+        {"closesidebar",
+         [](const Words&) {
+             object_handlecommand(guide_of(*shade())->view, "closesidebar"_sym, 0, nullptr,
+                                  nullptr);
+         }},
         {"sidebar",
          [](const Words&) {
              drawercontroller_clicked(((_patcherview*)guide_of(*shade())->view)->drawer,
@@ -273,6 +296,62 @@ TEST_F(TourHolder, DoesAsStored) {
                 act(w);
         };
     story.tell("tests/browser/windows/tour/tour.txt");
+}
+
+// A shade that belongs to no tour: over the first window that it gets, without its sidebar.
+TEST_F(TourHolder, CoversOneWindow) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    load_theme("default.zubtheme");
+    const auto open = [this] {
+        _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 500, 400]})");
+        object_method(p, "vis"_sym);
+        handle_messages(10);
+        return (_patcherview*)jpatcher_get_firstview(p);
+    };
+    _patcherview *const first = open(), *const second = open(),
+                        *const stop = show(new_patcher(), 100, 60);
+    std::string all;
+    {
+        TourHolderComponent over(stop);
+        const auto tell = [&](const std::string& when) {
+            const juce::Component* const around = over.getParentComponent();
+            all += when + ": " +
+                   (around == first->frame    ? "first"
+                    : around == second->frame ? "second"
+                                              : "no") +
+                   " window, " + place(over.getBounds()) + ", stop at " +
+                   place(stop->canvas->getBounds());
+            for (int x = 0; x < over.getWidth(); x += 100)
+                all += over.hitTest(x, over.getHeight() / 2) ? " x" : " -";
+            all += "\n";
+        };
+        tell("new");
+        over.setOwnerView(nullptr);
+        tell("without a window");
+        over.setOwnerView(first);
+        tell("with one");
+        over.setOwnerView(second);
+        tell("with another");
+        for (const char* const when : {"beside a sidebar", "beside another one"}) {
+            drawercontroller_clicked(first->drawer, sidebar_tabname(LESSONS_TAB));
+            settle();
+            tell(when);
+            object_handlecommand(first, "closesidebar"_sym, 0, nullptr, nullptr);
+            settle();
+            tell("when that is closed");
+        }
+        drawercontroller_clicked(first->drawer, sidebar_tabname(LESSONS_TAB));
+        settle();
+        first->canvas->getTopLevelComponent()->setSize(1100, 700);
+        tell("in a larger window");
+        object_free(first->patcher);
+        settle();
+        tell("when that is gone");
+    }
+    all += stop->canvas->getParentComponent() ? "the stop is kept\n" : "the stop is free\n";
+    expect_stored("tests/browser/windows/tour/window.txt", all);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
