@@ -55,6 +55,7 @@ constexpr int layouts = 2;
 
 struct Look {
     std::string text;
+    std::string entered; // with placeholders for the patcher's arguments, as files have it
     _rect places[layouts];
 };
 } // namespace
@@ -76,18 +77,26 @@ static std::string text_of(const _jbox* box) {
     return text ? text : "";
 }
 
-static Look look_of(const _jbox* box) {
+static std::string entered_into(_jbox* box) {
+    auto* const frozen = object_attr_get(box, "frozen_text"_sym)
+                             ? (_string*)object_attr_getobj(box, "frozen_text"_sym)
+                             : nullptr;
+    return frozen ? string_getptr(frozen) : text_of(box);
+}
+
+static Look look_of(_jbox* box) {
     return {text_of(box),
+            entered_into(box),
             {box->patching_rect, box->presentation ? box->presentation_rect : _rect{}}};
 }
 
 // Others may move the box meanwhile, or set its text: undo leaves that as it is.
-static void note_others(TypedBox& typing, const _jbox* box) {
+static void note_others(TypedBox& typing, _jbox* box) {
     if (!typing.typed)
         return;
     const Look now = look_of(box);
     if (now.text != typing.typed->text)
-        typing.before.text = now.text;
+        typing.before.entered = now.text;
     for (int i = 0; i < layouts; ++i) {
         const _rect &old = typing.typed->places[i], &place = now.places[i];
         _rect& noted = typing.before.places[i];
@@ -142,7 +151,7 @@ static void record_text(jpatchercontroller* x, _jbox* box, const Look& before) {
         return Arguments().add_moniker(x, box).add(0L).add_owned(string_new(text.c_str()));
     };
     // The text first: a box may fit itself to it.
-    append_do(x, "entertext"_sym, enter(text_of(box)));
+    append_do(x, "entertext"_sym, enter(entered_into(box)));
     atom a;
     atom_setobj(&a, box);
     for (int i = 0; i < layouts; ++i) {
@@ -151,7 +160,7 @@ static void record_text(jpatchercontroller* x, _jbox* box, const Look& before) {
         if (before.places[i].width > 0)
             append_undo(x, "setboxrect"_sym, describe_place(name, box, before.places[i]));
     }
-    append_undo(x, "entertext"_sym, enter(before.text));
+    append_undo(x, "entertext"_sym, enter(before.entered));
 }
 
 // The text has made another object. `old`: the step that brings back the one before.
@@ -200,7 +209,7 @@ static void refresh_text(const jpatchercontroller* x, _jbox* box) {
         atom* const text = each->atoms + 2;
         if (text->type == ATYPE_OBJ) // after a crash it is a symbol
             object_free(text->value.as_obj);
-        atom_setobj(text, string_new((const char*)object_method(box->textfield, "getptr"_sym)));
+        atom_setobj(text, string_new(entered_into(box).c_str()));
         return;
     }
 }
