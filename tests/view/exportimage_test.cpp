@@ -60,12 +60,35 @@ TEST_F(ExportedImages, ShowBoxesAndCordsAtAnyResolution) {
     jgraphics_surface_destroy(part);
     EXPECT_FALSE(patcherview_getexportimagesurface_ex(view, 72, 0, nullptr, 0, 0, nullptr));
 
-    // Nothing to see, or more than fits in memory.
+    const _rect wide{0, 0, 20000, 10};
+    ASSERT_EQ(patcherview_doexportimage(view, name, 72, &wide), 0);
+    EXPECT_EQ(juce::ImageFileFormat::loadFrom(file).getWidth(), 20000);
+
+    // Nothing to see, more than fits in memory, or no such folder.
     file.deleteFile();
+    posted();
+    EXPECT_NE(patcherview_doexportimage(
+                  view, gensym((file.getFullPathName() + "/a.png").toRawUTF8()), 72, nullptr),
+              0);
+    EXPECT_NE(posted().find("can't write"), std::string::npos);
     const _rect endless{0, 0, 1e300, 10};
     EXPECT_NE(patcherview_doexportimage(view, name, 72, &endless), 0);
     EXPECT_NE(patcherview_doexportimage(show(new_patcher()), name, 72, nullptr), 0);
     EXPECT_FALSE(file.exists());
+}
+
+TEST_F(ExportedImages, HoldCordsThatLieBesideAllBoxes) {
+    _jpatcher* const patcher = new_patcher(R"({"boxes": [
+        {"box": {"id": "a", "zubclass": "viewbox", "patching_rect": [100, 50, 40, 20]}},
+        {"box": {"id": "b", "zubclass": "viewbox", "patching_rect": [100, 100, 40, 20]}}],
+        "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0],
+                                 "midpoints": [110, 85, 300, 85, 300, 90]}}]})");
+    const juce::File file = juce::File::createTempFile(".png");
+    ASSERT_EQ(patcherview_doexportimage(show(patcher), gensym(file.getFullPathName().toRawUTF8()),
+                                        72, nullptr),
+              0);
+    EXPECT_GE(juce::ImageFileFormat::loadFrom(file).getWidth(), 300 - 93);
+    file.deleteFile();
 }
 
 // Each whole picture, against exportimage.txt.

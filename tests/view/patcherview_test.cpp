@@ -3,6 +3,7 @@
 #include "patcher/patcher.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
+#include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "view/boxes/BoxComponent.h"
 #include "view/boxes/BoxScalingComponent.h"
@@ -185,6 +186,22 @@ TEST_F(PatcherView, ShowsEveryChangeInAllViewsAtOnce) {
         EXPECT_EQ(view->canvas->boxComponentFromBox(low), nullptr);
         EXPECT_EQ(view->canvas->lineComponentFromLine(line), nullptr);
     }
+}
+
+// Boxes glide to their places in the other layout, but not when somebody moves them afterwards.
+TEST_F(PatcherView, GlidesOnlyIntoTheOtherLayout) {
+    _jpatcher* const p = new_patcher();
+    _jbox* const box = new_box(p, "viewbox", R"({"patching_rect": [50, 40, 60, 20],
+        "presentation": 1, "presentation_rect": [150, 140, 60, 20]})");
+    _patcherview* const view = show(p);
+    const OffscreenWindow window(view);
+    BoxComponent& component = *view->canvas->boxComponentFromBox(box);
+    const auto is_there = [&] { return component.getBounds() == component.getComponentBounds(); };
+    patcherview_set_presentation(view, 1);
+    EXPECT_FALSE(is_there());
+    const double place[] = {100, 90, 60, 20};
+    object_attr_setdouble_array(box, "presentation_rect"_sym, 4, place);
+    EXPECT_TRUE(is_there());
 }
 
 // A window on what a box shows is the second view of that patcher.

@@ -57,6 +57,9 @@ TEST_F(NativeViewBox, GivesItsOwnerAWindowInEachView) {
     object_method(x, "newpatcherview"_sym, view);
     EXPECT_EQ(posted(), "ERROR GLBoxComponent should be NULL");
     object_method(x, "freepatcherview"_sym, view);
+    object_method(x, "newpatcherview"_sym, view);
+    EXPECT_EQ(posted(), "");
+    object_method(x, "freepatcherview"_sym, view);
     object_free(x); // before the view, which still holds the component
 }
 

@@ -224,6 +224,12 @@ TEST_F(SignalProbes, ShowTheValueAndMoveTheDashes) {
     EXPECT_EQ(text(), "");
     EXPECT_EQ(line->probephase, 0);
     EXPECT_FALSE(line->probing);
+    patcherview_set_locked(view, 1); // also while one plays
+    move(view, x, 60);
+    EXPECT_TRUE(wait_until([&] {
+        render(441);
+        return text().getDoubleValue() < -0.5;
+    })) << text();
 }
 
 // Their sources send no messages.

@@ -10,6 +10,8 @@
 #include "tests/ui/support/interface.h"
 #include "tests/ui/support/menukeys.h"
 #include "tests/view/support/view.h"
+#include "ui/menus/interfacefile.h"
+#include "ui/menus/popupmenu.h"
 #include "ui/windows/ZubTopLevelWindow.h"
 #include "ui/windows/jwind.h"
 #include "view/frame/PatcherFrameComponent.h"
@@ -19,11 +21,13 @@
 #include "zub/class.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
+#include "zub/menu.h"
 #include "zub/nametab.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/patcherview.h"
 #include "zub/path.h"
+#include "zub/popupmenu.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
 
@@ -358,6 +362,9 @@ TEST_F(Tabs, HaveMenusForPagesAndForThoseWithoutRoom) {
     object_addmethod(view, (method)list_pages, "listseealso", ATYPE_CANT, 0);
     object_addmethod(view, (method)open_page, "seealso", ATYPE_GIMME, 0);
     ASSERT_EQ(tabs().getNumTabs(), 4);
+    type({juce::KeyPress::escapeKey}); // the bar's own menu, and no other
+    click_on(button(3), juce::ModifierKeys::rightButtonModifier);
+    EXPECT_EQ(s_opened, "");
     type({juce::KeyPress::downKey, juce::KeyPress::downKey, juce::KeyPress::returnKey});
     click_on(button(3));
     EXPECT_EQ(s_opened, "metro");
@@ -385,6 +392,81 @@ TEST_F(Tabs, HaveMenusForPagesAndForThoseWithoutRoom) {
     click_on(*find_more());
     EXPECT_EQ(s_opened, "delay");
     EXPECT_EQ(tabs().getCurrentTabIndex(), first);
+}
+
+// Its name, unless it has another one to be shown under, and what it is about. Headers do nothing,
+// but what stands below them does.
+TEST_F(Tabs, ListPagesByWhatIsKnownOfThem) {
+    if (!runs_on_display())
+        return;
+    struct described {
+        object header;
+        symbol *displayname, *name, *description, *kind;
+    };
+    static zubclass* const c = [] {
+        zubclass* const made =
+            class_new("describedpage", nullptr, nullptr, sizeof(described), nullptr, 0);
+        const std::pair<const char*, size_t> attributes[] = {
+            {"displayname", offsetof(described, displayname)},
+            {"name", offsetof(described, name)},
+            {"description", offsetof(described, description)},
+            {"kind", offsetof(described, kind)}};
+        for (const auto& [name, offset] : attributes)
+            class_addattr(made,
+                          attr_offset_new(name, "symbol"_sym, 0, nullptr, nullptr, (long)offset));
+        class_register("nobox"_sym, made);
+        return made;
+    }();
+    jmenu_init();
+    _dictionary* const menus = parse(R"({
+        "commands": [{"message": "seealso", "label": "See Also", "target": "owner",
+                      "enumtarget": "owner", "enummsg": "listseealso", "flags": 512},
+                     {"message": "aheader", "label": "Others", "flags": 512}],
+        "menus": [{"id": "tab_actionmenu", "label": "Tab", "commands": ["seealso", "-", "aheader"]}]})");
+    jmenu_interface_fromdictionary(menus);
+    object_free(menus);
+    open();
+    object_addmethod(
+        view,
+        (method) +
+            [](_patcherview*, _linklist** list, symbol** header) {
+                *list = linklist_new();
+                *header = "Pages"_sym;
+                symbol* const pages[][4] = {
+                    {ps_, "metro"_sym, ps_, ps_},
+                    {"Delay"_sym, "delay"_sym, "Later"_sym, "object"_sym},
+                    {"Time"_sym, "time"_sym, "All of it"_sym, "lesson"_sym}};
+                for (const auto& [displayname, name, description, kind] : pages) {
+                    auto* const each = (described*)object_alloc(c);
+                    each->displayname = displayname;
+                    each->name = name;
+                    each->description = description;
+                    each->kind = kind;
+                    linklist_append(*list, each);
+                }
+            },
+        "listseealso", ATYPE_CANT, 0);
+    static std::string s_chosen;
+    object_addmethod(
+        view,
+        (method) +
+            [](_patcherview*, symbol*, long count, atom* atoms) {
+                s_chosen += count == 1 ? ((described*)atom_getobj(atoms))->name->name : "nothing";
+            },
+        "seealso", ATYPE_GIMME, 0);
+    t_jpopupmenu* const menu = jpopupmenu_create();
+    void* list = nullptr;
+    object_method(view, "tabmenu"_sym, "?"_sym, menu, &list);
+    std::string all;
+    for (juce::PopupMenu::MenuItemIterator items(jpopupmenu_getjucemenu(menu)); items.next();) {
+        const juce::PopupMenu::Item& item = items.getItem();
+        s_chosen.clear();
+        object_method(view, "tabmenu_result"_sym, "?"_sym, menu, (long)item.itemID);
+        all += item.text.toStdString() + "|" + s_chosen + "\n";
+    }
+    EXPECT_EQ(all, "Pages|\nmetro|metro\n Delay - Later|delay\nAll of it|time\n|\nOthers|\n");
+    jpopupmenu_destroy(menu);
+    object_free(list);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

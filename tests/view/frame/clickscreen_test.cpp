@@ -42,14 +42,7 @@ protected:
         ViewTest::SetUp();
         read_interface();
         s_clicks = s_shrunk = s_freed = 0;
-        static zubclass* const c = [] {
-            zubclass* const made =
-                class_new("floating", nullptr, (method)floating_free, sizeof(floating), nullptr, 0);
-            class_addmethod(made, (method)clickinscreen, "clickinscreen", ATYPE_CANT, 0);
-            class_addmethod(made, (method)shrink, "shrink", ATYPE_CANT, 0);
-            return made;
-        }();
-        x = (floating*)object_alloc(c);
+        x = make();
     }
 
     _patcherview* open() {
@@ -66,6 +59,17 @@ protected:
             at.getScreenBounds().getCentre() - peer->getComponent().getScreenPosition();
         click_window(peer->getNativeHandle(), place.x, place.y);
         handle_messages(100);
+    }
+
+    static floating* make() {
+        static zubclass* const c = [] {
+            zubclass* const made =
+                class_new("floating", nullptr, (method)floating_free, sizeof(floating), nullptr, 0);
+            class_addmethod(made, (method)clickinscreen, "clickinscreen", ATYPE_CANT, 0);
+            class_addmethod(made, (method)shrink, "shrink", ATYPE_CANT, 0);
+            return made;
+        }();
+        return (floating*)object_alloc(c);
     }
 
     floating* x = nullptr;
@@ -90,6 +94,16 @@ TEST_F(ClickScreens, SwallowTheClickBesideWhatFloats) {
     click(*view->canvas);
     EXPECT_EQ(s_clicks, 2);
     EXPECT_NE(heard().find("b mousedown"), std::string::npos);
+    // The window stays covered as long as something else floats there.
+    floating* const second = make();
+    for (floating* const each : {x, second})
+        object_method(view, "addclickscreen"_sym, each);
+    object_method(view, "removeclickscreen"_sym, x);
+    click(*view->canvas);
+    EXPECT_EQ(s_clicks, 3);
+    EXPECT_EQ(heard().find("mousedown"), std::string::npos);
+    object_method(view, "removeclickscreen"_sym, second);
+    object_free(second);
     object_free(x);
 }
 

@@ -384,6 +384,7 @@ TEST_F(FrameBars, SayWhyAPatcherStaysLocked) {
         object_method(inner, "vis"_sym);
         auto* const view = (_patcherview*)jpatcher_get_firstview(inner);
         EXPECT_TRUE(object_commandenabled(view, "lock"_sym));
+        EXPECT_FALSE(object_commandenabled(view, "resolveconflicts"_sym)); // as in a device
         EXPECT_TRUE(view->locked);
         run(view, "lock");
         EXPECT_TRUE(view->locked);

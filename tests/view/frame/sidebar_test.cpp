@@ -1,6 +1,7 @@
 // The sidebar of a window: its pages, its width and its toolbars.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "patcher/views/helpandlessons.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
@@ -204,6 +205,67 @@ TEST_F(Sidebar, ForgetsPagesThatAreGone) {
     drawercontroller_reference(view->drawer);
     ASSERT_NE(view->frame->getSidebarPage(), nullptr);
     EXPECT_EQ(object_classname(view->frame->getSidebarPage()->owner), "refbarwindow"_sym);
+}
+
+// The reference is about the patcher by its name, and the search stays with what it has found.
+TEST_F(Sidebar, MakesPagesAnewOnlyForSomethingElse) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open();
+    const auto page = [view] { return view->frame->getSidebarPage(); };
+    drawercontroller_reference(view->drawer);
+    const _patcherview* const empty = page();
+    ASSERT_NE(empty, nullptr);
+    const juce::Component::SafePointer<juce::Component> there(empty->canvas);
+    run(view, "closesidebar");
+    drawercontroller_reference(view->drawer);
+    EXPECT_EQ(page(), empty);
+    object_method(view->patcher, "filename"_sym, "verse.zubpat", (long)path_tempfolder(), 0L);
+    drawercontroller_reference(view->drawer);
+    settle();
+    EXPECT_EQ(there, nullptr);
+    EXPECT_NE(page(), nullptr);
+    drawercontroller_search(view->drawer);
+    const _patcherview* const found = page();
+    ASSERT_NE(found, nullptr);
+    run(view, "closesidebar");
+    drawercontroller_search(view->drawer);
+    EXPECT_EQ(page(), found);
+}
+
+TEST_F(Sidebar, OpensBesideHelpUnlessThatWasSavedWithoutIt) {
+    if (!runs_on_display())
+        return;
+    for (const int8_t closed : {1, 0}) {
+        _patcherview* const view = open();
+        auto& help = record_of<patcherhelp>(view->patcher);
+        help.isfile = 1;
+        help.sidebarclosed = closed;
+        owner->drawertabs[0] = sidebar_tabname(REFERENCE_TAB);
+        view->patcher->owner = &owner->header;
+        drawercontroller_openatstart(view->drawer);
+        EXPECT_EQ(view->frame->getSidebarPage() == nullptr, closed != 0);
+        view->patcher->owner = nullptr;
+    }
+}
+
+TEST_F(Sidebar, LeavesItsPageToTheWindowThatShowsItNow) {
+    if (!runs_on_display())
+        return;
+    _patcherview *const former = open(), *const next = open(), *const page = show(new_patcher());
+    for (_patcherview* const each : {former, next})
+        object_method(each, "opendrawerwithpatcherview"_sym, page);
+    EXPECT_EQ(former->frame->getSidebarPage(), nullptr);
+    EXPECT_EQ(next->frame->getSidebarPage(), page);
+    EXPECT_TRUE(page->visible);
+    settle();
+    EXPECT_EQ(former->frame->getDrawerWidth(), 0);
+    EXPECT_TRUE(page->frame->isShowing());
+    // Nor is it shown beside a window of its own.
+    object_method(next, "setdocwindowview"_sym, show(new_patcher()));
+    EXPECT_EQ(next->frame->getSidebarPage(), page);
+    object_method(next, "setdocwindowview"_sym, show(page->patcher));
+    EXPECT_EQ(next->frame->getSidebarPage(), nullptr);
 }
 
 TEST_F(Sidebar, GrowsWindowsAsFarAsTheScreenGoes) {

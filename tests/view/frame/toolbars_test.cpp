@@ -515,6 +515,10 @@ TEST_F(Toolbars, SearchTheWindowOrTheFiles) {
     editor->keyPressed(juce::KeyPress(juce::KeyPress::escapeKey));
     EXPECT_TRUE(wait_until([] { return s_searched == "slow voices!\n\n"; })) << s_searched;
     EXPECT_FALSE(text_hasfocus()); // keys are for the patcher again
+    for (const char* const text : {"more", ""}) {
+        type(text);
+        EXPECT_EQ(find_editor() ? find_editor()->getText() : "", text);
+    }
     object_attr_setobj(view, "owner"_sym, nullptr);
     object_free(owner);
 }

@@ -1,5 +1,5 @@
-// What is cut to a shape: it gets the mouse there, its cursor is shown, and all that becomes new in it
-// is painted.
+// What is cut to a shape: it gets the mouse there, its cursor is shown, and all that becomes new in
+// it is painted.
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
@@ -86,8 +86,7 @@ TEST_F(ClippedToPath, GetsTheMouseInItsShape) {
         return;
     open();
     EXPECT_EQ(send({35, 25}, 0), "window enter 35, 25\nwindow move 35, 25\n"); // beside the circle
-    EXPECT_EQ(send({60, 70}, 0),
-              "window exit 60, 70\ncontent enter 30, 50\ncontent move 30, 50\n");
+    EXPECT_EQ(send({60, 70}, 0), "window exit 60, 70\ncontent enter 30, 50\ncontent move 30, 50\n");
     EXPECT_EQ(send({80, 70}, 0), "content exit 50, 50\ninner enter 10, 10\ninner move 10, 10\n");
     EXPECT_EQ(send({80, 70}, left), "inner down 10, 10 pressed\n");
     EXPECT_EQ(send({90, 90}, left), "inner drag 20, 30 pressed\n");
@@ -134,10 +133,14 @@ TEST_F(ClippedToPath, IsPaintedAnewAsItBecomesNew) {
     EXPECT_EQ(pixel(35, 25), juce::Colours::white);
     content.colour = juce::Colours::blue;
     EXPECT_EQ(pixel(60, 70), juce::Colours::blue);
-    for (const juce::Point<int> size : {juce::Point(100, 60), {60, 60}, {100, 100}}) {
+    for (const juce::Point<int> size :
+         {juce::Point(100, 60), {60, 60}, {60, 100}, {100, 100}, {100, 40}, {100, 100}}) {
         clipped.setSize(size.x, size.y);
         EXPECT_EQ(content.getLocalBounds(), juce::Rectangle<int>(size.x, size.y));
-        EXPECT_EQ(pixel(60, 60), juce::Colours::blue);
+        EXPECT_EQ(pixel(70, 50), juce::Colours::blue);
+        if (size.y == 100) {
+            EXPECT_EQ(pixel(70, 100), juce::Colours::blue);
+        }
     }
 
     // Hears what of the window is to be painted.

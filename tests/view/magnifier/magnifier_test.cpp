@@ -169,9 +169,24 @@ TEST_F(Lens, LeavesOnePatcherForAnother) {
     EXPECT_EQ(views(), 2);
     _jpatcher* const other = new_patcher(R"({"toolbarid": "patcher"})");
     const OffscreenWindow above(show(other));
+    juce::Component hidden; // lies above nothing
+    hidden.setBounds(0, 0, 400, 300);
+    hidden.addToDesktop(0);
     lens->updateWithScreenPosition({70, 50});
     EXPECT_EQ(views(), 1);
     EXPECT_EQ(linklist_getsize(jpatcher_viewlist(other)), 2);
+    // Windows of the program stay as they are.
+    _jpatcher* const tool = new_patcher(R"({"noedit": 1})");
+    _patcherview* const toolview = show(tool);
+    toolview->toolbarid = ps_;
+    {
+        const OffscreenWindow over(toolview);
+        lens->updateWithScreenPosition({70, 50});
+        EXPECT_EQ(linklist_getsize(jpatcher_viewlist(tool)), 1);
+    }
+    lens->updateWithScreenPosition({70, 50});
+    EXPECT_EQ(linklist_getsize(jpatcher_viewlist(other)), 2);
+    EXPECT_EQ(views(), 1);
 }
 
 TEST_F(Lens, EndsWithWhatItShows) {

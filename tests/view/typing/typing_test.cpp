@@ -1,6 +1,7 @@
 // Typing into boxes, from the first key to the step of undo.
 #include "app/zubobject.h"
 #include "kernel/object/symbol_literal.h"
+#include "platform/desktop.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/listener.h"
@@ -599,21 +600,25 @@ static zubclass* field_class() {
     static zubclass* const c = [] {
         zubclass* const made = new_textclass("fieldbox");
         class_addmethod(
-            made, (method) + [](void*, _jrgba* color) { *color = {0, 0.5, 1, 1}; }, "getcaretcolor",
-            ATYPE_CANT, 0);
+            made,
+            (method) +
+                [](void*, _jrgba* color) {
+                    *color = {0, 0.5, 1, 1};
+                },
+            "getcaretcolor", ATYPE_CANT, 0);
         class_addmethod(
             made,
             (method) +
                 [](_jbox* x) {
-                    s_told +=
-                        "enters " + std::string((char*)object_method(x->textfield, "getptr"_sym)) + "\n";
+                    s_told += "enters " +
+                              std::string((char*)object_method(x->textfield, "getptr"_sym)) + "\n";
                     if (jbox_get_hintstring(x) == std::string("goes"))
                         object_free(x);
                 },
             "enter", ATYPE_CANT, 0);
         class_addmethod(
-            made, (method) + [](void*) { s_told += "leaves it as it was\n"; }, "entertext", ATYPE_CANT,
-            0);
+            made, (method) + [](void*) { s_told += "leaves it as it was\n"; }, "entertext",
+            ATYPE_CANT, 0);
         return made;
     }();
     return c;
@@ -627,8 +632,8 @@ TEST_F(Typing, DoesWhatTheBoxSaysOfItsText) {
     ASSERT_NE(field_class(), nullptr);
     std::string all;
     const auto add = [&](const char* classname, const char* text) {
-        _jbox* const box = new_box(
-            patcher, classname, R"({"id": "obj-1", "patching_rect": [20, 20, 100, 60]})");
+        _jbox* const box =
+            new_box(patcher, classname, R"({"id": "obj-1", "patching_rect": [20, 20, 100, 60]})");
         object_method(box->textfield, "settext"_sym, text);
         return box;
     };
@@ -651,11 +656,10 @@ TEST_F(Typing, DoesWhatTheBoxSaysOfItsText) {
             if (is)
                 text += "  " + std::string(said) + "\n";
         for (const int id : std::initializer_list<int>{
-                             juce::TextEditor::textColourId, juce::TextEditor::highlightedTextColourId,
-                             juce::TextEditor::highlightColourId, juce::CaretComponent::caretColourId,
-                             juce::TextEditor::backgroundColourId, juce::TextEditor::outlineColourId,
-                             juce::TextEditor::focusedOutlineColourId,
-                             juce::TextEditor::shadowColourId})
+                 juce::TextEditor::textColourId, juce::TextEditor::highlightedTextColourId,
+                 juce::TextEditor::highlightColourId, juce::CaretComponent::caretColourId,
+                 juce::TextEditor::backgroundColourId, juce::TextEditor::outlineColourId,
+                 juce::TextEditor::focusedOutlineColourId, juce::TextEditor::shadowColourId})
             text += (id == juce::TextEditor::textColourId ? "  #" : " #") +
                     e.findColour(id).toString().toStdString();
         return text + "\n";
@@ -690,16 +694,20 @@ TEST_F(Typing, DoesWhatTheBoxSaysOfItsText) {
     view->canvas->endEdit();
     object_free(the_box());
 
-    constexpr int shift = juce::ModifierKeys::shiftModifier, ctrl = juce::ModifierKeys::ctrlModifier;
-    const std::pair<const char*, Key> keys[] = {
-        {"Return", Key(Key::returnKey, 0, '\r')},    {"Shift Return", Key(Key::returnKey, shift, '\r')},
-        {"Ctrl Return", Key(Key::returnKey, ctrl, '\r')}, {"Tab", Key(Key::tabKey, 0, '\t')},
-        {"Escape", Key(Key::escapeKey)}};
+    constexpr int shift = juce::ModifierKeys::shiftModifier,
+                  ctrl = juce::ModifierKeys::ctrlModifier;
+    const std::pair<const char*, Key> keys[] = {{"Return", Key(Key::returnKey, 0, '\r')},
+                                                {"Shift Return", Key(Key::returnKey, shift, '\r')},
+                                                {"Ctrl Return", Key(Key::returnKey, ctrl, '\r')},
+                                                {"Tab", Key(Key::tabKey, 0, '\t')},
+                                                {"Escape", Key(Key::escapeKey)}};
     for (const char* const classname : {"newobj", "fieldbox"})
         for (const int wants : {0, 1, 2}) {
-            all += std::string(classname) + (wants == 1   ? " wants Return"
-                                             : wants == 2 ? " wants Tab"
-                                                          : " wants neither") + "\n";
+            all += std::string(classname) +
+                   (wants == 1   ? " wants Return"
+                    : wants == 2 ? " wants Tab"
+                                 : " wants neither") +
+                   "\n";
             for (const auto& [name, key] : keys) {
                 _jbox* const box = add(classname, "t b");
                 textfield_set_wantsreturn(box->textfield, wants == 1);
@@ -723,13 +731,12 @@ TEST_F(Typing, AsksTheBoxForEachKey) {
     _jbox* const box = object_box("");
     object_addmethod(
         box,
-        (method) +
-            [](void*, void*, long*, long* modifiers, long* character) -> long {
-                if (*character == 'a')
-                    *character = 'b';
-                *modifiers = 0;
-                return *character != 'x';
-            },
+        (method) + [](void*, void*, long*, long* modifiers, long* character) -> long {
+            if (*character == 'a')
+                *character = 'b';
+            *modifiers = 0;
+            return *character != 'x';
+        },
         "keyfilter", ATYPE_CANT, 0);
     component(box)->beginEdit();
     type("xaxd");
@@ -740,15 +747,16 @@ TEST_F(Typing, AsksTheBoxForEachKey) {
 }
 
 TEST_F(Typing, TellsTheBoxWhichLetterIsPressed) {
-    _jbox* const box = new_box(patcher, "newobj",
-                               R"({"id": "obj-1", "patching_rect": [20, 20, 200, 22]})");
+    _jbox* const box =
+        new_box(patcher, "newobj", R"({"id": "obj-1", "patching_rect": [20, 20, 200, 22]})");
     object_method(box->textfield, "settext"_sym, "pack 12 ea!");
     s_told.clear();
     object_addmethod(
         box,
         (method) +
             [](void*, long index, long character, const char* word) {
-                s_told += std::to_string(index) + " " + std::to_string(character) + " " + word + "\n";
+                s_told +=
+                    std::to_string(index) + " " + std::to_string(character) + " " + word + "\n";
             },
         "mousedownonchar", ATYPE_CANT, 0);
     OffscreenWindow window(view);
@@ -843,19 +851,27 @@ TEST_F(Typing, GoesOnWhileSomethingOnlyBorrowsTheKeys) {
     EXPECT_TRUE(wait_until([this] { return !editor(); }));
 }
 
+// Alt turns it round.
 TEST_F(Typing, FitsTheBoxToItsTextAsThePreferenceSays) {
     m_obj_init(); // which makes the preferences
     const long usual = preferences_getlong("autofixwidth");
-    for (const bool fits : {false, true}) {
-        preferences_setlong("autofixwidth", fits);
-        component(new_box(patcher, "newobj",
-                          R"({"id": "obj-1", "text": "t", "patching_rect": [20, 20, 200, 22]})"))
-            ->beginEdit();
-        type("t b");
-        press(Key::returnKey, 0, '\r');
-        EXPECT_EQ(the_box()->patching_rect.width < 200, fits);
-        object_free(the_box());
+    const auto nothing = g_desktop.heldmodifiers;
+    for (const bool held : {false, true}) {
+        if (held)
+            g_desktop.heldmodifiers = [] { return (long)HELD_ALT; };
+        for (const bool fits : {false, true}) {
+            preferences_setlong("autofixwidth", fits);
+            component(
+                new_box(patcher, "newobj",
+                        R"({"id": "obj-1", "text": "t", "patching_rect": [20, 20, 200, 22]})"))
+                ->beginEdit();
+            type("t b");
+            press(Key::returnKey, 0, '\r');
+            EXPECT_EQ(the_box()->patching_rect.width < 200, fits != held);
+            object_free(the_box());
+        }
     }
+    g_desktop.heldmodifiers = nothing;
     preferences_setlong("autofixwidth", usual);
 }
 
