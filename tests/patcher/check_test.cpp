@@ -3,6 +3,7 @@
 #include "patcher/check.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/fields.h"
+#include "patcher/patcher.h"
 #include "tests/patcher/support/patcher.h"
 #include "zub/linklist.h"
 #include "zub/outlet.h"
@@ -23,7 +24,11 @@ TEST_F(PatcherCheck, SeesWhatDoesNotAgree) {
     auto* const line = (_jpatchline*)jpatcher_linelist(inside)->head->thing;
     symbol* other = "other"_sym;
     object* nothing = nullptr;
-    int64_t port = 0;
+    object* around = &p->header;
+    _jpatcher* outer = p;
+    _jbox* newbox = stray;
+    auto* newline = (_jpatchline*)stray; // no cord of the patcher
+    int64_t port = 0, inlet = 7;
     int8_t off = 0;
     // Each does its damage, and mends it when it is called again.
     const struct {
@@ -35,6 +40,11 @@ TEST_F(PatcherCheck, SeesWhatDoesNotAgree) {
         {"isn't found by its name other", [&] { std::swap(a->varname, other); }},
         {"cord a 1 -> b 0 is half connected", [&] { std::swap(line->inlet, nothing); }},
         {"has another outlet", [&] { std::swap(line->outletnum, port); }},
+        {"has another inlet", [&] { std::swap(line->inletnum, inlet); }},
+        {"box a is another patcher's", [&] { std::swap(a->patcher, around); }},
+        {"cord a 1 -> b 0 is another patcher's", [&] { std::swap(line->patcher, outer); }},
+        {"the newest box is gone", [&] { std::swap(inside->lastnewbox, newbox); }},
+        {"the newest cord is gone", [&] { std::swap(inside->newestline, newline); }},
         {"hangs on a box that is gone", [&] { std::swap(line->box2, stray); }},
         {"carries nothing",
          [&] {
