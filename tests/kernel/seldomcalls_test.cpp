@@ -9,6 +9,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/sysmem.h"
 #include "kernel/text/evaluate.h"
+#include "system/transport/transport.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/scheduler.h"
@@ -20,6 +21,7 @@
 #include "zub/class.h"
 #include "zub/classic.h"
 #include "zub/clock.h"
+#include "zub/connection.h"
 #include "zub/dictionary.h"
 #include "zub/dictobj.h"
 #include "zub/fontinfo.h"
@@ -28,6 +30,7 @@
 #include "zub/inlet.h"
 #include "zub/itm.h"
 #include "zub/json.h"
+#include "zub/legacy.h"
 #include "zub/multigraph.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -322,16 +325,58 @@ TEST_F(SeldomCalls, WithOddArguments) {
         CALL(class_inheritance_stack_get() == c);
         class_inheritance_stack_set(nullptr);
         CALL(class_inheritance_stack_get() == nullptr);
+        class_addattr(c, attr_offset_array_new("numbers", "long"_sym, 2, 0, nullptr, nullptr, 0,
+                                               offsetof(Numbered, numbers)));
         auto* const x = (Numbered*)object_alloc(c);
-        x->numbers[0] = x->numbers[1] = 5;
+        x->numbers[0] = 5;
+        x->numbers[1] = 6;
+        long longs[3] = {7, 7, 7};
+        unsigned char chars[3] = {7, 7, 7};
+        float floats[3] = {7, 7, 7};
+        double doubles[3] = {7, 7, 7};
+        for (const long most : {1, 3}) {
+            CALL(object_attr_getlong_array(x, "numbers"_sym, most, longs), longs[0], longs[1],
+                 longs[2]);
+            CALL(object_attr_getchar_array(x, "numbers"_sym, most, chars), chars[0], chars[1],
+                 chars[2]);
+            CALL(object_attr_getfloat_array(x, "numbers"_sym, most, floats), floats[0], floats[1],
+                 floats[2]);
+            CALL(object_attr_getdouble_array(x, "numbers"_sym, most, doubles), doubles[0],
+                 doubles[1], doubles[2]);
+        }
         CALL(object_zero(x), x->numbers[0], x->numbers[1]);
         CALL(object_zero_do(x), x->numbers[0], x->numbers[1], object_classname(x));
         object_free(x);
         class_free(c);
-        void* const filtered = attribute_new("filtered", "long"_sym, 0, nullptr, nullptr);
-        CALL(attr_addfilterget_clip(filtered, 0, 10, 1, 1));
-        CALL(attr_addfilterset_clip(filtered, 0, 10, 1, 1));
-        object_free(filtered);
+        constexpr long place = offsetof(Numbered, numbers);
+        for (void* const each :
+             {attribute_new("kept", "long"_sym, 0, nullptr, nullptr),
+              attr_offset_new("one", "long"_sym, 0, nullptr, nullptr, place),
+              attr_offset_array_new("all", "long"_sym, 2, 0, nullptr, nullptr, 0, place)}) {
+            CALL(attr_addfilterget_clip(each, 0, 10, 1, 1),
+                 attr_addfilterset_clip(each, 0, 10, 1, 1));
+            object_free(each);
+        }
+        title("names that are too long for their connection");
+        void* const server = object_alloc(owner_class());
+        for (const int letters : {244, 245, 246})
+            for (const char* last : {"n", "\u00e4"}) {
+                const std::string name = std::string(letters, 'n') + last;
+                const auto bound = [&](size_t length) {
+                    return gensym((name.substr(0, length) + ".connect").c_str())->thing != nullptr;
+                };
+                CALL(connection_server(server, gensym(name.c_str())), (long)name.size(), bound(245),
+                     bound(246));
+                connection_delete(server, gensym(name.c_str()));
+            }
+        title("the time of whoever has his own");
+        scheduler* const own = scheduler_new();
+        scheduler_is_run_by_pluginterface(own);
+        scheduler_settime(own, 1234.5);
+        object_obex_storeflags(server, "#S"_sym, own, KFLAG_REF);
+        CALL(gettime_forobject(server));
+        object_free(server);
+        object_free(own);
         title("memory");
         void* const block = memoryheap_getbytes(heap, 40);
         memoryheap_freebytes(heap, block, 40);
@@ -353,6 +398,19 @@ TEST_F(SeldomCalls, WithOddArguments) {
                          position, bars, beats, ticks);
                 }
     });
+    // Clocks outlive their transport, in whichever list they wait.
+    itm* const shortlived = itm_new("seldomtransport"_sym, nullptr, nullptr);
+    itmclock* clocks[3];
+    for (long i = 0; i < 3; ++i) {
+        clocks[i] = itmclock_new(nullptr, nullptr, nullptr, nullptr, i > 0);
+        itmclock_set(clocks[i], shortlived, i == 2 ? "verse"_sym : nullptr, 480);
+        EXPECT_EQ(clocks[i]->transport, shortlived) << i;
+    }
+    object_free(shortlived);
+    for (itmclock* const each : clocks) {
+        EXPECT_EQ(each->transport, nullptr);
+        object_free(each);
+    }
     itm* const unnamed = itm_new(ps_, nullptr, nullptr);
     EXPECT_EQ(itm_getname(unnamed), "internal"_sym);
     object_free(unnamed);
