@@ -158,6 +158,7 @@ TEST_F(Patcher, NewFromTheMenuIsShownUnlockedAndPlaysSoftly) {
     EXPECT_EQ(std::string(p->name->name).rfind(jwind_getuntitledprefix(), 0), 0u);
     EXPECT_EQ(jpatcher_getdirty(p), 0);
     EXPECT_EQ(object_attr_getfloat(p, "outputlevel"_sym), -12);
+    EXPECT_EQ(p->fileversion, jpatcher_get_currentfileversion()) << "or its sizes would be old";
     object_free(view);
     object_free(p);
     EXPECT_EQ(object_attr_getfloat(new_patcher(), "outputlevel"_sym), 0); // as files without one
