@@ -1,5 +1,6 @@
 // Which box of a locked patcher the keys go to.
 #include "kernel/object/symbol_literal.h"
+#include "tests/support/listener.h"
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
 #include "zub/obex.h"
@@ -58,6 +59,22 @@ TEST_F(BoxFocus, GoesOnWithTab) {
     object_attr_setsym(p, "defaultfocusbox"_sym, "c"_sym);
     heard();
     EXPECT_EQ(tab(), "c focusgained");
+}
+
+TEST_F(BoxFocus, IsToldToOthersAroundEachKey) {
+    _jpatcher* const p = new_patcher();
+    _jbox* const box = new_box(p, "viewbox", R"({"patching_rect": [20, 20, 50, 20]})");
+    _patcherview* const view = show(p);
+    patcherview_set_locked(view, 1);
+    view->canvas->setFocusBox(box);
+    std::string told;
+    Listener listener([&](symbol* message, void*, void* data) {
+        if (std::string(message->name).starts_with("keymessage_"))
+            told += std::string(message->name) + (data == box ? " of the box\n" : "\n");
+    });
+    listener.attach(view);
+    view->canvas->keyPressedFromContentComponent(juce::KeyPress('x', 0, 'x'));
+    EXPECT_EQ(told, "keymessage_begin of the box\nkeymessage_end of the box\n");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -334,12 +334,13 @@ TEST_F(FrameBars, GreyOutADisabledPatcherThatOneCanRepair) {
         return;
     _jpatcher* const p = new_patcher(some_boxes);
     _patcherview* const view = open(p);
-    const auto screen = [view]() -> juce::Component* {
-        for (juce::Component* const child : view->canvas->getChildren())
+    const auto screen_of = [](const _patcherview* shown) -> juce::Component* {
+        for (juce::Component* const child : shown->canvas->getChildren())
             if (dynamic_cast<PatcherComponentDisableScreen*>(child))
                 return child;
         return nullptr;
     };
+    const auto screen = [&] { return screen_of(view); };
     jpatcher_error_obtrusive(p, nullptr, "something else", nullptr, nullptr, nullptr);
     EXPECT_EQ(screen(), nullptr);
     jpatcher_set_outletsdisabled(p, 1);
@@ -347,6 +348,13 @@ TEST_F(FrameBars, GreyOutADisabledPatcherThatOneCanRepair) {
     ASSERT_NE(screen(), nullptr);
     EXPECT_EQ(screen()->getBounds(), view->canvas->getLocalBounds());
     EXPECT_EQ(view->canvas->getComponentAt(30, 30), &view->canvas->getContentComponent());
+    EXPECT_TRUE(screen()->isAlwaysOnTop());
+    EXPECT_NE(screen_of(open(p)), nullptr); // a window that opens now
+    const std::string before = drawing_of(*screen());
+    patcherview_set_locked(view, !view->locked);
+    EXPECT_NE(drawing_of(*screen()), before); // in the colour of the other background
+    view->frame->setSize(view->frame->getWidth() - 30, view->frame->getHeight() - 20);
+    EXPECT_EQ(screen()->getBounds(), view->canvas->getLocalBounds());
     jpatcher_set_outletsdisabled(p, 0);
     jpatcher_clear_obtrusiveerror(p, 0);
     EXPECT_EQ(screen(), nullptr);
