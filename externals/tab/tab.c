@@ -58,6 +58,8 @@ static long tab_find(tab* x, symbol* name) {
 // --- Choosing
 
 static void tab_send(tab* x) {
+    if (x->active >= tab_getcount(x))
+        return;
     atom name;
     atom_setsym(&name, tab_name(x, x->active));
     outlet_send sends;

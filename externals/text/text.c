@@ -51,10 +51,13 @@ static void text_settext(void* owner, const char* characters, long length, symbo
 static void text_merge(void* owner, const char* old, const char* typed, long length) {
     sysmem_handle now = text_gettext(owner), whole = sysmem_newhandle(0);
     uint64_t before = strlen(old);
+    bool open = before && old[before - 1] != '\n'; // "append" has ended that line
     if (now && whole && sysmem_handlesize(now) > before && !memcmp(*now, old, before) &&
+        (!open || (*now)[before] == '\n') &&
         !sysmem_ptrandhand(typed, whole, (uint64_t)length)) {
         if (length && typed[length - 1] != '\n')
             sysmem_ptrandhand("\n", whole, 1);
+        before += open;
         sysmem_ptrandhand(*now + before, whole, sysmem_handlesize(now) - before);
         text_settext(owner, *whole, (long)sysmem_handlesize(whole), NULL);
     } else {

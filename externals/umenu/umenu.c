@@ -170,6 +170,8 @@ static atom* item_getatoms(const item* i, long* count) {
     *count = 0;
     if (i->words) {
         atom_setparse(count, &atoms, i->words->name);
+        for (long j = 0; j < *count; ++j) // "a, b" in an older file
+            atom_marktotext(atoms + j);
     } else if ((atoms = sysmem_newptr(sizeof(atom)))) {
         atom_setsym(atoms, i->text);
         *count = 1;

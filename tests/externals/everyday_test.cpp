@@ -237,6 +237,7 @@ TEST_F(EverydayBoxes, ChooseFromAMenu) {
         {items, {"append new item", "new item"}, "1: new item, 0: int 3"},
         {items, {"1", "clear", "bang", "append a", "bang"}, "1: two 2, 0: int 1, 1: a, 0: int 0"},
         {"{}", {"bang", "0"}, ""},
+        {R"({"items": ["now, or $1", ",", "never"]})", {"0"}, "1: now , or $1, 0: int 0"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.messages[0]);
