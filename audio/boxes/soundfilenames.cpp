@@ -29,7 +29,8 @@ symbol* soundfile_movablename(void* x, symbol* chosen, symbol* place) {
         return place;
     if (folder == own)
         return gensym(name);
-    if ((path_inprojectfolder(folder) || path_insearchpath(folder)) &&
+    // What lies beside the patcher's file is found first.
+    if ((path_inprojectfolder(folder) || path_insearchpath(folder)) && !path_exists(own, name) &&
         soundfile_place(x, name) == place)
         return gensym(name);
     if (path_toabsolutesystempath(own, "", beside))

@@ -447,6 +447,8 @@ void Playback::handOnFile() {
 
 // What was in memory as a whole goes on from a later place only with its file.
 void Playback::handOnBeginning() {
+    if (hasLostFile())
+        beginning->read(); // the reader may not have come to it
     const std::lock_guard hold(beginning->lock);
     if (beginning->isthere && !beginning->spare && hasLostFile())
         beginning->spare = std::exchange(beginning->source, nullptr);

@@ -337,6 +337,7 @@ protected:
                  ++each)
                 story.say(masked(std::regex_replace(each->str(), blanks, " ")));
         };
+        verbs["at"] = [this](const Words& w) { p->path = id(w[0]); }; // where the patcher's file is
         verbs["choose"] =
             [this](const Words& w) { // folder, file: in the next dialogs. None: cancels
                 s_place = id(w[0]);
