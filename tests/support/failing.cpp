@@ -13,7 +13,11 @@
 
 static thread_local long s_until_failure; // 0: none will fail, or it did
 
-static bool refuse(uint64_t) {
+static thread_local uint64_t s_refused; // bytes; 0: of any size
+
+static bool refuse(uint64_t size) {
+    if (s_refused)
+        return size == s_refused && s_until_failure && --s_until_failure == 0;
     return s_until_failure && --s_until_failure == 0;
 }
 
@@ -28,6 +32,22 @@ FailingAllocation::~FailingAllocation() {
 }
 
 bool FailingAllocation::happened() const {
+    return s_until_failure == 0;
+}
+
+NoRoomFor::NoRoomFor(unsigned long size) {
+    s_refused = size;
+    s_until_failure = 1;
+    g_sysmem_refuse = refuse;
+}
+
+NoRoomFor::~NoRoomFor() {
+    g_sysmem_refuse = nullptr;
+    s_until_failure = 0;
+    s_refused = 0;
+}
+
+bool NoRoomFor::happened() const {
     return s_until_failure == 0;
 }
 

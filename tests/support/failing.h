@@ -17,6 +17,17 @@ public:
     bool happened() const;
 };
 
+// Lets the next allocation of just that many bytes fail instead: as a rule, that of an object whose
+// class says so.
+class NoRoomFor {
+public:
+    explicit NoRoomFor(unsigned long size);
+    ~NoRoomFor();
+    NoRoomFor(const NoRoomFor&) = delete;
+
+    bool happened() const;
+};
+
 // Runs the work with its first allocation failing, then the second, until it needs no more.
 template <class Work> void for_each_failing_allocation(Work work) {
     for (long n = 1;; ++n) {

@@ -12,6 +12,7 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
+#include "zub/typedmess.h"
 
 class About : public ViewTest {};
 
@@ -25,6 +26,11 @@ TEST_F(About, ScrollsWhereTheScreenCutsItOff) {
     jpatcher_each([&view](_jpatcher* each) { view = (_patcherview*)jpatcher_get_firstview(each); });
     ASSERT_NE(view, nullptr);
     EXPECT_FALSE(view->enablehscroll || view->enablevscroll);
+    void* const owner = object_attr_getobj(view, "owner"_sym);
+    ASSERT_NE(owner, nullptr);
+    long handled = 0;
+    EXPECT_EQ(object_method(owner, "updatecommand"_sym, "save"_sym, &handled), nullptr);
+    EXPECT_EQ(handled, 1); // no command is for a document
     _rect rect{};
     patcherview_get_rect(view, &rect);
     rect.height -= 100;

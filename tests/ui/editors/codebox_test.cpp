@@ -2,7 +2,9 @@
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/clipboard.h"
+#include "tests/support/stored.h"
 #include "tests/ui/editors/support/owner.h"
+#include "tests/ui/support/display.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "ui/editors/CodeBoxComponent.h"
@@ -11,6 +13,7 @@
 #include "zub/attr.h"
 #include "zub/dictionary.h"
 #include "zub/jpatcher.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/patcherview.h"
 #include "zub/qelem.h"
@@ -237,6 +240,90 @@ TEST_F(CodeBox, HasItsColourAroundTheText) {
     object_attr_setlong(box, "insidebar"_sym, 1); // which has a frame of its own
     for (const auto& [x, y] : frame)
         EXPECT_NE(picture().getPixelAt(x, y), colour) << x << " " << y;
+}
+
+// The edit menu and whoever runs the text ask for these by name.
+TEST_F(CodeBox, DoesToItsTextWhatItIsTold) {
+    if (!runs_on_display()) // which has a clipboard
+        return;
+    const char* const items[] = {"bundo", "bredo",  "bpaste",    "bcopy",
+                                 "bcut",  "bclear", "selectall", "other"};
+    std::string all;
+    const auto look = [&](const std::string& what) {
+        const JedCodeEditorComponent& editor = in(view).getCodeEditor();
+        const juce::Range<int> selected = editor.getHighlightedRegion();
+        all += what + ": '" + juce::String(text(view)).replace("\n", "|").toStdString() + "' " +
+               std::to_string(selected.getStart()) + "-" + std::to_string(selected.getEnd()) +
+               ", at " + std::to_string(editor.getCaretPosition()) + ", line " +
+               std::to_string(editor.getFirstLineOnScreen()) + ", can";
+        for (const char* const item : items)
+            if (object_method(box, "menuitem_enable"_sym, gensym(item)))
+                all += std::string(" ") + item;
+        long can = 0;
+        const bool copies = object_method(box, "cancopy_forview"_sym, view, &can);
+        all += std::string(copies ? ", copies" : "") + (can ? " here\n" : "\n");
+    };
+    patcherview_set_locked(view, 0);
+    juce::SystemClipboard::copyTextToClipboard("one two");
+    const auto tell_box = [&](const char* message) {
+        object_method(box, gensym(message));
+        sched_dequeue();
+        look(message);
+    };
+    look("as it begins");
+    for (const char* const message : {"selectall", "bcopy", "bcut", "bundo", "bredo", "bpaste"})
+        tell_box(message);
+    tell("highlight_range", {0, 1, 0, 3});
+    look("a range");
+    tell_box("clear_highlights");
+    tell("highlight_range", {0, 0, 0, 4});
+    tell_box("bclear");
+    object_method(box, "selectall_forview"_sym, view);
+    look("selectall_forview");
+    object_method(box, "copy_forview"_sym, view);
+    all += "copied " + juce::SystemClipboard::getTextFromClipboard().toStdString() + "\n";
+
+    // Into the editor that is named, or the first.
+    _patcherview* const second = show(patcher);
+    patcherview_set_locked(second, 0);
+    clipboard_setdata(nullptr, 4, CLIPBOARD_TEXT, "more");
+    atom which, answer;
+    atom_setobj(&which, &in(second).getCodeEditor());
+    for (const long count : {1, 0}) {
+        object_method_typed(box, "paste"_sym, count, &which, &answer);
+        all += "pasted: '" + text(view) + "' and '" + text(second) + "'\n";
+    }
+    object_free(second);
+
+    _string* const given = string_new(std::string(200, '\n').c_str());
+    object_method(box, "setcode"_sym, given);
+    object_free(given);
+    sched_dequeue();
+    handle_messages();
+    const juce::Time now;
+    const juce::MouseEvent event(juce::Desktop::getInstance().getMainMouseSource(), {50, 50}, {}, 1,
+                                 0, 0, 0, 0, &in(view), &in(view), now, {50, 50}, now, 1, false);
+    juce::MouseWheelDetails wheel{};
+    for (const float down : {-1.f, -1.f, 0.5f}) {
+        wheel.deltaY = down;
+        object_method(box, "mousewheeldirect"_sym, view, &event, &wheel);
+        handle_messages();
+        all += "the wheel: line " +
+               std::to_string(in(view).getCodeEditor().getFirstLineOnScreen()) + "\n";
+    }
+    using Wants = long (*)(void*, void*, _pt, long);
+    const auto wants = (Wants)zgetfn(box, "wantsunlockedinteraction"_sym);
+    for (const _pt at :
+         {_pt{150, 15}, {150, 16}, {150, 183}, {150, 184}, {4, 50}, {5, 50}, {295, 50}, {296, 50}})
+        all += std::to_string((int)at.x) + " " + std::to_string((int)at.y) +
+               (wants(box, view, at, 0) ? " is the text's\n" : " is the patcher's\n");
+
+    object_attr_setchar(box, "drawermode"_sym, 1); // it fills its page
+    const _rect rect{0, 0, 250, 170};
+    patcherview_set_rect(view, &rect);
+    handle_messages();
+    all += "in a page: " + in(view).getBounds().toString().toStdString() + "\n";
+    expect_stored("tests/ui/editors/codemessages.txt", all);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,4 +1,5 @@
 // The inspector of what is selected, on the sidebar's page and in its window.
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/stored.h"
@@ -629,6 +630,94 @@ TEST_F(Inspection, ShowsOneObjectInAWindowOfItsOwn) {
     EXPECT_TRUE(row_in((_patcherview*)jpatcher_get_firstview(reopened), "volume")->shown);
     object_free(x); // and its window with it
     wait();
+}
+
+// Which it adds, takes away and does itself.
+TEST_F(Inspection, LetsItsObjectAnswerItsCommands) {
+    if (!runs_on_display())
+        return;
+    static std::string heard;
+    settings* const x = new_settings(&heard);
+    const auto named = [](const symbol* name) {
+        return std::string(name ? name->name : "nothing");
+    };
+    static const auto text = named;
+    const messagerow answers[] = {
+        {"addattr_enable", (method) + [](void*) { return 1L; }},
+        {"removeattr_enable",
+         (method) + [](void*, symbol* name) { return (long)(name == "volume"_sym); }},
+        {"command_enable", (method) +
+                               [](void*, symbol* command, symbol* name) {
+                                   heard += "may it " + text(command) + " " + text(name) + "?\n";
+                                   return (long)(command != "saveskin"_sym);
+                               }},
+        {"addattr",
+         (method) +
+             [](void* x, symbol*, long, atom*, atom* made) {
+                 heard += "addattr\n";
+                 object_addattr_parse(x, "extra", "long"_sym, 0, "4");
+                 atom_setsym(made, "extra"_sym);
+                 return 0L;
+             },
+         {ATYPE_GIMMEBACK}},
+        {"removeattr",
+         (method) +
+             [](void*, symbol*, long, atom* atoms, atom* removed) {
+                 heard += "removeattr " + text(atom_getsym(atoms)) + "\n";
+                 atom_setlong(removed, 1);
+                 return 0L;
+             },
+         {ATYPE_GIMMEBACK}},
+        {"loadskin",
+         (method) +
+             [](void*, symbol* name, long, atom*, atom* selected) {
+                 heard += text(name) + " " + text(atom_getsym(selected)) + "\n";
+                 return 0L;
+             },
+         {ATYPE_GIMMEBACK}},
+        {"saveskin", (method) + [](void*) {}},
+        {"savecolors",
+         (method) +
+             [](void*, symbol* name, long, atom*, atom* selected) {
+                 heard += text(name) + " " + text(atom_getsym(selected)) + "\n";
+                 return 0L;
+             },
+         {ATYPE_GIMMEBACK}},
+    };
+    object_addmessages(x, answers);
+    void* const window = singleinspector_new(x);
+    wait();
+    ASSERT_NE(window, nullptr);
+    auto* const first =
+        (_patcherview*)jpatcher_get_firstview(object_attr_getobj(window, "inspector_patcher"_sym));
+    std::string all;
+    for (const char* const selected : {"place", "volume"}) {
+        jdataview_selectcell(in(first)->table, "value"_sym, row_in(first, selected));
+        for (const char* const command :
+             {"addattr_single", "loadskin", "saveskin", "loadcolorfile", "savecolors",
+              "copyattribute", "undo", "showattrs", "removeattr_single"}) {
+            heard.clear();
+            const bool can = run(first, command);
+            all += std::string(selected) + ", " + command + (can ? "\n" : " can't be\n");
+            for (const std::string& line : lines_of(heard))
+                all += "  " + line + "\n";
+            all += "  rows";
+            std::set<std::string> names;
+            for (const auto& [name, row] : in(first)->parts->rows)
+                names.insert(name->name);
+            for (const std::string& name : names)
+                all += " " + name;
+            all += ", selected " +
+                   named(jinspector_getselected(in(first)) ? jinspector_getselected(in(first))->name
+                                                           : nullptr) +
+                   "\n";
+            if (names.contains(selected))
+                jdataview_selectcell(in(first)->table, "value"_sym, row_in(first, selected));
+        }
+    }
+    object_free(x);
+    wait();
+    expect_stored("tests/ui/inspector/singlecommands.txt", all);
 }
 
 TEST_F(Inspection, ShowsAPatcherInAWindowOfItsOwn) {

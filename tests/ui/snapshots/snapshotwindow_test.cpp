@@ -3,6 +3,7 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/snapshots/snapshotlist.h"
+#include "platform/launch.h"
 #include "tests/externals/support/externals.h"
 #include "tests/painted/components.h"
 #include "tests/support/atoms.h"
@@ -20,6 +21,7 @@
 #include "view/frame/PatcherTabbedComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/eventcontext.h"
 #include "zub/format.h"
 #include "zub/jpatchercontroller.h"
@@ -132,6 +134,7 @@ struct Keeper {
     std::vector<std::string> names;
     long current = -1, can = 1;
     std::string heard;
+    const char* file = ""; // of each snapshot
 } s_keeper;
 
 void hear(const std::string& what) {
@@ -153,9 +156,9 @@ void hear_typed(void*, const symbol* message, long count, atom* atoms) {
 
 long get_file(void*, long row, char* name, short* folder) {
     hear("getfileinfo " + std::to_string(row));
-    *name = 0;
-    *folder = 0;
-    return 1; // it isn't in a file
+    strcpy(name, s_keeper.file);
+    *folder = 7;
+    return !*name; // it isn't in a file
 }
 
 void become_keeper(_jbox* box, bool inFiles) {
@@ -671,7 +674,7 @@ TEST_F(SnapshotWindow, IsAsStoredAfterEachStep) {
                    "\n";
             break;
         }
-        all += std::string(step.name) + "\n" + state() + 
+        all += std::string(step.name) + "\n" + state() +
                (step.drawn ? draw() : unpainted(*list->component));
         if (const std::string lines = posted(); !lines.empty())
             all += "    posted " + lines + "\n";
@@ -842,6 +845,34 @@ TEST_F(SnapshotWindow, DropsDownTheSnapshotsOfAnObject) {
     object_attr_setlong(menu, "visible"_sym, 0);
     all += face->isVisible() ? "seen\n" : "hidden\n";
     expect_stored("tests/ui/snapshots/menu.txt", all);
+}
+
+TEST_F(SnapshotWindow, LeadsToTheFileOfASnapshot) {
+    if (!runs_on_display())
+        return;
+    workspace_initclass();
+    zubclass* const files = class_findbyname("nobox"_sym, "workspace"_sym);
+    class_replacemethod(
+        files,
+        (method) +
+            [](void*, long folder, const char* name) {
+                hear("shows " + std::string(name) + " in " + std::to_string(folder));
+            },
+        "revealinfinder", ATYPE_CANT, 0);
+    open();
+    ASSERT_NE(list, nullptr);
+    object_attr_setchar(view, "locked"_sym, 0);
+    _jbox* const plugin = new_box(p, "viewbox", R"({"patching_rect": [20, 90, 100, 20]})");
+    become_keeper(plugin, true);
+    s_keeper = {{"one", "two"}};
+    s_keeper.file = "two words.zubsnap";
+    select({plugin});
+    s_keeper.heard.clear();
+    choose("Show in File Manager");
+    ::click(rows(), rows().getRowPosition(2, true).getCentre(),
+            juce::ModifierKeys::rightButtonModifier);
+    settle();
+    EXPECT_EQ(s_keeper.heard, "    getfileinfo 1\n    shows two words.zubsnap in 7\n");
 }
 
 TEST_F(SnapshotWindow, TellsTheSelectedObjectWhatToDo) {

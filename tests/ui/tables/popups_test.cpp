@@ -1,14 +1,17 @@
 // What cells open: menus, in which keys choose, and the popup of a colour.
 #include "kernel/object/symbol_literal.h"
+#include "tests/painted/components.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
+#include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
 #include "tests/ui/tables/support/table.h"
 #include "ui/bubbles/MyBubbleMessageComponent.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/tables/DataViewHover.h"
+#include "ui/windows/jclue.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/fill.h"
@@ -138,6 +141,46 @@ TEST_F(CellPopups, ExplainTheCellUnderTheMouse) {
     EXPECT_TRUE(wait_until([] {
         return !on_desktop<InfoButtonComponent>() && !on_desktop<MyBubbleMessageComponent>();
     }));
+}
+
+// Where its name is short, or the column too narrow for it.
+TEST_F(CellPopups, NameTheColumnUnderTheMouse) {
+    if (!runs_on_display())
+        return;
+    load_theme("default");
+    Table table({"a", "b", "c"}, 1);
+    _dictionary* const clues = parse(R"({"class": "heads", "elements": [
+        {"id": "a", "head": "The Whole Title", "text": "more"},
+        {"id": "b", "head": "Other", "text": "as it stands there"}]})");
+    jclue_class_fromdictionary(clues);
+    object_free(clues);
+    object_addmethod(
+        table.client,
+        (method) +
+            [](void*, _jcolumn* column, void*, const char** group, const char** item, long* known) {
+                *group = "heads";
+                *item = jcolumn_getname(column)->name;
+                *known = 1;
+            },
+        "headerclue", ATYPE_CANT, 0);
+    jdataview_setcolumnheadercluemsg(table.data, "headerclue"_sym);
+    jcolumn_setlabel(table.column("b"), "Other"_sym);
+    DataViewComponent& shown = table.show(view);
+    std::string all;
+    for (const long captions : {1, 0}) {
+        jdataview_setshowcolumnheadercaptions(table.data, captions);
+        for (const int x : {20, 120, 220, 20}) {
+            mouse_move(shown, x, 10);
+            all += "at " + std::to_string(x) + (captions ? "\n" : ", without captions\n");
+            for (int i = 0; i < juce::Desktop::getInstance().getNumComponents(); ++i)
+                if (juce::Component* const each = juce::Desktop::getInstance().getComponent(i);
+                    kind_of(*each) == "TableHeaderCaptionComponent")
+                    all += drawing_of(*each);
+        }
+        mouse_move(shown, 20, 100); // a cell
+        all += "left, " + std::to_string(juce::Desktop::getInstance().getNumComponents()) + "\n";
+    }
+    expect_stored("tests/ui/tables/headercaptions.txt", all);
 }
 
 t_pathid s_chosenfolder;

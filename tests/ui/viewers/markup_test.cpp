@@ -7,6 +7,7 @@
 #include "tests/painted/components.h"
 #include "tests/support/atoms.h"
 #include "tests/support/listener.h"
+#include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "tests/support/stored.h"
 #include "tests/view/support/offscreenwindow.h"
@@ -21,6 +22,7 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
+#include "zub/patcherview.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -429,6 +431,26 @@ TEST_F(Markup, TellsItsListener) {
     object_method(box, "getattrtext"_sym, "text"_sym, nullptr, &length, &source);
     EXPECT_EQ(length, 5);
     EXPECT_STREQ(source, "words");
+}
+
+TEST_F(Markup, SaysWhatToDoWhileItIsEmpty) {
+    std::string all;
+    for (const char* const record : {R"({"patching_rect": [0, 0, 300, 200]})",
+                                     R"({"patching_rect": [0, 0, 300, 200], "noviewport": 1})"}) {
+        object_free(box);
+        box = (_markup*)new_box(patcher, "markup", record);
+        for (const char locked : {0, 1}) {
+            patcherview_set_locked(view, locked);
+            for (const char* const words : {"", "two words"}) {
+                std::vector<atom> atoms = atoms_from_text(words);
+                object_attr_setvalueof(box, "text"_sym, (long)atoms.size(), atoms.data());
+                all += std::string(locked ? "locked" : "edited") + " '" + words + "'\n" +
+                       drawing_of(component());
+            }
+            send("set", "");
+        }
+    }
+    expect_stored("tests/ui/viewers/markuphints.txt", all);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -27,6 +27,7 @@
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/dictionary.h"
+#include "zub/dictobj.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -526,6 +527,25 @@ TEST_F(Watchpoint, IsSwitchedInItsWindow) {
     EXPECT_TRUE(wait_until([&] { return window->getBounds() == place; }));
     window->userTriedToCloseWindow();
     settle();
+}
+
+// A dictionary is printed with what it holds; it may be gone when somebody looks at the table.
+TEST_F(Watchpoint, PrintsWhatADictionaryHolds) {
+    watch(line, 0, WIRETAP_WATCH | WIRETAP_PRINT);
+    symbol* name = "watched"_sym;
+    _dictionary* const d = dictobj_register(parse(R"({"a": 1, "b": [2, 3]})"), &name);
+    std::string all;
+    for (const auto& [selector, value] : {std::pair("dictionary", symbol_atom("watched")),
+                                          {"dictionary", symbol_atom("gone")},
+                                          {"set", symbol_atom("watched")},
+                                          {"", symbol_atom("watched")},
+                                          {"", long_atom(3)}}) {
+        object_method(tap(line), "monitor"_sym, gensym(selector), 1L, &value);
+        all += "'" + last(line) + "' prints\n" + lines();
+        store().clear();
+    }
+    object_free(d);
+    expect_stored("tests/ui/viewers/printed.txt", all);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
