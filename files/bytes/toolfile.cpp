@@ -77,7 +77,7 @@ static void toolfile_free(toolfile* x) {
 }
 
 static bool fill(toolfile* x) {
-    if (x->memory || x->readerror || x->writing)
+    if (!x->file || x->readerror || x->writing)
         return false;
     uint64_t count = sizeof x->buffer;
     const long code = sysfile_read(x->file, &count, x->buffer);
@@ -135,6 +135,8 @@ long toolfile_seek(toolfile* x, uint64_t position) {
         x->position = *x->memory + std::min(position, x->size);
         return 0;
     }
+    if (!x->file)
+        return KERR_GENERIC; // its data are gone
     toolfile_flush(x);
     x->position = x->end = x->buffer;
     return sysfile_setpos(x->file, SYSFILE_FROMSTART, (int64_t)position);
@@ -146,7 +148,7 @@ long toolfile_error(toolfile* x) {
 
 uint64_t toolfile_length(toolfile* x) {
     uint64_t length = x->size;
-    if (!x->memory && sysfile_geteof(x->file, &length))
+    if (x->file && sysfile_geteof(x->file, &length))
         return 0;
     return length;
 }

@@ -112,6 +112,8 @@ TEST_F(ToolFile, TellsWhatWorkedAtEachStep) {
     EXPECT_EQ(sysmem_handlesize(burped), 2u);
     toolfile_freedata(file);
     toolfile_freedata(file);
+    step("to 1 once they are gone", toolfile_seek(file, 1));
+    step("a byte", toolfile_getc(file));
     object_free(file);
 
     result += "a file that grows\n";
