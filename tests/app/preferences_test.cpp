@@ -1,10 +1,12 @@
 // Preferences: declared, changed, saved and read again, also when the disk or the file fails.
 #include "app/settings/preferences.h"
+#include "files/paths/writingthread.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/app/support/application.h"
 #include "tests/support/atoms.h"
 #include "tests/support/failing.h"
+#include "tests/support/kept.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -285,12 +287,14 @@ TEST_F(Preferences, SurviveTheEndOfTheProcessAtAnyMoment) {
 }
 
 TEST_F(Preferences, BindOptionsToBytes) {
-    static int8_t option = -3;
+    alignas(8) static int8_t bytes[8] = {-3, 1, 1, 1, 1, 1, 1, 1}; // others lie beside it
+    int8_t& option = bytes[0];
     static std::vector<long> notified;
     preferences_defineoption(
         "test_option", "Test", nullptr, &option,
         (method) + [](void*, long on) { notified.push_back(on); }, 0);
     EXPECT_EQ(value("test_option"), "l-3");
+    EXPECT_EQ(preferences_getlong("test_option"), -3);
     preferences_setlong("test_option", 0x1fe);
     EXPECT_EQ(option, -2);
     EXPECT_EQ(notified, std::vector<long>{-2});
@@ -350,7 +354,47 @@ TEST_F(Preferences, SaveAnyObjectAllOrOnlyWhatDiffers) {
         EXPECT_EQ(nlohmann::json::parse(*text), nlohmann::json::parse(read("some.json")));
         sysmem_freehandle(text);
     }
+    preferences_savesoon(x, "defaults"_sym, "later.json", id(), 0);
+    writing_finish();
+    EXPECT_EQ(nlohmann::json::parse(read("later.json"))["defaults"]["changed"], 8);
+    EXPECT_FALSE(keeps_something([x] {
+        sysmem_handle text = nullptr;
+        preferences_savetohandle(x, "defaults"_sym, &text, PREFERENCES_SAVE_ALL);
+        sysmem_freehandle(text);
+    }));
+    write("newer.json", R"({"defaults": {"changed": 9, "unheard": [1, 2]}})");
+    _dictionary *file, *values;
+    ASSERT_EQ(preferences_restore(x, "newer.json", "defaults"_sym, id(), &file, &values), 0);
+    object_free(file);
+    EXPECT_EQ(describe(x, "changed") + describe(x, "unheard"), "l9l1 l2"); // kept, too
     object_free(x);
+}
+
+// Tracing locks it for a while, and the program may end meanwhile.
+TEST_F(Preferences, SaveOverdriveAsTheUserChoseIt) {
+    preferences_startup();
+    const auto saved = [this] {
+        preferences_savenow();
+        return nlohmann::json::parse(read_settings(file))["preferences"]["overdrive"].get<long>();
+    };
+    EXPECT_EQ(saved(), 0);
+    g_zub_savepreempt = 1;
+    EXPECT_EQ(saved(), 1);
+    g_zub_savepreempt = -1;
+    EXPECT_EQ(saved(), 0);
+}
+
+TEST_F(Preferences, GiveBackWhatTheyTook) {
+    preferences_startup();
+    preferences_savenow();
+    EXPECT_FALSE(keeps_something([] {
+        preferences_define("given_back", "long", "Given", nullptr, "Interface", 0, nullptr,
+                           (method)setter, 0);
+    }));
+    EXPECT_FALSE(keeps_something([] {
+        atom stored;
+        preferences_getstored("wiggletime"_sym, &stored);
+    }));
 }
 
 TEST_F(Preferences, ReadAndWriteTheSettingsTheyBelongTo) {
@@ -478,9 +522,16 @@ TEST_F(SimplePreferences, WriteThemselvesAfterABurstAndAtTheEnd) {
     sched_dequeue();
     EXPECT_NE(read_settings("zubsimplepreferences.json").find("\"two\" : 2"), std::string::npos);
 
+    // Another program that runs keeps something there, too.
+    write_settings("zubsimplepreferences.json", R"({"visualizer_index": 3, "theirs": 7})");
     dictionary_appendlong(prefs, "one"_sym, 11); // and a value that changes
     simpleprefs_shutdown();
-    EXPECT_NE(read_settings("zubsimplepreferences.json").find("\"one\" : 11"), std::string::npos);
+    const std::string last = read_settings("zubsimplepreferences.json");
+    for (const char* const entry : {"\"one\" : 11", "\"theirs\" : 7", "\"visualizer_index\" : 3"})
+        EXPECT_NE(last.find(entry), std::string::npos) << entry << " in " << last;
+    write_settings("zubsimplepreferences.json", "");
+    simpleprefs_shutdown(); // nothing is new
+    EXPECT_EQ(read_settings("zubsimplepreferences.json"), "");
 }
 
 TEST_F(SimplePreferences, KeepADamagedFileForWhoeverMayMendIt) {

@@ -2,18 +2,23 @@
 #include "app/settings/preferences.h"
 #include "app/settings/translation.h"
 #include "app/settings/translationfiles.h"
+#include "files/loading/extras.h"
 #include "files/searchpath/searchpath.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "tests/app/support/application.h"
 #include "tests/support/atoms.h"
+#include "tests/support/kept.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/fileformat.h"
 #include "zub/hashtab.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -53,6 +58,7 @@ TEST_F(Translation, ReplacesTextsByThoseOfTheChosenFolder) {
                                                "%s is bad,%n böse\r\n");
     write("support/translations/de/menus.txt", "\"Close\" = \"Schließen\";");
     write("support/translations/de/inside/no.csv", "Open,never");
+    write("support/translations/de/picture.png", "\"Close\" = \"never\"");
     write("support/translations/fr/texts.csv", "Open,Ouvrir");
     write_settings("translation2.zubpref", R"({"current_translation": "\"Deutsch (de)\""})");
 
@@ -91,6 +97,46 @@ TEST_F(Translation, NamesThePagesOfThePreferences) {
     }
 }
 
+// Which looks up its texts by itself.
+TEST_F(Translation, ReachesTheMenusOfTheFramework) {
+    const char* const texts[] = {"Cut",
+                                 "Copy",
+                                 "Paste",
+                                 "Delete",
+                                 "Select All",
+                                 "Undo",
+                                 "Redo",
+                                 "Auto-size this column",
+                                 "Auto-size all columns"};
+    std::string lines;
+    for (const char* const each : texts)
+        lines += std::string(each) + ",x " + each + "\n";
+    write("support/translations/de/texts.csv", lines);
+    write_settings("translation2.zubpref", R"({"current_translation": "de"})");
+    translation_init();
+    for (const char* const each : texts)
+        EXPECT_EQ(TRANS(each), juce::String("x ") + each);
+}
+
+// By this or an earlier version, with or without an administrator.
+TEST_F(Translation, IsReadFromTheFirstOfThreeFiles) {
+    for (const char* const code : {"de", "es", "fr"})
+        write(std::string("support/translations/") + code + "/texts.csv",
+              std::string("Open,") + code);
+    const auto choice = [](const char* code) {
+        return std::string(R"({"current_translation": ")") + code + "\"}";
+    };
+    write_settings("translation.zubpref", choice("de"));
+    translation_init();
+    EXPECT_STREQ(str_tr("Open"), "de");
+    write("support/translation.zubpref", choice("es"));
+    translation_init();
+    EXPECT_STREQ(str_tr("Open"), "es");
+    write_settings("translation2.zubpref", choice("fr"));
+    translation_init();
+    EXPECT_STREQ(str_tr("Open"), "fr");
+}
+
 TEST_F(Translation, IsEnglishWithoutAGoodChoice) {
     write("support/translations/de/texts.csv", "Open,Öffnen");
     for (const char* choice : {"English (en)", "en", "Klingon (tlh)", ""}) {
@@ -101,6 +147,12 @@ TEST_F(Translation, IsEnglishWithoutAGoodChoice) {
         EXPECT_STREQ(str_tr("Open"), "Open");
     }
     EXPECT_EQ(posted(), "");
+    for (const auto& [text, right] : // by which translations are found, so they stay
+         {std::pair("Getting Started wth Zub", "Getting Started with Zub"),
+          {"Click the %s Buton to Start the Lesson", "Click the %s Button to Start the Lesson"},
+          {"Fexo Vurbe Operators", "Fexo Vurble Operators"},
+          {"Magnify Under Cursor (Option Down)", "Magnify Under Cursor (Alt Down)"}})
+        EXPECT_STREQ(str_tr(text), right);
 }
 
 TEST_F(Translation, IsChosenForTheNextStart) {
@@ -117,6 +169,9 @@ TEST_F(Translation, IsChosenForTheNextStart) {
                                 &atoms);
     EXPECT_EQ(describe(count, atoms), "sEnglish (en) sGerman (de) sFrench (fr)");
     sysmem_freeptr(atoms);
+    void* const zub = "zub"_sym->thing;
+    EXPECT_EQ(object_attr_attr_getsym(zub, "translation"_sym, "style"_sym), "enum"_sym);
+    EXPECT_EQ(object_attr_getlong(object_attr_get(zub, "translation"_sym), "basic"_sym), 1);
 
     preferences_setsym("translation", gensym("Klingon (tlh)"));
     EXPECT_NE(posted().find("Klingon (tlh): no such translation"), std::string::npos);
@@ -168,13 +223,15 @@ TEST_F(Translation, TellsRegionsOfOneLanguageApart) {
 
 TEST_F(Translation, SubstitutesFoldersOfTheSearchPath) {
     for (const char* file : {"help/a/x", "help/a/deep/x", "help/a/more/x", "help/b/x", "docs/d/x",
-                             "docs/e/x", "tours/t/x", "interfaces/one.json", "interfaces/two.json"})
+                             "docs/e/x", "docs/d/in/x", "tours/t/x", "content/c/x", "extras/g/x",
+                             "extras/h/x", "interfaces/one.json", "interfaces/two.json"})
         write(std::string("support/") + file, "");
-    for (const char* file : {"help/a/x", "help/a/deep/x", "docs/d/x", "docs/f/x", "tours/u/x",
-                             "interfaces/inside/one.json"})
+    for (const char* file :
+         {"help/a/x", "help/a/deep/x", "docs/d/x", "docs/d/in/x", "docs/f/x", "tours/u/x",
+          "content/c/x", "extras/g/x", "interfaces/inside/one.json"})
         write(std::string("support/translations/de/") + file, "");
     write_settings("translation2.zubpref", R"({"current_translation": "de"})");
-    for (const char* name : {"help", "docs", "tours"})
+    for (const char* name : {"help", "docs", "tours", "content", "extras"})
         path_addpath(id(std::string("support/") + name), 1, 0);
     start();
     translation_initpaths();
@@ -188,9 +245,20 @@ TEST_F(Translation, SubstitutesFoldersOfTheSearchPath) {
     }
     std::sort(found.begin(), found.end());
     const std::string de = "translations/de/";
-    EXPECT_EQ(found, (std::vector<std::string>{"docs", "docs/e", "help", "help/a/more", "help/b",
-                                               "tours/t", de + "docs/d", de + "help/a",
-                                               de + "help/a/deep", de + "tours", de + "tours/u"}));
+    EXPECT_EQ(found, (std::vector<std::string>{"content", "docs", "docs/e", "extras/h", "help",
+                                               "help/a/more", "help/b", "tours/t", de + "content/c",
+                                               de + "docs/d", de + "docs/d/in", de + "extras",
+                                               de + "extras/g", de + "help/a", de + "help/a/deep",
+                                               de + "tours", de + "tours/u"}));
+    static t_pathid extras;
+    extras = 0;
+    const auto enumerate = std::exchange(
+        g_upcalls.jmenu_enumerate_path,
+        [](void*, void*, short from, long, auto, void*, _hashtab*, const char*) { extras = from; });
+    extras_enumerate(nullptr, nullptr);
+    g_upcalls.jmenu_enumerate_path = enumerate;
+    extras_setpath(0);
+    EXPECT_EQ(extras, id("support/translations/de/extras"));
     t_pathid interfaces = 0;
     EXPECT_EQ(translation_getinterfacepath("one.json", &interfaces), 0);
     EXPECT_EQ(interfaces, id("support/translations/de/interfaces"));
@@ -209,6 +277,7 @@ TEST_F(Translation, LabelsElementsOfTheInterface) {
     write_settings("translation2.zubpref", R"({"current_translation": "de"})");
     start();
     localize_init();
+    EXPECT_FALSE(keeps_something(localize_init, 10));
     const struct {
         const char *classname, *element;
         long result;

@@ -973,6 +973,8 @@ TEST_F(Surfaces, OfScriptsAreSharedWithTheirPatterns) {
     EXPECT_EQ(jgraphics_image_surface_get_height(surface), 4);
     object_free(pattern);
     EXPECT_FALSE(object_new_typed("nobox"_sym, "mgraphics"_sym, 0, nullptr));
+    atom_setlong(arguments, 8);
+    EXPECT_FALSE(object_new_typed("nobox"_sym, "mgraphics"_sym, 1, arguments)); // no height
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

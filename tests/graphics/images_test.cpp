@@ -1,6 +1,7 @@
 // Image files as they come: damaged, cut off, and of impossible sizes.
 #include "platform/bundle.h"
 #include "tests/support/folder.h"
+#include "tests/support/kept.h"
 #include "tests/support/keptdesktop.h"
 #include "zub/jgraphics.h"
 #include "zub/sysmem.h"
@@ -78,6 +79,10 @@ TEST_F(Images, ComeFromTheClipboard) {
     ASSERT_EQ(systemclip_getimage(&picture), 0);
     EXPECT_EQ(jgraphics_image_surface_get_width(picture), 7);
     jgraphics_surface_destroy(picture);
+    EXPECT_FALSE(keeps_something([&] {
+        systemclip_getimage(&picture);
+        jgraphics_surface_destroy(picture);
+    }));
     s_held = "no picture";
     EXPECT_NE(systemclip_getimage(&picture), 0);
     EXPECT_FALSE(picture);
@@ -132,7 +137,8 @@ TEST_F(Images, StandUprightAndKeepTheColorsOfPrinters) {
             exif += big ? std::string("MM\0*\0\0\0\x8\0\1\x1\x12\0\3\0\0\0\1\0", 19) + way
                         : std::string("II*\0\x8\0\0\0\1\0\x12\x1\3\0\1\0\0\0", 18) + way + '\0';
             exif += std::string(6, '\0');
-            const std::string marked = photo.substr(0, 2) + "\xff\xe1" + '\0' +
+            const std::string others = std::string("\xff\xe1\0\x6more", 8); // programs add theirs
+            const std::string marked = photo.substr(0, 2) + others + "\xff\xe1" + '\0' +
                                        (char)(exif.size() + 2) + exif + photo.substr(2);
             EXPECT_EQ(corners(decode(marked).get()), expected[way < 1 || way > 8 ? 0 : way - 1]);
         }

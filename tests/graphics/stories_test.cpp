@@ -381,9 +381,16 @@ protected:
         story.verbs["get"] = [this](const ToldStory::Words& w) {
             calls.kept[w[0]] = call(s_functions.at(w[1]), w, 2);
         };
-        story.verbs["canvas"] = [this](const ToldStory::Words& w) { // width, height, zoom
-            open(std::stol(w[0]), std::stol(w[1]), w[2].empty() ? 1 : std::stod(w[2]));
-        };
+        story.verbs["canvas"] =
+            [this](const ToldStory::Words& w) { // width, height, zoom; or "none"
+                if (w[0] == "none") {
+                    close();
+                    qd_new(calls.g = jgraphics_create(nullptr));
+                    calls.kept["canvas"] = nullptr;
+                    return;
+                }
+                open(std::stol(w[0]), std::stol(w[1]), w[2].empty() ? 1 : std::stod(w[2]));
+            };
         story.begin = [this] {
             calls.kept.clear();
             open(24, 10, 1);

@@ -27,6 +27,7 @@
 #include <arpa/inet.h>
 #include <filesystem>
 #include <functional>
+#include <optional>
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
@@ -229,17 +230,28 @@ TEST_F(Web, GivesUpAtOnceWhenNobodyWantsTheAnswer) {
     EXPECT_EQ(until(0), 0); // though the server hasn't answered
 }
 
-// At the end of the program nobody waits for a server.
+// At the end of the program nobody waits for a server, and what was answered before is forgotten.
 TEST_F(Web, EndsWithTheProgram) {
-    const auto quit = [this] {
+    const auto quit = [this](bool refused) {
         get(server.url("/slow"));
         for (int i = 0; i < 2000 && server.all.empty(); ++i)
             juce::MessageManager::getInstance()->runDispatchLoopUntil(5);
+        jurl = object_new(gensym("nobox"), gensym("jurl"));
+        {
+            std::optional<NoThreads> few;
+            if (refused)
+                few.emplace();
+            get("http://127.0.0.1:1/");
+        }
+        const std::string first = answer();
         quittask_exec();
-        _exit(answer() != "0 \n");
+        _exit(first + answer() != "0 \n0 \n");
     };
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    EXPECT_EXIT(quit(), testing::ExitedWithCode(0), "");
+    setenv("MALLOC_PERTURB_", "165", 1); // nothing that is gone looks as before
+    EXPECT_EXIT(quit(false), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(quit(true), testing::ExitedWithCode(0), "");
+    unsetenv("MALLOC_PERTURB_");
 }
 
 // A machine that lets nobody in: its queue is full.
@@ -283,10 +295,12 @@ TEST_F(Web, TellsWhenNobodyAnswers) {
     }
     _dictionary* const empty = dictionary_new();
     object_method(jurl, gensym("dictionary"), empty, nullptr);
+    dictionary_appendsym(empty, gensym("url"), gensym(""));
+    object_method(jurl, gensym("dictionary"), empty, nullptr);
     dictionary_appendsym(empty, gensym("url"), gensym(server.url("/plain").c_str()));
     object_method(jurl, gensym("dictionary"), empty, nullptr); // nobody wants to know
     object_free(empty);
-    EXPECT_EQ(posted(), "dictionary: no url");
+    EXPECT_EQ(posted(), "dictionary: no url\ndictionary: no url");
     EXPECT_EQ(server.all, "");
 }
 

@@ -77,6 +77,9 @@ TEST_F(TranslationFiles, HoldLinesOfFields) {
         {"a,\"say \"\"hi\"\"\"", "a>say \"hi\""},
         {"a,b\n\nc,d\n", ">|a>b|c>d"},
         {"a,\"x\\\\y\"", "a>x\\y"},
+        {"a,b\"\"", "a>b\""},
+        {"a,\"b\"c", "a>b\"c"},
+        {"abc\"d\"e,f", "abc\"d\"e>f"},
         {"", ""},
     };
     for (const auto& each : cases)
@@ -99,6 +102,7 @@ TEST_F(TranslationFiles, MayNotChangeWhatAFormatTakes) {
     for (const auto& each : cases)
         EXPECT_EQ(same_conversions(each.format, each.translated), each.same)
             << each.format << " and " << each.translated;
+    EXPECT_TRUE(same_conversions(cases[0].format, cases[0].format));
 }
 
 TEST_F(TranslationFiles, GiveTextsInQuotesWhenTheyHoldBlanks) {
@@ -106,12 +110,11 @@ TEST_F(TranslationFiles, GiveTextsInQuotesWhenTheyHoldBlanks) {
     EXPECT_STREQ(mayquote("ab"), "ab");
     EXPECT_STREQ(mayquote("\"a b\""), "\"a b\"");
     EXPECT_STREQ(mayquote("\" "), "\"\" \"");
-    std::string longtext = "x ";
+    std::string longtext = "xy ";
     while (longtext.size() < 40000)
         longtext += "ö";
     const std::string quoted = mayquote(longtext.c_str());
-    EXPECT_EQ(quoted.size() % 2, 0u); // no half character
-    EXPECT_GT(quoted.size(), 32760u);
+    EXPECT_EQ(quoted.size(), 32767u); // as much as there is room for, and no half character
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

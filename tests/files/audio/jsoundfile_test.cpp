@@ -378,7 +378,7 @@ TEST_F(SoundFiles, TellWhereTheirLoopsAre) {
     const std::string plain = TestFolder::read("note.aiff");
     const unsigned char chunks[] = {
         'M', 'A',  'R', 'K', 0, 0,   0,    22,                       //
-        0,   2,    0,   1,   0, 0,   0,    16,   3,   'i', 'n', 't', // the first at 16
+        0,   2,    0,   1,   0, 0,   0,    16,   2,   'i', 'n', 0,   // the first at 16
         0,   2,    0,   0,   1, 32,  3,    'o',  'u', 't',           // the second at 288
         'I', 'N',  'S', 'T', 0, 0,   0,    20,                       //
         60,  0xfb, 1,   127, 2, 126, 0xff, 0xfa,                     // notes, velocities, gain

@@ -91,6 +91,10 @@ TEST_F(PathFiles, AreKnownByManyNames) {
     EXPECT_EQ(fileref_getdates(&file, dates, dates + 1, nullptr), 0);
     EXPECT_EQ(dates[0], modified);
     EXPECT_EQ(dates[1], created);
+    EXPECT_EQ(fileref_setdates(&file, nullptr, nullptr, &accessed), 0); // nor this one alone
+    EXPECT_EQ(fileref_getdates(&file, dates, nullptr, dates + 2), 0);
+    EXPECT_EQ(dates[0], modified);
+    EXPECT_NE(dates[2], accessed);
 
     fs::create_symlink(onDisk, folder / "link");
     path_topathname(id(), "link", text);
@@ -822,6 +826,20 @@ TEST_F(PathFiles, AreWrittenLaterAsTheyWereLast) {
     save("missing/c", "c");
     writing_finish();
     EXPECT_NE(posted().find("writing missing/c"), std::string::npos);
+}
+
+TEST_F(PathFiles, HaveTheirTypesBesideThemUnlessSomebodyMinds) {
+    const short before = g_zub_notypeinfo;
+    for (const bool minds : {false, true}) {
+        g_zub_notypeinfo = minds;
+        const sysmem_handle text = sysmem_newhandle(0);
+        EXPECT_EQ(writefromhandle(minds ? "without" : "with", id(), text), 0);
+        sysmem_freehandle(text);
+    }
+    g_zub_notypeinfo = before;
+    EXPECT_EQ(filetags_read(folder / "with").type, filetype("TEXT"));
+    EXPECT_EQ(filetags_read(folder / "without").type, 0u);
+    EXPECT_NE(disk_delete("/proc/self/attr"), 0); // which only the system could do
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -67,6 +67,7 @@ TEST_F(PathName, ConformsToEveryFormInEveryStyle) {
         {"Tempfolder:/x", 1, "Root:/{temp}/x"},
         {"Userzub:/x", 1, "Root:/{zub}/x"},
         {"Package:/none/x", 1, "!"},
+        {"Package:/none/x", 3, "!"},
         {"Root:/{app}/a/b", 2, "./a/b"},
         {"/{app}/a", 2, "./a"},
         {"Root:/{app}x/a", 2, "!"},
@@ -84,6 +85,7 @@ TEST_F(PathName, ConformsToEveryFormInEveryStyle) {
         {"Root:/a/b", 5, "/a/b"},
         {"Root:/{desktop}/x", 6, "Desktop:/x"},
         {"~/x", 6, "!"},
+        {"Desktop:/x", 7, "!"}, // though it lies in there
         {"Root:/{home}/x", 7, "~/x"},
         {"Root:/{temp}/x", 8, "Tempfolder:/x"},
         {"Root:/{zub}/x", 9, "Userzub:/x"},
@@ -91,6 +93,7 @@ TEST_F(PathName, ConformsToEveryFormInEveryStyle) {
         {"Vx9_AU:/Echo.auinfo", 11, "Vx9_AU:/Echo"},
         {"Root:/{au}/Echo.auinfo", 11, "Vx9_AU:/Echo"},
         {"Vx9_AU:/Echo", 1, "Root:/{au}/Echo.auinfo"},
+        {"Vx9_AU:/", 1, "Root:/{au}"},
         {"Vx9_AU:/Maker: Echo", 1, "Root:/{au}/Maker&#58; Echo.auinfo"},
         {"Root:/{au}/Maker&#58; Echo.auinfo", 11, "Vx9_AU:/Maker: Echo"},
         {"./a", 11, "!"},

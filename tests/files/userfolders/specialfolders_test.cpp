@@ -7,6 +7,7 @@
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
 #include "tests/support/kept.h"
+#include "tests/support/receiver.h"
 #include "tests/support/texts.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
@@ -24,6 +25,7 @@
 #include <sys/file.h>
 #include <thread>
 #include <unistd.h>
+#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -244,7 +246,13 @@ TEST_F(SpecialFolders, ExtrasComeFromTheProgramThenFromPackages) {
     };
     extras_setpath(-4);
     extras_enumerate(nullptr, nullptr);
+    receiver* const zub = receiver_new("zub");
+    void* const before = std::exchange(gensym("zub")->thing, zub);
+    heard();
     extras_update();
+    EXPECT_EQ(heard(), "zub: refreshmenu extrapackage");
+    gensym("zub")->thing = before;
+    freeobject(zub);
     extras_packages_enumerate(nullptr, nullptr);
     EXPECT_EQ(s_menu, "-4:3 -5:3 -6:11 ");
     EXPECT_NE(extras_fromname("a"), 0);

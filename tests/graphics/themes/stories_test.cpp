@@ -91,6 +91,10 @@ protected:
             void* const x = w[0] == "null" ? nullptr : patchers.at(w[0]);
             jcolor_linkcolor(x, name_in(w[1]), name_in(w[2]));
         };
+        verbs["paint"] = [this](const Words& w) { // who, attribute, colour: by somebody else
+            const auto color = color_in(w[2]);
+            object_attr_setjrgba(patchers.at(w[0]), gensym(w[1].c_str()), &*color);
+        };
         verbs["free"] = [this](const Words& w) {
             object_free(patchers.at(w[0]));
             patchers.erase(w[0]);

@@ -1,4 +1,5 @@
 #include "files/paths/pathobject.h"
+#include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "objects/builtin.h"
@@ -26,6 +27,7 @@
 #include <fstream>
 #include <regex>
 #include <set>
+#include <tuple>
 
 namespace {
 
@@ -106,6 +108,10 @@ TEST_F(Themes, ReadColors) {
     const _jrgba red = {1, 0, 0, 1};
     EXPECT_EQ(jcolor_setcolor("nobody's"_sym, &red, nullptr), 0);
     EXPECT_EQ(color("nobody's"), "none");
+    EXPECT_EQ(theme_color("nobody's"_sym).alpha, 1); // black
+    EXPECT_EQ(theme_color("nobody's"_sym).red, 0);
+    jcolor_setcolor("t"_sym, &red, nullptr);
+    EXPECT_EQ(theme_color("t"_sym).red, 1);
 }
 
 TEST_F(Themes, ComeBackFromTheirFiles) {
@@ -246,12 +252,18 @@ TEST_F(Themes, KeepEverythingOfAColor) {
         return text;
     };
     read_color(R"({"id": "kept2", "oncolor": [255, 0, 51]})");
+    for (const char* const name : {"kepta", "keptZ"}) // capitals come first
+        read_color((R"({"id": ")" + std::string(name) + R"(", "oncolor": [0, 0, 0]})").c_str());
     read_color(R"({"id": "kept1", "oncolor": [0.5, 0.25, 0.0, 0.5], "offcolor": [0, 0, 255],)"
                R"( "label": "One", "category": "Bars", "flags": 8})");
     EXPECT_EQ(kept(), R"({"id":"kept1","oncolor":[0.5,0.25,0.0,0.5],"offcolor":[0.0,0.0,1.0,1.0],)"
                       R"("category":"Bars","label":"One"})"
                       "\n"
                       R"({"id":"kept2","oncolor":[1.0,0.0,0.2,1.0]})"
+                      "\n"
+                      R"({"id":"keptZ","oncolor":[0.0,0.0,0.0,1.0]})"
+                      "\n"
+                      R"({"id":"kepta","oncolor":[0.0,0.0,0.0,1.0]})"
                       "\n");
     EXPECT_EQ(jcolor_lookup("kept1"_sym)->flags, 8);
     EXPECT_EQ(jcolor_lookup("kept2"_sym)->flags, JCOLOR_SINGLE);
@@ -274,8 +286,8 @@ TEST_F(Themes, AreFoundBesideTheInterfaceAndInPackages) {
     keep_defaults();
     TestFolder files;
     const auto theme = [](const char* blue) {
-        return std::string(R"({"styledefaults": {}, "colors": [{"id": "sky", "oncolor": [0, 0, )") +
-               blue + "]}]}";
+        return std::string(R"({"styledefaults": {"elementcolor": [0.0, 0.0, )") + blue +
+               R"(.0, 1.0]}, "colors": [{"id": "sky", "oncolor": [0, 0, )" + blue + "]}]}";
     };
     files.write("themes/default.zubtheme", theme("255"));
     files.write("themes/dusk.zubtheme", theme("51"));
@@ -296,21 +308,29 @@ TEST_F(Themes, AreFoundBesideTheInterfaceAndInPackages) {
         class_new("zubwiththemes", nullptr, nullptr, sizeof(object), nullptr, 0);
     void* const zub = object_alloc(c);
     void* const before = std::exchange("zub"_sym->thing, zub);
+    const auto element = [p = new_patcher()] { // by default
+        _jrgba color{};
+        jpatcher_getdefaultcolor(p, "elementcolor"_sym, &color);
+        return color.blue;
+    };
     jcolor_initthemes(files.id());
     EXPECT_EQ(color("sky"), "0 0 1 1 / 9");
+    EXPECT_EQ(element(), 255);
     void* const attribute = class_attr_get(c, "colortheme"_sym);
     ASSERT_TRUE(attribute);
     EXPECT_EQ(describe(attribute, "enumvals"), "sdefault sdusk sloud");
     EXPECT_EQ(describe(attribute, "label") + describe(attribute, "category") +
                   describe(attribute, "style") + describe(attribute, "basic"),
               "s\"Color Theme\"sInterfacesenuml1");
-    const std::pair<const char*, const char*> choices[] = {{"loud", "0 0 0.4 1 / 9"},
-                                                           {"dusk", "0 0 0.2 1 / 9"},
-                                                           {"no such", "0 0 0.2 1 / 9"},
-                                                           {"default", "0 0 1 1 / 9"}};
-    for (const auto& [name, blue] : choices) {
+    const std::tuple<const char*, const char*, double> choices[] = {
+        {"loud", "0 0 0.4 1 / 9", 102},
+        {"dusk", "0 0 0.2 1 / 9", 51},
+        {"no such", "0 0 0.2 1 / 9", 51},
+        {"default", "0 0 1 1 / 9", 255}};
+    for (const auto& [name, blue, part] : choices) {
         object_attr_setsym(zub, "colortheme"_sym, gensym(name));
         EXPECT_EQ(color("sky"), blue);
+        EXPECT_EQ(element(), part);
         EXPECT_EQ(describe(zub, "colortheme"), std::string("s") + name);
     }
     object_attr_setsym(zub, "colortheme"_sym, ps_);
@@ -343,6 +363,11 @@ TEST_F(Themes, GiveBackWhatTheyTook) {
         [&] { jcolor_savetheme("mine.zubtheme", files.id(), JCOLOR_STYLEDEFAULTS); }));
     EXPECT_FALSE(keeps_something(
         [&] { jcolor_loadtheme("mine.zubtheme", files.id(), JCOLOR_STYLEDEFAULTS); }));
+    _jpatcher* const p = new_patcher();
+    EXPECT_FALSE(keeps_something([p] {
+        _jrgba color;
+        object_attr_getjrgba(p, "editing_bgcolor"_sym, &color);
+    }));
     static zubclass* const c = [] {
         zubclass* const made =
             class_new("colored", nullptr, nullptr, sizeof(object) + sizeof(void*), nullptr, 0);
