@@ -2,9 +2,12 @@
 #include "kernel/object/messagerow.h"
 #include "tests/parameters/support/dial.h"
 #include "tests/patcher/support/records.h"
+#include "tests/support/kept.h"
+#include "tests/support/usednames.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/registry.h"
 
+#include <functional>
 #include <random>
 #include <set>
 #include <thread>
@@ -140,6 +143,52 @@ TEST_F(Hub, EndsRampsExactlyOnTheirTargets) {
     EXPECT_EQ(a->value, 1);
     tick(5);
     EXPECT_EQ(a->value, 0.25);
+}
+
+TEST_F(Hub, GivesBackWhatItTakes) {
+    use_up_names();
+    _jpatcher* const patcher = new_patcher();
+    dial* const a = new_dial(patcher, {.name = "a", .max = 100, .id = "a"});
+    param_hub* const h = hub(patcher);
+    const auto read_and_write = [&](const char* get, const char* set) {
+        _dictionary* const d = dictionary_new();
+        object_method(h, gensym(get), d);
+        object_method(h, gensym(set), d);
+        object_free(d);
+    };
+    const std::pair<const char*, std::function<void()>> calls[] = {
+        {"their names",
+         [&] {
+             for (const char* const each : {"other", "a"})
+                 object_attr_setsym(a, "_parameter_longname"_sym, gensym(each));
+         }},
+        {"their kinds",
+         [&] {
+             for (const long type : {PARAMETER_TYPE_ENUM, PARAMETER_TYPE_INT, PARAMETER_TYPE_FLOAT})
+                 object_attr_setlong(a, "_parameter_type"_sym, type);
+         }},
+        {"their values", [&] { read_and_write("getvaluedictionary", "setvaluedictionary"); }},
+        {"their texts",
+         [&] {
+             for (const char* const each :
+                  {"parameter_longname", "parameter_range", "parameter_info"})
+                 setting(a, each);
+         }},
+        {"values that are set",
+         [&] {
+             for (const double value : {5, 6})
+                 set(a, value);
+         }},
+    };
+    for (const auto& [what, call] : calls) {
+        EXPECT_FALSE(keeps_something(
+            [&] {
+                call();
+                run_queue();
+            },
+            20))
+            << what;
+    }
 }
 
 TEST_F(Hub, NumbersWhatCanBeAutomated) {

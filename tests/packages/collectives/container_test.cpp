@@ -7,8 +7,10 @@
 #include "patcher/snapshots/snapshot.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
+#include "tests/support/kept.h"
 #include "tests/support/scheduler.h"
 #include "tests/support/stored.h"
+#include "tests/support/usednames.h"
 #include "zub/dictionary.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
@@ -19,6 +21,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <functional>
 #include <random>
 
 class Container : public FolderTest {
@@ -357,7 +360,8 @@ TEST_F(Container, ReadsEachByteOfItsDirectory) {
             if (const std::string now = entries(bytes); now != usual)
                 result += std::to_string(i) + (change < 0 ? " less " : " more ") + now + "\n";
         }
-    for (const size_t size : {whole.size() - 1, whole.size() - 8, size_t(20), size_t(16), size_t(7)})
+    for (const size_t size :
+         {whole.size() - 1, whole.size() - 8, size_t(20), size_t(16), size_t(7)})
         result += "only " + std::to_string(size) + " " + entries(whole.substr(0, size)) + "\n";
     expect_stored("tests/packages/collectives/bytes.txt", result);
 }
@@ -474,6 +478,35 @@ TEST_F(Container, MayBeMadeOfResources) {
     EXPECT_EQ(text_of(x, "late"), "(none)");
     EXPECT_EQ(xpcoll_sourcetype(nullptr, xpcoll_getvol(x)), 1);
     object_free(x);
+}
+
+// Folders for what is taken out have names of their own, which stay; all else is given back.
+TEST_F(Container, GivesBackWhatItTakes) {
+    use_up_names();
+    const auto write_one = [this] {
+        xpcoll* const made = begin("often.zbf");
+        add(made, "one.txt", "la la");
+        add(made, "two.txt", std::string(5000, 'x'));
+        EXPECT_EQ(xpcoll_endwrite(made), 0);
+        object_free(made);
+    };
+    write_one();
+    xpcoll* const open_one = open("often.zbf");
+    ASSERT_TRUE(open_one);
+    const std::pair<const char*, std::function<void()>> calls[] = {
+        {"written", write_one},
+        {"left before its end",
+         [&] {
+             xpcoll* const made = begin("never.zbf");
+             add(made, "one.txt", "la la");
+             object_free(made);
+         }},
+        {"read", [&] { EXPECT_EQ(text_of(open_one, "one.txt"), "la la"); }},
+        {"searched", [&] { xpcoll_getnamedentry(open_one, "two.txt"_sym); }},
+    };
+    for (const auto& [what, call] : calls)
+        EXPECT_FALSE(keeps_something(call, 20)) << what;
+    object_free(open_one);
 }
 
 class NamedData : public SchedulerTest, public TestFolder {};

@@ -9,10 +9,12 @@
 #include "patcher/snapshots/snapshot.h"
 #include "tests/packages/projects/detailsbox.h"
 #include "tests/packages/projects/projecttest.h"
+#include "tests/support/kept.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/listener.h"
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
+#include "tests/support/usednames.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -30,6 +32,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <utility>
 
 namespace fs = std::filesystem;
@@ -136,8 +139,56 @@ TEST_F(Projects, MakeTheFolderForThemAgain) {
     start_objects();
     ASSERT_TRUE(project_setdefaultpath(id("home"), 0));
     fs::remove(folder / "home/Projects"); // by hand, while the program runs
-    EXPECT_TRUE(project_create_named("fresh", 0));
+    EXPECT_TRUE(project_create_named("fresh", id("home")));
     EXPECT_TRUE(fs::exists(folder / "home/Projects/fresh/fresh.zubproj"));
+}
+
+// Folders have numbers that stay; all else is given back.
+TEST_F(Projects, GiveBackWhatTheyTake) {
+    jpatcher_api_init();
+    start_objects();
+    use_up_names();
+    write("song/media/kick.wav", "kick");
+    write("song/patchers/main.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "a", "text": "play kick.wav"}}]}})");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}},
+        "media": {"kick.wav": {"kind": "audiofile", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    write("other/other.zubproj", R"({"name": "other", "readonly": 0})");
+    write("other/media/hat.wav", "hat");
+    const std::pair<const char*, std::function<void()>> calls[] = {
+        {"opened",
+         [&] {
+             object_free(project_load("other.zubproj", id("other")));
+             turn();
+         }},
+        {"written", [&] { object_free(project_serialize(x)); }},
+        {"with other patchers",
+         [&] {
+             for (const bool on : {false, true}) {
+                 object_attr_setlong(x, "showdependencies"_sym, on);
+                 project_read_needs(x, 0);
+             }
+         }},
+        {"with and without a file",
+         [&] {
+             project_add_file(x, "hat.wav", id("other/media"), nullptr, nullptr);
+             project_delete_dataspec(x, item(x, "hat.wav"), 0);
+         }},
+        {"with menus",
+         [&] {
+             long count = 0;
+             symbol** labels = nullptr;
+             project_getcontextualmenu(x, project_getcategoryreference(x, 1), "kick.wav"_sym,
+                                       &count, &labels);
+             sysmem_freeptr(labels);
+         }},
+        {"looking for what is missing", [&] { project_check_missing(x); }},
+        {"organized", [&] { project_organize(x, 1); }},
+    };
+    for (const auto& [what, call] : calls)
+        EXPECT_FALSE(keeps_something(call, 12)) << what;
 }
 
 TEST_F(Projects, TellWhatComesAndGoes) {

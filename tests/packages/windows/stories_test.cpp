@@ -51,6 +51,7 @@
 
 #include <optional>
 #include <sstream>
+#include <utility>
 
 namespace {
 
@@ -124,11 +125,11 @@ protected:
                 each->marked = each->missing = each->localchanged = each->local = each->toplevel =
                     false;
                 for (std::string word; words >> word;)
-                    (word == "marked"      ? each->marked
-                     : word == "missing"   ? each->missing
-                     : word == "changed"   ? each->localchanged
-                     : word == "toplevel"  ? each->toplevel
-                                           : each->local) = true;
+                    (word == "marked"     ? each->marked
+                     : word == "missing"  ? each->missing
+                     : word == "changed"  ? each->localchanged
+                     : word == "toplevel" ? each->toplevel
+                                          : each->local) = true;
             }
         project_view_update(x);
     }
@@ -138,7 +139,8 @@ protected:
     static juce::Button* find_default(const juce::Component& in) {
         for (juce::Component* const child : in.getChildren()) {
             auto* const button = dynamic_cast<juce::Button*>(child);
-            if (button && button->isRegisteredForShortcut(juce::KeyPress(juce::KeyPress::returnKey)))
+            if (button &&
+                button->isRegisteredForShortcut(juce::KeyPress(juce::KeyPress::returnKey)))
                 return button;
             if (juce::Button* const found = find_default(*child))
                 return found;
@@ -155,8 +157,9 @@ protected:
                 return await_dialog();
             const juce::DirectoryContentsList& files = list->directoryContentsList;
             if (!chosen) {
-                say("asks for files in " +
-                    masked(files.getDirectory().getFullPathName().toStdString()));
+                if (!std::exchange(asked, true))
+                    say("asks for files in " +
+                        masked(files.getDirectory().getFullPathName().toStdString()));
                 std::istringstream words(*picked);
                 for (std::string word; words >> word;)
                     for (int i = 0; i < files.getNumFiles(); ++i)
@@ -164,14 +167,16 @@ protected:
                             list->selectRow(i, false, !chosen);
                             chosen = true;
                         }
-                if (chosen)
+                if (!picked->empty()) // it may not have read the folder yet
                     return await_dialog();
             }
             juce::Button* const button = find_default(*dialog);
-            if (chosen && button && !button->isEnabled())
+            if (chosen && button && !button->isEnabled()) {
+                chosen = false; // it has read the folder again
                 return await_dialog();
+            }
             picked.reset();
-            chosen && button ? button->triggerClick() : dialog->exitModalState(0);
+            chosen&& button ? button->triggerClick() : dialog->exitModalState(0);
         });
     }
 
@@ -233,7 +238,7 @@ protected:
                                    (long)atoms.size(), atoms.data());
         } else if (verb == "pick") {
             picked = rest;
-            chosen = false;
+            asked = chosen = false;
             await_dialog();
             return true;
         } else if (verb == "lastly") {
@@ -310,6 +315,7 @@ protected:
 
     _project* x = nullptr;
     std::optional<std::string> picked; // in the next dialog for files
+    bool asked = false;                // it is open
     bool chosen = false;               // there
 };
 

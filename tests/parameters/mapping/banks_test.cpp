@@ -168,6 +168,17 @@ TEST_F(Banks, AreEditedInStepsAndSaved) {
         jpatchercontroller_redo(x);
         EXPECT_EQ(banks(), after);
     }
+    // By numbers, as boxes do: an empty name clears a place, and there is no ninth one.
+    std::vector<atom> places = {symbol_atom(""),  long_atom(0),     symbol_atom("one"),
+                                long_atom(7),     symbol_atom("a"), long_atom(8),
+                                symbol_atom("a"), long_atom(-1),    symbol_atom("a")};
+    const auto place = [&](long index) { return param_banks_getbanks(hub(p))[0].slots[index]; };
+    object_method_typed(x, "parameterbanks_editbank"_sym, (long)places.size(), places.data(),
+                        nullptr);
+    EXPECT_EQ(place(7), "a"_sym);
+    places[4] = symbol_atom("");
+    object_method_typed(x, "parameterbanks_editbank"_sym, 5, places.data(), nullptr);
+    EXPECT_EQ(place(7), "-"_sym);
     const std::string before = banks();
     long count = 0;
     atom* state = nullptr;

@@ -5,7 +5,9 @@
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/folder.h"
+#include "tests/support/kept.h"
 #include "tests/support/searched.h"
+#include "tests/support/usednames.h"
 #include "zub/boxlists.h"
 #include "zub/loader.h"
 #include "zub/object.h"
@@ -393,6 +395,77 @@ TEST_F(MapEdits, AreSavedWithWhatDiffersFromTheUsual) {
         };
         EXPECT_TRUE(all(before[i]) == all(after[i]));
     }
+}
+
+TEST_F(MapEdits, KeepWithinTheRangeOfTheirParameter) {
+    new_dial(p, {.name = "a", .min = 10, .max = 50});
+    map("7.ctrl.0.chan.midi", "a", {.min = 10, .max = 50});
+    const struct {
+        double min, max;
+        const char* maps;
+    } cases[] = {{70, 90, "7.ctrl.0.chan.midi -> a 50..50"},
+                 {-5, 3, "7.ctrl.0.chan.midi -> a 10..10"},
+                 {45, 15, "7.ctrl.0.chan.midi -> a 45..15"}};
+    for (const auto& each : cases) {
+        const _parameter_mapinfo before = parameter_map_getmaps(table(), "all"_sym).front();
+        _parameter_mapinfo now = before;
+        now.min = each.min;
+        now.max = each.max;
+        parameter_map_doupdate(table(), &before, &now);
+        EXPECT_EQ(maps(), each.maps);
+    }
+}
+
+TEST_F(MapEdits, GiveBackWhatTheyTake) {
+    use_up_names();
+    const TestFolder folder;
+    new_dial(p, {.name = "a"});
+    new_dial(p, {.name = "b"});
+    map("7.ctrl.0.chan.midi", "a");
+    const std::string file = (folder.folder / "show.zubmap").string();
+    parameter_map_dosavemappings(table(), file.c_str());
+    const _parameter_mapinfo first = parameter_map_getmaps(table(), "all"_sym).front();
+    const std::pair<const char*, std::function<void()>> calls[] = {
+        {"made",
+         [&] {
+             map("8.ctrl.0.chan.midi", "b");
+             parameter_map_clear(table());
+             map("7.ctrl.0.chan.midi", "a");
+         }},
+        {"changed",
+         [&] {
+             _parameter_mapinfo now = first;
+             now.max = 50;
+             parameter_map_doupdate(table(), &first, &now);
+             jpatchercontroller_undo(controller);
+         }},
+        {"removed",
+         [&] {
+             parameter_map_dodeletemaps(table(), nullptr);
+             jpatchercontroller_undo(controller);
+         }},
+        {"written", [&] { parameter_map_dosavemappings(table(), file.c_str()); }},
+        {"read",
+         [&] {
+             parameter_map_clear(table());
+             parameter_map_doloadmappings(table(), file.c_str());
+             jpatchercontroller_undo(controller);
+         }},
+        {"used",
+         [&] {
+             send_controller(7, 64);
+             send_controller(7, 65);
+             run_queue();
+         }},
+        {"saved",
+         [&] {
+             _dictionary* const d = dictionary_new();
+             jpatcher_appendtodictionary(p, d);
+             object_free(d);
+         }},
+    };
+    for (const auto& [what, call] : calls)
+        EXPECT_FALSE(keeps_something(call, 20)) << what;
 }
 
 TEST_F(MapEdits, GoIntoFilesAndBack) {

@@ -274,6 +274,19 @@ TEST_F(Maps, LeadTheParameterToTheFaderWhenScaled) {
     send_controller(2, 60);
     send_controller(2, 50); // down again, but it can't go lower
     EXPECT_GE(a->value, 0);
+    // Away from the parameter they lead it on, a little at a time.
+    const struct {
+        double place;
+        int first, second;
+        double least, most;
+    } cases[] = {{0.2, 100, 90, 0.19, 0.1999}, {0.8, 20, 30, 0.8001, 0.81}};
+    for (const auto& each : cases) {
+        send_controller(2, each.first);
+        turn(a, each.place);
+        send_controller(2, each.second);
+        EXPECT_GT(a->value, each.least);
+        EXPECT_LT(a->value, each.most);
+    }
 }
 
 TEST_F(Maps, SetAllParametersOfASource) {
@@ -354,6 +367,33 @@ TEST_F(Maps, AreSavedWithinTheRangeOfNow) {
     EXPECT_NE(json(d).find(R"("min":50.0,"max":0.0)"), std::string::npos) << json(d);
     object_free(d);
     run_queue();
+}
+
+TEST_F(Maps, StayInTheirPlace) {
+    dial* const a = new_dial(p, {.name = "a"});
+    for (const char* const each : {"b", "c"})
+        new_dial(p, {.name = each});
+    map("7.ctrl.0.chan.midi", "a");
+    map("8.ctrl.0.chan.midi", "b");
+    map("9.ctrl.0.chan.midi", "c");
+    const auto order = [this] {
+        std::string all;
+        for (const _parameter_mapinfo& m : parameter_map_getmaps(table(), "all"_sym))
+            all += std::string(m.dstname->name) + " ";
+        return all;
+    };
+    map("17.ctrl.0.chan.midi", "a"); // another controller
+    EXPECT_EQ(order(), "a b c ");
+    object_attr_setsym(a, "_parameter_longname"_sym, "z"_sym);
+    EXPECT_EQ(order(), "z b c ");
+    const _parameter_mapinfo first = parameter_map_getmaps(table(), "all"_sym).front();
+    _parameter_mapinfo other = first, made{};
+    other.srcname = "20.ctrl.0.chan.midi"_sym;
+    EXPECT_NE(parameter_map_setoptions(table(), &other), 0); // that is no option
+    const long steps = jpatchercontroller_topserialnumber(controller);
+    EXPECT_NE(parameter_map_updatesrcdst(table(), &first, "CC#17/1"_sym, 0, &made), 0); // as it is
+    EXPECT_EQ(jpatchercontroller_topserialnumber(controller), steps);
+    EXPECT_EQ(order(), "z b c ");
 }
 
 TEST_F(Maps, ComeBackWithTheirBox) {

@@ -123,6 +123,14 @@ TEST_F(MapSources, MakeOneOfTwoControllers) {
     EXPECT_EQ(low->value, 7);
     EXPECT_EQ(pair->value, 100 * 128 + 4);
     EXPECT_EQ(send_midi(4, 7, 0), -1);
+    const _parameter_map_source* const source = parameter_map_global_getsource("midi"_sym);
+    for (const auto& [event, same] : {std::pair("7.ctrl.0.chan.midi", true),
+                                      {"7.ctrl.1.chan.midi", false},
+                                      {"8.ctrl.0.chan.midi", false},
+                                      {"7.note.0.chan.midi", false}})
+        EXPECT_EQ(source->isequal(source->source, "7.ctrl14.0.chan.midi"_sym, gensym(event)) != 0,
+                  same)
+            << event;
 }
 
 // Both names are needed: one to read, one to type.

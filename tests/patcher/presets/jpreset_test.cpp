@@ -9,6 +9,7 @@
 #include "tests/patcher/support/textbox.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/kept.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/receiver.h"
 #include "zub/atom.h"
@@ -220,6 +221,8 @@ TEST_F(Preset, MarksTheSlotThatWasStoredByHand) {
     EXPECT_EQ(states(), "s-c-");
     press(0, 0);
     EXPECT_EQ(heard(), "stored: int 1\nstored: int 3\nrecalled: int 1");
+    press(2, MODIFIER_SHIFT | MODIFIER_OPTION); // clears it, and not the current one
+    EXPECT_EQ(states(), "c---");
     outlet_rm(x->stored, stored);
     outlet_rm(x->recalled, recalled);
     object_free(stored);
@@ -345,6 +348,63 @@ TEST_F(Preset, KeepsWhatObjectsSayOfThemselves) {
     preset_int(add("b"), 5); // nobody has asked
     preset_store("oss", x, "preset"_sym, "clearall"_sym);
     posted();
+}
+
+// Another preset may be among those that are asked, and ask others itself.
+TEST_F(Preset, AsksOthersWhileItIsAsked) {
+    keeper *const a = add("a"), *const b = add("b");
+    auto* const inner = (jpreset*)make("preset", R"({"id": "inner"})");
+    connect(&x->box, 1, &b->box, 0); // which is none of those that choose whom it asks
+    bool inside = false, first = true;
+    s_tell = [&](keeper* each) {
+        if (inside)
+            return preset_int(each, each->value);
+        if (std::exchange(first, false)) {
+            inside = true;
+            object_method_parse(inner, "store"_sym, "1", nullptr);
+            inside = false;
+        }
+        object_method("_presetobj"_sym->thing, "append"_sym, each, "tune"_sym, 0L, nullptr);
+    };
+    a->value = 1;
+    b->value = 2;
+    send("store", "1");
+    s_tell = nullptr;
+    EXPECT_EQ(saved_box(&x->box, "preset_data"),
+              R"([{"number":1,"data":[4,"a","keeper","tune",4,"b","keeper","tune"]}])");
+    EXPECT_EQ(saved_box(&inner->box, "preset_data"),
+              R"([{"number":1,"data":[5,"a","keeper","int",1,5,"b","keeper","int",2]}])");
+    EXPECT_EQ("_presetobj"_sym->thing, nullptr);
+    object_free(b); // with the cord that brings it numbers
+}
+
+TEST_F(Preset, GivesBackWhatItTakes) {
+    const TestFolder folder;
+    keeper* const a = add("a");
+    a->value = 5;
+    send("store", "1");
+    const std::string file = "\"" + (folder.folder / "all.zubpresets").string() + "\"";
+    const std::pair<const char*, std::function<void()>> calls[] = {
+        {"stores", [&] { send("store", "2"); }},
+        {"recalls", [&] { send("int", "1"); }},
+        {"writes", [&] { send("write", file.c_str()); }},
+        {"reads", [&] { send("read", file.c_str()); }},
+        {"takes a slot",
+         [&] {
+             _dictionary* const described = jpreset_describeslot(x, 1);
+             jpreset_setslot(x, 4, described);
+             object_free(described);
+         }},
+        {"tells what was stored",
+         [&] {
+             _dictionary* const told = dictionary_new();
+             jpreset_appendtold(x, told);
+             jpreset_taketold(x, told);
+             object_free(told);
+         }},
+    };
+    for (const auto& [what, call] : calls)
+        EXPECT_FALSE(keeps_something(call)) << what;
 }
 
 // Values that come back may lead to it again.
@@ -971,6 +1031,10 @@ TEST_F(Preset, ShowsWhatTheStorageHas) {
     EXPECT_EQ(states(), "sc--");
     EXPECT_FALSE(jpatchercontroller_canundo(jpatcher_get_controller(p)));
 
+    // It stays the same one under another name.
+    object_attr_setsym(kept, "varname"_sym, "others"_sym);
+    send("int", "1");
+    EXPECT_EQ(std::exchange(s_told, ""), "store l2; int l1; ");
     // Its own slots are there again when it has no storage any more.
     object_attr_setsym(x, "pattrstorage"_sym, ps_);
     sched_dequeue();

@@ -10,6 +10,8 @@
 #include "tests/patcher/support/unsaved.h"
 #include "tests/support/failing.h"
 #include "tests/support/insisting.h"
+#include "tests/support/kept.h"
+#include "tests/support/usednames.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/binbuf.h"
@@ -30,6 +32,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <iterator>
 #include <set>
 
@@ -410,6 +413,33 @@ TEST_F(Saving, EndsWithThePatcher) {
     };
     object_method_typed(p, "writeas"_sym, 0, nullptr, nullptr);
     EXPECT_EQ(posted(), "");
+}
+
+TEST_F(Saving, GivesBackWhatItTakes) {
+    use_up_names();
+    const char* const content = R"({"boxes": [
+        {"box": {"zubclass": "newobj", "id": "a", "text": "nobody knows this", "varname": "first"}},
+        {"box": {"zubclass": "newobj", "id": "p", "text": "p inner", "patcher": {"boxes": []}}}],
+        "lines": [{"patchline": {"source": ["a", 0], "destination": ["p", 0]}}],
+        "styles": [{"name": "loud", "default": {"fontsize": [20.0]}}]})";
+    _jpatcher* const p = new_patcher(content);
+    ASSERT_EQ(jpatcher_saveto(p, nullptr, "often.zubpat", id, 0), 0);
+    const std::pair<const char*, std::function<void()>> calls[] = {
+        {"a file", [&] { jpatcher_saveto(p, nullptr, "often.zubpat", id, 0); }},
+        {"a dictionary",
+         [&] {
+             _dictionary* const d = dictionary_new();
+             jpatcher_appendtodictionary(p, d);
+             object_free(d);
+         }},
+        {"a file that can't be written",
+         [&] {
+             jpatcher_saveto(p, nullptr, "none/often.zubpat", id, 0);
+             posted();
+         }},
+    };
+    for (const auto& [what, call] : calls)
+        EXPECT_FALSE(keeps_something(call, 20)) << what;
 }
 
 TEST_F(Saving, LeavesTheOldFileWhenTheDiskIsFull) {

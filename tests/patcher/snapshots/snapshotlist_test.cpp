@@ -14,12 +14,14 @@
 #include "tests/support/atoms.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
+#include "tests/support/kept.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/listener.h"
 #include "tests/support/objects.h"
 #include "tests/support/texts.h"
 #include "tests/support/toldcalls.h"
 #include "tests/support/toldstory.h"
+#include "tests/support/usednames.h"
 #include "tests/withoutwindows.h"
 #include "zub/eventcontext.h"
 #include "zub/format.h"
@@ -28,6 +30,7 @@
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
+#include "zub/snapshot.h"
 #include "zub/window.h"
 
 #include <algorithm>
@@ -898,6 +901,73 @@ TEST_F(Snapshots, GetFreeFileNames) {
 }
 
 // --- Whole results
+
+// New ones have names of their own, which stay; all else is given back.
+TEST_F(Snapshots, GiveBackWhatTheyTake) {
+    use_up_names();
+    take("snapshot", "", 3);
+    take("addsnapshot", "0 verse", 4);
+    _snapshotlist* const list = jpatcher_get_snapshotlist(p);
+    const std::string file = "0 \"" + (folder / "out.zubsnap").string() + "\"";
+    send("exportsnapshot", file.c_str());
+    const std::pair<const char*, std::function<void()>> calls[] = {
+        {"restored", [&] { send("restore", "1"); }},
+        {"exported", [&] { send("exportsnapshot", file.c_str()); }},
+        {"not exported",
+         [&] {
+             send("exportsnapshot", "0 \"/none/at all/x.zubsnap\"");
+             posted();
+         }},
+        {"named", [&] { object_method(p, "proposename"_sym, 0L); }},
+        {"kept for undo",
+         [&] {
+             _dictionary* const all = snapshotlist_getall(list);
+             snapshotlist_setall(list, all);
+             object_free(all);
+         }},
+        {"moved",
+         [&] { snapshotlist_move(list, container_id(snapshotlist_container(list, 0)), 1); }},
+        {"saved",
+         [&] {
+             _dictionary* const d = dictionary_new();
+             jpatcher_snapshot_appendtodictionary(p, d);
+             object_free(d);
+         }},
+        {"read",
+         [&] {
+             _snapshotreader* const reader = snapshotreader_from_filename("out.zubsnap", id());
+             _dictionary* payload = nullptr;
+             snapshotreader_getpayload(reader, &payload);
+             snapshotreader_fitstype(reader, 0, nullptr, 1);
+             object_free(payload);
+             object_free(reader);
+         }},
+        {"written",
+         [&] {
+             _snapshotwriter* const writer = snapshotwriter_fromsnapshot(snapshotlist_at(list, 0));
+             snapshotwriter_addfileref(writer, "one.zubsnap"_sym, gensym(folder.c_str()), 0);
+             _dictionary* made = nullptr;
+             snapshotwriter_buildtodictionary(writer, &made);
+             object_free(made);
+             object_free(writer);
+         }},
+        {"renamed",
+         [&] {
+             jpatcher_snapshots_parameterrenamed(p, "level"_sym, "loud"_sym);
+             jpatcher_snapshots_parameterrenamed(p, "loud"_sym, "level"_sym);
+         }},
+        {"that aren't kept",
+         [&] {
+             _dictionary* state = nullptr;
+             set(knob, 7);
+             snapshotlist_devalidate_snapshot(list);
+             snapshotlist_momentary_snapshot(list, &state);
+             object_free(state);
+         }},
+    };
+    for (const auto& [what, call] : calls)
+        EXPECT_FALSE(keeps_something(call, 20)) << what;
+}
 
 // Stories of a patcher with two parameters and their snapshots, each line with all that came of it:
 // what the list holds, what is in files, the values, and what others are told.

@@ -21,9 +21,11 @@
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/atoms.h"
+#include "tests/support/kept.h"
 #include "tests/support/objects.h"
 #include "tests/support/stored.h"
 #include "tests/support/texts.h"
+#include "tests/support/usednames.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
@@ -296,6 +298,17 @@ void StoryTest::say_told(const char* when) {
 
 void StoryTest::report() {
     controller()->endtime = -1e9; // or a quick edit would go on with the step before
+    if (repeats) {
+        for (int i = 0; i < 3; ++i)
+            pass_time(20);
+        if (top() && top()->serialnumber != lastserial)
+            jpatchercontroller_undo(controller());
+        lastserial = top() ? top()->serialnumber : 0;
+        notified();
+        arrived();
+        posted();
+        return;
+    }
     say_told("told ");
     const flatrecord before = std::exchange(last, state());
     compare("", before, last);
@@ -1106,6 +1119,21 @@ void StoryTest::act(const std::string& line) {
     } else if (verb == "undo" || verb == "redo") {
         (verb == "undo" ? jpatchercontroller_undo : jpatchercontroller_redo)(controller());
         lastserial = top() ? top()->serialnumber : 0;
+    } else if (verb == "often") {
+        const size_t length = result.size(), known = records.size();
+        use_up_names();
+        repeats = true;
+        const bool keeps = keeps_something(
+            [&] {
+                act(line.substr(line.find(' ') + 1));
+                for (; records.size() > known; records.pop_back())
+                    object_free(records.back());
+                result.resize(length);
+            },
+            12);
+        repeats = false;
+        if (keeps)
+            say("keeps something");
     } else if (verb == "describe") {
         return describe_attributes(named(what), rest);
     } else if (verb == "vary") {

@@ -37,6 +37,9 @@
 // that would come back if the program ended there: "restored b is gone". "save song.zubpat" writes
 // it.
 //
+// "often edit hide ["a"]" does so again and again, and undoes it each time: it says when that keeps
+// memory or files.
+//
 // The lines without a blank in front are read, those below them compared. With ZUB_STORE_ANEW in
 // the environment these are written anew: read them before they are committed.
 #pragma once
@@ -100,6 +103,7 @@ private:
     std::map<std::string, flatrecord> known; // each box as it was last
     std::set<std::string> lacking;           // what the last crash told
     long lastserial = 0;
+    bool repeats = false; // the same line: nothing is told of it
     std::string result;
     std::vector<_dictionary*> records;        // of arguments
     void *own = nullptr, *override = nullptr; // what a host hands down to its patchers
