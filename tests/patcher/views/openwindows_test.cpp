@@ -180,6 +180,21 @@ TEST_F(OpenWindows, OfTheFileBehindAnObjectAreUnlocked) {
     ASSERT_TRUE(view);
     EXPECT_EQ(object_attr_getchar(view, "visible"_sym), 1);
     EXPECT_EQ(object_attr_getchar(view, "locked"_sym), 0);
+    // A second window shows the file from the beginning; the one that is open stays as it was.
+    add(view);
+    object_attr_setchar(view, "locked"_sym, 1);
+    opened("verse.zubpat");
+    _jpatcher* again = nullptr;
+    jpatcher_each([&](_jpatcher* x) {
+        if (x->filename == verse->filename && x != verse)
+            again = x;
+    });
+    ASSERT_TRUE(again);
+    EXPECT_EQ(object_attr_getchar(jpatcher_get_firstview(again), "locked"_sym), 0);
+    patcher_openfile((object*)new_box(new_patcher()), "verse.zubpat"_sym, id(), filetype("JSON"),
+                     true);
+    EXPECT_EQ(object_attr_getchar(view, "locked"_sym), 1);
+    object_free(again);
     object_free(verse);
 }
 

@@ -1,15 +1,18 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/views/patchertabs.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
 #include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/typedmess.h"
 
 #include <string>
+#include <utility>
 
 namespace {
 
@@ -67,6 +70,12 @@ TEST_F(PatcherTabs, StandInTheOrderOfTheirBoxes) {
     move_to(jpatcher_get_box(right), 10, 10);
     EXPECT_NE(notified().find("tabschanged"), std::string::npos);
     EXPECT_EQ(tabs(), "Night clock (root)\nright\nhigh\nlow\n");
+    move_to(jpatcher_get_box(right), 45, 10); // the last two were in order
+    EXPECT_EQ(tabs(), "Night clock (root)\nhigh\nlow\nright\n");
+    move_to(jpatcher_get_box(high), 42, 20);
+    EXPECT_EQ(tabs(), "Night clock (root)\nlow\nhigh\nright\n");
+    move_to(jpatcher_get_box(high), 40, 20);
+    move_to(jpatcher_get_box(right), 10, 10);
     object_attr_setsym(low, "title"_sym, "Bells"_sym);
     EXPECT_NE(notified().find("tabschanged"), std::string::npos);
     EXPECT_EQ(jpatcher_gettabpatcherbyname(host, "Bells"_sym), low);
@@ -154,6 +163,33 @@ TEST_F(PatcherTabs, MakeRoomForTheTabsOfOneOfThem) {
     show_on_tab(inner, SHOWONTAB_NOT);
     EXPECT_EQ(tabs(), "Night clock (root)\none\ntwo\n");
     EXPECT_EQ(tabs_of(one), "");
+}
+
+// An object that plays several patchers lends them its box.
+TEST_F(PatcherTabs, OfPatchersWithoutABoxStandWhereTheirOwnersDoes) {
+    static _jbox* s_box;
+    static zubclass* const c = [] {
+        zubclass* const made =
+            class_new("tabowner", nullptr, nullptr, sizeof(object), nullptr, ATYPE_CANT, 0);
+        class_addmethod(
+            made, (method) + [](void*) { return s_box->patcher; }, "parentpatcher", ATYPE_CANT, 0);
+        class_addmethod(
+            made, (method) + [](void*) { return s_box; }, "parentbox", ATYPE_CANT, 0);
+        return made;
+    }();
+    _jpatcher *const left = add("left", 10, 10), *const right = add("right", 200, 10);
+    s_box = new_box(host, R"({"patching_rect": [100, 10, 50, 22]})");
+    _jpatcher* const voice = new_patcher(R"({"title": "voice"})");
+    voice->owner = (object*)object_alloc(c);
+    for (_jpatcher* const each : {right, voice, left})
+        show_on_tab(each, SHOWONTAB_PARENT);
+    EXPECT_EQ(tabs(), "Night clock (root)\nleft\nvoice\nright\n");
+    move_to(s_box, 300, 10);
+    EXPECT_EQ(tabs(), "Night clock (root)\nleft\nright\nvoice\n");
+    object* const owner = std::exchange(voice->owner, nullptr);
+    object_free(voice);
+    object_free(owner);
+    EXPECT_EQ(tabs(), "Night clock (root)\nleft\nright\n");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
