@@ -119,6 +119,25 @@ TEST_F(Devices, AreKnownToAllPatchersInside) {
         object_free(p);
         object_free(device);
     }
+    // In a patcher that belongs to none, or to another one.
+    void *const one = object_alloc(plain_class("otherdevice")),
+                *const two = object_alloc(plain_class("otherdevice"));
+    _jpatcher *const outer = new_patcher(), *const held = new_subpatcher(outer),
+                     *const deep = new_subpatcher(held);
+    const auto put = [](_jpatcher* x, void* device) {
+        object_obex_storeflags(x, "##plugdevice##"_sym, device, KFLAG_REF);
+    };
+    put(held, one);
+    EXPECT_EQ(jpatcher_get_hubholder(outer), outer);
+    EXPECT_EQ(jpatcher_get_hubholder(held), held);
+    EXPECT_EQ(jpatcher_get_hubholder(deep), held);
+    put(deep, one);
+    EXPECT_EQ(jpatcher_get_hubholder(deep), held);
+    put(deep, two);
+    EXPECT_EQ(jpatcher_get_hubholder(deep), deep);
+    object_free(outer);
+    object_free(one);
+    object_free(two);
     _jpatcher* const alone = new_patcher();
     EXPECT_EQ(jpatcher_get_plugdevice(alone, nullptr), nullptr);
     EXPECT_EQ(jpatcher_is_in_rondo(alone), 0);

@@ -7,6 +7,8 @@
 #include "tests/patcher/support/unsaved.h"
 #include "tests/support/atoms.h"
 #include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/commonsyms.h"
 #include "zub/hashtab.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -15,7 +17,9 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 using Notifications = PatcherTest;
@@ -213,6 +217,45 @@ TEST_F(Notifications, LetViewsMarkWhatIsSelectedInAnother) {
     EXPECT_EQ(tell("endmoveboxes"), "view fadetinge in view 4") << "one has gone";
     object_attr_setvalueof(views[0], "selectedboxes"_sym, 0, nullptr);
     EXPECT_EQ(tell("attr_modified"), "");
+}
+
+// Such as objects that wait for a box of a name.
+TEST_F(Notifications, TellWhoeverListensOfNamesThatComeAndGo) {
+    static std::string s_told;
+    s_told.clear();
+    static zubclass* const c = [] {
+        zubclass* const made =
+            class_new("namelistener", nullptr, nullptr, sizeof(object), nullptr, ATYPE_CANT, 0);
+        class_addmethod(
+            made, (method) + [](void*, symbol*, symbol* message, void*, symbol* name) {
+                if (std::string(message->name).starts_with("varname"))
+                    s_told += std::string(message->name) + " " + (name ? name->name : "none") + ", ";
+            },
+            "notify", ATYPE_CANT, 0);
+        return made;
+    }();
+    _jpatcher* const p = new_patcher();
+    void* const listener = object_alloc(c);
+    object_attach_byptr_register(listener, p, "nobox"_sym);
+    const auto told = [] {
+        for (int i = 0; i < 3; ++i) { // what is deferred waits for others
+            sched_dequeue();
+            sysqelem_dequeue();
+        }
+        return std::exchange(s_told, "");
+    };
+    _jbox* const box = new_box(p, R"({"varname": "verse"})");
+    EXPECT_EQ(told(), "varname_set verse, ");
+    object_attr_setsym(box, "varname"_sym, "chorus"_sym);
+    EXPECT_EQ(told(), "varname_unset verse, varname_set chorus, ");
+    object_attr_setsym(box, "varname"_sym, ps_);
+    EXPECT_EQ(told(), "varname_unset chorus, ");
+    object_attr_setsym(box, "varname"_sym, "end"_sym);
+    told();
+    object_free(box);
+    EXPECT_EQ(told(), "varname_unset end, ");
+    object_free(p);
+    object_free(listener);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
