@@ -243,7 +243,7 @@ private:
                     (field->getHighlightedText().isEmpty() ? "" : " selected") +
                     (field->isReadOnly() ? " (can't)" : ""));
         });
-        say(buttons);
+        say(buttons + (find_within<juce::ResizableCornerComponent>(dialog) ? "; can grow" : ""));
     }
 
     // --- What the program asks

@@ -587,7 +587,12 @@ TEST_F(Inspection, ShowsOneObjectInAWindowOfItsOwn) {
     void* const window = singleinspector_new(x);
     wait();
     ASSERT_NE(window, nullptr);
+    juce::TopLevelWindow* const shownwindow = window_named("Sounds");
+    ASSERT_NE(shownwindow, nullptr);
+    shownwindow->setVisible(false);
     EXPECT_EQ(singleinspector_new(x), window);
+    wait();
+    EXPECT_TRUE(shownwindow->isVisible());
     auto* const patcher = (_jpatcher*)object_attr_getobj(window, "inspector_patcher"_sym);
     EXPECT_STREQ(object_attr_getsym(patcher, "title"_sym)->name, "Sounds");
     auto* const first = (_patcherview*)jpatcher_get_firstview(patcher);

@@ -11,6 +11,7 @@
 #include "zub/sysmem.h"
 #include "zub/zubstring.h"
 
+#include <algorithm>
 #include <map>
 #include <set>
 
@@ -111,6 +112,24 @@ TEST_F(Queries, AnswerForSeveralObjects) {
     object_obex_store_symbol(objects[0], "kept"_sym, "value"_sym);
     EXPECT_EQ(object_obex_lookup_symbol(objects[0], "kept"_sym), "value"_sym);
     EXPECT_EQ(object_obex_lookup_symbol(objects[0], "other"_sym), nullptr);
+}
+
+// Some names are for the program alone.
+TEST_F(Queries, StandInEachColumn) {
+    Inspected shown(view, {new_box(view->patcher, "slider", R"({"parameter_enable": 1})")});
+    std::string all;
+    for (const auto& [name, row] : shown.x->parts->rows) {
+        std::string line = std::string(name->name) + ":";
+        for (const char* const column : {"name", "attrname", "value"})
+            line += " '" + shown.text(name->name, column) + "'";
+        all += line + "\n";
+    }
+    std::vector<std::string> lines = lines_of(all);
+    std::sort(lines.begin(), lines.end());
+    all.clear();
+    for (const std::string& line : lines)
+        all += line + "\n";
+    expect_stored("tests/ui/inspector/cells.txt", all);
 }
 
 // Gradients and texts are compared by what they hold.

@@ -397,6 +397,7 @@ TEST_F(ToldUnevenList, HearsOfEverythingThatIsDone) {
         {"a row that isn't there", [&] { list->selectRow(10); }},
         {"from 2 to 5", [&] { list->selectRangeOfRows(2, 5); }},
         {"from 7 to 6", [&] { list->selectRangeOfRows(7, 6, true); }},
+        {"from 4 to 4", [&] { list->selectRangeOfRows(4, 4); }},
         {"not 3", [&] { list->deselectRow(3); }},
         {"not 6, the last one", [&] { list->deselectRow(6); }},
         {"not 0, which wasn't", [&] { list->deselectRow(0); }},
@@ -466,6 +467,7 @@ TEST_F(ToldUnevenList, HearsOfEverythingThatIsDone) {
          [&] {
              list->setMultipleSelectionEnabled(false);
              key_within({KeyPress::downKey, shift, 0});
+             list->selectRangeOfRows(1, 3); // only the last one
              list->setMultipleSelectionEnabled(true);
          }},
         {"pressed where drags scroll",

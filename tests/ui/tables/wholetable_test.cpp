@@ -1,11 +1,14 @@
 // Tables as they are drawn: with each setting, and with each kind of cell. Stored beside this file.
 #include "kernel/object/symbol_literal.h"
 #include "tests/painted/components.h"
+#include "tests/painted/recorder.h"
 #include "tests/support/atoms.h"
+#include "tests/support/listener.h"
 #include "tests/support/stored.h"
 #include "tests/ui/tables/support/table.h"
 #include "ui/tables/tabletexts.h"
 #include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
@@ -178,9 +181,126 @@ TEST_F(WholeTable, DrawsEachKindOfCell) {
         DataTableComponent* const cell = cell_of(shown, "a", 1);
         ASSERT_NE(cell, nullptr) << c.what;
         told += std::string(c.what) + "\n" + drawing_of(*cell);
+        for (juce::Component* const part : cell->getChildren())
+            if (dynamic_cast<juce::Button*>(part) && part->getMouseClickGrabsKeyboardFocus())
+                told += "    its button takes the keys\n";
     }
     object_free(fill);
     expect_stored("tests/ui/tables/cells.txt", told);
+}
+
+// Each setting alone, and nothing but it.
+TEST_F(WholeTable, TellsHowItIsSet) {
+    Table table({"a"}, 1);
+    _jdataview* const x = table.data;
+    const struct {
+        const char* name;
+        void (*set)(_jdataview*, long);
+        long (*get)(_jdataview*);
+    } flags[] = {
+        {"canselectmultiple", jdataview_setcanselectmultiple, jdataview_getcanselectmultiple},
+        {"cancopy", jdataview_setcancopy, jdataview_getcancopy},
+        {"canpaste", jdataview_setcanpaste, jdataview_getcanpaste},
+        {"keyfocusable", jdataview_setkeyfocusable, jdataview_getkeyfocusable},
+        {"dragenabled", jdataview_setdragenabled, jdataview_getdragenabled},
+        {"autosizerightcolumn", jdataview_setautosizerightcolumn, jdataview_getautosizerightcolumn},
+        {"drawgrid", jdataview_setdrawgrid, jdataview_getdrawgrid},
+        {"paintcellseparator", jdataview_setpaintcellseparator, jdataview_getpaintcellseparator},
+        {"usegradient", jdataview_setusegradient, jdataview_getusegradient},
+        {"customselectcolor", jdataview_setcustomselectcolor, jdataview_getcustomselectcolor},
+        {"headersolidcolor", jdataview_setheadersolidcolor, jdataview_getheadersolidcolor},
+        {"drawheadertopline", jdataview_setdrawheadertopline, jdataview_getdrawheadertopline},
+        {"drawheaderbottomline", jdataview_setdrawheaderbottomline,
+         jdataview_getdrawheaderbottomline},
+        {"usesystemfont", jdataview_setusesystemfont, jdataview_getusesystemfont},
+        {"showcolumnheadercaptions", jdataview_setshowcolumnheadercaptions,
+         jdataview_getshowcolumnheadercaptions},
+    };
+    std::string all;
+    const auto tell = [&](const std::string& what) {
+        all += what + ":";
+        for (const auto& each : flags)
+            if (const long on = each.get(x))
+                all += std::string(" ") + each.name + (on == 1 ? "" : "=" + std::to_string(on));
+        all += "\n";
+    };
+    tell("at first");
+    for (const auto& each : flags)
+        each.set(x, 0);
+    tell("all off");
+    for (const auto& each : flags) {
+        each.set(x, 5);
+        tell(each.name);
+        each.set(x, 0);
+    }
+    const auto color = [](const _jrgba& c) {
+        std::string text;
+        for (const double part : {c.red, c.green, c.blue, c.alpha})
+            text += " " + written((float)part).toStdString();
+        return text + "\n";
+    };
+    _jrgba found{0.25, 0.5, 0.75, 1};
+    all += "border " + std::to_string(jdataview_getbordercolor(x, &found)) + color(found);
+    jdataview_setbordercolor(x, &green);
+    all += "border " + std::to_string(jdataview_getbordercolor(x, &found)) + color(found);
+    const auto rows = [&](const char* what) {
+        jdataview_getselectcolor(x, &found);
+        all += std::string(what) + "\n  selected" + color(found) + "  first" + color(x->rowcolor1) +
+               "  second" + color(x->rowcolor2);
+    };
+    for (const char* const theme : {"default", "light"}) { // until somebody sets one
+        load_theme(theme);
+        jdataview_followtheme(x);
+        rows(theme);
+    }
+    jdataview_setrowcolor2(x, &red);
+    load_theme("default");
+    jdataview_followtheme(x);
+    rows("with one of its own");
+    jdataview_setheadertextcolor(x, &blue);
+    jdataview_getheadertextcolor(x, &found);
+    all += "header" + color(found);
+    long top = 0, bottom = 0;
+    jdataview_setrowinset(x, 2, 3);
+    jdataview_getrowinset(x, &top, &bottom);
+    all += "inset " + std::to_string(top) + " " + std::to_string(bottom) + "\n";
+    for (const long height : {0, 17}) {
+        jdataview_setheight(x, height);
+        jdataview_setcolumnheaderheight(x, (double)height - 1);
+        jdataview_setborderthickness(x, height);
+        all += "height " + std::to_string(jdataview_getheight(x)) + ", header " +
+               std::to_string((int)jdataview_getcolumnheaderheight(x)) + ", border " +
+               std::to_string(jdataview_getborderthickness(x)) + "\n";
+    }
+    expect_stored("tests/ui/tables/functions.txt", all);
+}
+
+// Every box that holds one.
+TEST_F(WholeTable, GoesWithItsBox) {
+    long count = 0;
+    symbol** names = nullptr;
+    ASSERT_EQ(class_namespace_getclassnames("box"_sym, &count, &names), 0);
+    int tables = 0;
+    for (long i = 0; i < count; ++i) {
+        zubclass* const c = class_getifloaded("box"_sym, names[i]);
+        if (!c || !class_attr_get(c, "dv"_sym))
+            continue;
+        SCOPED_TRACE(names[i]->name);
+        _jbox* const box = new_box(view->patcher, names[i]->name, "{}");
+        void* const table = box ? object_attr_getobj(box, "dv"_sym) : nullptr;
+        if (!table)
+            continue;
+        bool gone = false;
+        Listener listener([&](symbol* message, void* sender, void*) {
+            gone |= sender == table && message == "free"_sym;
+        });
+        listener.attach(table);
+        object_free(box);
+        EXPECT_TRUE(gone);
+        ++tables;
+    }
+    sysmem_freeptr(names);
+    EXPECT_GT(tables, 2);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -23,6 +23,7 @@
 #include "zub/attr.h"
 #include "zub/binbuf.h"
 #include "zub/class.h"
+#include "zub/fileformat.h"
 #include "zub/format.h"
 #include "zub/legacy.h"
 #include "zub/linklist.h"
@@ -998,6 +999,32 @@ TEST_F(Windows, OfferAFolderForWhatTheySave) {
     EXPECT_EQ(prompted, "deleted.zubpat isn't there any more. Save it as:");
     told();
     g_zub_target_flags = edition;
+}
+
+TEST_F(Windows, ProposeNamesThatSayWhatIsInTheFile) {
+    if (!runs_on_display())
+        return;
+    fileformat_init();
+    static std::string proposed;
+    const KeptDesktop desktop;
+    g_desktop.savefile = [](char* name, short*, uint32_t*, const uint32_t*, long, short,
+                            const char* known, const char*, const char*, long) -> long {
+        proposed = std::string(name) + (known && *known && strcmp(known, name) ? ", " : "") +
+                   (known && strcmp(known, name) ? known : "");
+        return -1;
+    };
+    owner* const saved = open(20, 30);
+    const std::pair<const char*, const char*> cases[] = {
+        {"verse", "verse.zubpat"},
+        {"verse.zubpat", "verse.zubpat"},
+        {"verse.json", "verse.json.zubpat"}, // of another kind
+        {"two words.1", "two words.1.zubpat"},
+    };
+    for (const auto& [name, wanted] : cases) {
+        saved->filename = gensym(name);
+        jwind_saveas(saved->window);
+        EXPECT_EQ(proposed, wanted);
+    }
 }
 
 TEST_F(Windows, SaveAWholeDocumentFromAPartOfIt) {

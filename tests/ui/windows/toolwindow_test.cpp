@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "tests/support/atoms.h"
+#include "tests/support/listener.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/interface.h"
 #include "tests/ui/support/shown.h"
@@ -43,7 +44,11 @@ TEST_F(OwnWindows, BeginAsStored) {
 
     _dictionary* const more = dictionary_new();
     dictionary_appendsym(more, "hint"_sym, "a hint"_sym);
+    bool gone = false;
+    Listener listener([&](symbol* message, void*, void*) { gone |= message == "free"_sym; });
+    listener.attach(more);
     _jbox* const box = toolwindow_newbox(patcher, "viewbox", {1, 2, 30, 40}, more);
+    EXPECT_TRUE(gone);
     ASSERT_NE(box, nullptr);
     note("a box " + describe(box, "patching_rect") + " " + describe(box, "hint") + " " +
          object_classname(box)->name);
