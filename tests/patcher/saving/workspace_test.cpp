@@ -3,6 +3,8 @@
 #include "zub/dictionary.h"
 #include "zub/symbol.h"
 
+#include <utility>
+
 using Workspace = SchedulerTest;
 
 TEST_F(Workspace, KeepsOneDictionaryForEachName) {
@@ -37,6 +39,33 @@ TEST_F(Workspace, CountsRestoresInsideEachOther) {
         zubworkspace_set_inside_restore(x, inside);
         EXPECT_EQ(zubworkspace_inside_restore(x), expected);
     }
+    char flag = 5;
+    EXPECT_EQ(zubworkspace_inside_restore(x, &flag), 0);
+    EXPECT_EQ(flag, 0);
+    flag = 5;
+    EXPECT_EQ(zubworkspace_inside_restore(nullptr, &flag), 0);
+    EXPECT_EQ(flag, 0);
+}
+
+TEST_F(Workspace, TellsWhenItsClientsComeAndGo) {
+    void* const x = zubworkspace_getglobal();
+    static int changes;
+    changes = 0;
+    const auto before = std::exchange(g_zubworkspace_changed, [] { ++changes; });
+    int one, other;
+    for (const auto& [client, count] : {std::pair(&one, 1), {&one, 1}, {&other, 2}}) {
+        zubworkspace_addclient(x, client);
+        EXPECT_EQ(changes, count);
+        EXPECT_TRUE(zubworkspace_hasclient(x, client));
+    }
+    for (const int count : {3, 3}) {
+        zubworkspace_removeclient(x, &one);
+        EXPECT_EQ(changes, count);
+        EXPECT_FALSE(zubworkspace_hasclient(x, &one));
+        EXPECT_TRUE(zubworkspace_hasclient(x, &other));
+    }
+    zubworkspace_removeclient(x, &other);
+    g_zubworkspace_changed = before;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
