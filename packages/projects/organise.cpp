@@ -25,6 +25,7 @@
 #include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/path.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/quit.h"
@@ -393,7 +394,8 @@ long project_addfolder(_project* x, short folder) {
     project_each_folder(folder, [&](const listedfolder& each) {
         const t_pathid id = each.holdsfiles() ? each.id() : (t_pathid)0;
         for (const folderentry& file : each.entries)
-            if (!file.folder && file.name[0] != '.')
+            if (!file.folder && file.name[0] != '.' &&
+                !(file.link && path_namesfolder(id, file.name.c_str(), 0))) // which is gone through
                 project_add_file(x, file.name.c_str(), id, nullptr, nullptr);
         return true;
     });
