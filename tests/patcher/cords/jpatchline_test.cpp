@@ -655,6 +655,48 @@ TEST_F(Cord, TellsTheObjectsAtItsEnds) {
     EXPECT_EQ(heard(), "a disconnected a:1-c:1\nc disconnected a:1-c:1\n");
 }
 
+// Once for all that moved together, and only what has another place now.
+TEST_F(Cord, TellsTheObjectsOfItsPlaceAmongOthers) {
+    _jpatcher* p = new_patcher();
+    _jbox* const a = new_textbox(p, "a");
+    std::vector<_jbox*> boxes;
+    for (const char* const id : {"b", "c", "d"})
+        boxes.push_back(new_textbox(p, id, 10 + 100 * (double)boxes.size(), 100));
+    for (_jbox* const each : boxes) {
+        object_addmethod(each, (method)hear_update, "patchlineupdate", ATYPE_CANT, 0);
+        connect(a, 0, each, 0);
+    }
+    _jpatchline* const alone = connect(a, 1, boxes[0], 1);
+    const auto move = [&](std::vector<double> places) {
+        s_heard.clear();
+        jpatchline_beginsort();
+        for (size_t i = 0; i < places.size(); ++i)
+            move_box(boxes[i], places[i], 100);
+        jpatchline_endsort();
+        return sent_order(a) + "\n" + std::exchange(s_heard, {});
+    };
+    EXPECT_EQ(move({11, 111, 211}),
+              "d c b\n"
+              "b order a:1-b:1\n"
+              "d order a:0-d:0\n"
+              "c order a:0-c:0\n"
+              "b order a:0-b:0\n");
+    EXPECT_EQ(move({12, 112, 212}), "d c b\n");
+    EXPECT_EQ(move({12, 400, 212}), "c d b\n"
+              "c order a:0-c:0\n");
+    EXPECT_EQ(move({500, 400, 212}), "b c d\n"
+              "b order a:0-b:0\n");
+    EXPECT_EQ(move({500, 400, 212}), "b c d\n");
+    EXPECT_EQ(move({10, 110, 210}),
+              "d c b\n"
+              "c order a:0-c:0\n"
+              "b order a:0-b:0\n");
+    for (const long on : {1, 0}) {
+        jpatchline_pulsate(alone, on);
+        EXPECT_EQ(alone->pulsating, on);
+    }
+}
+
 static long s_status;
 static long s_channels;
 
