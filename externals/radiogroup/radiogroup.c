@@ -25,15 +25,20 @@ typedef struct radiogroup {
 
 static zubclass* radiogroup_class;
 
+// There may have been more buttons, or ticks.
+static long radiogroup_within(radiogroup* x, long value) {
+    return value < 0 ? 0 : value < x->size ? value : x->size - 1;
+}
+
 static bool is_on(radiogroup* x, long item) {
     long value = x->value;
-    return x->itemtype ? value >> item & 1 : value == item;
+    return x->itemtype ? value >> item & 1 : radiogroup_within(x, value) == item;
 }
 
 // A value as atoms, for which there is room, and their number.
 static long radiogroup_toatoms(radiogroup* x, long value, atom* atoms) {
     if (!x->itemtype) {
-        atom_setlong(atoms, value);
+        atom_setlong(atoms, radiogroup_within(x, value));
         return 1;
     }
     for (long i = 0; i < x->size; ++i)
@@ -207,7 +212,7 @@ static void radiogroup_preset(radiogroup* x) {
         preset_store("ossll", x, object_classname(x), gensym("ticks"), (int)(uint32_t)value,
                      (int)(value >> 32));
     else
-        preset_int(x, value);
+        preset_int(x, radiogroup_within(x, value));
 }
 
 static void radiogroup_jsave(radiogroup* x, _dictionary* d) {

@@ -13,9 +13,12 @@
 #include "tests/support/stored.h"
 #include "tests/support/toldstory.h"
 #include "tests/withoutwindows.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/dictionary.h"
 #include "zub/itm.h"
+#include "zub/jcolor.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
@@ -46,6 +49,7 @@ protected:
         start_objects();
         itm_initclass();
         themecolor_initclass();
+        define_colors();
         load_shippedboxes();
         load_soundingboxes();
         object_attr_setsym(dsp(), "driver"_sym, "None"_sym);
@@ -70,6 +74,22 @@ protected:
         object_free(sysmidi_getinstance());
         midi.reset();
         object_free(std::exchange("zub"_sym->thing, application));
+    }
+
+    // A theme of two colours, as each test begins with.
+    static void define_colors() {
+        for (symbol* const name : {"sea"_sym, "toolbar_background_active"_sym}) {
+            _dictionary* const d = dictionary_new();
+            atom color[4];
+            atom_setfloat(color, 0);
+            atom_setfloat(color + 1, 0.5);
+            atom_setfloat(color + 2, 0.75);
+            atom_setfloat(color + 3, 1);
+            dictionary_appendsym(d, "id"_sym, name);
+            dictionary_appendatoms(d, "oncolor"_sym, 4, color);
+            jcolor_fromdictionary(d);
+            object_free(d);
+        }
     }
 
     static void* dsp() { return "dsp"_sym->thing; }
