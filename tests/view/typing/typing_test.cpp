@@ -173,6 +173,8 @@ TEST_F(Typing, BeginsWithAClickOnALockedBoxUnlessThatIgnoresClicks) {
     EXPECT_FALSE(takes_clicks());
     object_attr_setchar(box, "ignoreclick"_sym, 0);
     EXPECT_TRUE(takes_clicks());
+    object_attr_setchar(view, "locked"_sym, 0);
+    EXPECT_FALSE(takes_clicks());
 }
 
 // Each letter would edit the selected box.
