@@ -3,6 +3,7 @@
 #include "kernel/codecs/json.h"
 #include "kernel/containers/zubstring.h"
 #include "kernel/messaging/olderplugins.h"
+#include "kernel/messaging/post.h"
 #include "kernel/messaging/sends.h"
 #include "kernel/object/class.h"
 #include "kernel/object/classic.h"
@@ -214,6 +215,11 @@ void remember_words(long a, long b, long c, long d, long e, long f, long g, long
         s_happened += std::to_string(each) + " ";
 }
 
+struct Wrapper {
+    object ob;
+    symbol* name;
+};
+
 struct Numbered {
     object ob;
     int64_t numbers[2];
@@ -233,6 +239,12 @@ TEST_F(SeldomCalls, WithOddArguments) {
             nullptr, sizeof(object), nullptr, ATYPE_CANT, 0);
         class_register("nobox"_sym, c);
         itm_initclass();
+        return c;
+    }();
+    static zubclass* const wrappers = [] {
+        zubclass* const c = class_new("dictwrap", nullptr, nullptr, sizeof(Wrapper), nullptr, 0);
+        class_addattr(
+            c, attr_offset_new("name", "symbol"_sym, 0, nullptr, nullptr, offsetof(Wrapper, name)));
         return c;
     }();
     static memoryheap* const heap = memoryheap_new(4096, 16, 64, 4); // stays for good
@@ -376,7 +388,28 @@ TEST_F(SeldomCalls, WithOddArguments) {
         object_obex_storeflags(server, "#S"_sym, own, KFLAG_REF);
         CALL(gettime_forobject(server));
         object_free(server);
+        scheduler* const other = scheduler_new();
+        scheduler_set(own);
+        object_free(other);
+        CALL(scheduler_get() == own);
         object_free(own);
+        CALL(scheduler_get() == scheduler_getglobal());
+        title("dictionaries that others hold");
+        _dictionary* const held = dictionary_new();
+        dictionary_appendlong(held, "a"_sym, 1);
+        symbol* name = "seldomheld"_sym;
+        dictobj_register(held, &name);
+        auto* const wrapper = (Wrapper*)object_alloc(wrappers);
+        wrapper->name = name;
+        atom wrapped = object_atom(wrapper), converted{};
+        CALL(dictobj_convertatoms(1, &wrapped, nullptr, &converted),
+             json((_dictionary*)atom_getobj(&converted)));
+        object_free(atom_getobj(&converted));
+        object_free(wrapper);
+        object_free(held);
+        const long before = g_postcount;
+        const atom nothing{};
+        CALL(postatom(&nothing), g_postcount - before);
         title("memory");
         void* const block = memoryheap_getbytes(heap, 40);
         memoryheap_freebytes(heap, block, 40);
@@ -390,6 +423,12 @@ TEST_F(SeldomCalls, WithOddArguments) {
         CALL(binbuf_loadeval(numbers, 0, nullptr, nullptr)); // nobody makes tables of them
         object_free(numbers);
         title("bars");
+        for (const double ticks : {9e14, -9e14, 1e15, 1.1e15}) { // beyond, no beat is told apart
+            long bars = 7, beats = 7;
+            double units = 7;
+            CALL(itm_tickstobarbeatunits_timesig(3, 4, ticks, &bars, &beats, &units, 0), ticks,
+                 bars, beats, units);
+        }
         for (const long position : {0, 1})
             for (const long bars : {-2, 0, 1, 2})
                 for (const long beats : {0, 1, 3}) {

@@ -207,6 +207,11 @@ TEST_F(SysProcess, FindsTheProgramOfABundle) {
         EXPECT_EQ(program, *c.program ? (folder / c.program).string() : "");
     }
     char program[PATH_NAME_SIZE] = "before";
+    const std::string longest = "/" + std::string(PATH_NAME_SIZE - 2, 'x');
+    EXPECT_EQ(sysprocess_execpath(longest.c_str(), program), 0);
+    EXPECT_EQ(program, longest);
+    EXPECT_EQ(sysprocess_execpath((longest + "x").c_str(), program), 0);
+    EXPECT_STREQ(program, "");
     EXPECT_EQ(sysprocess_execpath(nullptr, program), 0);
     EXPECT_STREQ(program, "");
 }

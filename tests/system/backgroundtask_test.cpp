@@ -12,6 +12,7 @@
 #include <atomic>
 #include <pthread.h>
 #include <semaphore>
+#include <unistd.h>
 
 namespace {
 std::atomic<int> s_done, s_completed;
@@ -230,6 +231,19 @@ TEST_F(BackgroundTask, TakesNothingWhileTheProgramEnds) {
     backgroundtask_join(add());
     EXPECT_EQ(s_done, 1);
     EXPECT_EQ(s_completed, 5);
+}
+
+// Nothing starts when the program has ended without any task.
+TEST(BackgroundTaskDeathTest, DoesNotBeginAtTheEnd) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto end = [] {
+        backgroundtask_terminate();
+        _exit(backgroundtask_execute(nullptr, nullptr, (method)count_done, nullptr, nullptr,
+                                     nullptr) == -1
+                  ? 0
+                  : 1);
+    };
+    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
