@@ -301,11 +301,15 @@ TEST_F(Bubble, IsHiddenWhereNobodyWouldSeeWhatItPointsAt) {
     const auto bubble = new_bubble();
     ASSERT_TRUE(bubble->showContentAt(target.part.get()));
     const juce::Rectangle<int> part = target.part->getScreenBounds();
+    const juce::Point<int> aim = part.getCentre(), from = bubble->getBounds().getCentre();
+    const juce::Point<int> farcorner(from.x > aim.x ? part.getX() : part.getRight(),
+                                     from.y > aim.y ? part.getY() : part.getBottom());
     const struct {
         const char* name;
         juce::Rectangle<int> window;
         bool seen;
     } cases[] = {
+        {"over the corner that is far from the bubble", around(farcorner, 8, 8), false},
         {"over a corner", {part.getRight() - 5, part.getBottom() - 5, 50, 50}, false},
         {"over the bubble", bubble->getBounds().reduced(3), false},
         {"elsewhere", {screen().getX(), screen().getY(), 20, 20}, true},

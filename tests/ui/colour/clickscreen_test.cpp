@@ -4,6 +4,7 @@
 #include "zub/class.h"
 #include "zub/jpatcher.h"
 #include "zub/object.h"
+#include "zub/typedmess.h"
 
 static std::string s_told;
 
@@ -58,6 +59,8 @@ TEST_F(ClickScreen, TellsItsListenerWhichAreaWasHit) {
     EXPECT_EQ(click(120), "down c 10, up c 10");
     object_attr_setobj((void*)jpatcher_get_firstobject(patcher), "listener"_sym, x);
     object_free(other); // which nobody listens to any more
+    object_method((void*)jpatcher_get_firstobject(patcher), "notify"_sym, ps_, "free"_sym, view,
+                  nullptr); // nor does that matter
     EXPECT_EQ(click(120), "down c 10, up c 10");
     object_free(x);
     EXPECT_EQ(click(15), "");

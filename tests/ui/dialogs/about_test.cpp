@@ -2,6 +2,9 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "tests/externals/support/externals.h"
+#include "tests/patcher/support/records.h"
+#include "tests/support/stored.h"
+#include "tests/support/texts.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/about.h"
@@ -59,6 +62,43 @@ TEST_F(About, SpeaksTheLanguageOfTheProgram) {
     ASSERT_NE(button, nullptr);
     EXPECT_STREQ(object_attr_getsym(jbox_get_object(button), "text"_sym)->name,
                  "'Copier' les informations");
+}
+
+TEST_F(About, HasOneWindowAtATime) {
+    if (!runs_on_display())
+        return;
+    for (const char* const name : {"comment", "textbutton", "message"})
+        load_external(name);
+    const auto patchers = [] {
+        std::vector<_jpatcher*> all;
+        jpatcher_each([&all](_jpatcher* each) { all.push_back(each); });
+        return all;
+    };
+    char version[512];
+    sysabout_getversion(version);
+    std::string told;
+    for (const char* const time : {"first", "again"}) {
+        void* const x = sysabout_show(1);
+        EXPECT_EQ(sysabout_show(1), x);
+        ASSERT_EQ(patchers().size(), 1u);
+        _jpatcher* const patcher = patchers()[0];
+        auto* const view = (_patcherview*)jpatcher_get_firstview(patcher);
+        ASSERT_NE(view, nullptr);
+        EXPECT_EQ(object_attr_getobj(view, "owner"_sym), x);
+        told += std::string(time) + "\n";
+        for (const char* const name : {"title", "locked", "noedit", "toolbarid"})
+            told += std::string("  ") + name + " " + describe(patcher, name) + "\n";
+        told += "  at " + describe(view, "rect") + "\n";
+        for (const char* const name : {"hasgrow", "haszoom", "hasminimize", "hasclose", "hasmenu"})
+            if (object_attr_getchar(view->holder, gensym(name)))
+                told += std::string("  ") + name + "\n";
+        for (void* box = jpatcher_get_firstobject(patcher); box; box = jbox_get_nextobject(box))
+            told += "  " + replaced(saved_box((_jbox*)box), version, "(version)") + "\n";
+        told += "  " + cords_of(patcher) + "\n";
+        object_free(patcher);
+        EXPECT_TRUE(patchers().empty());
+    }
+    expect_stored("tests/ui/dialogs/about.txt", told);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

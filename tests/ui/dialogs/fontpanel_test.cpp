@@ -124,6 +124,22 @@ TEST_F(FontPanel, ChangesTheSelectedBoxesInOneStep) {
     EXPECT_EQ(jpatchercontroller_canundo(jpatcher_get_controller(patcher)), 0);
 }
 
+TEST_F(FontPanel, ChangesOnlyWhatItIsGiven) {
+    _jpatcher* const patcher = new_patcher();
+    atom boxes[2];
+    for (atom& box : boxes)
+        atom_setobj(&box, new_box(patcher, "newobj", R"({"text": "int", "fontsize": 14})"));
+    _patcherview* const view = show(patcher);
+    object_attr_setchar(view, "locked"_sym, 0);
+    view->canvas->setSelectedBoxes(1, boxes);
+    for (const auto& [given, size] : {std::pair(1, 21), {0, 22}}) {
+        object_method(fontpanel_getinstance(), "set"_sym, 1L, boxes + given, view);
+        object_attr_setfloat("zub"_sym->thing, "fontpanelfontsize"_sym, size);
+        EXPECT_EQ(size_of(boxes[given]), size);
+        EXPECT_EQ(size_of(boxes[1 - given]), given ? 14 : 21);
+    }
+}
+
 TEST_F(FontPanel, FollowsThePatcherWhileOtherWindowsAreInFront) {
     _jpatcher* const patcher = new_patcher();
     atom boxes[2];

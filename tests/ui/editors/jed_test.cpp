@@ -921,4 +921,20 @@ TEST_F(TextWindows, ShowWhatIsChosenAndWhatMessagesSay) {
     object_free(newest());
 }
 
+TEST_F(TextWindows, ClearInAStepOfItsOwn) {
+    if (!runs_on_display())
+        return;
+    auto* const x = (jed*)jed_new(nullptr, 0);
+    type(x, "one two");
+    object_method(x, "scroll"_sym, 3L, 10L); // from 3 to 7
+    command(x, "clr");
+    type(x, " three");
+    EXPECT_EQ(text(x), "one three");
+    for (const char* const before : {"one", "one two", ""}) {
+        command(x, "undo");
+        EXPECT_EQ(text(x), before);
+    }
+    object_free(x);
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

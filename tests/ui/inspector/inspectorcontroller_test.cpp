@@ -2,6 +2,8 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/externals.h"
+#include "tests/support/atoms.h"
+#include "tests/support/receiver.h"
 #include "tests/support/stored.h"
 #include "tests/ui/inspector/support/inspected.h"
 #include "tests/ui/support/display.h"
@@ -13,6 +15,8 @@
 #include "ui/inspector/inspectorcontroller_record.h"
 #include "ui/inspector/singleinspector.h"
 #include "ui/inspector/tools.h"
+#include "ui/menus/jmenu.h"
+#include "ui/menus/nativemenu.h"
 #include "ui/tables/DataViewComponent.h"
 #include "ui/windows/jwind.h"
 #include "view/frame/PatcherFrameComponent.h"
@@ -22,6 +26,7 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/menu.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -30,6 +35,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cstring>
 #include <functional>
 #include <set>
 
@@ -530,6 +536,7 @@ TEST_F(Inspection, IsAsStoredAfterEachStep) {
              wait();
              click_tab();
          }},
+        {"nothing after one object", [&] { select(shown, {}); }},
     };
     for (const auto& [step, act] : steps) {
         act();
@@ -1024,6 +1031,116 @@ TEST_F(Inspection, DropsItsSettingsIntoThePatcher) {
     EXPECT_EQ(object_attr_getsym(control, "attr"_sym), "bgcolor"_sym);
     EXPECT_NEAR(control->patching_rect.x, 200, 80);
     EXPECT_NEAR(control->patching_rect.y, 250, 20);
+}
+
+// Which of them can be used, which are ticked, and under what names they stand in menus.
+TEST_F(Inspection, OffersItsCommandsAsStored) {
+    if (!runs_on_display())
+        return;
+    inspector_definepreferences();
+    open();
+    static std::string told;
+    const messagerow showdoc[] = {{"showdoc",
+                                   (method) +
+                                       [](void*, symbol*, long count, atom* atoms, atom*) {
+                                           told = describe(count, atoms);
+                                           return 0L;
+                                       },
+                                   {ATYPE_GIMMEBACK}}};
+    object_addmessages("zub"_sym->thing, showdoc);
+    receiver* const docs = receiver_new("docs", Understands::list);
+    const auto select_row = [this](const char* name) {
+        jdataview_selectcell(in(page())->table, "value"_sym, row_in(page(), name));
+    };
+    const auto use = [this](const char* name) { EXPECT_TRUE(run(page(), name)) << name; };
+    inspect({slider});
+    ASSERT_NE(page(), nullptr);
+    const std::pair<const char*, std::function<void()>> steps[] = {
+        {"a slider", [] {}},
+        {"one of its settings",
+         [&] {
+             object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_ALL);
+             wait();
+             select_row("min");
+             use("copyattribute");
+         }},
+        {"it is frozen", [&] { use("freeze"); }},
+        {"then changed", [&] { object_attr_setfloat(slider, "min"_sym, 7); }},
+        {"and no longer frozen", [&] { use("unfreeze"); }},
+        {"with names and headings",
+         [&] {
+             use("showattrs");
+             use("showheader");
+         }},
+        {"without them",
+         [&] {
+             use("showattrs");
+             use("showheader");
+         }},
+        {"one of its box", [&] { select_row("hidden"); }},
+        {"while the patcher is locked", [&] { patcherview_set_locked(shown, 1); }},
+        {"unlocked, nothing is selected",
+         [&] {
+             patcherview_set_locked(shown, 0);
+             select(shown, {});
+         }},
+        {"the patcher", [&] { use("sidebarpatcherinspector"); }},
+        {"one of its settings", [&] { select_row("title"); }},
+        {"no longer the patcher", [&] { use("sidebarpatcherinspector"); }},
+    };
+    std::string all, before;
+    for (const auto& [step, act] : steps) {
+        act();
+        wait();
+        ASSERT_NE(page(), nullptr) << step;
+        std::string now;
+        void* const docsbefore = std::exchange("##zidozozev_docs##"_sym->thing, docs);
+        for (const char* const name : {"addattr",
+                                       "removeattr",
+                                       "attr_reveal",
+                                       "freeze",
+                                       "unfreeze",
+                                       "setfrozen",
+                                       "showattrs",
+                                       "showheader",
+                                       "showattrdetails",
+                                       "undo",
+                                       "redo",
+                                       "cut",
+                                       "copy",
+                                       "copyattribute",
+                                       "paste",
+                                       "attr_ref",
+                                       "makeselectedattr",
+                                       "sidebarpatcherinspector",
+                                       "closesidebar",
+                                       "sidebarsearchbarenabler",
+                                       "titleenabler"}) {
+            const bool can = object_method(page(), "updatecommand"_sym, gensym(name), nullptr);
+            const _jcommand* const command = jcommand_lookup(gensym(name));
+            if (!strcmp(name, "titleenabler")) { // the keyboard may be anywhere
+                EXPECT_EQ(command->state != 0, object_method(page(), "hasfocus"_sym) != nullptr);
+                continue;
+            }
+            now += std::string(name) + (can ? " can be used" : " can't be") +
+                   (command && command->state ? ", ticked" : "");
+            char text[2048] = "";
+            if (command && !command->items->empty())
+                jm_gettext(command->items->front()->parent->native, command->items->front()->index,
+                           text);
+            now += (*text ? " '" : "") + std::string(text) + (*text ? "'\n" : "\n");
+            if (can && !strcmp(name, "attr_ref")) {
+                atom result;
+                object_method_typed(page(), gensym(name), 0, nullptr, &result);
+                now += "  shows " + std::exchange(told, {}) + "\n";
+            }
+        }
+        "##zidozozev_docs##"_sym->thing = docsbefore;
+        all += std::string(step) + "\n" + changes(before, now);
+        before = now;
+    }
+    object_free(docs);
+    expect_stored("tests/ui/inspector/commands.txt", all);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -291,6 +291,7 @@ TEST_F(DictionaryView, FillsAWindowOfItsOwn) {
     DictionaryViewComponent* const found = shown();
     ASSERT_NE(found, nullptr);
     EXPECT_GT(found->getTreeView().getNumRowsInTree(), 10);
+    EXPECT_NEAR(found->getWidth(), 600, 40);
     juce::Component* const window = found->getTopLevelComponent();
     for (const int width : {500, 700}) {
         window->setSize(width, 450);

@@ -1452,4 +1452,38 @@ TEST_F(Windows, FollowTheirOwners) {
     EXPECT_EQ(component->getContentComponent(), nullptr);
 }
 
+// What plays on while questions stand may change what was just saved.
+TEST_F(Windows, AskAgainAboutWhatChangesMeanwhile) {
+    if (!runs_on_display())
+        return;
+    const TestFolder folder;
+    static owner* changed; // while the other one asks
+    for (const bool keeps : {true, false}) {
+        SCOPED_TRACE(keeps);
+        const size_t first = owners.size();
+        for (const char* name : {"verse", "chorus"}) {
+            folder.write(name + std::string(".zubpat"), "{}");
+            owner* const o = open(20, 30);
+            o->filename = gensym(name);
+            o->filepath = gensym((folder.folder / (name + std::string(".zubpat"))).c_str());
+            o->dirty = 1;
+            o->keeps = keeps;
+        }
+        changed = owners[first + 1];
+        g_desktop.advise = [](void* window, const char* message, const char* more, const char* one,
+                              const char* two, const char* three, long a, long b, long c) {
+            if (owner* const x =
+                    strstr(message, "verse") ? std::exchange(changed, nullptr) : nullptr)
+                x->dirty = 1;
+            return advise(window, message, more, one, two, three, a, b, c);
+        };
+        s_button = "Save";
+        EXPECT_EQ(jwind_closeall(nullptr), 0);
+        const std::string chorus = "Save changes to chorus before closing?\nsaveto chorus.zubpat\n",
+                          verse = "Save changes to verse before closing?\nsaveto verse.zubpat\n";
+        // One that is never without edits is asked about once.
+        EXPECT_EQ(told(), chorus + verse + (keeps ? chorus : "") + "close\nclose");
+    }
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
