@@ -468,6 +468,15 @@ TEST_F(ParameterWindows, KeepMappingsInOrderAndTheEditedOneSelected) {
     EXPECT_EQ(column(window, "source"), "CC#8/1, CC#7/1");
     run(window, "removemap");
     EXPECT_EQ(column(window, "parameter"), "b");
+    // A name of several words may come as such.
+    new_parameter("low 2", 100);
+    atom words[] = {symbol_atom("low"), long_atom(2)};
+    auto* const table = (tablebox*)object_method(window, "getviewer"_sym);
+    void** const rows = jdataview_getallrows(table->table);
+    object_method(table, "map_setvalue"_sym, "parameter"_sym, rows[0], 2L, words);
+    sysmem_freeptr(rows);
+    settle();
+    EXPECT_EQ(column(window, "parameter"), "low 2");
     object_free(window);
 }
 
@@ -505,6 +514,14 @@ TEST_F(ParameterWindows, UndoWhereSomethingWasEditedLast) {
     ASSERT_NE(window, nullptr);
     settle();
     ASSERT_EQ(column(window, "parameter_longname"), "cutoff, volume");
+    // Before anything was: where the selected one lies.
+    EXPECT_FALSE(can(window, "undo"));
+    select(window, "parameter_longname", 0);
+    EXPECT_TRUE(can(window, "undo"));
+    run(window, "undo");
+    EXPECT_FALSE(jpatchercontroller_canundo(inner));
+    run(window, "redo");
+    EXPECT_TRUE(jpatchercontroller_canundo(inner));
     edit(window, "param_setvalue", "parameter_longname", 1, symbol_atom("gain"));
     auto* const table = (tablebox*)object_method(window, "getviewer"_sym);
     void** const rows = jdataview_getallrows(table->table);
