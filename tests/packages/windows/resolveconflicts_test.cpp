@@ -1,8 +1,10 @@
 // The window in which the user says which of two files of one name stays.
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "packages/collectives/merging.h"
 #include "packages/dependencies.h"
 #include "packages/files.h"
+#include "packages/packages.h"
 #include "packages/projects/records.h"
 #include "patcher/functions.h"
 #include "patcher/saving/patcherproject.h"
@@ -277,6 +279,8 @@ protected:
     void SetUp() override {
         setenv("PAINTED", folder.c_str(), 1); // left out of what is shown
         ViewStoryTest::SetUp();
+        before = g_upcalls;
+        packages_fillupcalls(); // files in the device open, too
         project_init();
         xpcoll_init();
         if (!path_getcache())
@@ -317,6 +321,10 @@ protected:
         posted();
     }
 
+    void TearDown() override {
+        g_upcalls = before;
+        ViewStoryTest::TearDown();
+    }
     void write_old(const std::string& name, const std::string& text) const {
         constexpr uint64_t yesterday = 3851231400;
         write("files/" + name, text);
@@ -390,6 +398,7 @@ protected:
     }
 
     _jpatcher* device = nullptr;
+    kernel_upcalls before;
 };
 
 } // namespace
