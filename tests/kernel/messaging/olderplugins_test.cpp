@@ -100,6 +100,7 @@ struct window {
 struct patcher {
     object ob;
     void* box; // around a subpatcher
+    void* parent;
 };
 
 window* s_window;
@@ -118,6 +119,10 @@ void* patcher_subpatcher(patcher*, long index, void*) {
 
 void patcher_getvnewobj(patcher* x, void** box) {
     *box = x->box;
+}
+
+void patcher_getparent(patcher* x, void** parent) {
+    *parent = x->parent;
 }
 
 void patcher_traverseunique(patcher* x, method fn, void* argument, void*, long* stop) {
@@ -147,6 +152,8 @@ TEST_F(Legacy, VisitsTheOpenPatchers) {
                     ATYPE_CANT, 0);
     class_addmethod(patchers, reinterpret_cast<method>(patcher_getvnewobj), "getvnewobj",
                     ATYPE_CANT, 0);
+    class_addmethod(patchers, reinterpret_cast<method>(patcher_getparent), "getparent", ATYPE_CANT,
+                    0);
     class_addmethod(patchers, reinterpret_cast<method>(patcher_traverseunique), "traverseunique",
                     ATYPE_CANT, 0);
     class_register(gensym("nobox"), patchers);
@@ -154,7 +161,7 @@ TEST_F(Legacy, VisitsTheOpenPatchers) {
     s_window = static_cast<window*>(object_alloc(windows));
     for (void*& each : s_window->shown) {
         each = object_alloc(patchers);
-        static_cast<patcher*>(each)->box = nullptr;
+        static_cast<patcher*>(each)->box = static_cast<patcher*>(each)->parent = nullptr;
     }
     s_window->patcher = s_window->shown[0];
 
@@ -163,10 +170,14 @@ TEST_F(Legacy, VisitsTheOpenPatchers) {
     EXPECT_EQ(visited, (std::vector<void*>{s_window->shown[0], s_window->shown[1]}));
 
     // The window's own patcher is somebody's subpatcher: it is visited there.
-    static_cast<patcher*>(s_window->patcher)->box = s_window;
-    visited.clear();
-    patcher_eachdo(reinterpret_cast<method>(note_patcher), &visited);
-    EXPECT_EQ(visited, (std::vector<void*>{s_window->shown[1], s_window->shown[2]}));
+    auto* const own = static_cast<patcher*>(s_window->patcher);
+    for (void** around : {&own->box, &own->parent}) {
+        *around = s_window;
+        visited.clear();
+        patcher_eachdo(reinterpret_cast<method>(note_patcher), &visited);
+        EXPECT_EQ(visited, (std::vector<void*>{s_window->shown[1], s_window->shown[2]}));
+        *around = nullptr;
+    }
 
     for (void* each : s_window->shown)
         object_free(each);

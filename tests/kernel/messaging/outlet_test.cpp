@@ -452,6 +452,16 @@ TEST_F(Outlets, GrabbedReceiversAnswerThroughTheGrabbersCords) {
     outlet_int(own[0], 4);
     EXPECT_EQ(heard(), "late: int 4");
     EXPECT_EQ(own[0]->type, gensym("int"));
+    // One that goes meanwhile gets nothing back: another one may have its place by then.
+    outlet* next = nullptr;
+    receiver_react(x, [&] {
+        freeobject(own[0]);
+        next = outlet_new(asker, nullptr);
+    });
+    outlet_substmess(through, answers, gensym("go"), 0, nullptr);
+    EXPECT_EQ(next->type, nullptr);
+    EXPECT_EQ(outlet_get(next), nullptr);
+    EXPECT_EQ(heard(), "x: go");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
