@@ -255,7 +255,7 @@ void panel_showempty(_patcherbrowser* x) {
         });
     else if (x->target && is_of_files(x) && object_commandenabled(x->target, "showinfinder"_sym))
         message.setText(sentence, juce::String::fromUTF8(str_tr("Show in File Manager")), [x] {
-            object_method_typed(x->target, "showinfinder"_sym, 0, nullptr, nullptr);
+            object_handlecommand(x->target, "showinfinder"_sym, 0, nullptr, nullptr);
         });
     else
         message.setText(sentence);

@@ -541,7 +541,7 @@ const struct {
      [](refbarwindow* x) {
          object* const from = x->activeview ? x->activeview : x->ownerpatcherview;
          if (from)
-             object_method_typed(from, "closesidebar"_sym, 0, nullptr, nullptr);
+             object_handlecommand(from, "closesidebar"_sym, 0, nullptr, nullptr);
      },
      [](const refbarwindow*) { return true; }},
     {"sidebarsearchbarenabler", [](refbarwindow*) {}, [](const refbarwindow*) { return true; }},

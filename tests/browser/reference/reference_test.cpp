@@ -257,6 +257,16 @@ TEST_F(Reference, OpensInTheSidebarWithTheSelectedObject) {
     EXPECT_STREQ(title(), "metro reference");
     object_notify(view, "enddrag"_sym, nullptr);
     EXPECT_STREQ(title(), "delay reference");
+
+    // It answers for all commands while it has the keys, and closes by its own.
+    for (const char* const command : {"refbar_help", "refbar_back", "undo"}) {
+        long answers = 0;
+        object_method(page->owner, "updatecommand"_sym, gensym(command), &answers);
+        EXPECT_EQ(answers, 1) << command;
+    }
+    object_handlecommand(page->owner, "closesidebar"_sym, 0, nullptr, nullptr);
+    handle_messages(30);
+    EXPECT_EQ(view->frame->getSidebarPage(), nullptr);
 }
 
 TEST_F(Reference, ListsTheOperatorsOfACodeGenerator) {

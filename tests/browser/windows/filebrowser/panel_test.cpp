@@ -326,13 +326,19 @@ TEST_F(Panels, ShowTheFolderOfThePatcherWhileTheyAreEmpty) {
     const TestFolder files;
     files.write("song.zubpat", "{}");
     _patcherview* const view = open_window();
+    static int s_shown;
+    object_addmethod(
+        view->holder, (method) + [](void*) { ++s_shown; }, "showinfinder", ATYPE_CANT, 0);
     const auto offers = [&](const char* category) {
         run(view, category);
         const _patcherbrowser* const x = panel_of(view);
         handle_messages(300); // it slides out
         save(paint(x->view), (std::string(category) + ".png").c_str());
-        const bool button = x->parts->empty->message.createAccessibilityHandler()->getRole() ==
-                            juce::AccessibilityRole::button;
+        const auto message = x->parts->empty->message.createAccessibilityHandler();
+        const bool button = message->getRole() == juce::AccessibilityRole::button;
+        s_shown = 0;
+        message->getActions().invoke(juce::AccessibilityActionType::press);
+        EXPECT_EQ(s_shown, button);
         run(view, category);
         return button;
     };
