@@ -6,6 +6,7 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "tests/support/folder.h"
+#include "tests/support/kept.h"
 #include "tests/support/searched.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
@@ -163,6 +164,23 @@ TEST_F(MenuLists, ShowAndOpenTheirFiles) {
     const std::string lines = posted(); // with the entry's id
     all += lines.starts_with("prefeditors_fromcmd cmd ") ? "and says so\n" : lines + "\n";
     expect_stored("tests/browser/menulists.txt", all);
+}
+
+// Each time that one looks into the menu.
+TEST_F(MenuLists, LeaveNothingBehind) {
+    put(place / "one.zubpat");
+    put(folder / "preference-editors/Keys.zubpat");
+    _jcommand *const command = jcommand_lookup("example"_sym), *const editor =
+                                                                   jcommand_lookup("editor"_sym);
+    ASSERT_TRUE(command && editor);
+    t_jmenu *const menu = command->enummenus->front(), *const editors = editor->enummenus->front();
+    EXPECT_FALSE(keeps_something([=] { examples_enumerate(menu, command); }, 20));
+    EXPECT_FALSE(keeps_something(
+        [=] {
+            jmenu_clearenums(editors, editor);
+            prefeditors_enumerate(editors, editor);
+        },
+        20));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -23,6 +23,7 @@
 #include "zub/menu.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/systime.h"
 #include "zub/typedmess.h"
 
 #include <cstring>
@@ -302,7 +303,22 @@ TEST_F(Snippets, AnswerTheOverlayOfTheWindow) {
     saver = make(0);
     tell(saver);
     close(saver);
+    // The key press that has closed an overlay may come once more.
+    const std::string before = told;
+    void* again = nullptr;
+    uint32_t since = 0;
+    do {
+        saver = make(1);
+        since = systime_ms();
+        object_method(saver, "disappeartime"_sym, (long)since);
+        again = make(1);
+        object_method(saver, "disappeartime"_sym, (long)(since - 1000));
+        object_method(saver, "cleanup"_sym);
+    } while (systime_ms() - since >= 1000); // on a busy machine
+    EXPECT_EQ(again, nullptr);
+    told = before;
     saver = make(1);
+    ASSERT_NE(saver, nullptr);
     view.close();
     object_method(saver, "savebynamereturnkey"_sym, "mine");
     told += (const char*)object_method(saver, "savebynamesuccessstring"_sym) + std::string("\n");

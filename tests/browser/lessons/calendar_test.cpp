@@ -810,6 +810,11 @@ TEST_F(Calendar, TellsWhichRowOfItsListTheMouseMeets) {
     _jpatcher* const patcher = new_patcher();
     _jbox* const box = new_box(patcher, "calendarstream", "{}");
     ASSERT_NE(box, nullptr);
+    const auto dragged = [box] {
+        return std::string(((symbol*)object_method(box, "getname"_sym))->name) + " as " +
+               object_attr_getsym(box, "dragrole"_sym)->name;
+    };
+    EXPECT_EQ(dragged(), " as ");
     object* const model = new_rowsmodel();
     {
         CalendarStreamComponent list(box, show(patcher), model);
@@ -862,6 +867,7 @@ TEST_F(Calendar, TellsWhichRowOfItsListTheMouseMeets) {
         ASSERT_NE(drag, nullptr);
         EXPECT_STREQ(jdrag_getitemstring(drag, 0, 0, 0), "second");
         EXPECT_TRUE(jdrag_matchdragrole(drag, "lessonfile"_sym, 0));
+        EXPECT_EQ(dragged(), "second as lessonfile");
     }
     object_free(model);
 }

@@ -343,4 +343,20 @@ TEST_F(LessonFiles, OpenAsStored) {
     expect_stored("tests/browser/lessons/opened.txt", replaced(all, folder.string(), "..."));
 }
 
+// All are read again when a package comes or goes.
+TEST_F(LessonFiles, LeaveNothingBehind) {
+    write("c.png", "no picture");
+    write("film.zublesson", R"({"metadata": {"title": "Film", "topics": ["Sound", "Time"]},
+        "files": {"movie": "bell.mp4", "coverimage": "c.png"},
+        "steps": [{"description": "first"}, {"start": 301600}]})");
+    EXPECT_FALSE(keeps_something(
+        [this] {
+            auto* const x = (lesson*)lesson_open("film.zublesson", id(), 0);
+            lesson_loadcover(x);
+            lesson_topics(x);
+            object_free(x);
+        },
+        20));
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

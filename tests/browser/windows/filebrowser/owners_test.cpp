@@ -9,6 +9,7 @@
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/kept.h"
 #include "tests/support/listener.h"
 #include "tests/support/stored.h"
 #include "tests/support/texts.h"
@@ -255,6 +256,40 @@ TEST_F(Owners, AnswerAsStored) {
     path_deletefolder(product_folder(), "collections");
     all = replaced(all, folder.string(), "...");
     expect_stored("tests/browser/windows/filebrowser/owners.txt", all);
+}
+
+// As one types in a panel.
+TEST_F(Owners, LeaveNothingBehind) {
+    FileIndex index;
+    fill(index);
+    model = browsermodel_new();
+    _dictionary* const operators = parse(R"({"Math": {"abc": {"digest": "Adds"}}, "Empty": {}})");
+    "dsp.fexo"_sym->thing = operators;
+    for (const char* const category :
+         {"browser_objects", "browser_audio", "browser_images", "browser_video", "browser_snippet",
+          "browser_plugin", "browsecollections", "browsefexodsp", "browsefexoop_dsp", "browsewibn",
+          "browsejorp"}) {
+        void* x = nullptr;
+        categoryowner_lookup(gensym(category), "box"_sym, &x);
+        browsermodel_basequery(model, gensym(category), "box"_sym);
+        EXPECT_FALSE(keeps_something(
+            [&] {
+                _dictionary *tabs = nullptr, *extra = nullptr;
+                object_method(x, "filtertab"_sym, &tabs);
+                object_method(x, "ouc_dictionary"_sym, 1L, 1L, &extra);
+                for (const char* const text : {"a", "abc"})
+                    browsermodel_createresults(model, gensym(category), "box"_sym, gensym(text),
+                                               extra);
+                object_free(tabs);
+                object_free(extra);
+                index.asked = {};
+            },
+            20))
+            << category;
+    }
+    "dsp.fexo"_sym->thing = nullptr;
+    object_free(operators);
+    object_free(model);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

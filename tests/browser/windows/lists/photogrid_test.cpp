@@ -295,6 +295,8 @@ TEST_F(PhotoGrid, SelectsLikeAList) {
     EXPECT_EQ(click(0, shift), "l0 l1 l2 l5");
     EXPECT_EQ(click(5, 0), "l0 l1 l2 l5"); // perhaps a drag begins
     EXPECT_EQ(click(3, 0), "l3");
+    EXPECT_EQ(click(-1, command), "l3"); // beside all of them
+    EXPECT_EQ(click(-1, 0), "");
     juce::Point<int> offset;
     choose({long_atom(1), long_atom(5)});
     const juce::Image dragged = content.getDragImageForSelectedItems(5, offset);

@@ -8,6 +8,7 @@
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/kept.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
@@ -144,6 +145,16 @@ TEST_F(Palette, ShowsACategoryAndExplainsWhatIsUnderTheMouse) {
                              "viewbox 87, viewbox as face.svg 44 45");
     point(palette, "mouseleave", "viewbox");
     EXPECT_EQ(seen(palette), tabs + basic);
+
+    _jbox* const picture =
+        new_box(palette_patcher(palette), "svgcolor", R"({"dataname": "viewbox"})");
+    EXPECT_FALSE(keeps_something(
+        [=] {
+            for (symbol* const what : {"mouseenter"_sym, "mouseleave"_sym})
+                object_method(palette, "notify"_sym, nullptr, what, picture, nullptr);
+        },
+        20));
+    object_free(picture);
 
     const std::vector<_jbox*> clicks = boxes(palette, "clickscreen"_sym);
     ASSERT_EQ(clicks.size(), 2);
