@@ -285,6 +285,18 @@ TEST_F(Lessons, AskAtTheirEndWhatBecomesOfTheWork) {
     ASSERT_NE(another, nullptr);
     EXPECT_EQ(object_attr_getlong(another, "step"_sym), 7);
     EXPECT_NE(object_method(another, "isvisible"_sym), nullptr);
+    const auto views = [&] {
+        long count = 0;
+        jpatcher_each([&](_jpatcher* each) {
+            for (void* view = jpatcher_get_firstview(each); view;
+                 view = patcherview_get_nextview(view))
+                ++count;
+        });
+        return count;
+    };
+    const long before = views();
+    object_method(another, "vis"_sym); // in place of the one that shows it
+    EXPECT_EQ(views(), before);
     object_free(another);
     // On the card over the patcher.
     const auto press_button = [this](const char* label) {
