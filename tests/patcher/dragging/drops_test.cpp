@@ -1,5 +1,6 @@
 // Things that are dropped onto patchers and boxes.
 
+#include "patcher/defaults/prototypes.h"
 #include "patcher/dragging/jdrag.h"
 #include "platform/desktop.h"
 #include "tests/objects/support/popups.h"
@@ -645,6 +646,30 @@ TEST_F(Drops, ConnectAMessageForEachFile) {
                         "\"read \\\"my b.txt\\\"\" [63.0,-15.0,96.0,22.0]\n");
         EXPECT_EQ(cords_of(p), "obj-1:0-a:0, obj-2:0-a:0");
     });
+}
+
+TEST_F(Drops, AskOnlyWhereThereIsAChoice) {
+    make({"a"});
+    _jdrag* const drag = drag_files({"clear"}, "message");
+    EXPECT_EQ(offered(p, drag), "Create a message box with this message name\n");
+    drag->forcemenu = 1;
+    g_chosenitem = 0; // a menu would be dismissed
+    g_popupmenus.clear();
+    EXPECT_EQ(drop(p, drag, 100, 50), "\"clear\" 100\n");
+    EXPECT_EQ(g_popupmenus, "");
+
+    TestFolder files;
+    files.write("Lonely.zubproto", R"({"boxes": [{"box": {"zubclass": "slider"}}]})");
+    prototype_update("slider"_sym, files.id());
+    EXPECT_EQ(offered(box("a"), drag_files({"Lonely"}, "prototype")), "") << "of another class";
+
+    for (const std::string name : {"toggle", "slider"}) {
+        const char* const text = jdrag_url_tostring(("object:" + name).c_str());
+        EXPECT_EQ(jdrag_getitemstring(jdrag_fromstring(text), 0, 0, 0), name);
+    }
+    const atom value = float_atom(0.123456789);
+    _jbox* const made = jdrag_createmessage(drag, view, "set"_sym, 1, &value, 0);
+    EXPECT_EQ(saved_box(made, "text"), "\"set 0.123457\"");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
