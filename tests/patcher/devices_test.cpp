@@ -8,6 +8,7 @@
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/hashtab.h"
+#include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -120,8 +121,8 @@ TEST_F(Devices, AreKnownToAllPatchersInside) {
         object_free(device);
     }
     // In a patcher that belongs to none, or to another one.
-    void *const one = object_alloc(plain_class("otherdevice")),
-                *const two = object_alloc(plain_class("otherdevice"));
+    void *const one = object_alloc(plain_class("otherdevice")), *const two = object_alloc(
+                                                                    plain_class("otherdevice"));
     _jpatcher *const outer = new_patcher(), *const held = new_subpatcher(outer),
                      *const deep = new_subpatcher(held);
     const auto put = [](_jpatcher* x, void* device) {
@@ -176,6 +177,61 @@ TEST_F(Devices, MayDriveTheClocksThemselves) {
         object_free(p);
     }
     object_free(given);
+}
+
+// What holds a patcher may give it attributes that others don't have.
+TEST_F(Devices, DefineAttributesOfTheirPatchers) {
+    static zubclass* const c = [] {
+        zubclass* const made =
+            class_new("definer", nullptr, nullptr, sizeof(object), nullptr, ATYPE_CANT, 0);
+        class_addmethod(
+            made,
+            (method) + [](void*, void* patcher,
+                          void*) { object_addattr_parse(patcher, "wetness", "long"_sym, 0, "5"); },
+            "defineattributes", ATYPE_CANT, 0);
+        return made;
+    }();
+    void* const definer = object_alloc(c);
+    _jpatcher* const p = make_with("##attributedefiner##"_sym, definer);
+    EXPECT_EQ(object_attr_getlong(p, "wetness"_sym), 5);
+    EXPECT_FALSE(object_attr_get(new_patcher(), "wetness"_sym));
+    object_free(p);
+    object_free(definer);
+}
+
+TEST_F(Devices, LendTheirSignalChainToThePatchersInside) {
+    static int s_users;
+    s_users = 0;
+    static zubclass* const c = [] {
+        zubclass* const made =
+            class_new("borrowedchain", nullptr, nullptr, sizeof(object), nullptr, ATYPE_CANT, 0);
+        class_addmethod(
+            made, (method) + [](void*, void*) { ++s_users; }, "refpatcher", ATYPE_CANT, 0);
+        class_addmethod(
+            made, (method) + [](void*, void*) { --s_users; }, "derefpatcher", ATYPE_CANT, 0);
+        return made;
+    }();
+    void *const one = object_alloc(c), *const two = object_alloc(c);
+    _jpatcher *const p = new_patcher(), *const inner = new_subpatcher(p);
+    EXPECT_EQ(jpatcher_getdspchain(inner, nullptr), nullptr);
+    for (int i = 0; i < 2; ++i) {
+        jpatcher_setdspchain(p, one);
+        EXPECT_EQ(s_users, 1);
+    }
+    void* found = nullptr;
+    EXPECT_EQ(jpatcher_getdspchain(inner, &found), one);
+    EXPECT_EQ(found, one);
+    jpatcher_setdspchain(inner, two);
+    EXPECT_EQ(jpatcher_getdspchain(inner, nullptr), two);
+    EXPECT_EQ(jpatcher_getdspchain(p, nullptr), one);
+    jpatcher_setdspchain(inner, nullptr);
+    EXPECT_EQ(jpatcher_getdspchain(inner, nullptr), one);
+    jpatcher_setdspchain(p, nullptr);
+    EXPECT_EQ(jpatcher_getdspchain(inner, nullptr), nullptr);
+    EXPECT_EQ(s_users, 0);
+    object_free(p);
+    object_free(one);
+    object_free(two);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

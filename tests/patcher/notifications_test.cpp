@@ -227,10 +227,13 @@ TEST_F(Notifications, TellWhoeverListensOfNamesThatComeAndGo) {
         zubclass* const made =
             class_new("namelistener", nullptr, nullptr, sizeof(object), nullptr, ATYPE_CANT, 0);
         class_addmethod(
-            made, (method) + [](void*, symbol*, symbol* message, void*, symbol* name) {
-                if (std::string(message->name).starts_with("varname"))
-                    s_told += std::string(message->name) + " " + (name ? name->name : "none") + ", ";
-            },
+            made,
+            (method) +
+                [](void*, symbol*, symbol* message, void*, symbol* name) {
+                    if (std::string(message->name).starts_with("varname"))
+                        s_told +=
+                            std::string(message->name) + " " + (name ? name->name : "none") + ", ";
+                },
             "notify", ATYPE_CANT, 0);
         return made;
     }();

@@ -160,7 +160,8 @@ TEST_F(PatcherAttributes, SurviveAnyValue) {
     }
     sysmem_freeptr(names);
     write(p, "globalpatchername", "");
-    for (const auto& [level, kept] : {std::pair(500., 60.), {NAN, 60.}, {-500., -200.}, {-3., -3.}}) {
+    for (const auto& [level, kept] :
+         {std::pair(500., 60.), {NAN, 60.}, {-500., -200.}, {-3., -3.}}) {
         object_attr_setfloat(p, "outputlevel"_sym, level);
         EXPECT_EQ(object_attr_getfloat(p, "outputlevel"_sym), kept);
     }

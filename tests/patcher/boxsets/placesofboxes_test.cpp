@@ -262,9 +262,10 @@ TEST_F(Places, AreAnsweredTheSameEachTime) {
             _jbox* const snapped = jpatcher_snappointtoobject(p, nullptr, &sx, &sy, 0, nullptr, 6,
                                                               1, atoms.data(), kind);
             char buffer[200];
-            snprintf(buffer, sizeof buffer, "  %g,%g: port %s %s %d, box %s, %ld snaps to %s %g,%g\n", x,
-                     y, name(port).c_str(), isinlet ? "in" : "out", (int)index,
-                     name(nearest).c_str(), kind, name(snapped).c_str(), sx, sy);
+            snprintf(buffer, sizeof buffer,
+                     "  %g,%g: port %s %s %d, box %s, %ld snaps to %s %g,%g\n", x, y,
+                     name(port).c_str(), isinlet ? "in" : "out", (int)index, name(nearest).c_str(),
+                     kind, name(snapped).c_str(), sx, sy);
             told += buffer;
         }
         object_free(p);

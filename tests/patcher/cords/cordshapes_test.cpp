@@ -87,10 +87,7 @@ TEST_F(CordShapes, KeepStraightWhatNearlyIs) {
                      *const below = i % 3 != 2 ? put(p, {44, 60, 60, 20}) : nullptr;
         _jpatchline* const line = connect(p, above, below);
         show(p);
-        told += std::string(!above   ? "loose above"
-                            : !below ? "loose below"
-                                     : "connected") +
-                "\n";
+        told += std::string(!above ? "loose above" : !below ? "loose below" : "connected") + "\n";
         for (int k = 0; k < 9; ++k) {
             const double x = any(40, 60), y = any(34, 56, 2);
             const long index = (long)any(-1, 4);

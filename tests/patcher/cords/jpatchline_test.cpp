@@ -675,22 +675,20 @@ TEST_F(Cord, TellsTheObjectsOfItsPlaceAmongOthers) {
         jpatchline_endsort();
         return sent_order(a) + "\n" + std::exchange(s_heard, {});
     };
-    EXPECT_EQ(move({11, 111, 211}),
-              "d c b\n"
-              "b order a:1-b:1\n"
-              "d order a:0-d:0\n"
-              "c order a:0-c:0\n"
-              "b order a:0-b:0\n");
+    EXPECT_EQ(move({11, 111, 211}), "d c b\n"
+                                    "b order a:1-b:1\n"
+                                    "d order a:0-d:0\n"
+                                    "c order a:0-c:0\n"
+                                    "b order a:0-b:0\n");
     EXPECT_EQ(move({12, 112, 212}), "d c b\n");
     EXPECT_EQ(move({12, 400, 212}), "c d b\n"
-              "c order a:0-c:0\n");
+                                    "c order a:0-c:0\n");
     EXPECT_EQ(move({500, 400, 212}), "b c d\n"
-              "b order a:0-b:0\n");
+                                     "b order a:0-b:0\n");
     EXPECT_EQ(move({500, 400, 212}), "b c d\n");
-    EXPECT_EQ(move({10, 110, 210}),
-              "d c b\n"
-              "c order a:0-c:0\n"
-              "b order a:0-b:0\n");
+    EXPECT_EQ(move({10, 110, 210}), "d c b\n"
+                                    "c order a:0-c:0\n"
+                                    "b order a:0-b:0\n");
     for (const long on : {1, 0}) {
         jpatchline_pulsate(alone, on);
         EXPECT_EQ(alone->pulsating, on);

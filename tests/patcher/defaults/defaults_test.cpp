@@ -295,7 +295,8 @@ TEST_F(Defaults, OfOthersOrWithoutAValueChangeNothing) {
     g_desktop.advise = [](void*, const char*, const char*, const char*, const char*, const char*,
                           long, long, long) -> long { return ADVISE_SECOND; };
     object_method_typed(all, "defaultdefaults"_sym, 0, nullptr, nullptr);
-    object_free(std::exchange("defs"_sym->thing, nullptr) == all ? defaults_getinstance() : nullptr);
+    object_free(std::exchange("defs"_sym->thing, nullptr) == all ? defaults_getinstance()
+                                                                 : nullptr);
     EXPECT_EQ("defs"_sym->thing, nullptr);
     "defs"_sym->thing = all;
 }

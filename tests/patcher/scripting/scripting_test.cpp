@@ -327,13 +327,29 @@ TEST_F(Scripting, LooksAtNoMoreThanItGets) {
     make("b", 10, 100);
     script("connect a 1 b 1");
     const std::string before = saved(p);
-    for (const char* const line :
-         {"send a", "sendbox a", "new c toggle", "newobject int", "newdefault c 50 60 int",
-          "newdefault c 5. 6. int", "class c textbox", "nth c textbox 1", "connect a 0 b 0",
-          "connectcolor a 0 b 0 3", "disconnect a 1 b 1", "delete a", "move a 30 40",
-          "offset a 30 40", "hide a", "ignoreclick a", "bringtofront b", "background a 1",
-          "size a 33 44", "offsetfrom a b 0 7 8", "replace a toggle", "pastereplace a b",
-          "duplicate a"}) {
+    for (const char* const line : {"send a",
+                                   "sendbox a",
+                                   "new c toggle",
+                                   "newobject int",
+                                   "newdefault c 50 60 int",
+                                   "newdefault c 5. 6. int",
+                                   "class c textbox",
+                                   "nth c textbox 1",
+                                   "connect a 0 b 0",
+                                   "connectcolor a 0 b 0 3",
+                                   "disconnect a 1 b 1",
+                                   "delete a",
+                                   "move a 30 40",
+                                   "offset a 30 40",
+                                   "hide a",
+                                   "ignoreclick a",
+                                   "bringtofront b",
+                                   "background a 1",
+                                   "size a 33 44",
+                                   "offsetfrom a b 0 7 8",
+                                   "replace a toggle",
+                                   "pastereplace a b",
+                                   "duplicate a"}) {
         long count = 0;
         atom* atoms = nullptr;
         atom_setparse(&count, &atoms, line);

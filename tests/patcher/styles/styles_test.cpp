@@ -431,10 +431,11 @@ TEST_F(Styles, GiveGradientsOnlyToWhatCanShowThem) {
                     attr_dictionary_process(x, object_dictionaryarg(count, atoms));
                 return x;
             },
-            (method) + [](kite* x) {
-                object_free(x->sail);
-                jbox_free(&x->box);
-            },
+            (method) +
+                [](kite* x) {
+                    object_free(x->sail);
+                    jbox_free(&x->box);
+                },
             sizeof(kite), nullptr, ATYPE_GIMME, 0);
         made->flags |= CLASS_FLAG_NEWDICTIONARY;
         jbox_initclass(made, 0);
@@ -476,8 +477,7 @@ TEST_F(Styles, GiveGradientsOnlyToWhatCanShowThem) {
     const std::string plain = get(p, "bgfillcolor") + ", " + get(p, "bgfillcolor");
     EXPECT_EQ(looks(), plain);
     set(x, "style", "sky");
-    EXPECT_EQ(looks(),
-              R"(f0 f0 f1 f1, {"type":"gradient","color1":[0,0,1,1],"color2":[1,0,0,1]})");
+    EXPECT_EQ(looks(), R"(f0 f0 f1 f1, {"type":"gradient","color1":[0,0,1,1],"color2":[1,0,0,1]})");
     EXPECT_EQ(object_attr_getinherited(x, "sail"_sym), 1);
     set(x, "style", "\"\"");
     EXPECT_EQ(looks(), plain);
@@ -486,8 +486,7 @@ TEST_F(Styles, GiveGradientsOnlyToWhatCanShowThem) {
     atom value = object_atom(gradient);
     object_attr_setvalueof(p, "bgfillcolor"_sym, 1, &value);
     object_free(gradient);
-    EXPECT_EQ(looks(),
-              R"(f0 f1 f0 f1, {"type":"gradient","color1":[0,1,0,1],"color2":[1,0,0,1]})");
+    EXPECT_EQ(looks(), R"(f0 f1 f0 f1, {"type":"gradient","color1":[0,1,0,1],"color2":[1,0,0,1]})");
 }
 
 // Later themes change nothing in what they go back to.

@@ -616,8 +616,8 @@ static _jdrag* drag_of(const std::string& role, const std::vector<std::string>& 
     return drag;
 }
 
-// What is offered in a view, to code without one, and when only asked; then what is told at each step
-// of a drag that goes away again.
+// What is offered in a view, to code without one, and when only asked; then what is told at each
+// step of a drag that goes away again.
 void StoryTest::carry(void* receiver, const std::string& role,
                       const std::vector<std::string>& names) {
     name_objects();

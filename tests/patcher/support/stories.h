@@ -25,8 +25,8 @@
 // "insert patcher textfile a.txt" brings something as the browser does, and then tells the patcher
 // that nobody took it.
 //
-// "drag a textfile a.txt" carries something over a box or the patcher, and tells what these would do
-// with it, without a drop; "drop a textfile a.txt" does each of it.
+// "drag a textfile a.txt" carries something over a box or the patcher, and tells what these would
+// do with it, without a drop; "drop a textfile a.txt" does each of it.
 //
 // "menu a 2" shows the menu of a box that is played, and chooses its second item.
 //

@@ -1,7 +1,7 @@
 // Errors and notices in the bar of a patcher's window.
-#include "patcher/views/obtrusiveerrors.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "tests/patcher/support/textbox.h"
 #include "tests/support/atoms.h"
 #include "zub/attr.h"
@@ -22,15 +22,15 @@ std::string s_heard;
 // Hears who dismisses its errors, and which links were clicked.
 void* new_listener() {
     static zubclass* const c = [] {
-        zubclass* const made = class_new("errorlistener", nullptr, nullptr, sizeof(object), nullptr,
-                                         ATYPE_CANT, 0);
+        zubclass* const made =
+            class_new("errorlistener", nullptr, nullptr, sizeof(object), nullptr, ATYPE_CANT, 0);
         class_addmethod(
             made, (method) + [](void*, long param) { s_heard += std::to_string(param) + " "; },
             "errordismissed", ATYPE_CANT, 0);
         class_addmethod(
-            made, (method) + [](void*, symbol*, long count, atom* atoms) {
-                s_heard += "opens " + describe(count, atoms) + " ";
-            },
+            made,
+            (method) + [](void*, symbol*, long count,
+                          atom* atoms) { s_heard += "opens " + describe(count, atoms) + " "; },
             "open", ATYPE_GIMME, 0);
         class_register("nobox"_sym, made);
         return made;
@@ -78,25 +78,23 @@ TEST_F(ObtrusiveErrors, StandOnceBehindTheWarningsUntilTheyAreDismissed) {
     _jbox* const box = new_box(p);
     shown();
     jpatcher_notice(p, nullptr, "first");
-    jpatcher_error_obtrusive_owner(p, box, "second", owner, (void*)7, "a link", "zub:open", "id"_sym);
+    jpatcher_error_obtrusive_owner(p, box, "second", owner, (void*)7, "a link", "zub:open",
+                                   "id"_sym);
     jpatcher_notice(p, box, "third");
-    EXPECT_EQ(shown(),
-              "told\nfirst, 0 - - -\n"
-              "second, of a box, owned, 7 a link zub:open id\n"
-              "third, of a box, 0 - - -\n");
+    EXPECT_EQ(shown(), "told\nfirst, 0 - - -\n"
+                       "second, of a box, owned, 7 a link zub:open id\n"
+                       "third, of a box, 0 - - -\n");
     jpatcher_notice(p, nullptr, "first");
-    EXPECT_EQ(shown(),
-              "first, 0 - - -\n"
-              "second, of a box, owned, 7 a link zub:open id\n"
-              "third, of a box, 0 - - -\n");
+    EXPECT_EQ(shown(), "first, 0 - - -\n"
+                       "second, of a box, owned, 7 a link zub:open id\n"
+                       "third, of a box, 0 - - -\n");
     jpatcher_warning(p, nullptr, "careful");
     jpatcher_warning(p, nullptr, "careful, too");
-    EXPECT_EQ(shown(),
-              "told\ncareful, 0 - - -\n"
-              "careful, too, 0 - - -\n"
-              "first, 0 - - -\n"
-              "second, of a box, owned, 7 a link zub:open id\n"
-              "third, of a box, 0 - - -\n");
+    EXPECT_EQ(shown(), "told\ncareful, 0 - - -\n"
+                       "careful, too, 0 - - -\n"
+                       "first, 0 - - -\n"
+                       "second, of a box, owned, 7 a link zub:open id\n"
+                       "third, of a box, 0 - - -\n");
 
     const char* text = "none";
     void* object = box;
@@ -108,15 +106,13 @@ TEST_F(ObtrusiveErrors, StandOnceBehindTheWarningsUntilTheyAreDismissed) {
     EXPECT_EQ(s_heard, "7 ");
     jpatcher_withdraw(new_subpatcher(p), "careful"); // of a patcher around
     jpatcher_withdraw(p, "careful, not");
-    EXPECT_EQ(shown(),
-              "told\ncareful, too, 0 - - -\n"
-              "first, 0 - - -\n"
-              "third, of a box, 0 - - -\n");
+    EXPECT_EQ(shown(), "told\ncareful, too, 0 - - -\n"
+                       "first, 0 - - -\n"
+                       "third, of a box, 0 - - -\n");
     object_free(box);
-    EXPECT_EQ(shown(),
-              "told\ncareful, too, 0 - - -\n"
-              "first, 0 - - -\n"
-              "third, 0 - - -\n");
+    EXPECT_EQ(shown(), "told\ncareful, too, 0 - - -\n"
+                       "first, 0 - - -\n"
+                       "third, 0 - - -\n");
     jpatcher_clearall_obtrusiveerrors(p);
     EXPECT_EQ(shown(), "told\n");
     EXPECT_EQ(p->obtrusiveerrors, nullptr);
@@ -146,8 +142,8 @@ TEST_F(ObtrusiveErrors, ComeFromMessagesAndLeadSomewhere) {
 
     void* const application = std::exchange("zub"_sym->thing, new_listener());
     EXPECT_EQ(jpatcher_getdirty(p), 0);
-    for (const char* const target : {"patcher-dirty", "zub", "zub:", "zub:open 5 \"two words\"",
-                                     "other:open 6", "zub:7 open"})
+    for (const char* const target :
+         {"patcher-dirty", "zub", "zub:", "zub:open 5 \"two words\"", "other:open 6", "zub:7 open"})
         jpatcher_obtrusiveerror_linkclicked(p, "a link", target);
     jpatcher_obtrusiveerror_linkclicked(p, "a link", nullptr);
     EXPECT_EQ(s_heard, "opens l5 stwo words ");
