@@ -295,6 +295,31 @@ TEST_F(Box, KeepsThePainterFileWithoutAPainter) {
     EXPECT_EQ(object_attr_getsym(b, "jspainterfile"_sym), ps_);
 }
 
+TEST_F(Box, FollowsItsPatcherAndItsPainter) {
+    _jpatcher* const p = new_patcher();
+    p->textjustification = 2;
+    _jbox* const box = new_box(p);
+    EXPECT_EQ(box->textjustification, 2);
+    for (const char locked : {0, 1}) { // where it is played, only its object says what it takes
+        p->locked = locked;
+        EXPECT_EQ(describe(box, "droprole"), locked ? "" : "sbox");
+    }
+    p->locked = 1;
+    static zubclass* const c = [] {
+        zubclass* const made =
+            class_new("testpainter", nullptr, nullptr, sizeof(object) + 8, nullptr, ATYPE_CANT, 0);
+        class_addattr(
+            made, attr_offset_new("filename", "symbol"_sym, 0, nullptr, nullptr, sizeof(object)));
+        return made;
+    }();
+    void* const painter = object_alloc(c);
+    object_attr_setsym(painter, "filename"_sym, "lamp.js"_sym);
+    object_obex_storeflags(box, "jspainter"_sym, painter, KFLAG_REF);
+    EXPECT_EQ(describe(box, "jspainterfile"), "slamp.js");
+    object_obex_chuck(box, "jspainter"_sym);
+    object_free(painter);
+}
+
 TEST(BoxClass, FlagsSelectWhatAClassHas) {
     start_kernel();
     const auto made = [](const char* name, long flags) {
