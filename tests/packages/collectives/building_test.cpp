@@ -31,6 +31,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/registry.h"
+#include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -91,6 +92,12 @@ protected:
         t_pathid path = 0;
         uint32_t type = 0;
         return !locatefile_extended(name, &path, &type, nullptr, 0);
+    }
+    // How much lies in the program's own folder until it ends.
+    static long temporary_files() {
+        char place[PATH_NAME_SIZE] = "";
+        path_toabsolutesystempath(path_tempfolder(), "", place);
+        return std::distance(fs::recursive_directory_iterator(place), {});
     }
 
     _jpatcher* song = nullptr;
@@ -169,7 +176,9 @@ TEST_F(Building, TakesPackagesAlong) {
         object_free(some);
         fileusage_addpackage(collector, "Verse", nullptr);
     });
+    const long before = temporary_files();
     EXPECT_EQ(build("song.zbf"), 0) << posted();
+    EXPECT_EQ(temporary_files(), before);
     fs::remove_all(folder / "packages");
     packages_path_build();
     EXPECT_FALSE(finds("kick.txt"));
@@ -185,6 +194,85 @@ TEST_F(Building, TakesPackagesAlong) {
                                       {"verse.txt", true}})
         EXPECT_EQ(finds(file), there) << file;
     object_free(x);
+}
+
+// A file keeps its date. Of low priority, there is always one when such are wanted.
+TEST_F(Building, SaysWhatEachEntryIs) {
+    static long asked;
+    const KeptDesktop desktop;
+    g_desktop.advise = [](void*, const char*, const char*, const char*, const char*, const char*,
+                          long, long, long) {
+        ++asked;
+        return 1L; // Go On
+    };
+    write("source/extra.zbo/Contents/Linux/extra.so", "code");
+    jpatcher_adddependency(song, "extra.zbo"_sym, "iLaX"_sym);
+    s_report = [report = s_report](void* collector) {
+        report(collector);
+        fileusage_addfilename(collector, 0, "lost.txt");
+    };
+    const std::string zone = getenv("TZ") ? getenv("TZ") : "";
+    setenv("TZ", "EAST-5", 1);
+    tzset();
+    std::string result;
+    for (const long flags : {1L, 3L, 5L})
+        for (const bool spare : {false, true}) {
+            asked = 0;
+            xpcoll* x = nullptr;
+            ASSERT_EQ(xpcoll_beginwrite("a.zbf", id(), &x), 0);
+            if (spare) {
+                const sysmem_handle data = sysmem_newhandle(4);
+                xpcoll_addhandle(x, data, "spare.txt", filetype("TEXT"), 0, 0,
+                                 XPCENTRY_FLAG_LOWPRIORITY, 0);
+                sysmem_freehandle(data);
+            }
+            void* const list = dependencylist_new(song);
+            EXPECT_EQ(dependencylist_buildcollective(list, x, flags), 0) << posted();
+            object_free(list);
+            result += "flags " + std::to_string(flags) + (spare ? ", with a spare one" : "") +
+                      (asked ? ", asks" : "") + "\n";
+            for (const linklistelem* e = xpcoll_getentries(x)->head; e; e = e->next) {
+                const auto* const entry = (xpcentry*)e->thing;
+                char line[256];
+                snprintf(line, sizeof line, "  %s: %s, flags %x\n", entry->name->name,
+                         OSTypeString(entry->type), (unsigned)entry->flags);
+                result += line;
+            }
+            for (symbol* const file : {"hit.txt"_sym, "extra.zbo"_sym}) {
+                uint64_t date = 0;
+                EXPECT_EQ(path_getfilemoddate(file->name, id("source"), &date), 0);
+                const xpcentry* const entry = xpcoll_getnamedentry(x, file);
+                ASSERT_TRUE(entry) << file->name;
+                EXPECT_EQ(entry->date, (uint32_t)(date + 5L * 3600)) << file->name;
+            }
+            xpcoll_cancelwrite(x);
+            xpcoll_endwrite(x);
+            object_free(x);
+        }
+    zone.empty() ? unsetenv("TZ") : setenv("TZ", zone.c_str(), 1);
+    tzset();
+    posted();
+    expect_stored("tests/packages/collectives/entries.txt", result);
+}
+
+TEST_F(Building, TellsWhatWentAwayMeanwhile) {
+    static fs::path goes;
+    goes = folder / "source/hit.txt";
+    write("song.zbf", "old");
+    const long kept = temporary_files();
+    const auto before =
+        std::exchange(g_windows.progress_update, [](void*, double, const char* name) {
+            if (goes.filename() == name)
+                fs::remove(goes);
+            return 1L;
+        });
+    EXPECT_NE(build("song.zbf"), 0);
+    g_windows.progress_update = before;
+    const std::string told = posted();
+    EXPECT_NE(told.find("can't build the collective: \"hit.txt\" can't be read"), told.npos)
+        << told;
+    EXPECT_EQ(read("song.zbf"), "old");
+    EXPECT_EQ(temporary_files(), kept);
 }
 
 static void close_at_once(void*, xpcoll* x, void* document) {
