@@ -1,4 +1,5 @@
 #include "parameters/followers.h"
+#include "patcher/defaults/defaults.h"
 #include "patcher/editing/controller.h"
 #include "tests/parameters/support/steps.h"
 #include "tests/patcher/support/records.h"
@@ -221,6 +222,41 @@ TEST_F(ParameterSteps, Followed) {
         object_free(provider);
     });
     compare("followers");
+}
+
+// By a style that they follow, or as defaults of their class.
+TEST_F(Followers, GiveTheColoursOfTheHostToClasses) {
+    zubclass* const c = class_new("hosttinted", nullptr, nullptr, sizeof(::object), nullptr, 0);
+    _dictionary* const definition = parse(
+        R"({"definitions": [{"class": "hosttinted", "attr": "tint", "default": [0, 0, 0, 1]}]})");
+    defaults_defineall(defaults_getinstance(), definition);
+    object_free(definition);
+    void* const global = object_new("nobox"_sym, "param_global"_sym);
+    param_global_initializecolors();
+    class_parameter_register_default_color_flags(c, "locked_bgcolor"_sym, "surface_bg"_sym, 1);
+    class_parameter_register_default_color(c, "tint"_sym, "control_fg"_sym);
+    const auto values = [&] {
+        std::string all;
+        const std::pair<void*, symbol*> places[] = {
+            {object_method(global, "getstyleoverride"_sym), "locked_bgcolor"_sym},
+            {object_method(global, "getdefaults"_sym), "hosttinted_tint"_sym},
+        };
+        for (const auto& [holder, name] : places) {
+            long count = 0;
+            atom* atoms = nullptr;
+            object_attr_getvalueof(holder, name, &count, &atoms);
+            all += describe(count, atoms) + "\n";
+            sysmem_freeptr(atoms);
+        }
+        return all;
+    };
+    EXPECT_EQ(values(), "f0.529412 f0.529412 f0.529412 f1\nf0 f0 f0 f1\n");
+    _dictionary* const told =
+        parse(R"({"surface_bg": [1.0, 0.0, 0.25, 0.5], "control_fg": [0.0, 1.0, 0.5, 0.75]})");
+    object_method(global, "colors_changed"_sym, told);
+    EXPECT_EQ(values(), "f1 f0 f0.25 f0.5\nf0 f1 f0.5 f0.75\n");
+    object_free(told);
+    param_global_initializecolors();
 }
 
 // All colours of a host, and what takes them on.

@@ -5,6 +5,7 @@
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/clipboard.h"
+#include "patcher/editing/encapsulation.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
@@ -668,6 +669,65 @@ TEST_F(Copying, SplicesOnlyBoxesWithPorts) {
         x->view = nullptr;
         EXPECT_EQ(linklist_getsize(p->lines), each.cords);
     }
+}
+
+// Above or below it, as the mouse is to its middle, or else as they lie. Here the mouse is at 0.
+TEST_F(Copying, ConnectsNewBoxesToTheSelectedOne) {
+    struct settings {
+        ::object header;
+        long mouse;
+    };
+    static zubclass* const c = [] {
+        zubclass* const made =
+            class_new("mousesettings", nullptr, nullptr, sizeof(settings), nullptr, 0);
+        class_addattr(made, attr_offset_new("autoconnectusesmouseposition", "long"_sym, 0, nullptr,
+                                            nullptr, offsetof(settings, mouse)));
+        return made;
+    }();
+    auto* const chosen = (settings*)object_alloc(c);
+    void* const before = std::exchange("zub"_sym->thing, chosen);
+    std::string result;
+    for (const long mouse : {0, 1})
+        for (const double y : {100, 50, 49, -9, -10}) {
+            chosen->mouse = mouse;
+            _jbox* const selected = new_textbox(p, "a", 40, y);
+            x->view = view;
+            x->selectedboxes = (atom*)sysmem_newptr(sizeof(atom));
+            *x->selectedboxes = symbol_atom("a");
+            x->selectedboxcount = 1;
+            _jbox* made = nullptr;
+            {
+                const NewBoxes boxes(x);
+                newobject_sprintf(p, "@zubclass textbox @id new @patching_rect 10 50 60 22");
+                made = jpatcher_boxfromatom(p, boxes.get().data());
+                ASSERT_TRUE(made);
+                jpatchercontroller_autoconnectnewobjects(x);
+            }
+            jpatchercontroller_freesavedselections(x);
+            x->view = nullptr;
+            result += (mouse ? "mouse, " : "") + std::to_string(std::lround(y)) + ": at " +
+                      std::to_string(std::lround(made->patching_rect.x)) + "," +
+                      std::to_string(std::lround(made->patching_rect.y));
+            for (_jpatchline* const line : lines_of(p))
+                result += std::string(" ") + line->box1->id->name + ":" +
+                          std::to_string(line->outletnum) + ">" + line->box2->id->name + ":" +
+                          std::to_string(line->inletnum);
+            result += "\n";
+            object_free(made);
+            object_free(selected);
+        }
+    "zub"_sym->thing = before;
+    object_free(chosen);
+    EXPECT_EQ(result, "100: at 10,50 new:0>a:0\n"
+                      "50: at 10,50 a:0>new:0\n"
+                      "49: at 10,50 a:0>new:0\n"
+                      "-9: at 10,50 a:0>new:0\n"
+                      "-10: at 10,50 a:0>new:0\n"
+                      "mouse, 100: at 40,68 new:0>a:0\n"
+                      "mouse, 50: at 40,18 new:0>a:0\n"
+                      "mouse, 49: at 40,17 new:0>a:0\n"
+                      "mouse, -9: at 40,-41 new:0>a:0\n"
+                      "mouse, -10: at 40,20 a:0>new:0\n");
 }
 
 // A switch that is on, and the clock behind it that stands still, would be two truths.
