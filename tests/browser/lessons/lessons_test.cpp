@@ -909,6 +909,60 @@ TEST_F(Lessons, TellWhereTheyAre) {
     settle();
 }
 
+// What their toolbars ask the pages of the sidebar.
+TEST_F(Lessons, AnswerForTheirCommands) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    const lesson* const film = open_film();
+    ASSERT_TRUE(film && film->window);
+    settle();
+    lesson* const pages = open("pages.zublesson", R"({"metadata": {"title": "Pages", "sequence": 1},
+        "files": {"html": ".", "end_patcher": "start.zubpat"}, "steps": [{"name": "a.html"}]})");
+    ASSERT_NE(pages, nullptr);
+    auto* const alone = (object*)object_new("nobox"_sym, "lessonwindow"_sym, pages, nullptr);
+    auto* const list = (object*)object_new("nobox"_sym, "lessonbrowser"_sym, film->workview);
+    auto* const view = (object*)object_method(list, "makepatcherview"_sym, 1L);
+    ASSERT_TRUE(alone && view);
+    std::string all;
+    for (const auto& [name, x] :
+         {std::pair("film", film->window), {"pages in a window", alone}, {"list", list}}) {
+        auto* const own = (object*)object_attr_getobj(x, "view"_sym);
+        auto* const beside = object_attr_getobj(x, "ownerpatcherview"_sym);
+        all += std::string(name) + (own ? ", seen" : "") + (own == view ? " in its own view" : "") +
+               (beside == film->workview ? ", beside the patcher"
+                : beside                 ? ", beside another view"
+                                         : ", alone") +
+               "\n";
+        for (const char* const each :
+             {"autostop", "lesson_related", "lessonlist", "showanswer", "copy", "closesidebar",
+              "searchlessons", "sidebarsearchbarenabler", "titleenabler", "undo"}) {
+            long answers = 0, ticked = 0;
+            jmenu_command_setstate(gensym(each), 0);
+            const bool can = object_method(x, "updatecommand"_sym, gensym(each), &answers);
+            jmenu_command_getstate(gensym(each), &ticked);
+            const method visible = zgetfn(x, "toolbarcommandvisible"_sym);
+            all += std::string("  ") + each + (can ? " can be done" : "") +
+                   (answers ? ", answered" : "") + (ticked ? ", ticked" : "") +
+                   (visible && !visible(x, gensym(each)) ? ", hidden" : "") + "\n";
+        }
+    }
+    lessonbrowser_freelessons();
+    lesson_checkfolder(id());
+    object_method(list, "refresh"_sym);
+    for (const long level : {-1L, 0L, 1L, 3L})
+        for (const long index : {-1L, 0L, 1L, 2L})
+            all += "square " + std::to_string(level) + " " + std::to_string(index) + " in colour " +
+                   std::to_string((long)object_method(list, "getstate"_sym, level, index)) + "\n";
+    object_free(list);
+    object_free(patcherview_get_patcher(object_attr_getobj(alone, "view"_sym)));
+    object_free(film->workpatcher);
+    settle();
+    lessonbrowser_freelessons();
+    object_free(pages);
+    expect_stored("tests/browser/lessons/commands.txt", all);
+}
+
 // Keys go back to the patcher after a click on a page, unless that was on a text.
 TEST_F(Lessons, LeaveTheKeysToTheirPatcher) {
     if (!runs_on_display())
