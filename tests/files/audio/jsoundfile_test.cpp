@@ -351,6 +351,22 @@ TEST_F(SoundFiles, PlayToTheEndAndTellItOnce) {
     EXPECT_EQ(left[50], 0);
 }
 
+TEST_F(SoundFiles, StandStillAndPauseWhereTheyAre) {
+    ASSERT_EQ(save("play.wav", "WAVE", 32, 1, slope()), 0);
+    double rate = 48000, left[100], right[100], *out[] = {left, right};
+    object_method(x, "preparetoplay"_sym, 100L, &rate);
+    ASSERT_EQ(open("play.wav", 2, 100), 0);
+    object_method(x, "start"_sym);
+    for (double speed : {1., 0.5, 0.}) {
+        object_method(x, "speed"_sym, &speed);
+        for (int i = 0; i < 2; ++i) // the first still comes from what was read before
+            object_method(x, "playsamples"_sym, 2L, 100L, out);
+        EXPECT_NEAR(left[99] - left[49], speed * 0.05, 0.002) << speed;
+    }
+    object_method(x, "pause"_sym);
+    EXPECT_EQ(get("getlength"), 1000); // it stays open
+}
+
 TEST_F(SoundFiles, RepeatWhatIsShorterThanABlock) {
     ASSERT_EQ(save("play.wav", "WAVE", 32, 1, slope()), 0);
     double rate = 48000;

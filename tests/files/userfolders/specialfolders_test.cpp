@@ -258,6 +258,11 @@ TEST_F(SpecialFolders, ExtrasComeFromTheProgramThenFromPackages) {
     EXPECT_NE(extras_fromname("a"), 0);
     // Without a folder of the program, the search path has that of a package.
     s_menu = "";
+    EXPECT_FALSE(keeps_something([] {
+        s_menu.clear();
+        extras_enumerate(nullptr, nullptr);
+    }));
+    s_menu = "";
     extras_setpath(-5);
     extras_enumerate(nullptr, nullptr);
     extras_packages_enumerate(nullptr, nullptr);
