@@ -37,6 +37,7 @@
 #include "zub/object.h"
 #include "zub/outlet.h"
 #include "zub/path.h"
+#include "zub/qelem.h"
 #include "zub/signedtext.h"
 #include "zub/stringutil.h"
 #include "zub/symobject.h"
@@ -437,6 +438,10 @@ TEST_F(SeldomCalls, WithOddArguments) {
                          position, bars, beats, ticks);
                 }
     });
+    // What plug-ins look up by its name.
+    EXPECT_EQ("clock_setowner"_sym->thing, (void*)clock_setowner);
+    qelem_free(qelem_new(nullptr, nullptr));
+    EXPECT_EQ("qelem_setowner"_sym->thing, (void*)qelem_setowner);
     // Clocks outlive their transport, in whichever list they wait.
     itm* const shortlived = itm_new("seldomtransport"_sym, nullptr, nullptr);
     itmclock* clocks[3];
