@@ -24,6 +24,7 @@
 #include "tests/support/usednames.h"
 #include "tests/withoutwindows.h"
 #include "zub/eventcontext.h"
+#include "zub/filedialog.h"
 #include "zub/format.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
@@ -31,6 +32,7 @@
 #include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/snapshot.h"
+#include "zub/stringutil.h"
 #include "zub/window.h"
 
 #include <algorithm>
@@ -898,6 +900,59 @@ TEST_F(Snapshots, GetFreeFileNames) {
     const std::string dated = "verse 3-4_" + std::string(day);
     EXPECT_EQ(names, "verse 3-4.zubsnap\n" + dated + ".zubsnap\n" + dated + "_1.zubsnap\n" + dated +
                          "_2.zubsnap\n");
+}
+
+// The MD5 of place, origin and position, of which each byte counts as a character.
+TEST_F(Snapshots, KnowTheirPlaceByAnId) {
+    const struct {
+        const char *file, *origin;
+        long position;
+        const char* id;
+    } cases[] = {
+        {"/a/take.zubsnap", "song", -1, "6476303b829cbb00eb1bda3e09131765"},
+        {"/a/take.zubsnap", "song", 0, "8e76846df84f637ca708baa261373be4"},
+        {"/a/t\xc3\xa4ke.zubsnap", "", 3, "59f14799288fdcb0e7110e8fe652be5a"},
+    };
+    for (const auto& c : cases)
+        EXPECT_STREQ(snapshot_createfileid(c.file, 0, gensym(c.origin), c.position)->name, c.id);
+    _dictionary* const d = dictionary_new();
+    for (symbol* const place : {"/a"_sym, "/a/"_sym}) {
+        snapshot_append_fileref(d, "my take"_sym, "take.zubsnap"_sym, place, "song"_sym, 0);
+        EXPECT_EQ(json(d), R"({"fileref":{"name":"my take","filename":"take.zubsnap",)"
+                           R"("filepath":")" +
+                               std::string(place->name) +
+                               R"(","filepos":0,"snapshotfileid":"8e76846df84f637ca708baa261373be4"}})");
+    }
+    object_free(d);
+}
+
+TEST_F(Snapshots, ProposeNamesOfFilesToTheUser) {
+    static std::string asked;
+    const KeptDesktop desktop;
+    g_desktop.savefile = [](char* name, short*, uint32_t* type, const uint32_t* types, long count,
+                            short, const char*, const char* prompt, const char* message, long suffix) {
+        asked += std::string(name) + " (" + (prompt ? prompt : "-") + ", " +
+                 (message ? message : "-") + ") " + OSTypeString(*type);
+        for (long i = 0; i < count; ++i)
+            asked += std::string(",") + OSTypeString(types[i]);
+        asked += " " + std::to_string(suffix) + "\n";
+        return 1L; // Cancel
+    };
+    for (const char* const name : {"verse", "take.zubsnap", ".hidden", "a:b/c", ""}) {
+        char filename[FILE_NAME_SIZE] = "";
+        t_pathid path = 0;
+        EXPECT_NE(snapshot_userpathtofilename(nullptr, gensym(name), filename, &path), 0);
+    }
+    char name[FILE_NAME_SIZE] = "other.txt"; // whoever asks next has its own words
+    t_pathid path = 0;
+    uint32_t type = TYPE_SNAPSHOT;
+    saveasdialog_extended(name, &path, &type, nullptr, 0);
+    EXPECT_EQ(asked, "verse.zubsnap (Save Snapshot..., ) zb@s,zb@s 1\n"
+                     "take.zubsnap (Save Snapshot..., ) zb@s,zb@s 1\n"
+                     ".hidden.zubsnap (Save Snapshot..., ) zb@s,zb@s 1\n"
+                     "a-b-c.zubsnap (Save Snapshot..., ) zb@s,zb@s 1\n"
+                     "snapshot.zubsnap (Save Snapshot..., ) zb@s,zb@s 1\n"
+                     "other.txt (, ) ,TEXT 1\n");
 }
 
 // --- Whole results
