@@ -447,6 +447,12 @@ TEST_F(Chooser, ListsFolders) {
     set("prefix_mode", "1");
     EXPECT_EQ(posted(), "multiple selection disables prefix mode 1\n"
                         "cannot use prefix mode 1 with multiple selection");
+    set("prefix", (folder / "songs").string());
+    for (const auto& [mode, name] :
+         {std::pair("0", "Root:" + (folder / "songs/abba.txt").string()), {"2", "abba.txt"}}) {
+        set("prefix_mode", mode);
+        EXPECT_EQ(answer("1"), "item: selecteditems " + name + ",index: selectedindices 1");
+    }
 }
 
 TEST_F(Chooser, ListsWhatTheFileIndexKnows) {
