@@ -315,6 +315,10 @@ TEST_F(AudioItems, ShowHowLoudEachChannelIs) {
     }
     object_attr_setlong(p, "isolateaudio"_sym, 1);
     look("its own");
+    slider.setEnabled(false);
+    all += "disabled\n" + shown(slider);
+    slider.setEnabled(true);
+    last = shown(slider);
     send("out", "0");
     look("off");
     expect_stored("tests/view/toolbars/levels.txt", all);
