@@ -2,9 +2,15 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/boxes.h"
 #include "tests/externals/support/externals.h"
+#include "tests/support/atoms.h"
+#include "tests/support/listener.h"
+#include "tests/support/stored.h"
 #include "tests/view/support/view.h"
+#include "zub/atom.h"
+#include "zub/dictionary.h"
 #include "zub/obex.h"
 #include "zub/outlet.h"
+#include "zub/sysmem.h"
 
 #include <algorithm>
 #include <sstream>
@@ -115,6 +121,54 @@ TEST_F(ColorControls, KeepColorsInPlaces) {
     click(4, 1, juce::ModifierKeys::altModifier);
     expect_same(seen(4, 1), hole);
     expect_same(seen(0, 0), juce::Colours::red);
+}
+
+TEST_F(ColorControls, TellTheirColorsToWhoeverFollowsThem) {
+    constexpr long size = 11; // of a colour's description
+    std::string told;
+    Listener listener([&](symbol* message, void*, void* data) {
+        if (message == "colorstored"_sym)
+            told += "stored " + std::to_string((long)data) + "\n";
+        else if (message == "coloredited"_sym || message == "colorchosen"_sym)
+            told += std::string(message->name) + " " + describe(size, (const atom*)data) + "\n";
+    });
+    _jbox* const box = make("sw5", R"({"patching_rect": [0, 0, 120, 40], "rows": 2, "columns": 6,
+                                       "value": [0.25, 0.5, 0.75, 1]})");
+    const auto colors = [&] { // of the first places
+        for (long i = -1; i < 4; ++i) {
+            long count = 0;
+            atom* atoms = nullptr;
+            object_method(box, "getcolorinfo"_sym, i, &count, &atoms);
+            told += std::to_string(i) + ": " + describe(count, atoms) + "\n";
+            sysmem_freeptr(atoms);
+        }
+    };
+    listener.attach(box);
+    send_text(box, 0, "50");
+    _dictionary* palette = parse(R"({"usercolors": [{"colorinfo": [1, 0, 0, 1]}, {}, 5,
+        {"colorinfo": [0.25, 0.5, 0, 1, 0.5, 1, 0, 1, "mix with black", 1, 0.5]}]})");
+    object_method(box, "palette"_sym, palette);
+    object_free(palette);
+    colors();
+    _patcherview* const view = show(patcher);
+    patcherview_set_locked(view, 1);
+    const auto click = [&](int column, int keys) {
+        press(view, 20 * column + 10, 10, juce::ModifierKeys::leftButtonModifier | keys);
+        release(view, 20 * column + 10, 10);
+    };
+    click(3, 0);
+    click(1, 0);
+    click(0, juce::ModifierKeys::altModifier);
+    colors();
+    palette = parse(R"({"readonly": 1, "colors": [0, 0, 1, 0.5, 0, 1, 0, 1, 1]})");
+    object_method(box, "palette"_sym, palette);
+    object_free(palette);
+    click(3, 0);
+    click(0, juce::ModifierKeys::altModifier);
+    click(1, 0);
+    colors();
+    expect_stored("tests/externals/swatches.txt", told);
+    sent();
 }
 
 TEST_F(ColorControls, TurnAGradientByItsEnds) {

@@ -613,6 +613,10 @@ TEST_F(EverydayBoxes, NameFilesByWhereTheyLieFromThePatcher) {
         EXPECT_EQ(in_file("."), c.savedabove);
         object_free(box);
     }
+    patcher->path = id("works"); // where names lead while another one is opened
+    _jbox* const beside = make("fpic", R"({"pic": "sub/two.svg"})");
+    EXPECT_EQ(saved(beside, "pic"_sym), folder.string() + "/works/sub/two.svg");
+    object_free(beside);
     path_setdefault(id("works"), 0);
     make("fpic", R"({"pic": "one.svg"})");
     path_setdefault(before, 0);
