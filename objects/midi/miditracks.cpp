@@ -48,12 +48,13 @@ static std::vector<MidiMessage> read_events(Bytes track) {
     double time = 0;
     uint8_t running = 0;
     std::vector<uint8_t> sysex; // has begun, and goes on in a later event
+    double packettime = 0;      // of its last part
     const auto end_sysex = [&] {
         if (sysex.empty())
             return;
         if (sysex.back() != sysex_end)
             sysex.push_back(sysex_end);
-        events.emplace_back(sysex.data(), (int)sysex.size(), time);
+        events.emplace_back(sysex.data(), (int)sysex.size(), packettime);
         sysex.clear();
     };
     while (track.left()) {
@@ -84,6 +85,7 @@ static std::vector<MidiMessage> read_events(Bytes track) {
                 events.emplace_back(packet.data(), size, time);
                 continue;
             }
+            packettime = time;
             sysex.insert(sysex.end(), packet.data(), packet.data() + size);
             if (!sysex.empty() && sysex.back() == sysex_end)
                 end_sysex();

@@ -310,6 +310,12 @@ TEST_F(PixelImage, MakesAColourTransparent) {
     for (const pixel& each : pixels(x))
         alphas.push_back(each[3]);
     EXPECT_EQ(alphas, (std::vector<int>{0, 0, 142, 255, 255}));
+    // The second is just as far away as that. Nothing fades.
+    send(x, "alphachroma", {long_atom(0), long_atom(1), long_atom(0), float_atom(23 / 256.)});
+    alphas.clear();
+    for (const pixel& each : pixels(x))
+        alphas.push_back(each[3]);
+    EXPECT_EQ(alphas, (std::vector<int>{0, 0, 255, 255, 255}));
 }
 
 TEST_F(PixelImage, TurnsAndChangesItsSize) {

@@ -62,6 +62,7 @@ TEST_F(MidiInputs, SendTheNumbersOfTheirMessages) {
         {"notein none", {0x90, 60, 100}, ""},
         {"ctlin none 7 1", {0xb0, 7, 5}, ""},
         {"ctlin x 7 1 @matchport 1", {0xb0, 7, 5}, ""},
+        {"ctlin ab 7 1 @matchport 1", {0xb0, 7, 5}, ""}, // no letter
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.box);

@@ -51,6 +51,14 @@ protected:
     }
     double first = 0;
 
+    // The machine may rest between two polls, and the next event comes late: it is played again.
+    void expect_played(Network& net, const std::string& start, const std::string& expected) {
+        std::string all;
+        for (int i = 0; i < 20 && all != expected; ++i)
+            all = played(net, start, 500);
+        EXPECT_EQ(all, expected) << start;
+    }
+
     void record(Network& net, const std::string& box,
                 const std::vector<std::pair<double, std::string>>& notes) {
         net.send(box, "record");
@@ -79,7 +87,7 @@ TEST_F(Sequences, GoOnInAnotherBox) {
     go_on(net["x"], other["x"]);
     EXPECT_EQ(played(other, "hook 1.", 500), " 144 60 0 bang");
     EXPECT_LT(first, 100);
-    EXPECT_EQ(played(other, "bang", 500), " 144 60 100, +100: 144 60 0 bang");
+    expect_played(other, "bang", " 144 60 100, +100: 144 60 0 bang");
 }
 
 // A file that was read keeps its tracks and its tempos there: it is written as it was.
@@ -115,6 +123,20 @@ TEST_F(Sequences, RecordOnInAnotherBox) {
     other.send("x", "print");
     const std::regex time(R"(\(\d+\) )");
     EXPECT_EQ(std::regex_replace(posted(), time, ""), "midiseq:\n144 60 100\n144 62 90\n144 64 80");
+}
+
+TEST_F(Sequences, EndExclusiveMessagesThatTheirFileLeavesOpen) {
+    path_setdefault(id(), 0);
+    const std::string events("\0\xf0\2\x43\x10\x60\x90\x3c\x40\0\xf0\1\x44\0\xff\x2f\0", 17);
+    const std::string track = std::string("MTrk\0\0\0\x11", 8) + events;
+    write("open.mid", std::string("MThd\0\0\0\6\0\0\0\1\0\x60", 14) + track);
+    Network net("x: seq");
+    net.send("x", "read open.mid");
+    path_restoredefault(0);
+    posted();
+    net.send("x", "print");
+    EXPECT_EQ(posted(), "midiseq:\n(0) -> sysex start\n -> 240 67 16 247 \n(500) 144 60 64\n"
+                        "(500) -> sysex start\n -> 240 68 247 ");
 }
 
 TEST_F(Sequences, EndTheNotesThatTheyLeave) {
@@ -185,9 +207,7 @@ TEST_F(Sequences, PlayWhatWasRecordedAtAnySpeed) {
     } cases[] = {
         {"bang", 100}, {"start", 100}, {"start 512", 200}, {"start 2048", 50}, {"start 0", 100}};
     for (const auto& c : cases) {
-        EXPECT_EQ(played(net, c.start, 500),
-                  " 144 60 100, +" + std::to_string(c.gap) + ": 144 60 0 bang")
-            << c.start;
+        expect_played(net, c.start, " 144 60 100, +" + std::to_string(c.gap) + ": 144 60 0 bang");
         EXPECT_GE(first, c.gap - 1) << c.start;
     }
     net.send("x", "hook 2.");

@@ -54,6 +54,43 @@ TEST_F(MidiSystem, NumbersPortsAndKeepsLettersUnique) {
     EXPECT_EQ(posted(), "");
 }
 
+TEST_F(MidiSystem, HasLettersForAsManyPortsAsThereAre) {
+    std::vector<std::string> names;
+    for (int i = 1; i <= 28; ++i)
+        names.push_back("p" + std::to_string(i));
+    start_midi(names);
+    EXPECT_EQ(input("p26")->abbrev, 26);
+    EXPECT_EQ(input("p27")->abbrev, 0);
+    EXPECT_EQ(input("p28")->abbrev, 0);
+    EXPECT_EQ(input("p28")->offset, 27 * 16);
+}
+
+TEST_F(MidiSystem, LeavesALetterToWhoHasTakenItMeanwhile) {
+    start_midi({"Piano", "Pads", "Knobs"});
+    tell_midi("portabbrev innum Piano 5");
+    tell_midi("portabbrev innum Knobs 7");
+    midi->unplug("Piano");
+    midi->unplug("Knobs");
+    input("Pads")->abbrev = 5;
+    midi->plug_in("Piano");
+    midi->plug_in("Knobs");
+    EXPECT_EQ(numbering(1), "Pads 5/16 Piano 0/0 Knobs 7/32 ");
+}
+
+TEST_F(MidiSystem, KnowsWhetherAnythingThatLeavesIsMapped) {
+    start_midi({"Piano"}, {"Synth", "Drums"});
+    sysmidi_domappingenable(input("Piano"), 1, 1);
+    EXPECT_FALSE(sysmidi_has_outgoing_mapping());
+    for (const long on : {5, 1}) // once
+        sysmidi_domappingenable(output("Synth"), on, 0);
+    sysmidi_domappingenable(output("Drums"), 1, 0);
+    sysmidi_domappingenable(output("Synth"), 0, 0);
+    sysmidi_domappingenable(input("Piano"), 0, 1);
+    EXPECT_TRUE(sysmidi_has_outgoing_mapping());
+    sysmidi_domappingenable(output("Drums"), 0, 0);
+    EXPECT_FALSE(sysmidi_has_outgoing_mapping());
+}
+
 TEST_F(MidiSystem, FindsPortsByNameLetterAndPlace) {
     start_midi({"Piano", "b", "Knobs"});
     const struct {
