@@ -2,6 +2,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/externals.h"
+#include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
 #include "tests/support/receiver.h"
 #include "tests/support/stored.h"
@@ -1141,6 +1142,34 @@ TEST_F(Inspection, OffersItsCommandsAsStored) {
     }
     object_free(docs);
     expect_stored("tests/ui/inspector/commands.txt", all);
+}
+
+// The table has its own tests.
+TEST_F(Inspection, HasATabALineAndAHint) {
+    if (!runs_on_display())
+        return;
+    open();
+    inspect({slider});
+    ASSERT_NE(page(), nullptr);
+    const std::pair<const char*, std::function<void()>> steps[] = {
+        {"a slider", [] {}},
+        {"nothing", [&] { select(shown, {}); }},
+        {"while the patcher is locked", [&] { patcherview_set_locked(shown, 1); }},
+        {"unlocked", [&] { patcherview_set_locked(shown, 0); }},
+    };
+    std::string all, before;
+    for (const auto& [step, act] : steps) {
+        act();
+        wait();
+        ASSERT_NE(page(), nullptr) << step;
+        std::string now;
+        for (void* box = jpatcher_get_firstobject(page()->patcher); box;
+             box = jbox_get_nextobject(box))
+            now += saved_box((_jbox*)box) + "\n";
+        all += std::string(step) + "\n" + changes(before, now);
+        before = now;
+    }
+    expect_stored("tests/ui/inspector/boxes.txt", all);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

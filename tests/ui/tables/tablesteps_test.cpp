@@ -236,4 +236,65 @@ TEST_F(TableSteps, OfATreeAreAsStored) {
     expect_stored("tests/ui/tables/tree.txt", all);
 }
 
+// What the client hears, which rows are selected then, and how far the list is scrolled.
+TEST_F(TableSteps, OfTheMouseAndTheKeysAreAsStored) {
+    using Keys = juce::ModifierKeys;
+    using Key = juce::KeyPress;
+    constexpr int left = Keys::leftButtonModifier;
+    for (const bool several : {false, true}) {
+        Table table({"a", "b"}, 30);
+        table.texts["b"][25] = "melon";
+        jdataview_setcanselectmultiple(table.data, several);
+        jdataview_setsearchcolumn(table.data, table.column("b"));
+        DataViewComponent& shown = table.show(view, 300, 200);
+        all += several ? "of several rows\n" : "of one row\n";
+        const auto click_row = [&](int row, int keys) {
+            return [&shown, row, keys] { tap(shown, 30, 22 + 18 * (row - 1) + 9, Keys(keys)); };
+        };
+        const auto key = [&](int code) {
+            return [&shown, code] { shown.getListBox()->keyPressed(Key(code)); };
+        };
+        const std::pair<const char*, std::function<void()>> steps[] = {
+            {"a click", click_row(2, left)},
+            {"with command", click_row(4, left | Keys::commandModifier)},
+            {"on the first, with command", click_row(2, left | Keys::commandModifier)},
+            {"with shift", click_row(6, left | Keys::shiftModifier)},
+            {"with the right button", click_row(3, Keys::rightButtonModifier)},
+            {"two", [&] { double_click(shown, 170, 22 + 9); }},
+            {"down", key(Key::downKey)},
+            {"up", key(Key::upKey)},
+            {"to the end", key(Key::endKey)},
+            {"to the beginning", key(Key::homeKey)},
+            {"a page down", key(Key::pageDownKey)},
+            {"space", key(Key::spaceKey)},
+            {"tab", key(Key::tabKey)},
+            {"delete", key(Key::deleteKey)},
+            {"the letter of a row far below",
+             [&] { shown.getListBox()->keyPressed(Key('m', {}, 'm')); }},
+            {"all rows go but one",
+             [&] {
+                 for (long row = 2; row <= 30; ++row)
+                     jdataview_deleterow(table.data, table.row(row));
+             }},
+            {"a click on the one", click_row(1, left)},
+            {"a click below it", click_row(5, left)},
+        };
+        table.heard();
+        for (const auto& [step, act] : steps) {
+            act();
+            sched_dequeue();
+            handle_messages();
+            all += std::string("  ") + step + ": selected";
+            for (void* const row : shown.getSelectedRowReferences())
+                all += " " + std::to_string((long)row);
+            all += ", scrolled by " +
+                   std::to_string(shown.getListBox()->getViewport()->getViewPositionY()) + "\n";
+            for (const std::string& line : lines_of(table.heard()))
+                if (!line.empty())
+                    all += "    " + line + "\n";
+        }
+    }
+    expect_stored("tests/ui/tables/hands.txt", all);
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

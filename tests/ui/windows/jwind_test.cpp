@@ -1486,4 +1486,74 @@ TEST_F(Windows, AskAgainAboutWhatChangesMeanwhile) {
     }
 }
 
+// What the window system hears of each setting, and what the owner does.
+TEST_F(Windows, HaveTheStyleThatTheyAreGiven) {
+    if (!runs_on_display())
+        return;
+    juce::Component content;
+    s_content = &content;
+    owner* const o = open(100, 120);
+    object_addmethod(
+        o, (method) + [](void*) { tell("goes"); }, "recreate_invis", ATYPE_CANT, 0);
+    object_addmethod(
+        o, (method) + [](void*) { tell("comes"); }, "recreate_vis", ATYPE_CANT, 0);
+    object_method(o->window, "vis"_sym);
+    using Peer = juce::ComponentPeer;
+    const std::pair<int, const char*> styles[] = {
+        {Peer::windowAppearsOnTaskbar, "in the task bar"},
+        {Peer::windowIsTemporary, "temporary"},
+        {Peer::windowHasTitleBar, "title"},
+        {Peer::windowIsResizable, "resizable"},
+        {Peer::windowHasMinimiseButton, "minimize"},
+        {Peer::windowHasMaximiseButton, "maximize"},
+        {Peer::windowHasCloseButton, "close"},
+        {Peer::windowHasDropShadow, "shadow"},
+        {Peer::windowIsFloating, "floating"},
+        {Peer::windowHasPlainBorder, "plain"},
+        {Peer::windowIsHUD, "hud"},
+    };
+    const auto state = [&] {
+        const ZubTopLevelWindow& window = *jwind_component(o->window);
+        std::string now;
+        for (const auto& [style, name] : styles)
+            if (window.getPeer()->getStyleFlags() & style)
+                now += std::string(" ") + name + ",";
+        return now + (window.getMenuBarComponent() ? " menus," : "") +
+               (window.isVisible() ? " content at " : " hidden, content at ") + rect_of(o);
+    };
+    std::string all = "at first:" + state() + "\n";
+    told();
+    for (const char* const name : {"hasgrow", "hastitlebar", "haszoom", "hasminimize", "hasclose",
+                                   "floating", "hasmenu", "ishud"}) {
+        const bool on = object_attr_getchar(o->window, gensym(name)) != 0;
+        for (const bool value : {!on, !on, on}) {
+            object_attr_setchar(o->window, gensym(name), value);
+            const std::string heard = told();
+            all += std::string(name) + (value ? " on:" : " off:") + state() +
+                   (heard.empty() ? "\n"
+                                  : "; it " + heard.substr(0, heard.find('\n')) + " and " +
+                                        heard.substr(heard.find('\n') + 1) + "\n");
+        }
+    }
+    object_method(o->window, "invis"_sym);
+    s_content = nullptr;
+
+    // Some are the owner's.
+    _patcherview* const view = open_window(new_patcher());
+    for (const char* const name :
+         {"hashorizscroll", "hasvertscroll", "listwindow", "dirty", "title"}) {
+        all += name;
+        for (const long value : {0, 1}) {
+            atom a = *name == 't' ? symbol_atom(value ? "one" : "none") : long_atom(value);
+            const long code = object_attr_setvalueof(view->holder, gensym(name), 1, &a);
+            all += " " + std::to_string(code) + " " + describe(view->holder, name) +
+                   (describe(view, name) == describe(view->holder, name) ? "," : " by itself,");
+        }
+        all += "\n";
+    }
+    patcherview_set_locked(view, 1);
+    expect_stored("tests/ui/windows/styles.txt", all);
+    jpatcher_marksaved(view->patcher);
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,13 +1,23 @@
 // What the program's own windows are made of, and who answers for their commands.
 #include "kernel/object/symbol_literal.h"
+#include "objects/midi/sysmidi.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
 #include "tests/support/listener.h"
 #include "tests/support/stored.h"
+#include "tests/ui/inspector/support/inspected.h"
+#include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/ui/support/shown.h"
 #include "tests/view/support/view.h"
+#include "ui/dialogs/filepreferences.h"
+#include "ui/dialogs/midisetup.h"
+#include "ui/inspector/singleinspector.h"
 #include "ui/menus/jmenu.h"
+#include "ui/userinterface.h"
+#include "ui/viewers/tapwindow.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
 #include "zub/attr.h"
@@ -18,6 +28,9 @@
 #include "zub/object_attr.h"
 #include "zub/registry.h"
 #include "zub/typedmess.h"
+
+#include <functional>
+#include <set>
 
 using OwnWindows = ShownTest;
 
@@ -164,6 +177,68 @@ TEST_F(CommandsOfOwners, SayWhichStepOfAPatcherTheyUndo) {
     EXPECT_EQ(offered(), "undo 0, redo 1 'Redo Write a Hint', ");
     patcherstep_run(controller, "redo"_sym);
     EXPECT_EQ(describe(box, "hint"), "snew");
+}
+
+// Each of them as it opens.
+using OpenedWindows = InspectorTest;
+
+TEST_F(OpenedWindows, HoldWhatIsStored) {
+    if (!runs_on_display())
+        return;
+    jwind_initclass();
+    if (!class_findbyname("nobox"_sym, "filepreferences"_sym))
+        filepreferences_initclass();
+    if (!class_findbyname("nobox"_sym, "sysmidi"_sym))
+        sysmidi_initclass();
+    sysmidi_ui_initclass();
+    sysmidi_createinstance();
+    const auto patchers = [] {
+        std::set<_jpatcher*> all;
+        jpatcher_each([&all](_jpatcher* each) { all.insert(each); });
+        return all;
+    };
+    _jbox* const slider = new_box(view->patcher, "slider", "{}");
+    void* const dictionary = object_new("box"_sym, "dvwindow"_sym);
+    const std::pair<const char*, std::function<void()>> windows[] = {
+        {"of folders", filepreferences_showsearchpath},
+        {"of MIDI", midisetup_show},
+        {"of watchpoints", tapcontroller_show},
+        {"of a dictionary", [=] { object_method(dictionary, "dblclick"_sym); }},
+        {"of one object", [=] { singleinspector_new(slider); }},
+    };
+    std::string all;
+    for (const auto& [name, open] : windows) {
+        SCOPED_TRACE(name);
+        const std::set<_jpatcher*> before = patchers();
+        open();
+        handle_messages(30);
+        settle();
+        std::set<_jpatcher*> made = patchers();
+        for (_jpatcher* const each : before)
+            made.erase(each);
+        ASSERT_EQ(made.size(), 1u);
+        _jpatcher* const patcher = *made.begin();
+        auto* const shown = (_patcherview*)jpatcher_get_firstview(patcher);
+        ASSERT_NE(shown, nullptr);
+        all += std::string(name) + "\n";
+        for (const char* const each : {"title", "toolbarid", "locked_bgcolor", "defaultfocusbox"})
+            all += std::string("  ") + each + " " + describe(patcher, each) + "\n";
+        all += "  at " + describe(shown, "rect") + "\n";
+        for (const char* const each :
+             {"hasgrow", "haszoom", "hasminimize", "hasclose", "hasmenu", "floating"})
+            if (object_attr_getchar(shown->holder, gensym(each)))
+                all += std::string("  ") + each + "\n";
+        for (void* box = jpatcher_get_firstobject(patcher); box; box = jbox_get_nextobject(box)) {
+            all += "  " + saved_box((_jbox*)box) + "\n";
+            if (object_attr_get(box, "rowheight"_sym))
+                all += "    rowheight " + describe(box, "rowheight") + "\n";
+        }
+        object_free(patcher);
+        settle();
+    }
+    object_free(dictionary);
+    object_free(sysmidi_getinstance());
+    expect_stored("tests/ui/windows/opened.txt", all);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -291,10 +291,23 @@ void click(DataViewComponent& view, int x, int y, juce::ModifierKeys keys) {
     juce::ModifierKeys::currentModifiers = {};
 }
 
+void tap(DataViewComponent& view, int x, int y, juce::ModifierKeys keys) {
+    const juce::Component::SafePointer<DataViewComponent> there(&view);
+    mouse_press(view, x, y, keys);
+    s_step = 10;
+    juce::ModifierKeys::currentModifiers = keys.withoutMouseButtons();
+    if (there)
+        send(view, x, y, juce::ModifierKeys::currentModifiers);
+    juce::ModifierKeys::currentModifiers = {};
+    s_step = 1000;
+}
+
 void double_click(DataViewComponent& view, int x, int y) {
     const juce::Component::SafePointer<DataViewComponent> there(&view);
-    click(view, x, y);
+    mouse_press(view, x, y);
     s_step = 10;
+    if (there)
+        mouse_release(view, x, y);
     if (there)
         click(view, x, y);
     s_step = 1000;

@@ -79,6 +79,8 @@ void mouse_drag(DataViewComponent& view, int x, int y);
 void mouse_release(DataViewComponent& view, int x, int y);
 void click(DataViewComponent& view, int x, int y,
            juce::ModifierKeys keys = juce::ModifierKeys::leftButtonModifier);
+// Released at once, with its keys still held: a long press does less to what is selected already.
+void tap(DataViewComponent& view, int x, int y, juce::ModifierKeys keys);
 void double_click(DataViewComponent& view, int x, int y);
 void type(DataViewComponent& view, const char* text);
 
