@@ -743,4 +743,19 @@ TEST_F(Zub, StartsOneServerForOtherPrograms) {
     send("stopzubserver");
 }
 
+TEST_F(Zub, WarnsOfDocumentsThatANewerVersionWrote) {
+    void* const zub = "zub"_sym->thing;
+    const long version = zubversion(), own = version >> 8 & 15;
+    object_method(zub, "checkpatcherversion"_sym, own, 15L, 15L);
+    EXPECT_EQ(posted(), "");
+    object_method(zub, "checkpatcherversion"_sym, own + 1, 0L, 0L);
+    EXPECT_EQ(posted(),
+              "You are opening a patcher or device created with Zub " + std::to_string(own + 1) +
+                  " in an older\nversion of the software (" + std::to_string(own) + "." +
+                  std::to_string(version >> 4 & 15) + "." + std::to_string(version & 15) +
+                  "). It's possible that everything\nwill work just fine, but please be aware that "
+                  "some functionality\nmay not be backward-compatible. The newest version of the "
+                  "software\ncomes from where you got this one.");
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
