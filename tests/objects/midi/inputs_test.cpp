@@ -236,6 +236,19 @@ TEST_F(MidiInputs, WaitForDevicesThatComeLater) {
     EXPECT_EQ(midi->sent(), "Synth: 1");
 }
 
+TEST_F(MidiInputs, TakeLettersOnlyForLetters) {
+    start_midi();
+    Network net("letter: notein a 1 @matchport 1\nname: notein ab 1 @matchport 1");
+    const _midiportinfo* const piano = midi->plug_in("Piano");
+    for (const char* const name : {"letter", "name"}) {
+        net.listen(name);
+        object_method(net[name], gensym("inportupdate"), piano);
+    }
+    heard();
+    play("Piano", {0x90, 60, 1});
+    EXPECT_EQ(heard(), "letter 1: int 1\nletter 0: int 60");
+}
+
 TEST_F(MidiInputs, TakeOneChannelOnceItsDeviceIsThere) {
     start_midi({"Piano"});
     Network net("x: notein 17");

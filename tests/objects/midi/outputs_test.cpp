@@ -179,6 +179,15 @@ TEST_F(MidiOutputs, EndTheNotesOfAPortThatIsNoLongerTheirs) {
 }
 
 // It is switched on after the patcher was opened.
+TEST_F(MidiOutputs, EndTheirNotesBeforeTheirPortIsSwitchedOff) {
+    start_midi({}, {"Synth"});
+    Network net("x: noteout");
+    net.send("x", "60 100");
+    EXPECT_EQ(midi->sent(), "Synth: 144 60 100");
+    sysmidi_doportenable(output("Synth"), 0);
+    EXPECT_EQ(midi->sent(), "Synth: 128 60 64");
+}
+
 TEST_F(MidiOutputs, FindTheirChannelOnceItsDeviceIsThere) {
     start_midi({}, {"Synth"});
     Network net("x: noteout 17");
