@@ -198,7 +198,8 @@ TEST(Threads, SleepAtLeastAsLongAsAsked) {
     sigaction(SIGUSR1, &act, &before);
     std::atomic<bool> over = false;
     std::thread sleeper([&] {
-        EXPECT_GE(milliseconds([] { systhread_sleep(60); }), 60);
+        for (int i = 0; i < 100 && signals < 2; ++i) // a busy machine may send them late
+            EXPECT_GE(milliseconds([] { systhread_sleep(60); }), 60);
         over = true;
     });
     for (; !over; usleep(1000))

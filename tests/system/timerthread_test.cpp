@@ -16,6 +16,7 @@
 #include <deque>
 #include <filesystem>
 #include <fstream>
+#include <malloc.h>
 #include <sched.h>
 #include <string>
 #include <sys/prctl.h>
@@ -111,7 +112,7 @@ TEST_F(TimerThread, MayBeStoppedByTheClockThatItRuns) {
             systimer_stop();
             ++fired;
         });
-    const auto room = [] { // which stacks take, too
+    const auto room = [] { // in megabytes, with the threads' stacks
         std::string word;
         for (std::ifstream file("/proc/self/status"); file >> word;)
             if (word == "VmSize:" && file >> word)
@@ -119,6 +120,7 @@ TEST_F(TimerThread, MayBeStoppedByTheClockThatItRuns) {
         return atol(word.c_str()) >> 10;
     };
     g_zub_preempt = 1;
+    mallopt(M_ARENA_MAX, 1); // else two threads at a time may take 64 MB more
     [[maybe_unused]] const long before = room();
     for (int i = 1; i <= 25; ++i) {
         systimer_start();
