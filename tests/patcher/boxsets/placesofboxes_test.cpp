@@ -223,7 +223,9 @@ TEST_F(Places, AreAnsweredTheSameEachTime) {
         std::vector<atom> atoms;
         std::string line;
         for (const char* const id : {"a", "b", "c", "d", "e"}) {
-            boxes.push_back(box(id, any(0, 120), any(0, 120), any(20, 80), any(10, 40)));
+            const double height = any(10, 40), width = any(20, 80);
+            const double y = any(0, 120), x = any(0, 120);
+            boxes.push_back(box(id, x, y, width, height));
             atoms.push_back(object_atom(boxes.back()));
             line += (line.empty() ? "" : ", ") + std::string(id) + " " +
                     text(boxes.back()->patching_rect);
