@@ -163,14 +163,18 @@ TEST_F(ValueTexts, ShowAndReadEveryValue) {
     expect_stored("tests/parameters/steps/texts.txt", result);
 }
 
+static void write_hour(void*, char* text, long size, double) {
+    snprintf(text, size, "5 o'clock");
+}
+
+static void write_number(void*, char* text, long size, double) {
+    snprintf(text, size, "5");
+}
+
 TEST_F(ValueTexts, MayComeFromTheirObjects) {
     dial* const x = new_dial(new_patcher());
-    using own = void (*)(void*, char*, long, double);
-    const own shown = [](void*, char*text, long size,
-                         double) { snprintf(text, size, "5 o'clock"); },
-              edited = [](void*, char*text, long size, double) { snprintf(text, size, "5"); };
-    object_addmethod(x, (method)shown, "valuetostring", ATYPE_CANT, 0);
-    object_addmethod(x, (method)edited, "valuetoeditstring", ATYPE_CANT, 0);
+    object_addmethod(x, (method)write_hour, "valuetostring", ATYPE_CANT, 0);
+    object_addmethod(x, (method)write_number, "valuetoeditstring", ATYPE_CANT, 0);
     EXPECT_STREQ(param_object_parameter_string_get(parameter(x), nullptr, 0.5), "5 o'clock");
     EXPECT_STREQ(param_object_parameter_editstring_get(parameter(x), nullptr, 0.5), "5");
 }

@@ -178,7 +178,6 @@ TEST_F(MidiOutputs, EndTheNotesOfAPortThatIsNoLongerTheirs) {
     EXPECT_EQ(midi->sent(), "Drums: 128 60 64");
 }
 
-// It is switched on after the patcher was opened.
 TEST_F(MidiOutputs, EndTheirNotesBeforeTheirPortIsSwitchedOff) {
     start_midi({}, {"Synth"});
     Network net("x: noteout");
@@ -188,6 +187,7 @@ TEST_F(MidiOutputs, EndTheirNotesBeforeTheirPortIsSwitchedOff) {
     EXPECT_EQ(midi->sent(), "Synth: 128 60 64");
 }
 
+// It is switched on after the patcher was opened.
 TEST_F(MidiOutputs, FindTheirChannelOnceItsDeviceIsThere) {
     start_midi({}, {"Synth"});
     Network net("x: noteout 17");

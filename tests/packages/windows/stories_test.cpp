@@ -176,7 +176,10 @@ protected:
                 return await_dialog();
             }
             picked.reset();
-            chosen&& button ? button->triggerClick() : dialog->exitModalState(0);
+            if (chosen && button)
+                button->triggerClick();
+            else
+                dialog->exitModalState(0);
         });
     }
 
