@@ -26,6 +26,7 @@
 #include <algorithm>
 #include <arpa/inet.h>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <optional>
 #include <sys/socket.h>
@@ -213,8 +214,11 @@ TEST_F(Web, RequestsAreAsStored) {
 // Its thread has a name by which it is found in a debugger.
 static long count_requests() {
     long count = 0;
-    for (const auto& each : std::filesystem::directory_iterator("/proc/self/task"))
-        count += read_file(each.path() / "comm") == "url\n";
+    for (const auto& each : std::filesystem::directory_iterator("/proc/self/task")) {
+        std::string name;
+        std::getline(std::ifstream(each.path() / "comm"), name); // the thread may end meanwhile
+        count += name == "url";
+    }
     return count;
 }
 

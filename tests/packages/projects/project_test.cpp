@@ -139,7 +139,7 @@ TEST_F(Projects, MakeTheFolderForThemAgain) {
     start_objects();
     ASSERT_TRUE(project_setdefaultpath(id("home"), 0));
     fs::remove(folder / "home/Projects"); // by hand, while the program runs
-    EXPECT_TRUE(project_create_named("fresh", id("home")));
+    EXPECT_TRUE(project_create_named("fresh", 0));
     EXPECT_TRUE(fs::exists(folder / "home/Projects/fresh/fresh.zubproj"));
 }
 
