@@ -15,8 +15,9 @@ bool stores_anew() {
 }
 
 std::string read_file(const std::filesystem::path& name) {
-    std::ifstream file(name);
-    return {std::istreambuf_iterator<char>(file), {}};
+    std::ostringstream text;
+    text << std::ifstream(name).rdbuf(); // no exception when it goes meanwhile, as threads' do
+    return text.str();
 }
 
 std::vector<std::string> lines_of(const std::string& text) {

@@ -26,7 +26,6 @@
 #include <algorithm>
 #include <arpa/inet.h>
 #include <filesystem>
-#include <fstream>
 #include <functional>
 #include <optional>
 #include <sys/socket.h>
@@ -214,11 +213,8 @@ TEST_F(Web, RequestsAreAsStored) {
 // Its thread has a name by which it is found in a debugger.
 static long count_requests() {
     long count = 0;
-    for (const auto& each : std::filesystem::directory_iterator("/proc/self/task")) {
-        std::string name;
-        std::getline(std::ifstream(each.path() / "comm"), name); // the thread may end meanwhile
-        count += name == "url";
-    }
+    for (const auto& each : std::filesystem::directory_iterator("/proc/self/task"))
+        count += read_file(each.path() / "comm") == "url\n";
     return count;
 }
 
