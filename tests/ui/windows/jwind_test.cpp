@@ -199,7 +199,7 @@ TEST_F(Windows, CascadeUntilTheyAreHidden) {
     object_method(owners[1]->window, "vis"_sym);
     EXPECT_EQ(rect_of(open(0, 0)), "50 98 300 200");
     object_method(owners[4]->window, "vis"_sym);
-    juce::MessageManager::getInstance()->runDispatchLoopUntil(1100); // the window manager's moves
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(2500); // the window manager's moves
     jwind_setrect(owners[4]->window, &elsewhere);
     EXPECT_EQ(rect_of(open(0, 0)), "125 173 300 200");
 }
