@@ -88,16 +88,16 @@ TEST_F(SystemCalls, ClocksAndQueues) {
         CALL(pass_time(550));
         CALL(clock_fdelay(a, NAN));
         CALL(pass_time(50));
-        CALL(pass_time(150));
+        CALL(pass_time(3000));
         struct clock* list = nullptr;
         CALL(clock_insertinto(&list, a, 7));
         CALL(clock_insertinto(&list, b, 5), list == b, b->next == a);
         CALL(clock_unset(b), list == a, clock_isset_nolock(b));
         CALL(clock_delay(a, 100), list);
-        CALL(pass_time(150));
+        CALL(pass_time(3000));
         CALL(clock_set_mainthread(a, 1));
         CALL(clock_delay(a, 100));
-        CALL(pass_time(150));
+        CALL(pass_time(3000));
         CALL(sched_dequeue());
         CALL(clock_execute(a));
         CALL(sched_dequeue());
@@ -140,7 +140,7 @@ TEST_F(SystemCalls, ClocksAndQueues) {
         CALL(sched_setpollthrottle(1, &old), old, sched_getpollthrottle());
         clock_delay(a, 100);
         clock_delay(b, 100);
-        CALL(pass_time(150));
+        CALL(pass_time(3000));
         CALL(pass_time(0));
         CALL(sched_setpollthrottle(-1, nullptr), sched_setpollthrottle(old, nullptr));
         CALL(sched_setslop(&oldslop, 10), oldslop, sched_getslop());
@@ -240,14 +240,14 @@ TEST_F(SystemCalls, ClocksAndQueues) {
         CALL(defer(x, fn, word, 32768, atoms), defer_low(x, fn, word, 32768, atoms),
              defer_front(x, fn, nullptr, 32768, atoms), defer_sys_low(x, fn, word, 32768, atoms),
              schedule_delay(x, fn, 1, word, 32768, atoms));
-        CALL(schedule(x, fn, (long)now() + 300, gensym("3"), 1, atoms) != nullptr);
-        CALL(schedulef(x, fn, now() - 300, gensym("past"), 1, atoms) != nullptr);
-        CALL(schedule_delay(x, fn, 200, gensym("2"), 1, atoms) != nullptr);
-        CALL(schedule_fdelay(x, fn, 400, gensym("4"), 1, atoms) != nullptr);
-        CALL(schedule_defer(x, fn, 500, gensym("5"), 1, atoms) != nullptr);
-        CALL(schedule_fdefer(x, fn, 600, gensym("6"), 1, atoms) != nullptr);
+        CALL(schedule(x, fn, (long)now() + 6000, gensym("3"), 1, atoms) != nullptr);
+        CALL(schedulef(x, fn, now() - 6000, gensym("past"), 1, atoms) != nullptr);
+        CALL(schedule_delay(x, fn, 4000, gensym("2"), 1, atoms) != nullptr);
+        CALL(schedule_fdelay(x, fn, 8000, gensym("4"), 1, atoms) != nullptr);
+        CALL(schedule_defer(x, fn, 10000, gensym("5"), 1, atoms) != nullptr);
+        CALL(schedule_fdefer(x, fn, 12000, gensym("6"), 1, atoms) != nullptr);
         for (int i = 0; i < 7; ++i)
-            CALL(pass_time(i ? 100 : 50), i);
+            CALL(pass_time(i ? 2000 : 1000), i);
         CALL(defer_low(x, fn, word, 2, atoms) != nullptr);
         CALL(defer_sys_low(x, fn, word, 2, atoms) != nullptr);
         CALL(sched_purgeqelems(x));
@@ -271,7 +271,7 @@ TEST_F(SystemCalls, ClocksAndQueues) {
         atom turns = long_atom(0);
         const auto count_turns = [](void*, symbol* s, long, atom* argv) -> long {
             s_ran += std::string(s->name) + std::to_string(++argv->value.as_long) + ", ";
-            return argv->value.as_long == 1 ? 0 : argv->value.as_long == 2 ? 500 : -1;
+            return argv->value.as_long == 1 ? 0 : argv->value.as_long == 2 ? 10000 : -1;
         };
         const auto end = [](void*, symbol* s, long argc, atom* argv) {
             s_ran += "end [" + describe(argc, argv) + "], ";
@@ -283,8 +283,8 @@ TEST_F(SystemCalls, ClocksAndQueues) {
                            &turns, front) != nullptr);
             for (int i = 0; i < 3; ++i)
                 CALL(sched_dequeue());
-            CALL(pass_time(400));
-            CALL(pass_time(150));
+            CALL(pass_time(8000));
+            CALL(pass_time(3000));
             CALL(sched_dequeue());
         }
         spawntask* const killed = spawn_new(
