@@ -13,6 +13,7 @@
 #include "patcher/editing/moverecords.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/keptpatcher.h"
+#include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/scripting/scripting.h"
@@ -277,6 +278,7 @@ static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, const 
     symbol* const name = object_classname(old);
     const std::vector<Arguments> outside = cords_outside(x, box);
     const boxgroups groups = boxgroups_around(x, 1, &box);
+    const SuspendedLoadbang suspended; // until cords lead out of a patcher in the box
     jpatcher_deleteobj(x, old);
     paste_as(x, container, id);
     boxgroups_takeback(x, groups);

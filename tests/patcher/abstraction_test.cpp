@@ -676,6 +676,30 @@ TEST_F(Abstraction, GoesOnInItsBoxesWhenItsFileChanges) {
     }
 }
 
+// What it sets around it follows the new file, as it did when the patcher was opened.
+TEST_F(Abstraction, SendsItsFirstMessagesOutOfItsBoxWhenItsFileChanges) {
+    load_shippedboxes();
+    const auto write_voice = [&](const char* number) {
+        write("voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": "obj-1", "text": "loadmess )" +
+                                  std::string(number) + R"("}},
+            {"box": {"zubclass": "outlet", "id": "obj-2"}}],
+            "lines": [{"patchline": {"source": ["obj-1", 0], "destination": ["obj-2", 0]}}]}})");
+    };
+    write_voice("5");
+    _jpatcher* const p = open_chain({"voice", "int"});
+    ASSERT_TRUE(p);
+    receiver* const end = receiver_new("end");
+    outlet* const from = outlet_nth(jbox_get_object(box(p, "obj-2")), 0);
+    outlet_add(from, end);
+    heard();
+    write_voice("6");
+    object_method(inside(box(p, "obj-1")), "filechanged"_sym);
+    EXPECT_EQ(heard(), "end: int 6");
+    outlet_rm(from, end);
+    object_free(end);
+}
+
 namespace {
 zubclass* s_slowbox;
 std::atomic<long> s_beats;

@@ -271,7 +271,7 @@ protected:
         EXPECT_EQ(begins && loads ? "" : sent, "");
         pass_time(1000);
         EXPECT_EQ(heard_by("one"), heard_by("two")) << "while it runs";
-        tell({"1", "5", "dump", "bang"});
+        tell({"bang", "1", "5", "dump", "bang"}); // what it kept first, before it gets anything new
         pass_time(500);
         EXPECT_EQ(heard_by("one"), heard_by("two"));
     }
