@@ -131,19 +131,20 @@ TEST_F(RestoredWindows, LeaveTheKeysToTheOneInWhichAnEditIsUndone) {
     jpatcher_vis_imp(part(), 1);
     void* const window = window_of(view);
     patcherview_set_locked(view, 0);
+    handle_messages(600); // the newest window asks for the keys once more
     ASSERT_TRUE(wait_until([=] {
         object_method(window, "selectwindow"_sym);
         settle();
         return jwind_getactive() == window;
     }));
-    for (const char* command : {"selectall", "clr", "undo"}) {
+    for (const char* command : {"selectall", "encapsulate", "undo", "clr", "undo"}) {
         atom result;
         object_handlecommand(view, gensym(command), 0, nullptr, &result);
+        handle_messages(600);
+        EXPECT_EQ(jwind_getactive(), window) << command;
     }
     ASSERT_TRUE(part());
     EXPECT_TRUE(jpatcher_get_firstview(part()));
-    handle_messages(600); // the newest window asks for the keys once more
-    EXPECT_EQ(jwind_getactive(), window);
 }
 
 TEST_F(RestoredWindows, ObeyOldTextFiles) {
