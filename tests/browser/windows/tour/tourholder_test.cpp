@@ -312,15 +312,16 @@ TEST_F(TourHolder, CoversOneWindow) {
     };
     _patcherview *const first = open(), *const second = open(),
                         *const stop = show(new_patcher(), 100, 60);
+    const juce::Component *const firstframe = first->frame, *const secondframe = second->frame;
     std::string all;
     {
         TourHolderComponent over(stop);
         const auto tell = [&](const std::string& when) {
             const juce::Component* const around = over.getParentComponent();
             all += when + ": " +
-                   (around == first->frame    ? "first"
-                    : around == second->frame ? "second"
-                                              : "no") +
+                   (around == firstframe    ? "first"
+                    : around == secondframe ? "second"
+                                            : "no") +
                    " window, " + place(over.getBounds()) + ", stop at " +
                    place(stop->canvas->getBounds());
             for (int x = 0; x < over.getWidth(); x += 100)
