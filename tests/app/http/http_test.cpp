@@ -182,6 +182,7 @@ protected:
 TEST_F(Web, RequestsAreAsStored) {
     const std::pair<const char*, const char*> cases[] = {
         {"/plain", ""},
+        {"/m\u00fcll", ""},
         {"/old", ""},
         {"/circle", ""},
         {"/missing", R"(, "receiver_method": "page")"},

@@ -245,6 +245,10 @@ TEST_F(Container, HasTheSnapshotsOfItsPatchers) {
     object_free(x);
     x = open("a.zbf");
     EXPECT_TRUE(snapshot_fileexists(snapshot));
+    char name[FILE_NAME_SIZE] = "";
+    t_pathid path = 0;
+    EXPECT_EQ(snapshot_getfilenameandvol(snapshot, name, &path), 0);
+    EXPECT_STREQ(name, "take.zubsnap");
     EXPECT_FALSE(snapshot_fileisinplace(snapshot));
     object_free(x);
     EXPECT_FALSE(snapshot_fileexists(snapshot));
