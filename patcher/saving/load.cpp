@@ -54,7 +54,6 @@
 
 #include <algorithm>
 #include <initializer_list>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -355,16 +354,16 @@ static void paste(_jpatcher* x, _dictionary* d, bool loads) {
         if (_dictionary* const version = jpatcher_fallback_version())
             add_record(d, "appversion"_sym, version);
     long conflicts = 0;
-    std::optional<StyleConflicts> styles(std::in_place);
-    jpatcher_definestylesfromdictionary(x, d, &conflicts);
-    if (loads) {
-        jpatcher_comparefont(x);
-        load_parameters(x, d);
-    } else {
-        choose_ids(x, d);
-        parameter_pastefromdictionary(x, d);
-    }
     {
+        const StyleConflicts styles;
+        jpatcher_definestylesfromdictionary(x, d, &conflicts);
+        if (loads) {
+            jpatcher_comparefont(x);
+            load_parameters(x, d);
+        } else {
+            choose_ids(x, d);
+            parameter_pastefromdictionary(x, d);
+        }
         const Making making(x); // once for all boxes
         const SharedCleaning cleaning;
         each_record(d, "boxes"_sym, goes, [=](_dictionary* record) {
@@ -375,7 +374,6 @@ static void paste(_jpatcher* x, _dictionary* d, bool loads) {
                 jpatcher_checkstylename(x, (_jbox*)made.value.as_obj);
         });
     }
-    styles.reset();
     jpatchline_beginsort();
     each_record(d, "lines"_sym, goes, [=](_dictionary* record) {
         atom argument, made;
