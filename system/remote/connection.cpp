@@ -116,6 +116,7 @@ struct socketstate {
     void hang_up() {
         if (descriptor >= 0)
             close(std::exchange(descriptor, -1));
+        from = to = 0;
     }
     bool fill() {
         do
@@ -175,7 +176,6 @@ static long tcpconnection_connect(tcpconnection* x, symbol* endpoint) {
     socketstate& s = *x->state;
     s.hang_up();
     s.descriptor = descriptor;
-    s.from = s.to = 0;
     return 0;
 }
 

@@ -79,23 +79,66 @@ protected:
         std::filesystem::create_directory(folder / "sub");
     }
     void TearDown() override {
-        while (s_open)
-            usleep(1000);
+        const std::vector<void*> used = made;
+        for (const char* const end : {"stoplistening", "disconnect"})
+            for (void* const each : used)
+                object_method(each, gensym(end));
+        wait_for_end();
+        const std::string expected = used.empty() ? "" : conduct(make());
+        for (void* const each : used) // whatever was done to it
+            EXPECT_EQ(conduct(each), expected);
+        while (!made.empty())
+            release(made.back());
+        wait_for_end();
         object_free(owner);
         FolderTest::TearDown();
     }
-    void* make() const {
+    void* make() { // until the end of the test, or its release
         void* const x = object_new_typed(gensym("nobox"), gensym(GetParam()), 0, nullptr);
         if (!strcmp(GetParam(), "tcpconnection"))
             object_attr_setchar(x, gensym("wantsprefix"), 0);
+        made.push_back(x);
         return x;
+    }
+    void release(void* x) {
+        std::erase(made, x);
+        object_free(x);
+    }
+    // What an idle one says, and then does as a listener and as a caller.
+    std::string conduct(void* x) {
+        std::string all;
+        const auto ask_idle = [&] {
+            char byte = 0;
+            all += object_method(x, gensym("isconnected")) ? "connected, " : "idle, ";
+            all += (long)object_method(x, gensym("read"), &byte, 1L) > 0 ? "reads, " : "";
+            all += read_line(x) + "\n";
+        };
+        const auto talk = [&](void* listener, void* caller) {
+            all += "listens " + std::to_string(listen(listener));
+            if (!dial(caller)) {
+                ADD_FAILURE() << "out of reach";
+                return;
+            }
+            all += ", answers " + ask(caller, "ab\n");
+            all +=
+                ", hangs up " + std::to_string((long)object_method(caller, gensym("disconnect")));
+            wait_for_end();
+            const long stopped = (long)object_method(listener, gensym("stoplistening"));
+            all += ", stops " + std::to_string(stopped);
+            all += ", leaves " + listing("sub") + "\n";
+        };
+        ask_idle();
+        talk(x, make());
+        talk(make(), x);
+        ask_idle();
+        return all;
     }
     long listen(void* x) {
         atom where[2] = {symbol_atom(path.c_str()), {}};
         atom_setobj(&where[1], owner);
         return (long)object_method(x, gensym("startlistening"), nullptr, 2L, where);
     }
-    void* dial(void* x = nullptr) const { // or once more
+    void* dial(void* x = nullptr) { // or once more
         if (!x)
             x = make();
         for (int i = 0; i < 2000; ++i) {
@@ -103,7 +146,6 @@ protected:
                 return x;
             usleep(1000); // pipes come up a moment later
         }
-        object_free(x);
         return nullptr;
     }
     static std::string read_line(void* x) {
@@ -144,6 +186,7 @@ protected:
         EXPECT_EQ(s_open, 0);
     }
     void* owner = nullptr;
+    std::vector<void*> made;
     std::string path;
 };
 } // namespace
@@ -162,11 +205,10 @@ TEST_P(Connections, AnswerSeveralAtOnce) {
     }
     EXPECT_TRUE(has_thread("zub listener"));
     for (void* each : callers)
-        object_free(each);
+        release(each);
     EXPECT_EQ((long)object_method(listener, gensym("stoplistening")), 0);
     EXPECT_EQ(listing("sub"), ""); // no file is left
     EXPECT_NE(object_method(listener, gensym("connect"), gensym(path.c_str())), nullptr);
-    object_free(listener);
 }
 
 TEST_P(Connections, ReadToTheEndOfALostPeer) {
@@ -177,13 +219,11 @@ TEST_P(Connections, ReadToTheEndOfALostPeer) {
     object_method(x, gensym("write"), "half a li", 9L);
     while (!s_open)
         usleep(1000);
-    object_free(x); // the owner's line ends here, and with it the connection
+    release(x); // the owner's line ends here, and with it the connection
     void* const second = dial();
     ASSERT_NE(second, nullptr);
     object_method(second, gensym("write"), "x\n", 2L);
     EXPECT_EQ(read_line(second), "x");
-    object_free(second);
-    object_free(listener);
 }
 
 // Whatever came before, with part of an answer unread.
@@ -205,6 +245,7 @@ TEST_P(Connections, AreAsNewWhenTheyAreUsedAgain) {
                 connection_interrupt(x);
             EXPECT_EQ((long)object_method(x, gensym("disconnect")), 0);
             EXPECT_FALSE(object_method(x, gensym("isconnected")));
+            EXPECT_LE((long)object_method(x, gensym("read"), &first, 1L), 0); // the rest is gone
             wait_for_end(); // the other one notices
             x = dial(x);
             ASSERT_NE(x, nullptr);
@@ -215,8 +256,6 @@ TEST_P(Connections, AreAsNewWhenTheyAreUsedAgain) {
         EXPECT_EQ((long)object_method(listener, gensym("stoplistening")), 0);
         EXPECT_EQ(listing("sub"), "");
     }
-    object_free(x);
-    object_free(listener);
 }
 
 // Else each has a thread of its own.
@@ -236,14 +275,13 @@ TEST_P(Connections, AreHandledByTheListenerWhenItsOwnerWantsThat) {
         void* first = call();
         const std::thread::id handler = s_handler;
         if (immediate)
-            object_free(std::exchange(first, nullptr)); // it takes one after the other
-        object_free(call());
+            release(std::exchange(first, nullptr)); // it takes one after the other
+        release(call());
         EXPECT_EQ(handler == s_handler.load(), immediate);
         if (first)
-            object_free(first);
+            release(first);
         EXPECT_EQ((long)object_method(listener, gensym("stoplistening")), 0);
     }
-    object_free(listener);
 }
 
 // More than comes in one piece, and fewer bytes than there are.
@@ -261,7 +299,7 @@ TEST_P(Connections, CarryAsManyBytesAsThereAre) {
     EXPECT_EQ((long)object_method(x, gensym("read"), answer.data(), 5000L), 5000);
     EXPECT_EQ((long)object_method(x, gensym("read"), answer.data() + 5000, 4001L), 4001);
     EXPECT_EQ(answer, std::string(text.rbegin(), text.rend()) + "\n--");
-    object_free(x);
+    release(x);
 
     // A pipe hands out what has come; a socket waits for the rest.
     s_bytes = is_pipe() ? 10 : 4;
@@ -272,8 +310,6 @@ TEST_P(Connections, CarryAsManyBytesAsThereAre) {
     const std::string zeros(4096, '\0'); // the other one reads until we hang up
     for (int i = 0; i < 20; ++i)
         ASSERT_EQ((long)object_method(bytes, gensym("write"), zeros.data(), 4096L), 4096) << i;
-    object_free(bytes);
-    object_free(listener);
 }
 
 TEST_P(Connections, LeaveAPathToWhoeverTookItOver) {
@@ -288,10 +324,9 @@ TEST_P(Connections, LeaveAPathToWhoeverTookItOver) {
     void* const x = dial();
     ASSERT_NE(x, nullptr);
     EXPECT_EQ(ask(x, "ab\n"), "ba");
-    object_free(x);
-    object_free(second);
+    release(x);
+    release(second);
     EXPECT_EQ(listing("sub"), "");
-    object_free(first);
 }
 
 TEST_P(Connections, HangUpWhenNoThreadIsLeftForThem) {
@@ -309,14 +344,12 @@ TEST_P(Connections, HangUpWhenNoThreadIsLeftForThem) {
         ASSERT_NE(x, nullptr);
         object_method(x, gensym("write"), "ab\n", 3L);
         EXPECT_EQ(read_line(x), " (end)");
-        object_free(x);
+        release(x);
     }
     EXPECT_EQ(s_handled, 0);
     void* const x = dial();
     ASSERT_NE(x, nullptr);
     EXPECT_EQ(ask(x, "ab\n"), "ba");
-    object_free(x);
-    object_free(listener);
 }
 
 using SocketConnections = Connections;
@@ -344,8 +377,6 @@ TEST_P(SocketConnections, AreMadeAtPathsAndPorts) {
     }
     const std::string beyond = "127.0.0.1:" + std::to_string(ports.first + 65536);
     EXPECT_NE(object_method(x, gensym("connect"), gensym(beyond.c_str())), nullptr);
-    object_free(x);
-    object_free(listener);
 }
 
 TEST_P(SocketConnections, GiveUpProgramsThatReadNothing) {
@@ -361,7 +392,7 @@ TEST_P(SocketConnections, GiveUpProgramsThatReadNothing) {
     EXPECT_GT(written, 0);
     EXPECT_LT(written, (long)much.size());
     EXPECT_EQ((long)object_method(x, gensym("write"), much.data(), 9L), -1);
-    object_free(x);
+    release(x);
     close(other);
 }
 
@@ -392,8 +423,6 @@ TEST_P(SocketConnections, GoOnAfterSignals) {
     sigaction(SIGUSR1, &before, nullptr);
     EXPECT_GT(signals, 0);
     EXPECT_EQ(first, "etal");
-    object_free(x);
-    object_free(listener);
 }
 
 // Whoever could listen in the place of another program of this user.
@@ -415,7 +444,6 @@ TEST_P(SocketConnections, AreNotMadeToOtherUsers) {
     void* const x = make();
     EXPECT_NE(object_method(x, gensym("connect"), gensym(path.c_str())), nullptr);
     EXPECT_FALSE(object_method(x, gensym("isconnected")));
-    object_free(x);
 }
 
 INSTANTIATE_TEST_SUITE_P(All, SocketConnections, testing::Values("tcpconnection"));

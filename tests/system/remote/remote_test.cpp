@@ -168,18 +168,48 @@ protected:
     void SetUp() override {
         SchedulerTest::SetUp();
         object = make_answerer();
-        gensym("answerer")->thing = object;
-        server = zubserver_new();
-        const atom number = long_atom(port);
-        zubserver_start(server, nullptr, 1, &number);
-        sched_dequeue(); // it listens from now on
+        begin();
         url = "zubremote://127.0.0.1:" + std::to_string(port);
     }
     void TearDown() override {
+        if (zubserver_instance()) { // whatever it was asked
+            const std::string left = conduct();
+            object_free(server);
+            begin();
+            EXPECT_EQ(left, conduct());
+        }
         object_free(zubserver_instance());
         object_free(object);
         gensym("answerer")->thing = nullptr;
         SchedulerTest::TearDown();
+    }
+
+    void begin() {
+        gensym("answerer")->thing = object;
+        server = zubserver_new();
+        listen_again();
+    }
+    void listen_again() {
+        const atom number = long_atom(port);
+        zubserver_start(server, nullptr, 1, &number);
+        sched_dequeue(); // it listens from now on
+    }
+    // What other programs get from the server.
+    std::string conduct() {
+        gensym("answerer")->thing = object;
+        std::string all = std::string(zubserver_getremoteurl()->name) + " from " +
+                          std::to_string(object_attr_getlong(server, gensym("startparam"))) + "\n";
+        const std::string found = ask("remote message object_get \"answerer\"\r\n");
+        const std::string number = // which isn't used again
+            std::to_string(atol(found.c_str() + found.rfind(' ') + 1));
+        all += found.substr(0, found.rfind(' ')) + "\n";
+        for (const std::string& request :
+             {"message object_method_typed " + number + " \"add\" 2 0.25",
+              "flags 1 message object_attr_getvalueof " + number + " \"volume\"",
+              "content-length 2 message object_method_typed " + number + " \"content\"\r\nab",
+              "message object_free " + number, "message object_free " + number})
+            all += ask("remote " + request + "\r\n");
+        return all;
     }
 
     static int new_socket() { return socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0); }
@@ -436,6 +466,7 @@ TEST_F(Remote, ListensOnTheUsualSocketWithoutANumber) {
     EXPECT_EQ(zubserver_getcontent(&length, &content), -1); // nobody asks for anything
     EXPECT_EQ(length, 0);
     EXPECT_EQ(content, nullptr);
+    listen_again();
 }
 
 TEST_F(Remote, IsStartedWhereTheCommandLineSaysSo) {
@@ -482,6 +513,7 @@ TEST_F(Remote, TellsTheLogWhenItsPortIsTaken) {
     close(other);
     EXPECT_EQ(zubserver_stop(server), 0);
     EXPECT_EQ(zubserver_stop(server), -1); // once is enough
+    listen_again();
 }
 
 TEST_F(Remote, LetsNobodyElseIn) {
