@@ -5,6 +5,7 @@
 #include "patcher/patcher.h"
 #include "tests/app/support/program.h"
 #include "tests/browser/support/language.h"
+#include "tests/browser/support/tourasnew.h"
 #include "tests/browser/support/windowstory.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
@@ -39,6 +40,8 @@ protected:
         path_setdefault(id(), 0);
     }
     void TearDown() override {
+        const auto shown = [] { return stop() ? guide() : nullptr; };
+        expect_tour_asanew<std::string>(shown, state, follow, settle);
         path_setdefault(before, 0);
         ViewTest::TearDown();
     }
@@ -223,7 +226,7 @@ TEST_F(Tour, LeavesNothingOfAStopBehind) {
     EXPECT_EQ(guide()->parts->listeners.size(), 1u);
     object_free(box("ear"));
     EXPECT_EQ(guide()->parts->listeners.size(), 0u);
-    follow("end");
+    follow("one"); // where it is again
 }
 
 TEST_F(Tour, HasOneWindowBesideThoseOfOthers) {
@@ -244,8 +247,7 @@ TEST_F(Tour, HasOneWindowBesideThoseOfOthers) {
     for (int i = 0; i < juce::TopLevelWindow::getNumTopLevelWindows(); ++i)
         windows += juce::TopLevelWindow::getTopLevelWindow(i)->getName().contains("Sound");
     EXPECT_EQ(windows, 1);
-    for (int i = 0; i < 2 && stop(); ++i)
-        follow("end");
+    follow("end"); // of one of them
 }
 
 TEST_F(Tour, CommandsTheWindowAroundItsStops) {
@@ -271,7 +273,6 @@ TEST_F(Tour, CommandsTheWindowAroundItsStops) {
         EXPECT_NE(around->presentation != 0, before) << y;
         EXPECT_FALSE(stop()->presentation) << y; // whose boxes would be gone
     }
-    follow("end");
 }
 
 TEST_F(Tour, ComesWithTheFirstStartAlone) {
@@ -325,7 +326,6 @@ TEST_F(Tour, KeepsAStopInTheMiddleOfItsWindow) {
     _rect told{};
     object_attr_get_rect(stop(), "rect"_sym, &told);
     EXPECT_EQ(bounds_of(told), stop()->canvas->getScreenBounds());
-    follow("end");
 }
 
 // The window and each stop in it.

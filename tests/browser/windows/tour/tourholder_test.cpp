@@ -3,6 +3,7 @@
 #include "browser/windows/tour/TourHolderComponent.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
+#include "tests/browser/support/tourasnew.h"
 #include "tests/painted/repaints.h"
 #include "tests/support/folder.h"
 #include "tests/support/listener.h"
@@ -36,8 +37,19 @@ protected:
         path_setdefault(id(), 0);
     }
     void TearDown() override {
+        expect_asanew();
         path_setdefault(before, 0);
         ViewTest::TearDown();
+    }
+
+    static void expect_asanew() {
+        const auto shown = [] { return shade() ? guide_of(*shade()) : nullptr; };
+        expect_tour_asanew<ToldStory::State>(shown, state, follow, settle);
+    }
+    static void follow(const char* identifier) { // as its button
+        object_method(guide_of(*shade()), "notify"_sym, nullptr, "tour_mouseup"_sym, nullptr,
+                      gensym(identifier));
+        settle();
     }
 
     // As it is now: a tour may end at any step.
@@ -113,8 +125,10 @@ protected:
                       color(stop->patcher, "locked_bgcolor");
         all["shade"] = shown->getBounds() == frame.getLocalBounds() ? "covers the window"
                                                                     : place(shown->getBounds());
-        if (frame.getChildren().getLast() != shown)
-            all["shade"] += " below others";
+        for (int i = frame.getIndexOfChildComponent(shown) + 1; i < frame.getNumChildComponents();
+             ++i)
+            if (frame.getChildComponent(i)->isVisible())
+                all["shade"] += " below others";
         if (!shown->isShowing())
             all["shade"] += " unseen";
         all["draws"] = drawn(shown->getWidth(), shown->getHeight(),
@@ -172,7 +186,7 @@ TEST_F(TourHolder, DoesAsStored) {
     path_setdefault(id(), 0);
     ToldStory story;
     using Words = ToldStory::Words;
-    story.begin = [] {};
+    story.begin = expect_asanew; // what the last part left
     story.state = state;
     story.files = [] { return ToldStory::State(); };
     story.preparing = {"file"};
