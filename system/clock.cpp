@@ -484,7 +484,7 @@ void scheduler_settime(scheduler* s, double t) {
         s->settime(t);
         return;
     }
-    g_takeover.time = t;
+    takeover_time() = t;
     g_scheduler->settime(t);
 }
 

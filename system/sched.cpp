@@ -35,7 +35,7 @@ suspend_record s_suspend;
 void* s_takeover_word;
 std::atomic<int32_t> s_stopped{0};
 std::atomic<double> s_moved{0}; // by move_time, in all
-int8_t s_takeover;
+std::atomic<bool> s_takeover;
 int8_t s_closing;
 long s_polls; // so far; guarded by the global timer region
 __attribute__((tls_model("initial-exec"))) thread_local bool t_inpoll = false;
@@ -233,7 +233,7 @@ long sched_set_takeover(long on) {
     if (on) {
         if (g_zub_preempt)
             systimer_stop();
-        g_takeover.time = systimer_gettime();
+        takeover_time() = systimer_gettime();
     } else {
         if (g_zub_preempt) {
             systimer_settime(systimer_gettakeovertime());
@@ -243,11 +243,11 @@ long sched_set_takeover(long on) {
         systimer_endtakeover();
     }
     s_takeover = on != 0;
-    return s_takeover;
+    return on != 0;
 }
 
 bool sched_istakenover() {
-    return s_takeover != 0;
+    return s_takeover;
 }
 
 void move_time(double t) {
@@ -274,7 +274,7 @@ void sched_preempt(long current, long wanted) {
         return;
     if (wanted) {
         systimer_stop();
-        g_takeover.time = systimer_gettime();
+        takeover_time() = systimer_gettime();
     } else {
         systimer_settime(systimer_gettakeovertime());
         systimer_start();

@@ -206,9 +206,9 @@ void systimer_pollaction(void) {
 }
 
 void systimer_dosynctakeovertime(double threshold) {
-    const double difference = systimer_gettime() - g_takeover.time;
+    const double time = takeover_time(), difference = systimer_gettime() - time;
     if (difference > threshold || difference < -threshold)
-        systimer_settime(g_takeover.time);
+        systimer_settime(time);
 }
 
 void systimer_notifystartiovector(void) {
@@ -219,7 +219,8 @@ void systimer_takeaction(void) {
     if (!g_zub_preempt)
         return;
     systimer_dosynctakeovertime(100);
-    sched_takepoll(0, &g_takeover.time);
+    double now = takeover_time();
+    sched_takepoll(0, &now);
 }
 
 double systimer_getnexttakeaction(void (*wake)()) {
@@ -241,8 +242,8 @@ void systimer_endtakeover() {
 
 // While the engine rests, the system time goes on from where both last agreed.
 double systimer_gettakeovertime() {
-    return s_engine && !sched_isinpoll() ? std::max(g_takeover.time, systimer_gettime())
-                                         : g_takeover.time;
+    const double time = takeover_time();
+    return s_engine && !sched_isinpoll() ? std::max(time, systimer_gettime()) : time;
 }
 
 void sched_poll(long mainthread) {

@@ -3,6 +3,8 @@
 
 #include "zub/timerthread.h"
 
+#include <atomic>
+
 extern "C" {
 extern takeover g_takeover;
 
@@ -22,6 +24,11 @@ void mactimer_stop();
 double mactimer_gettime();
 void mactimer_settime(double t);
 void mactimer_signal();
+}
+
+// Of the take-over record: the engine's threads write it while any thread sets clocks.
+inline std::atomic_ref<double> takeover_time() {
+    return std::atomic_ref(g_takeover.time);
 }
 
 // Sets the time for good, as a message does: clocks keep their distance, transports their place.

@@ -393,7 +393,7 @@ void Engine::pulse() {
         const std::lock_guard hold(takelock);
         auto* const record = (takeover*)gensym("__takeover")->thing;
         if (taken) {
-            record->time = renders ? time : now + ahead;
+            std::atomic_ref(record->time) = renders ? time : now + ahead; // others set clocks
             systimer_notifystartiovector();
             record->takeaction();
         }

@@ -107,8 +107,8 @@ private:
     std::atomic<long> counted{0};                // blocks, when the pulse last looked,
     std::atomic<double> lastblock{0};            // and when their number last changed
     std::atomic<double> began{0}, length{0};     // of the last block, in ms
-    double lastlook = 0;                         // for a better device
-    double lastread = 0;                         // when a plug-in last asked for the time
+    std::atomic<double> lastlook{0};             // for a better device
+    std::atomic<double> lastread{0};             // when a plug-in last asked for the time
     std::atomic<bool> lost{false}, looks{false}; // for another device
 };
 

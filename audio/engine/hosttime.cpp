@@ -6,13 +6,13 @@
 #include <atomic>
 #include <mutex>
 
-// The number is odd while somebody writes.
+// The last time lies at its number: the next is written beside it, however long that takes.
 static std::mutex s_writing;
+static std::atomic<unsigned> s_number{0};
 static struct {
-    std::atomic<unsigned> number{0};
     std::atomic<double> time{0}, quarters{0}, sincebar{0}, tempo{0};
     std::atomic<long> numerator{4}, denominator{4}, running{0};
-} s_host;
+} s_hosts[2];
 
 static std::atomic<bool> s_read{false};
 
@@ -30,32 +30,34 @@ void hosttime_refresh() {
     const std::unique_lock hold(s_writing, std::try_to_lock);
     if (!hold)
         return;
-    s_host.number.fetch_add(1);
-    s_host.time = time;
-    s_host.quarters = now.quarters;
-    s_host.sincebar = now.units + (double)(now.beat - 1) * 4 / (double)now.denominator;
-    s_host.tempo = now.tempo;
-    s_host.numerator = now.numerator;
-    s_host.denominator = now.denominator;
-    s_host.running = now.running;
-    s_host.number.fetch_add(1);
+    const unsigned number = s_number + 1;
+    auto& next = s_hosts[number % 2];
+    next.time = time;
+    next.quarters = now.quarters;
+    next.sincebar = now.units + (double)(now.beat - 1) * 4 / (double)now.denominator;
+    next.tempo = now.tempo;
+    next.numerator = now.numerator;
+    next.denominator = now.denominator;
+    next.running = now.running;
+    s_number = number;
 }
 
 bool hosttime_read(itm_syncrecord& record, double now) {
     s_read.store(true, std::memory_order_relaxed);
     for (int tries = 0; tries < 4; ++tries) {
-        const unsigned number = s_host.number;
+        const unsigned number = s_number;
         if (!number)
             return false;
-        record.tempo = s_host.tempo;
-        record.running = s_host.running;
+        const auto& last = s_hosts[number % 2];
+        record.tempo = last.tempo;
+        record.running = last.running;
         const double passed =
-            record.running ? (now - s_host.time) * record.tempo / 60000 : 0; // in quarters
-        record.quarters = s_host.quarters + passed;
-        record.units = s_host.sincebar + passed;
-        record.numerator = s_host.numerator;
-        record.denominator = s_host.denominator;
-        if (!(number & 1) && number == s_host.number)
+            record.running ? (now - last.time) * record.tempo / 60000 : 0; // in quarters
+        record.quarters = last.quarters + passed;
+        record.units = last.sincebar + passed;
+        record.numerator = last.numerator;
+        record.denominator = last.denominator;
+        if (number == s_number)
             break;
     }
     record.flags = AUDIOPLUGIN_POSITION | AUDIOPLUGIN_TIMESIGNATURE | AUDIOPLUGIN_TEMPO |

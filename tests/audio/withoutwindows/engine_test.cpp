@@ -9,15 +9,20 @@
 #include "zub/attr.h"
 #include "zub/audioplugin.h"
 #include "zub/class.h"
+#include "zub/clock.h"
+#include "zub/itm.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
+#include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
 #include <atomic>
 #include <cstddef>
 #include <cstring>
+#include <pthread.h>
+#include <semaphore>
 #include <thread>
 #include <utility>
 
@@ -110,6 +115,67 @@ TEST_F(EngineOnThreads, PlaysFilesWhileEverybodyIsAtWork) {
     EXPECT_TRUE(sounds());
 }
 
+// In overdrive its thread runs them while it leads, else the timer thread. None is forgotten, and
+// whoever ends its lead waits for the one that runs.
+TEST_F(EngineOnThreads, LeadsClocksThatAreSetWhileItBeginsAndEnds) {
+    static std::binary_semaphore ran(0);
+    static std::atomic<bool> led, running, leads, late;
+    leads = true;
+    const method run = (method) + [](void*) {
+        char name[16] = "";
+        pthread_getname_np(pthread_self(), name, sizeof name);
+        led = !strcmp(name, "zub pulse");
+        running = led.load();
+        for (int i = 0; led && i < 500; ++i) {
+            if (!leads)
+                late = true;
+            std::this_thread::yield();
+        }
+        running = false;
+        ran.release();
+    };
+    struct clock* const timer = clock_new_withscheduler(nullptr, run, nullptr);
+    const auto runs = [&] {
+        clock_fdelay(timer, 0.5);
+        return ran.try_acquire_for(std::chrono::seconds(30));
+    };
+    connect(add("cycle~ 441"), 0, out, 0);
+    start_system_time();
+    g_zub_preempt = 1;
+    systimer_start();
+    object_attr_setlong(dsp(), "audioclock"_sym, 1);
+    send_text(object_of(out), 0, "1");
+    EXPECT_TRUE(wait([&] { return !runs() || led; }));
+    while_elsewhere(
+        [&] {
+            int count = 0;
+            while (count < 200 && runs())
+                ++count;
+            EXPECT_EQ(count, 200);
+        },
+        [&](int) {
+            leads = true;
+            object_attr_setlong(dsp(), "audioclock"_sym, 1);
+            for (int i = 0; i < 10000 && !running; ++i)
+                std::this_thread::yield();
+            object_attr_setlong(dsp(), "audioclock"_sym, 0);
+            leads = false;
+        });
+    EXPECT_FALSE(late);
+    leads = true;
+    object_attr_setlong(dsp(), "audioclock"_sym, 1);
+    EXPECT_TRUE(wait([&] { return !runs() || led; }));
+    EXPECT_TRUE(led);
+    object_attr_setlong(dsp(), "audioclock"_sym, 0);
+    EXPECT_TRUE(runs());
+    EXPECT_FALSE(led);
+    object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
+    systimer_stop();
+    g_zub_preempt = 0;
+    freeobject(timer);
+    pass_time(systimer_gettime() - now() + 1);
+}
+
 // --- A plug-in that only listens
 
 namespace {
@@ -120,6 +186,8 @@ struct plugin {
     int64_t ins, outs, parameters;
     std::atomic<long> held;  // notes that sound
     std::atomic<bool> ended; // it got a controller: the last event
+    std::atomic<long> times; // that it was told,
+    std::atomic<long> mixed; // and those of them that nobody gave
     bool keys[128];
 };
 zubclass* s_plugin_class;
@@ -146,6 +214,11 @@ void plugin_perform(plugin* x, double**, long, long, lockfreequeue* in, lockfree
     }
     itm_syncrecord* time = nullptr;
     ((audioplugin_timeupdate)zgetfn(x->owner, "timeupdate"_sym))(x->owner, &time);
+    if (time) {
+        x->mixed += time->quarters != time->tempo || time->units != time->tempo ||
+                    (double)time->numerator != time->tempo;
+        ++x->times;
+    }
     ((audioplugin_parameterchanged)zgetfn(x->owner, "parameterchanged"_sym))(x->owner, 1, 0.5f);
 }
 
@@ -195,6 +268,64 @@ TEST_F(EngineOnThreads, EndsEachNoteOfAPluginThatIsSwitchedOffAndOn) {
         turn();
     EXPECT_TRUE(s_plugin->ended);
     EXPECT_EQ(s_plugin->held, 0);
+}
+
+namespace {
+
+// A transport that may be busy. Each of its answers is made of one number.
+std::atomic<bool> s_free;
+std::atomic<long> s_waiting;
+
+void answer(itm_syncrecord* record) {
+    static std::atomic<long> answers;
+    ++s_waiting;
+    s_free.wait(false);
+    --s_waiting;
+    while (s_waiting && s_free) // all go on at the same time
+        std::this_thread::yield();
+    record->numerator = ++answers;
+    record->quarters = record->units = record->tempo = (double)record->numerator;
+}
+
+} // namespace
+
+#ifdef __SANITIZE_THREAD__
+constexpr int rounds = 1, most = 2; // each library that is opened takes it long
+#else
+constexpr int rounds = 10, most = 6;
+#endif
+
+// Each time the device changes, a thread stays behind that still waits for the transport.
+TEST_F(EngineOnThreads, TellsPluginsOneTimeOfTheTransportWhenManyThreadsAskedForIt) {
+    // It stays, as does the last thread for a moment.
+    static itm_syncrecord transport = [] {
+        itm_syncrecord made{};
+        made.beat = 1;
+        made.denominator = 4;
+        made.refresh = answer;
+        return made;
+    }();
+    "##plugsync_host##"_sym->thing = (object*)&transport;
+    s_free = true;
+    make_plugin_class();
+    write("a.vst3", "");
+    connect(add("vst~ " + (folder / "a.vst3").string()), 0, out, 0);
+    send_text(object_of(out), 0, "1");
+    ASSERT_TRUE(wait([] { return s_plugin && s_plugin->times; }));
+    for (int round = 0; round < rounds; ++round) {
+        s_free = false;
+        const long before = s_plugin->times;
+        EXPECT_TRUE(wait([&] { return s_plugin->times > before + 1; }));
+        for (int threads = 1; threads <= most; ++threads) {
+            object_attr_setlong(dsp(), "samplerate"_sym, threads % 2 ? 48000 : 44100);
+            EXPECT_TRUE(wait([&] { return s_waiting >= threads; }));
+        }
+        s_free = true;
+        s_free.notify_all();
+        while (s_waiting)
+            std::this_thread::yield();
+    }
+    EXPECT_EQ(s_plugin->mixed, 0);
 }
 
 TEST_F(EngineOnThreads, LooksForPluginsWhileSomebodyAsksHowFarItIs) {
