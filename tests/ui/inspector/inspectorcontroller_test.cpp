@@ -655,6 +655,10 @@ TEST_F(Inspection, LetsItsObjectAnswerItsCommands) {
         return std::string(name ? name->name : "nothing");
     };
     static const auto text = named;
+    const auto select = (method) + [](void*, symbol* name, long, atom*, atom* selected) {
+        heard += text(name) + " " + text(atom_getsym(selected)) + "\n";
+        return 0L;
+    };
     const messagerow answers[] = {
         {"addattr_enable", (method) + [](void*) { return 1L; }},
         {"removeattr_enable",
@@ -681,21 +685,9 @@ TEST_F(Inspection, LetsItsObjectAnswerItsCommands) {
                  return 0L;
              },
          {ATYPE_GIMMEBACK}},
-        {"loadskin",
-         (method) +
-             [](void*, symbol* name, long, atom*, atom* selected) {
-                 heard += text(name) + " " + text(atom_getsym(selected)) + "\n";
-                 return 0L;
-             },
-         {ATYPE_GIMMEBACK}},
+        {"loadskin", select, {ATYPE_GIMMEBACK}},
         {"saveskin", (method) + [](void*) {}},
-        {"savecolors",
-         (method) +
-             [](void*, symbol* name, long, atom*, atom* selected) {
-                 heard += text(name) + " " + text(atom_getsym(selected)) + "\n";
-                 return 0L;
-             },
-         {ATYPE_GIMMEBACK}},
+        {"savecolors", select, {ATYPE_GIMMEBACK}},
     };
     object_addmessages(x, answers);
     void* const window = singleinspector_new(x);
