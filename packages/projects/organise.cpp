@@ -395,7 +395,7 @@ long project_addfolder(_project* x, short folder) {
         const t_pathid id = each.holdsfiles() ? each.id() : (t_pathid)0;
         for (const folderentry& file : each.entries) // links to folders are folders, too
             if (!file.folder && file.name[0] != '.' &&
-                !(file.link && path_namesfolder(id, file.name.c_str(), 0)))
+                !(file.link && path_namesfolder(id, file.name.c_str(), 1)))
                 project_add_file(x, file.name.c_str(), id, nullptr, nullptr);
         return true;
     });

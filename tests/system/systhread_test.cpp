@@ -123,7 +123,7 @@ TEST(Threads, GoBeforeOthersInTheOrderOfTheirPriorities) {
         long told;
     } const cases[] = {{-30, 1, -30}, {-15, 25, -15}, {0, 50, 0}, {15, 74, 14}, {30, 99, 30}};
     on_new_thread([&] {
-        sched_param param{5};
+        sched_param param{99};
         if (pthread_setschedparam(pthread_self(), SCHED_FIFO, &param))
             return; // the system lets nobody
         for (const auto& c : cases) {

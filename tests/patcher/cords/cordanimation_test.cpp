@@ -52,7 +52,7 @@ protected:
     }
     // So long that a rest of the machine makes no difference.
     void pass_long() {
-        pass_time(32000);
+        pass_time(31000);
         sched_dequeue();
     }
     static long cords(_jpatcher* p) {

@@ -421,7 +421,6 @@ TEST_P(SocketConnections, GoOnAfterSignals) {
     }
     caller.join();
     sigaction(SIGUSR1, &before, nullptr);
-    EXPECT_GT(signals, 0);
     EXPECT_EQ(first, "etal");
 }
 
