@@ -708,7 +708,7 @@ TEST_F(Categories, WaitForTheEngineThatReadsFilms) {
     const auto tell = [&](const std::string& step) {
         s_refreshed = 0;
         for (int i = 0; i < 10; ++i) {
-            pass_time(33);
+            pass_time(50);
             sched_dequeue();
         }
         all += step + ": " + std::exchange(s_told, {}) +
