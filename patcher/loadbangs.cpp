@@ -3,6 +3,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/passage.h"
+#include "patcher/walkedpatcher.h"
 #include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
 #include "zub/object.h"
@@ -84,10 +85,12 @@ void loadbang_dequeue() {
         return;
     s_patcher_inloadbang = true;
     while (void* patcher = next_to_serve()) {
+        const WalkedPatcher walked((_jpatcher*)patcher);
         eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_LOADBANG, nullptr, patcher);
         jpatcher_loadbang_parameter(patcher);
-        jpatcher_traverse_flags(patcher, (method)jpatcher_doloadbang_dequeue, nullptr, nullptr,
-                                PT_POSTORDER);
+        if (walked.there())
+            jpatcher_traverse_flags(patcher, (method)jpatcher_doloadbang_dequeue, nullptr, nullptr,
+                                    PT_POSTORDER);
         eventcontext_end();
     }
     s_patcher_inloadbang = false;
@@ -98,8 +101,11 @@ void loadbang_patcher(void* patcher) {
     main_thread_only();
     if (!patcher)
         return;
+    const WalkedPatcher walked((_jpatcher*)patcher);
     jpatcher_loadbang_parameter(patcher);
-    jpatcher_traverse_flags(patcher, (method)jpatcher_doloadbang, nullptr, nullptr, PT_POSTORDER);
+    if (walked.there())
+        jpatcher_traverse_flags(patcher, (method)jpatcher_doloadbang, nullptr, nullptr,
+                                PT_POSTORDER);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -121,7 +121,7 @@ void jpatcher_loadbang_parameter(void* patcher) {
             return 0;
         },
         nullptr, nullptr, PT_POSTORDER);
-    if (jpatcher_is_in_zubtilde(patcher) || jpatcher_is_in_rondo(patcher) ||
+    if (!walked.there() || jpatcher_is_in_zubtilde(patcher) || jpatcher_is_in_rondo(patcher) ||
         !jpatcher_in_toplevel_load(patcher))
         return;
     void* hub = parameter_get_hub_for_patcher(jpatcher_get_toppatcher(patcher), 0);

@@ -2,6 +2,7 @@
 #include "patcher/editing/controller.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
+#include "patcher/loadbangs.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/parameters/support/dial.h"
 #include "tests/patcher/support/records.h"
@@ -401,6 +402,36 @@ TEST_F(Registration, SendsInitialValuesInOrder) {
     heard.clear();
     object_method(hub(patcher), "quicksetup"_sym);
     EXPECT_EQ(heard, "ab");
+}
+
+// The message that the value leads to may delete what holds the patcher.
+TEST_F(Registration, MayLoseThePatcherByAnInitialValue) {
+    for (const bool queued : {false, true}) {
+        SCOPED_TRACE(queued);
+        _jpatcher *const patcher = new_patcher(), *next = nullptr;
+        g_loader_inlowload = 1;
+        dial* const x = new_dial(
+            patcher, {.more = R"(, "parameter_initial_enable": 1, "parameter_initial": [0.0])"});
+        g_loader_inlowload = 0;
+        x->react = new std::function<void(double)>([this, patcher, made = &next](double) {
+            auto* const test = this; // what was captured goes with the dial
+            _jpatcher** const to = made;
+            object_free(patcher);
+            *to = test->new_patcher(); // where the other one was, as a rule
+            new_box(*to);
+            loadbang_deleteobject(*to);
+        });
+        loadbang_clearqueue();
+        banged();
+        if (queued) {
+            loadbang_queueobject(patcher);
+            loadbang_dequeue();
+        } else {
+            loadbang_patcher(patcher);
+        }
+        ASSERT_TRUE(next);
+        EXPECT_EQ(banged(), "") << "this one isn't being opened";
+    }
 }
 
 TEST_F(Registration, SurvivesUndo) {
