@@ -258,9 +258,9 @@ static void give_value(param_object* p, const _atomarray* value) {
     param_object_forgetplace(); // the patch may have changed it
 }
 
-// A control in a newer file has played what it shows: whatever that started goes on.
+// A control that is made anew has played what it shows: whatever that started goes on.
 static bool goes_on(const param_object* p) {
-    return Passage::road() == Road::reread && object_parameter_getbox(p->owner) == p->owner &&
+    return Passage::road() >= Road::reread && object_parameter_getbox(p->owner) == p->owner &&
            !passage_isnew((const _jbox*)p->owner) && zgetfn(p->owner, "set"_sym);
 }
 

@@ -59,6 +59,7 @@ const std::map<std::string, const char*> arguments{
     {"r", "road"},         {"receive", "road"}, {"s", "elsewhere"},
     {"send", "elsewhere"}, {"v", "$"},          {"value", "$"},
     {"metro", "1000"},     {"delay", "1000"},   {"countdown", "@interval 1000"},
+    {"part", ""},          {"p", ""},
 };
 
 // Objects of the class "ear" write down what they get.
@@ -160,12 +161,16 @@ protected:
                                 0);
     }
     // Wherever it is by now, and under which id.
-    void* object(const char* name) const {
+    _jbox* place(const char* name) const {
         const char* const id = name == std::string("first") ? walked.c_str() : name;
         _jbox* found = box(id);
         for (const linklistelem* e = jpatcher_boxlist(p)->head; e && !found; e = e->next)
             if (void* const inner = jpatcher_subpatcherfrombox_withindex(e->thing, 0))
                 found = jpatcher_getboxfromid(inner, gensym(id));
+        return found;
+    }
+    void* object(const char* name) const {
+        _jbox* const found = place(name);
         return found ? jbox_get_object(found) : nullptr;
     }
     void tell(std::initializer_list<const char*> messages) const {
@@ -277,30 +282,30 @@ protected:
     }
 };
 
+const struct {
+    const char* name;
+    std::vector<void (EveryRoad::*)()> ways;
+    bool begins; // with its loadbangs
+} roads[] = {
+    {"pack", {&EveryRoad::pack}, false},
+    {"pack, undone", {&EveryRoad::undo}, false},
+    {"pack, redone", {&EveryRoad::redo}, false},
+    {"unpack", {&EveryRoad::unpack}, false},
+    {"unpack, undone", {&EveryRoad::undo}, false},
+    {"unpack, redone", {&EveryRoad::redo}, false},
+    {"delete", {&EveryRoad::remove, &EveryRoad::undo}, true},
+    {"delete, redone", {&EveryRoad::redo, &EveryRoad::undo}, true},
+    {"cut", {&EveryRoad::cut, &EveryRoad::undo}, true},
+    {"cut and paste", {&EveryRoad::cut, &EveryRoad::paste}, true},
+    {"paste, undone and redone", {&EveryRoad::undo, &EveryRoad::redo}, true},
+    {"type", {&EveryRoad::type}, true},
+    {"type, undone", {&EveryRoad::untype}, true},
+    {"type, redone", {&EveryRoad::retype}, true},
+};
+
 } // namespace
 
 TEST_F(EveryRoad, LeadsToTheSameObject) {
-    using Way = void (EveryRoad::*)();
-    const struct {
-        const char* name;
-        std::vector<Way> ways;
-        bool begins; // with its loadbangs
-    } roads[] = {
-        {"pack", {&EveryRoad::pack}, false},
-        {"pack, undone", {&EveryRoad::undo}, false},
-        {"pack, redone", {&EveryRoad::redo}, false},
-        {"unpack", {&EveryRoad::unpack}, false},
-        {"unpack, undone", {&EveryRoad::undo}, false},
-        {"unpack, redone", {&EveryRoad::redo}, false},
-        {"delete", {&EveryRoad::remove, &EveryRoad::undo}, true},
-        {"delete, redone", {&EveryRoad::redo, &EveryRoad::undo}, true},
-        {"cut", {&EveryRoad::cut, &EveryRoad::undo}, true},
-        {"cut and paste", {&EveryRoad::cut, &EveryRoad::paste}, true},
-        {"paste, undone and redone", {&EveryRoad::undo, &EveryRoad::redo}, true},
-        {"type", {&EveryRoad::type}, true},
-        {"type, undone", {&EveryRoad::untype}, true},
-        {"type, redone", {&EveryRoad::retype}, true},
-    };
     each_class([&](bool isui) {
         make("one", ear_record("one"));
         make("two", ear_record("two"));
@@ -312,7 +317,7 @@ TEST_F(EveryRoad, LeadsToTheSameObject) {
         begin();
         for (const auto& road : roads) {
             SCOPED_TRACE(road.name);
-            for (const Way way : road.ways)
+            for (const auto way : road.ways)
                 (this->*way)();
             expect_same(road.begins);
         }
@@ -431,6 +436,55 @@ TEST_F(EveryRoad, BeginsOnlyWhatAFileThatChangesBrings) {
             EXPECT_EQ(heard_by("one"), "1\n"); // it was still off
             object_free(box("part"));
         }
+}
+
+// Also in parts, whose parameters the patcher around keeps.
+TEST_F(EveryRoad, LeavesSwitchesThatHavePlayed) {
+    write("part.zubpat", "{}");
+    const Searched searched(id());
+    int cases = 0;
+    for (const char* const parameter : {"", R"("parameter_enable": 1, )"}) {
+        const std::string contents =
+            R"("patcher": {"fileversion": 1, "boxes": [{"box": {"zubclass": "toggle", )" +
+            std::string(parameter) + R"("id": "switch"}}, )" + ear_record("one") +
+            R"(], "lines": [{"patchline": {"source": ["switch", 0], "destination": ["one", 0]}}]})";
+        write("part.zubpat", "{" + contents + "}");
+        for (const std::string& record : {
+                 std::string(R"("zubclass": "bpatcher", "name": "part.zubpat")"),
+                 std::string(R"("zubclass": "newobj", "text": "part")"),
+                 R"("zubclass": "newobj", "text": "p", )" + contents,
+             }) {
+            SCOPED_TRACE(record);
+            name = record.find("part\"") == record.npos ? "p" : "part";
+            walked = "first" + std::to_string(++cases); // parameters know those that went
+            istyped = false;
+            make("one", ear_record("one"));
+            make(walked, R"({"box": {"patching_rect": [10, 10, 60, 22], "id": ")" + walked +
+                             "\", " + record + "}}");
+            const auto press = [&] {
+                void* const inner = jpatcher_subpatcherfrombox_withindex(place("first"), 0);
+                send_text(jpatcher_getboxfromid(inner, "switch"_sym), 0, "bang");
+            };
+            heard_by("one");
+            press();
+            EXPECT_EQ(heard_by("one"), "1\n");
+            bool on = true;
+            for (const auto& road : roads) {
+                SCOPED_TRACE(road.name);
+                for (const auto way : road.ways)
+                    (this->*way)();
+                ASSERT_TRUE(place("first"));
+                EXPECT_EQ(heard_by("one"), "");
+                press();
+                const std::string now = heard_by("one");
+                EXPECT_TRUE(istyped || now == (on ? "0\n" : "1\n")); // undo of typing goes back
+                on = now == "1\n";
+            }
+            for (const char* const id : {walked.c_str(), "one"})
+                object_free(box(id));
+            posted();
+        }
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
