@@ -10,6 +10,7 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/waitingcords.h"
 #include "patcher/functions.h"
+#include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/saving/dependencies.h"
@@ -29,23 +30,32 @@
 #include <string_view>
 #include <tuple>
 
-// Around the making of what a box shows from a newer file. Its cords and mappings wait for it.
 namespace {
-class Rereading {
+class WaitingMappings {
 public:
-    Rereading(void* patcher, _jbox* box)
-        : top(jpatcher_get_toppatcher(patcher)), walked(top), cords(box) {}
-    ~Rereading() {
+    explicit WaitingMappings(void* patcher) : top(jpatcher_get_toppatcher(patcher)), walked(top) {}
+    ~WaitingMappings() {
         if (walked.there())
             parameter_map_settle(top);
     }
-    Rereading(const Rereading&) = delete;
+    WaitingMappings(const WaitingMappings&) = delete;
 
 private:
     _jpatcher* const top;
     const WalkedPatcher walked;
-    const WaitingCords cords;
+};
+
+// Around the making of what a box shows from a newer file, which may free anything. In the end its
+// cords lead to the right ports, then it begins, and then its parameters are there.
+class Rereading {
+public:
+    Rereading(void* patcher, _jbox* box) : mappings(patcher), cords(box) {}
+
+private:
+    const WaitingMappings mappings;
     const Passage passage{Road::reread};
+    const SuspendedLoadbang suspended;
+    const WaitingCords cords;
 };
 } // namespace
 
@@ -55,10 +65,12 @@ long jpatcher_pupdate(void* patcher, void* owner) {
         return 0;
     const t_pathid before = path_getdefault();
     path_setdefault((t_pathid)x->path, 0);
-    const Rereading rereading(x, x->box);
     eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr,
                        jpatcher_get_toppatcher(x));
-    object_method(owner, "pupdate"_sym, owner, x); // may free both
+    {
+        const Rereading rereading(x, x->box);
+        object_method(owner, "pupdate"_sym, owner, x);
+    }
     eventcontext_end();
     path_setdefault(before, 0);
     return 0;
@@ -128,8 +140,10 @@ void jpatcher_classupdate_iterfun(symbol* filename, _jbox* box) {
     while (auto* x = update ? (_jpatcher*)object_subpatcher(inside, &index, nullptr) : nullptr) {
         if ((x->filename != filename && x->displayname != filename) || x->editedabstraction)
             continue;
-        const Rereading rereading(box->patcher, box);
-        update(inside, box, x);
+        {
+            const Rereading rereading(box->patcher, box);
+            update(inside, box, x);
+        }
         if (context->object != box || jbox_get_object(box) != inside)
             break;
     }

@@ -700,6 +700,35 @@ TEST_F(Abstraction, SendsItsFirstMessagesOutOfItsBoxWhenItsFileChanges) {
     object_free(end);
 }
 
+TEST_F(Abstraction, SendsItsFirstMessagesWhereItsCordsLeadWhenItsFileChanges) {
+    load_shippedboxes();
+    const auto write_voice = [&](const char* more, const char* cords) {
+        write("voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [)" + std::string(more) +
+                                  R"(
+            {"box": {"zubclass": "outlet", "id": "out", "patching_rect": [90, 50, 20, 20]}}],
+            "lines": [)" + cords + "]}}");
+    };
+    write_voice("", "");
+    _jpatcher* const p = open_chain({"voice", "int"});
+    ASSERT_TRUE(p);
+    new_box(p, R"({"id": "shown", "name": "voice.zubpat"})", "bpatcher");
+    jpatcher_connectobj(p, box(p, "shown"), 0, box(p, "obj-2"), 0, nullptr, 0, 0);
+    receiver* const end = receiver_new("end");
+    outlet* const from = outlet_nth(jbox_get_object(box(p, "obj-2")), 0);
+    outlet_add(from, end);
+    heard();
+    write_voice(R"({"box": {"zubclass": "newobj", "id": "five", "text": "loadmess 5"}},
+        {"box": {"zubclass": "outlet", "id": "new", "patching_rect": [10, 50, 20, 20]}}, )",
+                R"({"patchline": {"source": ["five", 0], "destination": ["new", 0]}})");
+    for (const char* const id : {"obj-1", "shown"}) {
+        object_method(jpatcher_subpatcherfrombox_withindex(box(p, id), 0), "filechanged"_sym);
+        EXPECT_EQ(heard(), "") << id;
+    }
+    EXPECT_EQ(cords_of(p), "obj-1:1-obj-2:0, shown:1-obj-2:0");
+    outlet_rm(from, end);
+    object_free(end);
+}
+
 namespace {
 zubclass* s_slowbox;
 std::atomic<long> s_beats;
