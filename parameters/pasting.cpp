@@ -282,10 +282,20 @@ void param_hub_appendmappings(param_hub*, void* owner, _dictionary* d) {
         dictionary_appendatoms(d, "##mappings##"_sym, (long)all.size(), all.data());
 }
 
+// The step that brings the box may be one of a patcher further out.
+static void* editor_around(void* patcher) {
+    for (; patcher; patcher = jpatcher_getparentpatcher(patcher))
+        if (void* const controller = jpatcher_get_controller(patcher);
+            controller && jpatchercontroller_insidetransaction(controller))
+            return controller;
+    return nullptr;
+}
+
 // One that is pasted once more has another name: two parameters don't share a mapping unasked.
 void param_hub_takemappings(param_hub*, void* owner, _dictionary* d) {
     main_thread_only();
     void* const patcher = patcher_of(owner);
+    void* const controller = editor_around(patcher);
     for (_dictionary* const each : dictionaries_in(d, "##mappings##"_sym)) {
         const param_object* const p = object_parameter_getparameter(owner);
         _parameter_map* const maps = parameter_map_frompatcher(patcher, 1);
@@ -298,7 +308,10 @@ void param_hub_takemappings(param_hub*, void* owner, _dictionary* d) {
                                       : nullptr;
         if (!copy)
             continue;
-        jpatchercontroller_mapping_create(jpatcher_get_controller(patcher), copy, 1);
+        if (controller)
+            jpatchercontroller_mapping_create(controller, copy, 1);
+        else
+            parameter_map_docreate_direct(patcher, copy);
         object_free(copy);
     }
 }

@@ -226,6 +226,42 @@ TEST_F(KeptMappings, GoWithABoxThatIsCutAndPasted) {
     EXPECT_EQ(maps(), before);
 }
 
+// ... with what it holds, which can still be undone in there.
+TEST_F(KeptMappings, GoWithASubpatcherThatIsCutAndPasted) {
+    newobject_sprintf(p, "@zubclass newobj @text p @id s");
+    const auto inside = [this]() -> void* {
+        for (const linklistelem* e = jpatcher_boxlist(p)->head; e; e = e->next)
+            if (void* const held = jbox_get_object(e->thing); jpatcher_is_patcher(held))
+                return held;
+        return nullptr;
+    };
+    const atom inner = object_atom(new_dial((_jpatcher*)inside(), {.name = "inner", .id = "c"})),
+               hint = symbol_atom("loud");
+    map("9.ctrl.0.chan.midi", "inner", {.max = 3});
+    run_queue();
+    jpatchercontroller_setattr(jpatcher_get_controller(inside()), 1, &inner, "hint"_sym, -1, 1,
+                               &hint);
+    const std::string before = maps(),
+                      step = jpatchercontroller_topundoname(jpatcher_get_controller(inside()));
+    send("cut", {object_atom(jpatcher_getboxfromid(p, "s"_sym))});
+    run_queue();
+    EXPECT_NE(maps(), before);
+    jpatchercontroller_paste(controller);
+    for (int turn = 0; turn < 3; ++turn) {
+        run_queue();
+        EXPECT_EQ(maps(), before);
+        void* const editor = jpatcher_get_controller(inside());
+        EXPECT_EQ(jpatchercontroller_topundoname(editor), step);
+        EXPECT_EQ(jpatchercontroller_undo(editor), 0);
+        EXPECT_EQ(object_attr_getsym(jpatcher_getboxfromid(inside(), "c"_sym), "hint"_sym), ps_);
+        EXPECT_EQ(jpatchercontroller_redo(editor), 0);
+        jpatchercontroller_undo(controller);
+        run_queue();
+        EXPECT_NE(maps(), before);
+        jpatchercontroller_redo(controller);
+    }
+}
+
 TEST_F(KeptMappings, ComeBackFromASubpatcherWhereTheirBoxWasPasted) {
     newobject_sprintf(p, "@zubclass newobj @text p @id s");
     const std::string before = state(), order = names(p);
