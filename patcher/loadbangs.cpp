@@ -1,5 +1,6 @@
 #include "patcher/loadbangs.h"
 
+#include "files/loading/openers.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/passage.h"
@@ -68,6 +69,11 @@ static bool waits(void* patcher) {
         if (x == patcher)
             return true;
     return false;
+}
+
+bool loadbang_awaits(void* patcher) {
+    // Those that nobody serves stay in the list, too.
+    return (s_patcher_inloadbang || loader_holdsloadbangs()) && waits(patcher);
 }
 
 // The outermost of the patchers around the first one that waits, too: its pass serves those inside.

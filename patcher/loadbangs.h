@@ -10,6 +10,8 @@ extern "C" {
 void loadbang_deleteobject(void* patcher);
 void loadbang_clearqueue();           // not during a pass
 void loadbang_patcher(void* patcher); // this one and those nested in it, without the queue
+// Nobody has told its boxes that they begin, but somebody will.
+bool loadbang_awaits(void* patcher);
 // Whether it plays what it shows then, before a "loadbang" in there.
 bool loadbang_iscontrol(_jbox* box);
 }

@@ -151,6 +151,8 @@ void jpatcher_savebang(void* patcher) {
 }
 
 static long freebang_boxes(_jpatcher* x) {
+    if (loadbang_awaits(x)) // it never began
+        return 0;
     return each_box(x, [](_jbox* box, auto) -> long {
         if (method bang = box->firstin ? zgetfn(box->firstin, "freebang"_sym) : nullptr)
             bang(box->firstin);

@@ -64,6 +64,10 @@ long loadbang_suspend() {
     return ++s_suspended;
 }
 
+bool loader_holdsloadbangs() {
+    return s_suspended || g_loader_inlowload;
+}
+
 void loadbang_resume() {
     if (s_suspended > 0 && !--s_suspended && !g_loader_inlowload)
         g_upcalls.loadbang_dequeue();

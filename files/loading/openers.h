@@ -18,6 +18,9 @@ bool loader_holdspatcher(const char* name, short path, uint32_t type);
 // Whether a file in JSON has a patcher's suffix. Others hold presets, colours or other data.
 bool named_aspatcher(const char* name);
 
+// Whether patchers that are made now wait for their loadbangs.
+bool loader_holdsloadbangs();
+
 // The patcher of a device file, or null after a line in the console. Without collectives, null.
 extern void* (*g_open_device)(const char* name, short path);
 

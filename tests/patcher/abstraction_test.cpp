@@ -729,6 +729,38 @@ TEST_F(Abstraction, SendsItsFirstMessagesWhereItsCordsLeadWhenItsFileChanges) {
     object_free(end);
 }
 
+// The contents of its file give way to its unsaved edits before they have begun.
+TEST_F(Abstraction, EndsOnceWhenItIsDeletedWithItsEditsAndComesBack) {
+    write("voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "p", "text": "p", "patcher": {"boxes": [
+            {"box": {"zubclass": "testbox", "id": "inner"}}]}}}]}})");
+    _jpatcher* const p = open_chain({"voice"});
+    ASSERT_TRUE(p && inside(box(p, "obj-1")));
+    object_method(inside(box(p, "obj-1")), "allowmod"_sym);
+    new_box(inside(box(p, "obj-1")), R"({"id": "edit"})");
+    jpatcher_set_dirty(inside(box(p, "obj-1")), 1);
+    const atom part = object_atom(box(p, "obj-1"));
+    banged();
+    const auto ends = [] {
+        const std::string all = banged();
+        long count = 0;
+        for (size_t at = 0; (at = all.find("freebang inner", at)) != all.npos; ++at)
+            ++count;
+        return count;
+    };
+    object_method_typed(p->controller, "cut"_sym, 1, (atom*)&part, nullptr);
+    EXPECT_EQ(ends(), 1);
+    jpatchercontroller_undo(p->controller);
+    ASSERT_TRUE(box(p, "obj-1") && box(inside(box(p, "obj-1")), "edit"));
+    EXPECT_EQ(ends(), 0);
+    jpatchercontroller_redo(p->controller);
+    EXPECT_EQ(ends(), 1);
+    jpatchercontroller_paste(p->controller);
+    EXPECT_EQ(ends(), 0);
+    object_free(p->boxes->head->thing);
+    EXPECT_EQ(ends(), 1);
+}
+
 namespace {
 zubclass* s_slowbox;
 std::atomic<long> s_beats;
