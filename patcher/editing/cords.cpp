@@ -8,6 +8,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/cords/routing.h"
 #include "patcher/editing/corners.h"
+#include "patcher/editing/waitingcords.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
@@ -84,6 +85,8 @@ static long newlines(jpatchercontroller* x, symbol* message, long count, atom* a
         jpatcher_newpatchline(x->patcher, "newpatchline"_sym, 1, atoms + i, &line);
         if (atom_getobj(&line))
             made.push_back(line);
+        else if (undomanager_currentcommand(x->undo) && lacks_port(x, atoms + i))
+            let_wait(x, atoms + i);
     }
     jpatchline_endsort();
     for (const atom& line : made) {
@@ -115,6 +118,8 @@ static long removelines(jpatchercontroller* x, symbol* message, long count, atom
     for (long i = 0; i < count; ++i)
         if (_jpatchline* const line = line_from(x, atoms + i); line && known.insert(line).second)
             lines.push_back(object_value(line));
+        else if (!line && undomanager_currentcommand(x->undo))
+            forget_waitingcord(x, atoms + i);
     const long size = long(lines.size());
     if (step && size) {
         append_do(x, message, Arguments().add_monikers(x, size, lines.data()));

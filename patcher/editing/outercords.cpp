@@ -7,6 +7,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/newobjects.h"
+#include "patcher/editing/waitingcords.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
@@ -72,10 +73,13 @@ static long newoutercords(jpatchercontroller* x, symbol*, long count, atom* atom
     const outerport port = box ? port_of(x, box) : outerport{nullptr, false, -1};
     if (port.index < 0)
         return KERR_GENERIC;
-    void* const outer = port.holder->patcher;
-    atom end[2];
+    auto* const outer = (_jpatcher*)port.holder->patcher;
+    auto* const editor = (jpatchercontroller*)outer->controller;
+    const bool returns = undomanager_currentcommand(x->undo);
+    atom end[3];
     atom_setsym(end, port.holder->id);
     atom_setlong(end + 1, port.index);
+    atom_setsym(end + 2, box->id);
     for (long i = 1; i < count; ++i) {
         long size = 0;
         atom* other = nullptr;
@@ -84,12 +88,15 @@ static long newoutercords(jpatchercontroller* x, symbol*, long count, atom* atom
             continue;
         symbol *const here = port.isinlet ? "destination"_sym : "source"_sym,
                       *const there = port.isinlet ? "source"_sym : "destination"_sym;
-        if (dictionary_getatoms(d, there, &size, &other) || size < 1 ||
-            !jpatcher_boxfromatom(outer, other)) // it has gone since
+        if (dictionary_getatoms(d, there, &size, &other) || size < 1)
             continue;
-        dictionary_appendatoms(d, here, 2, end);
-        atom line;
-        jpatcher_newpatchline(outer, "newpatchline"_sym, 1, atoms + i, &line);
+        const bool gone = !jpatcher_boxfromatom(outer, other); // since
+        dictionary_appendatoms(d, here, 3, end);
+        atom line = {};
+        if (!gone)
+            jpatcher_newpatchline(outer, "newpatchline"_sym, 1, atoms + i, &line);
+        if (returns && !atom_getobj(&line) && (gone || lacks_port(editor, atoms + i)))
+            let_wait(editor, atoms + i);
     }
     return KERR_NONE;
 }

@@ -9,6 +9,7 @@
 #include "patcher/editing/encapsulation.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/editing/repacking.h"
+#include "patcher/editing/waitingcords.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/class.h"
@@ -314,6 +315,7 @@ static long run_top(undomanager* x, _linklist* from, _linklist* to, int8_t& insi
     crossing_ends();
     x->current = outer;
     --inside;
+    make_waitingcords((const jpatchercontroller*)x->owner);
     outside.putBack();
     corners_followboxes();
     outside.keep();

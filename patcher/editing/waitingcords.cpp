@@ -10,6 +10,7 @@
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
+#include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
 
@@ -62,24 +63,79 @@ cordends ends_of(_jpatcher* patcher, const Arguments& cord) {
             jpatcher_getboxfromid(patcher, to.box)};
 }
 
-// False when it has to wait.
-bool come_back(_jpatcher* patcher, const Arguments& cord) {
+enum class Cord { waits, there, made };
+
+Cord come_back(_jpatcher* patcher, const Arguments& cord) {
     const auto [from, to, source, destination] = ends_of(patcher, cord);
-    if (!source || !destination)
-        return true;
-    if (!has_port(source, true, from) || !has_port(destination, false, to))
-        return false;
+    if (!source || !destination || !has_port(source, true, from) ||
+        !has_port(destination, false, to))
+        return Cord::waits;
     const long outlet = jbox_findport(source, true, from.port, from.index);
     if (jpatcher_getpatchline(patcher, source, outlet, destination,
                               jbox_findport(destination, false, to.port, to.index)))
-        return true;
+        return Cord::there;
     atom made;
     jpatcher_newpatchline(patcher, "newpatchline"_sym, 1, (atom*)cord.data(), &made);
-    if (atom_getobj(&made)) {
-        jpatcher_set_dirty(patcher, 1); // it may have been saved without
-        outlet_notify(jbox_getoutlet(source, outlet));
+    if (!atom_getobj(&made))
+        return Cord::there; // which nothing will change
+    outlet_notify(jbox_getoutlet(source, outlet));
+    return Cord::made;
+}
+
+bool is_same(const end& a, const end& b) {
+    return a.box == b.box && (a.port && b.port ? a.port == b.port : a.index == b.index);
+}
+
+// Whose outlet and inlet these are.
+struct ends {
+    end from, to;
+    bool operator==(const ends& other) const {
+        return is_same(from, other.from) && is_same(to, other.to);
     }
-    return true;
+};
+
+ends ends_in(const atom* cord) {
+    _dictionary* const line = dictionary_in(cord, "patchline"_sym);
+    return {end_of(line, "source"_sym), end_of(line, "destination"_sym)};
+}
+
+ends ends_named(_dictionary* moniker) {
+    const auto named = [moniker](symbol* box, symbol* port, symbol* number) {
+        end found;
+        dictionary_getsym(moniker, box, &found.box);
+        dictionary_getsym(moniker, port, &found.port);
+        dictionary_getlong(moniker, number, &found.index);
+        return found;
+    };
+    return {named("box1"_sym, "outletid"_sym, "outletnum"_sym),
+            named("box2"_sym, "inletid"_sym, "inletnum"_sym)};
+}
+
+// A step that brings the port back, and its cords around the patcher with it.
+void drop_cord(invocation* step, const symbol* port, const ends& cord) {
+    if (step->message != "newoutercords"_sym || atom_getsym(step->atoms) != port)
+        return;
+    const long count = std::exchange(step->count, 1);
+    for (long i = 1; i < count; ++i)
+        if (ends_in(step->atoms + i) == cord)
+            object_free(atom_getobj(step->atoms + i));
+        else
+            step->atoms[step->count++] = step->atoms[i];
+}
+
+void drop_inside(const jpatchercontroller* x, const end& port, const ends& cord) {
+    _jbox* const box = port.port ? jpatcher_getboxfromid(x->patcher, port.box) : nullptr;
+    auto* const inner = box ? (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box, 0) : nullptr;
+    if (!inner)
+        return;
+    const undomanager* const undo = ((const jpatchercontroller*)inner->controller)->undo;
+    for (const _linklist* const stack : {undo->undostack, undo->redostack})
+        for (const linklistelem* e = stack->head; e; e = e->next) {
+            const auto* const command = (const undoable_command*)e->thing;
+            for (const _linklist* const list : {command->do_list, command->undo_list})
+                for (const linklistelem* each = list->head; each; each = each->next)
+                    drop_cord((invocation*)each->thing, port.port, cord);
+        }
 }
 
 } // namespace
@@ -148,10 +204,62 @@ WaitingCords::~WaitingCords() {
         if (!patcher) // an object may do anything when it gets a cord
             return true;
         const cordends ends = ends_of(around, cord);
-        return (ends.from.box == id || ends.to.box == id) && come_back(around, cord);
+        const Cord now =
+            ends.from.box == id || ends.to.box == id ? come_back(around, cord) : Cord::waits;
+        if (now == Cord::made && patcher)
+            jpatcher_set_dirty(around, 1); // it may have been saved without
+        return now != Cord::waits;
     });
     if (patcher)
         x->waiting->cords.splice(x->waiting->cords.end(), cords);
+}
+
+bool lacks_port(const jpatchercontroller* x, const atom* cord) {
+    const auto [from, to] = ends_in(cord);
+    const _jbox *const source = jpatcher_getboxfromid(x->patcher, from.box),
+                       *const destination = jpatcher_getboxfromid(x->patcher, to.box);
+    return source && destination &&
+           (!has_port(source, true, from) || !has_port(destination, false, to));
+}
+
+static void forget(const jpatchercontroller* x, const ends& cord) {
+    if (x->waiting)
+        x->waiting->cords.remove_if(
+            [&](const Arguments& each) { return ends_in(each.data()) == cord; });
+}
+
+void let_wait(jpatchercontroller* x, const atom* cord) {
+    forget(x, ends_in(cord));
+    if (!x->waiting)
+        x->waiting = new waitinglist;
+    x->waiting->cords.push_back(Arguments().add_copies(1, cord));
+}
+
+void forget_waitingcord(const jpatchercontroller* x, const atom* moniker) {
+    if (!atomisdictionary(moniker))
+        return;
+    const ends cord = ends_named((_dictionary*)moniker->value.as_obj);
+    forget(x, cord);
+    drop_inside(x, cord.from, cord);
+    drop_inside(x, cord.to, cord);
+}
+
+static void make_waiting(const ObjectWatch& patcher) {
+    auto* const x = patcher.x ? (jpatchercontroller*)((_jpatcher*)patcher.x)->controller : nullptr;
+    if (!x || !x->waiting)
+        return;
+    std::list<Arguments> cords = std::exchange(x->waiting->cords, {});
+    cords.remove_if([&](const Arguments& each) {
+        return !patcher.x || come_back((_jpatcher*)patcher.x, each) != Cord::waits;
+    });
+    if (patcher.x)
+        x->waiting->cords.splice(x->waiting->cords.end(), cords);
+}
+
+void make_waitingcords(const jpatchercontroller* x) {
+    const ObjectWatch inner(x->patcher), outer(jpatcher_getparentpatcher(x->patcher));
+    make_waiting(inner);
+    make_waiting(outer);
 }
 
 void forget_waitingcords(jpatchercontroller* x) {

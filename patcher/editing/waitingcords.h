@@ -1,6 +1,5 @@
-// Cords of a box whose patcher is read again from its file. They stay with their inlets and
-// outlets, which may have other numbers then. Those whose inlet or outlet is gone wait, and come
-// back once a later version of the file has it again.
+// Cords whose inlet or outlet is made by a box inside a patcher. That has edits and undo of its
+// own, or a file that changes: cords whose port is gone wait until it is there again.
 #pragma once
 
 #include "kernel/object/watch.h"
@@ -9,9 +8,11 @@
 #include <memory>
 
 struct _jbox;
+struct atom;
 struct jpatchercontroller;
 
-// Around the reading, which may free the box, and even its patcher.
+// Around the reading of a patcher from its file, which may free its box, and even the patcher
+// around that. Cords stay with their ports, which may have other numbers then.
 class WaitingCords {
 public:
     explicit WaitingCords(_jbox* holder);
@@ -24,6 +25,15 @@ private:
     struct Before;
     const std::unique_ptr<Before> before;
 };
+
+// Undo and redo run in one patcher at a time. A cord, {"patchline": ...}, may need a port that only
+// those inside can bring back, or a box that only those around can.
+bool lacks_port(const jpatchercontroller* x, const atom* cord);
+void let_wait(jpatchercontroller* x, const atom* cord);
+// They have run: what came may be what cords wait for, in this patcher and around it.
+void make_waitingcords(const jpatchercontroller* x);
+// They remove a cord, by its moniker, that isn't there: it doesn't come back with its port.
+void forget_waitingcord(const jpatchercontroller* x, const atom* moniker);
 
 void forget_waitingcords(jpatchercontroller* x);
 

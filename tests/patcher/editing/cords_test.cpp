@@ -2,8 +2,13 @@
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
+#include "tests/support/objects.h"
 #include "zub/jpatchline.h"
 #include "zub/object.h"
+
+#include <cstring>
+#include <functional>
+#include <utility>
 
 class Lines : public EditingTest {
 protected:
@@ -149,6 +154,60 @@ TEST_F(Lines, CoverNoBoxByAnother) {
     connect(box("a"), 0, box("c"), 0);
     jpatchercontroller_alignconnections_imp(x, 3, all);
     EXPECT_EQ(places("a b c"), "10,0 100,100 10,100");
+}
+
+// Undo runs in one window at a time, and each knows only its own patcher's boxes.
+TEST_F(Lines, ComeBackInWhicheverOrderTheirEndsDo) {
+    start_objects();
+    new_box(p,
+            R"({"id": "s", "text": "p", "patching_rect": [10, 300, 60, 20], "patcher": {"boxes": [
+        {"box": {"zubclass": "inlet", "id": "i", "patching_rect": [10, 10, 20, 20]}},
+        {"box": {"zubclass": "inlet", "id": "j", "patching_rect": [90, 10, 20, 20]}}]}})",
+            "newobj");
+    const auto inside = [this] {
+        return (jpatchercontroller*)jpatcher_get_controller(jbox_get_object(box("s")));
+    };
+    const atom a = symbol_atom("a"), port = symbol_atom("j");
+    const struct {
+        const char* name;
+        std::function<void()> edit; // around the subpatcher
+        const char* before;
+    } cases[] = {
+        {"connect",
+         [&] { jpatchercontroller_connectobjects(x, box("a"), 0, box("s"), 1, nullptr); }, ""},
+        {"disconnect",
+         [&] {
+             const atom cord = object_atom(line("a", 0, "s", 1));
+             jpatchercontroller_removelines(x, 1, &cord);
+         },
+         "a:0-s:1"},
+        {"delete", [&] { jpatchercontroller_removeobjects(x, 1, &a); }, "a:0-s:1"},
+        {"delete, later", [&] { jpatchercontroller_removeobjects(x, 1, &a); }, "a:0-s:1"},
+    };
+    for (const auto& c : cases)
+        for (const auto& [undo, redo] : {std::pair(0, 0), {0, 1}, {1, 0}, {1, 1}}) {
+            SCOPED_TRACE(c.name + std::to_string(undo) + std::to_string(redo));
+            if (*c.before && cords().empty())
+                connect(box("a"), 0, box("s"), 1);
+            ASSERT_EQ(cords(), c.before);
+            x->endtime = inside()->endtime = -1000;
+            const bool later = strchr(c.name, ',');
+            if (!later)
+                c.edit();
+            jpatchercontroller_removeobjects(inside(), 1, &port);
+            if (later)
+                c.edit();
+            for (int turn = 0; turn < 3; ++turn) {
+                for (const bool outer : {undo == 0, undo != 0})
+                    jpatchercontroller_undo(outer ? x : inside());
+                ASSERT_EQ(cords(), c.before) << "undone";
+                if (turn == 2)
+                    break;
+                for (const bool outer : {redo == 0, redo != 0})
+                    jpatchercontroller_redo(outer ? x : inside());
+                ASSERT_EQ(cords(), "") << "redone";
+            }
+        }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
