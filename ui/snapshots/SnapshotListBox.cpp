@@ -21,8 +21,8 @@
 
 #include <algorithm>
 #include <array>
-#include <iterator>
 #include <utility>
+#include <vector>
 
 // Where the column of the triangle that restores ends. The circle behind it says where the snapshot
 // is kept, which is settled when it is taken.
@@ -139,7 +139,11 @@ void* SnapshotListBoxModel::getSectionAtIndex(int) {
 }
 
 int SnapshotListBoxModel::getNumRowsForSection(void*) {
-    return box->refobject ? (int)ask(box, "getnumsnapshots"_sym) + 1 : 0;
+    return box->refobject ? (int)ask(box, "getnumsnapshots"_sym) + offersNew : 0;
+}
+
+void SnapshotListBoxModel::update() {
+    offersNew = box->refobject && ask(box, "cansnapshot"_sym);
 }
 
 bool SnapshotListBoxModel::isNewRow(int row) const {
@@ -253,11 +257,13 @@ bool SnapshotListBoxModel::paintSectionRowItem(void* section, int row, juce::Gra
                                : nullptr)
         look->paintRowItem(g, width, height, selected, row % 2, getSectionItemFont(section, row),
                            icon, &second, text, detail, false);
+    if (row == box->draggedrow)
+        return true;
     constexpr int line = 2; // where the dragged row would go
     g.setColour(juce::Colours::steelblue);
-    if (box->insertionindex == row && row != box->draggedrow)
+    if (box->insertionindex == row)
         g.fillRect(0, 0, width, line);
-    else if (isNewRow(row) && box->insertionindex == getNumRowsForSection(section))
+    else if (box->insertionindex == row + 1 && row + 1 == getNumRowsForSection(section))
         g.fillRect(0, height - line, width, line);
     return true;
 }
@@ -290,35 +296,15 @@ juce::Component* SnapshotListBoxModel::refreshComponentForSectionRow(void* secti
 
 // --- What the user does
 
-// Nothing can be kept: the way leads to the setting that the list names. The list goes with its
-// page.
-static void show_inspector(void* view, symbol*, long, atom*) {
-    symbol* const command = "dialog"_sym;
-    method run = nullptr;
-    if (!object_getcommand(view, command, &run) && run)
-        run(view, command, 0L, nullptr, nullptr);
-}
-
-static bool leads_elsewhere(const snapshotlistview* box) {
-    if (ask(box, "getnumsnapshots"_sym) || ask(box, "cansnapshot"_sym))
-        return false;
-    void* const view = box->owner ? object_attr_getobj(box->owner, "patcherview"_sym) : nullptr;
-    if (view)
-        defer_low(patcherview_getrootview((_patcherview*)view), (method)show_inspector, nullptr, 0,
-                  nullptr);
-    return true;
-}
-
 void SnapshotListBoxModel::tell(const char* message) {
     object_method(box, gensym(message));
 }
 
 void SnapshotListBoxModel::sectionItemClicked(void* section, int row, const juce::MouseEvent& e) {
     const int x = e.getMouseDownX();
-    if (isNewRow(row)) {
-        if (!leads_elsewhere(box))
-            tell("addsnapshot");
-    } else if (e.mods.isPopupMenu()) // wherever: nobody restores by a right click
+    if (isNewRow(row))
+        tell("addsnapshot");
+    else if (e.mods.isPopupMenu()) // wherever: nobody restores by a right click
         showMenu(row, e);
     else if (x <= restore_end)
         tell("doubleclicked");
@@ -344,10 +330,11 @@ void SnapshotListBoxModel::showMenu(int row, const juce::MouseEvent& e) {
         box->owner ? (_patcherview*)object_attr_getobj(box->owner, "patcherview"_sym) : nullptr;
     if (!view)
         return;
-    const struct {
+    struct Entry {
         const char* label;
         const char* message;
-    } entries[] = {
+    };
+    std::vector<Entry> entries{
         {"Restore Snapshot", "doubleclicked"},
         {"Snapshot", "snapshotselected"},
         {"Add Snapshot", "addsnapshot"},
@@ -355,12 +342,14 @@ void SnapshotListBoxModel::showMenu(int row, const juce::MouseEvent& e) {
         {"Delete Snapshot", "deleteselectedsnapshot"},
         {"Show in File Manager", nullptr},
     };
-    symbol* labels[std::size(entries)];
-    for (size_t i = 0; i < std::size(entries); ++i)
-        labels[i] = gensym_tr(entries[i].label);
+    if (!offersNew)
+        entries.erase(entries.begin() + 2);
+    std::vector<symbol*> labels;
+    for (const Entry& each : entries)
+        labels.push_back(gensym_tr(each.label));
     const juce::Point<int> place = e.getScreenPosition();
     const juce::Component::SafePointer<juce::Component> there(box->component);
-    const long chosen = jmenu_proxy_popup((long)std::size(entries), labels,
+    const long chosen = jmenu_proxy_popup((long)labels.size(), labels.data(),
                                           patcherview_getrootview(view), place.x, place.y);
     if (chosen < 0 || !there || !box->refobject)
         return;
@@ -388,8 +377,7 @@ void SnapshotListBoxModel::deleteKeyPressed(void*, int row) {
 }
 
 void SnapshotListBoxModel::returnKeyPressed(void*, int row) {
-    if (!isNewRow(row) || !leads_elsewhere(box))
-        tell(isNewRow(row) ? "addsnapshot" : "doubleclicked");
+    tell(isNewRow(row) ? "addsnapshot" : "doubleclicked");
 }
 
 juce::String SnapshotListBoxModel::getSectionDragSourceDescription(void*,
@@ -435,6 +423,7 @@ void SnapshotListBox::updateRows() {
     const juce::ScopedValueSetter<bool> now(updating, true);
     if (std::exchange(chosenof, box->refobject) != box->refobject)
         chosen = ps_;
+    model->update();
     updateContent();
     if (const long row = row_of(box->refobject, chosen); row >= 0)
         selectRow((int)row + 1, true, true); // behind the header

@@ -1,5 +1,6 @@
-// The rows of a snapshot list: one for each snapshot, then "New...". What they show and what clicks
-// do stands in the model; snapshotlistview.h has the box around them.
+// The rows of a snapshot list: one for each snapshot, then "New...", unless there is nothing to
+// keep. What they show and what clicks do stands in the model; snapshotlistview.h has the box
+// around them.
 #pragma once
 
 #include "ui/lists/HierarchicalListBox.h"
@@ -11,7 +12,8 @@ class SnapshotListBoxModel : public HierarchicalListBoxModel {
 public:
     explicit SnapshotListBoxModel(snapshotlistview* shownBox) : box(shownBox) {}
 
-    bool isNewRow(int row) const; // the last one
+    bool isNewRow(int row) const; // the one behind the snapshots
+    void update();                // asks whether there is something to keep
 
     int getNumSections() override { return 1; }
     void* getSectionAtIndex(int) override;
@@ -53,6 +55,7 @@ private:
     void tell(const char* message);
 
     snapshotlistview* const box;
+    bool offersNew = false;
     // Drawn when they are first seen in these colours.
     struct {
         juce::Image image;

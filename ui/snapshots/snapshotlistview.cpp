@@ -53,8 +53,8 @@ public:
         box->insertionindex = -1;
         if (from < 0 || !box->refobject)
             return;
-        const long last = model.getNumRowsForSection(nullptr) - 1; // "New..." stays there
-        long to = std::min(getInsertionRow(e), last);
+        const auto last = (long)object_method(box->refobject, "getnumsnapshots"_sym);
+        long to = std::min(getInsertionRow(e), last); // "New..." stays behind them
         to -= to > from; // without the dragged one
         if (to == from) {
             list.repaint();

@@ -51,6 +51,7 @@ struct snapshotwindow {
     object* application;
     object* shown;      // the object with the snapshots, or null
     object* parameters; // of the shown patcher, whose snapshots keep them, or null
+    qelem* kept;        // set when these are others: an element for all that go at once
     char dragging;
 };
 
@@ -106,6 +107,13 @@ void show(snapshotwindow* x, object* next) {
         object_attr_setobj(x->list, "refobject"_sym, next);
     set_title(x);
     object_notify(x, "updateautosavesnapshotstate"_sym, nullptr);
+    refreshcommands(x);
+}
+
+// The list says what isn't kept, and offers a new one while something is.
+void show_kept(snapshotwindow* x) {
+    if (x->list)
+        object_attr_setobj(x->list, "refobject"_sym, x->shown);
     refreshcommands(x);
 }
 
@@ -196,6 +204,12 @@ void take(snapshotwindow* x) {
     send(x, "snapshot"_sym, {long_value(row)});
 }
 
+void rename_selected(snapshotwindow* x) {
+    if (const long row = selected(x); row >= 0)
+        object_attr_setlong(x->list, "rowtoedit"_sym, row);
+}
+
+// Whoever adds one goes on with its name.
 void add(snapshotwindow* x) {
     if (!x->shown || !x->list)
         return;
@@ -208,11 +222,7 @@ void add(snapshotwindow* x) {
     }
     if (x->shown && x->list)
         object_attr_setlong(x->list, "selectedsnapshot"_sym, ask(x, "getcurrentsnapshot"_sym));
-}
-
-void rename_selected(snapshotwindow* x) {
-    if (const long row = selected(x); row >= 0)
-        object_attr_setlong(x->list, "rowtoedit"_sym, row);
+    rename_selected(x);
 }
 
 void delete_selected(snapshotwindow* x) {
@@ -386,6 +396,7 @@ void* snapshotwindow_new(object* shown, object* host) {
     if (!x)
         return nullptr;
     x->host = host;
+    x->kept = qelem_new(x, (method)show_kept);
     if (!make_patcher(x)) {
         object_free(x);
         return nullptr;
@@ -407,6 +418,7 @@ void* snapshotwindow_new(object* shown, object* host) {
 }
 
 void snapshotwindow_free(snapshotwindow* x) {
+    qelem_free(x->kept);
     for (object** const place : {&x->application, &x->shown, &x->parameters, &x->tracked, &x->view})
         object_follow(x, *place, nullptr);
     object_freefollowed(x, x->patcher);
@@ -458,9 +470,9 @@ void notify(snapshotwindow* x, symbol*, symbol* message, void* sender, void* dat
     } else if (sender == x->shown && message == "snapshotlistchanged"_sym) {
         check_selection(x);
     } else if (sender == x->parameters && x->list &&
-               (message == "param_add"_sym || message == "param_remove"_sym)) {
-        jbox_redraw(&x->list->box); // it says what isn't kept
-        refreshcommands(x);
+               (message == "param_add"_sym || message == "param_remove"_sym ||
+                message == "param_modify"_sym)) { // also when its box goes
+        qelem_set(x->kept);
     }
 }
 

@@ -79,6 +79,13 @@ protected:
         object_method_typed(receiver, gensym(command), 0, nullptr, &result);
         settle();
     }
+    // Of the snapshot that was added.
+    static void keep_name() {
+        juce::Component* const field = juce::Component::getCurrentlyFocusedComponent();
+        ASSERT_NE(dynamic_cast<juce::TextEditor*>(field), nullptr);
+        field->keyPressed(juce::KeyPress(juce::KeyPress::returnKey));
+        settle();
+    }
     bool can(const char* command) const { return object_commandenabled(window, gensym(command)); }
 
     std::string listed() const {
@@ -401,6 +408,7 @@ TEST_F(SnapshotWindow, KeepsWhatIsChosenWhileOthersComeAndGo) {
     click(1, 80); // "New..."
     run(window, "snapshotwindowaddsnapshot");
     run(window, "snapshotwindowaddsnapshot");
+    keep_name();
     ASSERT_EQ(listed(), "song song[1] song[2]");
     const auto choose_row = [this](long row) {
         object_attr_setlong(list, "selectedsnapshot"_sym, row);
@@ -502,8 +510,10 @@ TEST_F(SnapshotWindow, ChoosesFromTheMenuOfARow) {
     move_slider(10);
     ::click(rows(), middle(1)); // "New..."
     settle();
+    keep_name();
     move_slider(20);
     choose_for(1, "Add Snapshot");
+    keep_name();
     EXPECT_EQ(listed(), "song song[1]");
     choose_for(1, "Restore Snapshot");
     EXPECT_EQ(value(), 10);
@@ -516,6 +526,7 @@ TEST_F(SnapshotWindow, ChoosesFromTheMenuOfARow) {
 
     // Rows go where they are dropped, and the selection with them.
     choose_for(2, "Add Snapshot");
+    keep_name();
     ASSERT_EQ(listed(), "song song[1] song[2]");
     ::drag(rows(), middle(1), middle(2).translated(0, 8));
     settle();
@@ -612,6 +623,7 @@ TEST_F(SnapshotWindow, IsAsStoredAfterEachStep) {
         {"New...", [&] { click(1, 80); }, true},
         {"a command adds another", [&] { run(window, "snapshotwindowaddsnapshot"); }, false},
         {"and another", [&] { run(window, "snapshotwindowaddsnapshot"); }, true},
+        {"its name stays", [] { keep_name(); }, false},
         {"Delete", [&] { press(juce::KeyPress::deleteKey); }, false},
         {"undone", [&] { run(window, "undo"); }, false},
         {"the slider moves", [&] { object_method_typed(slider, "int"_sym, 1, &value, nullptr); },
@@ -660,20 +672,11 @@ TEST_F(SnapshotWindow, IsAsStoredAfterEachStep) {
          },
          false},
         {"there is nothing to keep", [&] { object_free(slider); }, true},
-        {"New... leads to the inspector", [&] { click(1, 80); }, false},
     };
     std::string all;
     for (const auto& step : steps) {
         step.act();
         settle();
-        if (list != (view->frame->getSidebarPage()
-                         ? view->frame->getSidebarPage()->patcher->boxes->head->thing
-                         : nullptr)) {
-            all += std::string(step.name) + "\n    the page is another one: " +
-                   object_attr_getsym(view->frame->getSidebarPage()->patcher, "title"_sym)->name +
-                   "\n";
-            break;
-        }
         all += std::string(step.name) + "\n" + state() +
                (step.drawn ? draw() : unpainted(*list->component));
         if (const std::string lines = posted(); !lines.empty())
