@@ -16,6 +16,12 @@ bool text_hasfocus() {
     return focused_text() != nullptr;
 }
 
+bool text_takeskeys() {
+    const auto* const text =
+        dynamic_cast<juce::TextInputTarget*>(juce::Component::getCurrentlyFocusedComponent());
+    return text && text->isTextInputActive();
+}
+
 void text_finish(void* window, std::function<void()> then) {
     if (!text_hasfocus())
         return then();

@@ -8,6 +8,7 @@
 #include <functional>
 
 bool text_hasfocus();
+bool text_takeskeys(); // code, too, but no text that can only be read
 // Gives the focus of a text to what the window shows, and calls the function when whoever has the
 // text edited has heard of that. At once, when no text has the focus.
 void text_finish(void* window, std::function<void()> then);

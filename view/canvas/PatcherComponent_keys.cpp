@@ -4,6 +4,7 @@
 #include "objects/key.h"
 #include "parameters/mapping.h"
 #include "patcher/patcher.h"
+#include "ui/menus/textfocus.h"
 #include "view/boxes/BoxComponent.h"
 #include "view/boxes/BoxScalingComponent.h"
 #include "view/canvas/PatcherComponent.h"
@@ -137,16 +138,19 @@ bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& pres
     }
     if (view->box)
         return false; // the canvas around the box hears of it next
-    const typedkey told = heardkey_from_juce(press);
-    std::erase_if(heldKeys, [&](const auto& held) { return held.first == press.getKeyCode(); });
-    heldKeys.emplace_back(press.getKeyCode(), told);
-    const keyrecord record{told.character, told.code, told.modifiers, told.keycode};
-    const bool mapped = parameter_map_iskeymapped(view->patcher, &record);
-    const long heard =
-        zub_unicodekeydown_flags(told.character, told.code, told.modifiers, told.keycode, 0);
-    if (!alive)
-        return true;
-    const bool taken = heard && key_islistening(view->patcher);
+    bool mapped = false, taken = false;
+    if (!text_takeskeys()) { // else it had no use for the key, which plays nothing all the same
+        const typedkey told = heardkey_from_juce(press);
+        std::erase_if(heldKeys, [&](const auto& held) { return held.first == press.getKeyCode(); });
+        heldKeys.emplace_back(press.getKeyCode(), told);
+        const keyrecord record{told.character, told.code, told.modifiers, told.keycode};
+        mapped = parameter_map_iskeymapped(view->patcher, &record);
+        const long heard =
+            zub_unicodekeydown_flags(told.character, told.code, told.modifiers, told.keycode, 0);
+        if (!alive)
+            return true;
+        taken = heard && key_islistening(view->patcher);
+    }
     // Shortcuts work all the same.
     const bool shortcut = key.modifiers & MODIFIER_COMMAND || is_functionkey(press);
     const bool used = taken && !shortcut;
