@@ -72,16 +72,16 @@ protected:
 
 // Who doesn't know the name types what it should do.
 TEST_F(ObjectLists, CompleteWordsOfDescriptions) {
-    static zubclass* const c = class_new("metro", nullptr, nullptr, sizeof(object), nullptr, 0);
-    class_register("box"_sym, c);
+    for (const char* const name : {"metro", "vst~"})
+        class_register("box"_sym, class_new(name, nullptr, nullptr, sizeof(object), nullptr, 0));
     _jbox* const box = new_box(new_patcher(), "newobj", "{}");
-    const auto finds = [box](const char* typed) {
+    const auto finds = [box](const char* typed, const char* name) {
         long count = 0;
         symbol **names = nullptr, **kinds = nullptr;
         _hashtab* history = nullptr;
         object_method(box, "autocompletion_query"_sym, typed, (long)COMPLETE_DESCRIPTION, &count,
                       &names, &kinds, &history);
-        const bool found = std::find(names, names + count, "metro"_sym) != names + count;
+        const bool found = std::find(names, names + count, gensym(name)) != names + count;
         for (symbol** const each : {names, kinds})
             if (each)
                 sysmem_freeptr(each);
@@ -89,10 +89,16 @@ TEST_F(ObjectLists, CompleteWordsOfDescriptions) {
             object_free(history);
         return found;
     };
-    EXPECT_TRUE(finds("BANG"));
-    EXPECT_TRUE(finds("again"));
-    EXPECT_FALSE(finds("gain")); // within a word
-    EXPECT_FALSE(finds("silence"));
+    EXPECT_TRUE(finds("BANG", "metro"));
+    EXPECT_TRUE(finds("again", "metro"));
+    EXPECT_FALSE(finds("gain", "metro")); // within a word
+    EXPECT_FALSE(finds("silence", "metro"));
+
+    write("support/interfaces/obj-qlookup.json",
+          read_file("resources/interfaces/obj-qlookup.json"));
+    ASSERT_EQ(objdata_load(), 0);
+    for (const char* const typed : {"reverb", "filter", "effect", "synth", "instrument", "plug-in"})
+        EXPECT_TRUE(finds(typed, "vst~")) << typed;
 }
 
 TEST_F(ObjectLists, FilterObjectsByCategory) {
