@@ -210,6 +210,14 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
                      "showprojectinspector snapshot ");
 }
 
+TEST_F(OfferedMenus, HaveSomebodyWhoFillsTheirLists) {
+    _patcherview* const view = show(new_patcher());
+    for (const auto& [name, command] : Interface().commands)
+        EXPECT_TRUE(command["enumtarget"] != "owner" ||
+                    zgetfn(view, gensym(command["enummsg"].toString().toRawUTF8())))
+            << name;
+}
+
 TEST_F(OfferedMenus, UngroupOnlyWhatIsGrouped) {
     _jpatcher* const patcher = new_patcher();
     atom boxes[2];

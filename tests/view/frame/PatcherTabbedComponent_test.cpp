@@ -51,6 +51,18 @@ protected:
         settle();
     }
     static void settle() { handle_messages(30); }
+    // In the menu of the tab that is called "?".
+    static void offerPages() {
+        jmenu_init();
+        _dictionary* const menus = parse(R"({
+            "commands": [{"message": "seealso", "label": "See Also", "target": "owner",
+                          "enumtarget": "owner", "enummsg": "listseealso", "flags": 512},
+                         {"message": "aheader", "label": "Others", "flags": 512}],
+            "menus": [{"id": "tab_actionmenu", "label": "Tab",
+                       "commands": ["seealso", "-", "aheader"]}]})");
+        jmenu_interface_fromdictionary(menus);
+        object_free(menus);
+    }
     PatcherTabbedComponent& tabs() const { return *view->frame->getTabs(); }
     juce::TabBarButton& button(int index) const {
         return *tabs().getTabbedButtonBar().getTabButton(index);
@@ -351,7 +363,7 @@ static void open_page(_patcherview*, symbol*, long count, atom* atoms) {
 TEST_F(Tabs, HaveMenusForPagesAndForThoseWithoutRoom) {
     if (!runs_on_display())
         return;
-    read_interface();
+    offerPages();
     open(R"({"rect": [100, 100, 700, 400], "boxes": [
         {"box": {"zubclass": "newobj", "id": "a", "text": "p", "patching_rect": [20, 20, 50, 22],
             "patcher": {"showontab": 1, "title": "a title that is long"}}},
@@ -417,14 +429,7 @@ TEST_F(Tabs, ListPagesByWhatIsKnownOfThem) {
         class_register("nobox"_sym, made);
         return made;
     }();
-    jmenu_init();
-    _dictionary* const menus = parse(R"({
-        "commands": [{"message": "seealso", "label": "See Also", "target": "owner",
-                      "enumtarget": "owner", "enummsg": "listseealso", "flags": 512},
-                     {"message": "aheader", "label": "Others", "flags": 512}],
-        "menus": [{"id": "tab_actionmenu", "label": "Tab", "commands": ["seealso", "-", "aheader"]}]})");
-    jmenu_interface_fromdictionary(menus);
-    object_free(menus);
+    offerPages();
     open();
     object_addmethod(
         view,
