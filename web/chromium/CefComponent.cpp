@@ -109,17 +109,11 @@ void CefComponent::resized() {
 }
 
 void CefComponent::loadUrl(const std::string& url) {
-    if (url.empty() || waitsForScreen()) {
+    const bool waits = renderer->isUnread && !offscreen && !getPeer();
+    if (url.empty() || waits) {
         pendingUrl = url;
-        loadsBefore = renderer->loads;
         return;
     }
-    showUrl(url);
-    ++renderer->loads;
-    client->LoadUrl(url);
-}
-
-void CefComponent::showUrl(const std::string& url) {
     if (!content) {
         content = std::make_unique<CefComponentOffscreen>(client, renderer);
         addAndMakeVisible(*content);
@@ -127,16 +121,13 @@ void CefComponent::showUrl(const std::string& url) {
     }
     currentUrl = url;
     pendingUrl.clear();
+    if (std::exchange(renderer->isUnread, false))
+        client->LoadUrl(url);
 }
 
 void CefComponent::componentPeerChanged() {
-    if (pendingUrl.empty() || !getPeer())
-        return;
-    const std::string url = pendingUrl;
-    if (renderer->loads == loadsBefore)
-        loadUrl(url);
-    else
-        showUrl(url);
+    if (!pendingUrl.empty() && getPeer())
+        loadUrl(std::string(pendingUrl));
 }
 
 void CefComponent::setRenderOffscreen(bool on) {
@@ -146,7 +137,6 @@ void CefComponent::setRenderOffscreen(bool on) {
     if (url.empty())
         return;
     content.reset();
-    client->CloseBrowser();
     loadUrl(url);
 }
 

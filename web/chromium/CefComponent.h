@@ -43,7 +43,7 @@ public:
     void OnQuestion(const PageQuestion* asked) override;
     void answer(bool success, const std::string& typed); // the question, if it is still open
 
-    int loads = 0;                        // that views asked for
+    bool isUnread = true;                 // no view has loaded the page's address yet
     std::shared_ptr<PagePicture> picture; // null before the first one
     std::optional<PageQuestion> question; // that the page waits for
 
@@ -57,11 +57,9 @@ public:
                  std::shared_ptr<CefJuceImageRenderer> itsRenderer);
     ~CefComponent() override;
 
-    void loadUrl(const std::string& url);
-    bool waitsForScreen() const { return !offscreen && !getPeer(); }
-    void showUrl(const std::string& url); // which the page shows already, in another view
+    void loadUrl(const std::string& url); // unless another view has done so
     // Off: as a page in a window of its own, which begins to load when it is first on the screen.
-    // What was loaded is loaded anew.
+    // Asks again for what it showed.
     void setRenderOffscreen(bool on);
     void* getPatcherview(); // that shows it, or null
     ZubCefClient& getClient() { return *client; }
@@ -78,7 +76,6 @@ private:
     std::unique_ptr<juce::Component> content;
     std::unique_ptr<CefComponentMovementWatcher> watcher;
     std::string pendingUrl; // until it is on the screen
-    int loadsBefore = 0;    // it: another view may have loaded it since then
     std::string currentUrl;
     bool offscreen = true;
 

@@ -26,7 +26,7 @@ template <class... Arguments> void ZubCefClient::tell(const char* message, Argum
 // --- The browser
 
 void ZubCefClient::LoadUrl(const std::string& url) {
-    // Each view of a box asks for its address.
+    // Of several in one go, the last one counts.
     if (!std::exchange(awaitedUrl, url).empty())
         return;
     juce::MessageManager::callAsync([weak = weak_from_this()] {

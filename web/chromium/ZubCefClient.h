@@ -34,7 +34,6 @@ public:
     void DetachDelegate() { delegate = nullptr; }
     object* GetClientDelegate() const { return delegate; } // or null
     Page* GetBrowser() const { return browser.get(); }     // null before the first address
-    bool HasAddress() const { return browser || !awaitedUrl.empty(); }
 
     void LoadUrl(const std::string& url); // after the caller has returned
     void DoLoadUrl(const std::string& url);

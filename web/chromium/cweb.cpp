@@ -45,7 +45,6 @@ struct shownpage {
     std::shared_ptr<ZubCefClient> client; // null before the first view, as the next one
     std::shared_ptr<CefJuceImageRenderer> renderer;
     PageComponents<CefComponent> components;
-    bool isUnread = false; // the address came while no view was there to load it
     std::string findtext;
 };
 
@@ -92,14 +91,8 @@ void cweb_newpatcherview(_cweb* x, void* view) {
         return;
     shown.components.add(component);
     cweb_adjust_visibility(x, view);
-    const bool isUnread = std::exchange(shown.isUnread, false);
-    if (x->page.url != ps_) {
-        // A page that is in use isn't loaded again for another view.
-        if (shown.client->HasAddress() && !isUnread)
-            component->showUrl(complete_fileurl(x, x->page.url->name));
-        else
-            cweb_doloadurl(x, *component, x->page.url);
-    }
+    if (x->page.url != ps_)
+        cweb_doloadurl(x, *component, x->page.url);
     follow_view(x, view);
 }
 
@@ -153,12 +146,9 @@ void cweb_paint(_cweb* x, void* view) {
 void cweb_doseturl(_cweb* x, symbol* url) {
     change_address(&x->page,
                    url && url != ps_ ? cweb_fileurl_removepath_insearchpath(x, url) : ps_);
-    x->shown->isUnread = x->shown->components.empty();
-    for (const bool waits : {true, false}) // these see then that others have loaded it
-        x->shown->components.forEach([=](CefComponent& c) {
-            if (c.waitsForScreen() == waits)
-                cweb_doloadurl(x, c, x->page.url);
-        });
+    if (x->shown->renderer)
+        x->shown->renderer->isUnread = true;
+    x->shown->components.forEach([=](CefComponent& c) { cweb_doloadurl(x, c, x->page.url); });
     watch_pagefile(&x->page, x->page.url->name);
     jbox_redraw(&x->page.box);
 }
@@ -171,8 +161,10 @@ void cweb_dosetrendermode(_cweb* x, symbol*, long, atom* atoms) {
     x->rendermode = atom_getlong(atoms);
     if (x->rendermode != ONSCREEN)
         leave_findbar(&x->page);
-    if (x->shown->components.empty() && client_of(x))
-        client_of(x)->CloseBrowser(); // the next view loads it in this mode
+    if (client_of(x)) { // the first view that can loads it in this mode
+        client_of(x)->CloseBrowser();
+        x->shown->renderer->isUnread = true;
+    }
     x->shown->components.forEach([x](CefComponent& c) {
         c.setRenderOffscreen(x->rendermode != ONSCREEN);
         if (void* const view = c.getPatcherview())

@@ -230,6 +230,16 @@ TEST_F(WebBox, ReloadsInAnotherMode) {
     object_attr_setlong(box, "rendermode"_sym, 2);
     handle_messages(1);
     EXPECT_EQ(engine->heard(), "");
+
+    // Once, also for a view that isn't on the screen yet.
+    _patcherview* const hidden = show(p);
+    OffscreenWindow window(view);
+    object_attr_setlong(box, "rendermode"_sym, 1);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "close\nopen http://localhost/a");
+    OffscreenWindow later(hidden);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "");
 }
 
 TEST_F(WebBox, ShowsPagesAsOtherProgramsWriteThem) {
