@@ -82,8 +82,9 @@ static t_pathid last_place(object* owner) {
     return patcher ? folder_ofpathname(jpatcher_getpathname(patcher)->name) : (t_pathid)0;
 }
 
-// Proposes the name that was typed before, if any, else the document's.
-static long save_as(_jwind* x, const char* typed) {
+// Proposes what was typed before, if anything, there or where the document lies; else the latter's
+// name.
+static long save_as(_jwind* x, const char* typed, t_pathid there) {
     object* const owner = x->assoc;
     if (!owner)
         return -1;
@@ -107,7 +108,9 @@ static long save_as(_jwind* x, const char* typed) {
     const bool original = is_original(folder, name);
     if (original)
         folder = 0;
-    if (folder && g_zub_setdlgtofilepath)
+    if (there)
+        saveasdialog_pathset(there, 1);
+    else if (folder && g_zub_setdlgtofilepath)
         saveasdialog_pathset(folder, 1);
     else if (original || !lastfolder) // else where one was saved last
         saveasdialog_pathset(path_userzubfolder(), 1);
@@ -134,23 +137,28 @@ static long save_as(_jwind* x, const char* typed) {
         return -1;
     char chosen[PATH_NAME_SIZE] = "";
     path_topathname(folder, name, chosen);
-    if (is_openelsewhere(owner, chosen) &&
+    const bool keeps =
+        is_openelsewhere(owner, chosen) &&
         !wants_replacing(x, format_tr("%s is open in another window. Replace the file?"), name,
-                         str_tr("That window keeps what it shows, and asks before it is saved.")))
-        return -1;
-    if (const long failed = (long)object_method(owner, "saveto"_sym, name, (long)folder, 0L)) {
-        fileutils_savedialogpath(key, lastfolder, !lastfolder); // not where it was refused
-        const bool again =
-            failed != save_cancelled && jwind_shows(x, owner) && wants_other_place(x, name, failed);
-        return again && jwind_shows(x, owner) ? save_as(x, name) : failed;
+                         str_tr("That window keeps what it shows, and asks before it is saved."));
+    const long failed =
+        keeps ? save_cancelled : (long)object_method(owner, "saveto"_sym, name, (long)folder, 0L);
+    if (!failed) {
+        recent_add(name, folder, type, 0);
+        recent_save();
+        return 0;
     }
-    recent_add(name, folder, type, 0);
-    recent_save();
-    return 0;
+    fileutils_savedialogpath(key, lastfolder, !lastfolder); // not where it was refused
+    if (!jwind_shows(x, owner))
+        return failed;
+    if (failed == save_cancelled) // by a question about this file: one goes on with the name
+        return save_as(x, name, folder);
+    return wants_other_place(x, name, failed) && jwind_shows(x, owner) ? save_as(x, name, 0)
+                                                                       : failed;
 }
 
 long jwind_saveas(void* window) {
-    return save_as((_jwind*)window, "");
+    return save_as((_jwind*)window, "", 0);
 }
 
 // Whoever wanted to save a file where it was hears why somebody asks.

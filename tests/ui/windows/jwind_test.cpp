@@ -392,10 +392,15 @@ TEST_F(Windows, AskBeforeTheyReplaceWhatAnotherOneShows) {
     const TestFolder folder;
     folder.write("chorus.zubpat", "theirs");
     static t_pathid place;
+    static bool again;
     place = folder.id();
     const KeptDesktop desktop;
-    g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
-                            const char*, const char*, const char*, long) -> long {
+    g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short start,
+                            const char* proposed, const char*, const char*, long) -> long {
+        if (std::exchange(again, true)) {
+            tell(std::string("propose ") + proposed + (start == place ? " there" : ""));
+            return -1;
+        }
         strcpy(name, "chorus.zubpat");
         *path = place;
         return 0;
@@ -411,8 +416,10 @@ TEST_F(Windows, AskBeforeTheyReplaceWhatAnotherOneShows) {
     const std::string asked = "chorus.zubpat is open in another window. Replace the file?";
     for (const bool replaces : {false, true}) {
         s_button = replaces ? "Replace" : "Cancel";
+        again = false;
         EXPECT_EQ(jwind_saveas(saved->window), replaces ? 0 : -1);
-        EXPECT_EQ(told(), replaces ? asked + "\nsaveto chorus.zubpat" : asked);
+        EXPECT_EQ(told(),
+                  asked + (replaces ? "\nsaveto chorus.zubpat" : "\npropose chorus.zubpat there"));
     }
 }
 
