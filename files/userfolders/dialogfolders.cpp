@@ -62,7 +62,7 @@ void fileutils_savedialogpath(uint32_t key, t_pathid folder, char cancelled) {
 
 long fileutils_getdialogpath(uint32_t key, t_pathid* folder) {
     for (const dialogfolder& entry : s_folders)
-        if (entry.key == key) {
+        if (entry.key == key && (!entry.folder || path_exists(entry.folder, ""))) {
             *folder = entry.folder;
             return 0;
         }

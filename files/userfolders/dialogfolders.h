@@ -12,7 +12,7 @@ void fileutils_init();
 void fileutils_saveprefs();
 void fileutils_setdialogpath(void* zub, symbol* key, symbol* folder);
 void fileutils_savedialogpath(uint32_t key, t_pathid folder, char cancelled);
-long fileutils_getdialogpath(uint32_t key, t_pathid* folder); // -1 when the key has none
+long fileutils_getdialogpath(uint32_t key, t_pathid* folder); // -1 when there is none
 
 // What the loader of a device file says about it, to whoever runs below that loader; else null.
 struct _dictionary* fileutils_get_kdev_info();

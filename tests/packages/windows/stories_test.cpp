@@ -1,7 +1,7 @@
 // What clicks, keys, menus and commands do in the window of a project, whole: stories as in
 // tests/view/support/viewstories.h, with these words more.
 //
-//     write song/media/kick.wav kick     a file; "erase" removes it or a folder
+//     write song/media/kick.wav kick     a file; "lose" removes it or a folder
 //     load song                          song/song.zubproj, and its window
 //     front delete                       a key in the window that is watched
 //     command projectviewmode            one of the project's; "command? name" says whether it can
@@ -191,7 +191,7 @@ protected:
         const std::string more = blank == rest.npos ? "" : rest.substr(blank + 1);
         if (verb == "write") {
             write(first, more);
-        } else if (verb == "erase") {
+        } else if (verb == "lose") {
             std::filesystem::remove_all(folder / first);
         } else if (verb == "load") {
             x = project_load((first + ".zubproj").c_str(), id(first));

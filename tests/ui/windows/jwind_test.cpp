@@ -949,7 +949,9 @@ TEST_F(Windows, OfferAFolderForWhatTheySave) {
     t_pathid examples = 0;
     ASSERT_EQ(path_createfolder(path_appsupport_zubfolder(), "Examples", &examples), 0);
     const TestFolder files;
-    const t_pathid song = files.id("song"), last = files.id("last"), own = path_userzubfolder();
+    const t_pathid song = files.id("song"), last = files.id("last"), gone = files.id("gone"),
+                   own = path_userzubfolder();
+    std::filesystem::remove(files.folder / "gone");
     const t_pathid installed = files.id("place/share/doc/zub/examples");
     for (const t_pathid each : {song, examples, installed}) {
         sysfile* file = nullptr;
@@ -973,6 +975,7 @@ TEST_F(Windows, OfferAFolderForWhatTheySave) {
     } cases[] = {
         {0, 0, own},           {0, last, last},        {examples, 0, own},
         {examples, last, own}, {installed, last, own}, {song, last, song},
+        {0, gone, own},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
