@@ -9,6 +9,8 @@
 struct outputlevel {
     double decibels = 0; // -200 or less: silence
     int8_t muted = 0;
+
+    bool operator==(const outputlevel&) const = default;
 };
 
 constexpr double outputlevel_ofnew = -12; // a bare tone shouldn't startle

@@ -5,9 +5,11 @@
 // stop. Main thread.
 #pragma once
 
+#include "patcher/outputlevel.h"
 #include "zub/jbox.h"
 #include "zub/jgraphics.h"
 
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -31,7 +33,9 @@ struct tourparts {
     std::vector<tourstop> stops;
     std::vector<tourmask*> masks; // of the present stop, as all that follows
     std::vector<tourlistener*> listeners;
-    std::set<symbol*> commands; // that its buttons name
+    std::set<symbol*> commands;        // that its buttons name
+    outputlevel began;                 // how loud it was at first
+    std::optional<outputlevel> chosen; // how loud its user wants all that follow
 };
 
 struct _tourguide {

@@ -189,6 +189,23 @@ static void tourguide_unloadstop(_tourguide* x) {
     object_freefollowed(x, x->loaded);
 }
 
+// The user's fader stays where it was left, on each stop from then on.
+static void keep_level(const _tourguide* x) {
+    if (!x->loaded)
+        return;
+    const auto& now = peek_record<outputlevel>((_jpatcher*)x->loaded);
+    if (now != x->parts->began)
+        x->parts->chosen = now;
+}
+
+static void take_level(const _tourguide* x) {
+    if (const auto& chosen = x->parts->chosen) {
+        object_attr_setfloat(x->loaded, "outputlevel"_sym, chosen->decibels);
+        object_attr_setchar(x->loaded, "outputmuted"_sym, chosen->muted);
+    }
+    x->parts->began = peek_record<outputlevel>((_jpatcher*)x->loaded);
+}
+
 static object* find_subpatcher(void* patcher, const symbol* name) {
     object* found = nullptr;
     for (_jbox* box = jpatcher_get_firstobject(patcher); box; box = jbox_get_nextobject(box)) {
@@ -231,6 +248,7 @@ static void tourguide_loadpatcher(_tourguide* x, symbol* name, const symbol* sub
     if (!jpatcher_is_patcher(loaded))
         return;
     object_follow(x, x->loaded, loaded);
+    take_level(x);
     object_attr_setchar(loaded, "workspacedisabled"_sym, 1); // it belongs to the tour's window
     x->stoppatcher = *subpatcher->name ? find_subpatcher(loaded, subpatcher) : (object*)loaded;
     color_background(x, transparent);
@@ -267,6 +285,7 @@ static void go_to(_tourguide* x, size_t index) {
     object_attr_setchar(x->patcher, "noedit"_sym, 0);
     object_attr_setchar(x->view, "locked"_sym, stop.locked);
     object_attr_setchar(x->patcher, "noedit"_sym, stop.locked);
+    keep_level(x);
     tourguide_unloadstop(x);
     tourguide_loadpatcher(x, stop.patcher, stop.subpatcher, stop.transparent, stop.locked,
                           stop.lockedit);

@@ -229,6 +229,32 @@ TEST_F(Tour, LeavesNothingOfAStopBehind) {
     follow("one"); // where it is again
 }
 
+// Stops are as loud as their files say, until somebody moves the fader.
+TEST_F(Tour, StaysAsLoudAsItsUserWants) {
+    if (!runs_on_display())
+        return;
+    read_interface();
+    path_setdefault(id(), 0);
+    write("loud.zubtour", R"({"stops": [{"id": "one", "patcher": "one.zubpat"},
+                                        {"id": "two", "patcher": "two.zubpat"}]})");
+    for (const auto& [name, level] : {std::pair("one", "-6"), {"two", "-10"}})
+        write(std::string(name) + ".zubpat",
+              std::string(R"({"patcher": {"fileversion": 1, "outputlevel": )") + level + "}}");
+    zub_showtour(nullptr, "loud.zubtour"_sym);
+    settle();
+    ASSERT_NE(stop(), nullptr);
+    const auto level = [] { return object_attr_getfloat(stop()->patcher, "outputlevel"_sym); };
+    EXPECT_EQ(level(), -6);
+    follow("two");
+    EXPECT_EQ(level(), -10);
+    object_attr_setfloat(stop()->patcher, "outputlevel"_sym, -30);
+    for (const char* const name : {"one", "two"}) {
+        follow(name);
+        EXPECT_EQ(level(), -30) << name;
+    }
+    follow("end");
+}
+
 TEST_F(Tour, HasOneWindowBesideThoseOfOthers) {
     if (!runs_on_display())
         return;
