@@ -529,7 +529,7 @@ _jpatcher* jpatcher_new(symbol*, long argc, atom* argv) {
     jpatcher_set_locked(x, open.locked != 0);
     jpatcher_set_presentation(x, x->openinpresentation);
     if (open.visible && !jpatcher_get_dontshowsubpatcher() &&
-        !"inhibit_subpatcher_vis"_sym->thing) {
+        !"inhibit_subpatcher_vis"_sym->thing && !jpatcher_wasclosed(x)) {
         const int8_t disabled = x->workspacedisabled;
         if (!c.topofload)
             x->workspacedisabled = 1;

@@ -200,8 +200,9 @@ long jpatchercontroller_undo_or_redo(void* controller, long undo) {
     parameter_map_settle(x->patcher);
     jpatcher_notifyendtransaction(x->patcher, x->view);
     jpatcher_updatedirty(x->patcher);
-    if (x->patcher->obtrusiveerrors && !jpatcher_getdirty(x->patcher))
-        jpatcher_withdraw(x->patcher, restored_notice); // all of them are taken back
+    for (_jpatcher* const each : {x->patcher, jpatcher_get_toppatcher(x->patcher)})
+        if (each->obtrusiveerrors && !jpatcher_getdirty(each)) // all of them are taken back
+            jpatcher_withdraw(each, restored_notice);
     return result;
 }
 

@@ -16,6 +16,7 @@
 #include "patcher/saving/laststates.h"
 #include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/recoveryrecords.h"
 #include "patcher/saving/savedsettings.h"
 #include "patcher/saving/workspace.h"
 #include "patcher/views/obtrusiveerrors.h"
@@ -438,10 +439,11 @@ static long show_restored(_jpatcher* x) {
     if (!controller || (!controller->contentschanged &&
                         jpatchercontroller_topserialnumber(x->controller) == x->savedserial))
         return 0;
+    const bool closed = jpatcher_wasclosed(x); // then the window around it tells
     void* view = jpatcher_get_firstview(x);
-    if (!view)
+    if (!view && !closed)
         view = object_method(x, "makeview"_sym, nullptr);
-    if (view && !patcherview_get_visible(view) && g_windows.patcherview_showtab(view))
+    if (view && !closed && !patcherview_get_visible(view) && g_windows.patcherview_showtab(view))
         object_method(view, "vis"_sym);
     jpatcher_error_obtrusive_owner(x, x, restored_notice, nullptr, nullptr, nullptr, nullptr,
                                    "unsaved_noshow"_sym);

@@ -49,6 +49,7 @@
 #include "zub/typedmess.h"
 #include "zub/window.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -278,7 +279,7 @@ void windows_keep(_jpatcher* x, _dictionary* d) {
 void windows_bringback(_jpatcher* x, _dictionary* d) {
     main_thread_only();
     if (!dictionary_hasentry(d, "views"_sym) || view_outside_box(x) ||
-        jpatcher_get_dontshowsubpatcher())
+        jpatcher_get_dontshowsubpatcher() || jpatcher_wasclosed(x))
         return;
     const AppearBehind behind;
     if (jpatcher_restoreviewsfromzubworkspace(x, d) && dictionary_hasentry(d, "front"_sym))
@@ -353,6 +354,22 @@ void jpatcher_restorefromzubworkspace_initsubpatcher(_jpatcher* x) {
     _dictionary* const entry = all ? dictionary_in(all, jpatcher_get_boxpath(x)) : nullptr;
     if (entry && mark_restored(x))
         init_patcher(x, entry);
+}
+
+bool jpatcher_wasclosed(_jpatcher* x) {
+    main_thread_only();
+    _dictionary* const all = dictionary_in(s_restored, "subpatchers"_sym);
+    std::string path = all ? boxpath_start(x) : std::string(); // its box may not hold it yet
+    if (path.empty())
+        return false;
+    path.resize(path.size() - strlen("::"));
+    _dictionary* const entry = dictionary_in(all, gensym(path.c_str()));
+    const std::vector<_dictionary*> views = dictionaries_in(entry, "views"_sym);
+    return entry && std::none_of(views.begin(), views.end(), [](_dictionary* view) {
+               long visible = 1;
+               dictionary_getlong(view, "visible"_sym, &visible);
+               return visible != 0;
+           });
 }
 
 namespace {

@@ -17,6 +17,9 @@ void jpatcher_restorefromzubworkspace_initpatcher(_jpatcher* x, _dictionary* d);
 // Each new patcher inside another one asks whether something is kept for it.
 void jpatcher_restorefromzubworkspace_initsubpatcher(_jpatcher* x);
 void jpatcher_notifyzubworkspacechange(_jpatcher* x);
+// Whether one inside another comes back whose windows were closed, whatever the edit that made it
+// or its file says.
+bool jpatcher_wasclosed(_jpatcher* x);
 
 // The same where the patcher is made anew while the program runs (see patcher/boxes/passage.h). The
 // windows come back behind the one in which somebody works.

@@ -1,13 +1,17 @@
 // Windows that come back: from what is kept of open patchers, and from old text files.
+#include "files/paths/writingthread.h"
 #include "files/types/filetype.h"
 #include "kernel/attributes/attributetable.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/recoveryrecords.h"
 #include "patcher/saving/workspace.h"
 #include "patcher/views/activewindow.h"
 #include "patcher/views/obtrusiveerrors.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
@@ -16,6 +20,7 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
 #include "zub/object.h"
@@ -27,6 +32,9 @@
 #include <cstddef>
 #include <functional>
 #include <utility>
+#include <vector>
+
+extern short g_editorlogs_folder;
 
 class RestoredWindows : public ViewTest, public TestFolder {
 protected:
@@ -114,6 +122,82 @@ TEST_F(RestoredWindows, TellOfEachChange) {
     }
     g_zubworkspace_changed = before;
     object_free(x);
+}
+
+// One with unsaved edits, one that an unsaved edit has made, and one that was open as its file was
+// saved.
+TEST_F(RestoredWindows, StayClosed) {
+    if (!runs_on_display())
+        return;
+    g_editorlogs_folder = id("logs");
+    write("song.zubpat", R"({"patcher": {"fileversion": 1, "rect": [100, 100, 400, 300], "boxes": [
+        {"box": {"zubclass": "newobj", "id": "edited", "text": "p verse", "patcher": {"boxes": [
+            {"box": {"zubclass": "newobj", "id": "a", "text": "int"}}]}}},
+        {"box": {"zubclass": "newobj", "id": "open", "text": "p chorus",
+                 "patcher": {"visible": 1, "boxes": []}}}]}})");
+    const auto inside = [](_jpatcher* x, const char* name) {
+        return (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(x, gensym(name)));
+    };
+    const struct { bool closed, types; } cases[] = {{true, true}, {true, false}, {false, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        auto* const x = (_jpatcher*)fileload("song.zubpat", id());
+        ASSERT_TRUE(x);
+        jpatcher_vis_imp(x, 1);
+        const Owned<_dictionary> typed(
+            parse(R"({"box": {"zubclass": "newobj", "id": "typed", "text": "p coda"}})"));
+        atom box;
+        atom_setobj(&box, typed.get());
+        if (c.types)
+            jpatchercontroller_newobjects(x->controller, 0, 1, &box);
+        jpatcher_vis_imp(inside(x, "edited"), 1);
+        const atom moved = symbol_atom("a");
+        const _rect rect{90, 80, 50, 20};
+        jpatchercontroller_setboxrect(inside(x, "edited")->controller, SETBOXRECT_RECORD, &moved,
+                                      "patching_rect"_sym, &rect);
+        settle();
+        std::vector<const char*> names = {"edited", "open"};
+        if (c.types)
+            names.push_back("typed");
+        for (const char* const name : names) {
+            ASSERT_TRUE(inside(x, name)) << name;
+            EXPECT_TRUE(jpatcher_getview(inside(x, name), GETVIEW_VISIBLE)) << name;
+            if (c.closed)
+                object_method(inside(x, name), "wclose"_sym);
+        }
+        settle();
+        editorlog_writeall();
+        const Owned<_dictionary> kept(dictionary_new());
+        jpatcher_getzubworkspacedata(x, kept.get());
+        symbol* name = ps_;
+        dictionary_getsym(kept.get(), "logfilename"_sym, &name);
+        const std::string log = std::string("logs/") + name->name;
+        const std::string edits = read(log);
+        object_free(x);
+        writing_finish();
+        write(log, edits); // as after a crash
+
+        jpatcher_restorefromzubworkspace(kept.get(), 1);
+        settle();
+        auto* const y = (_jpatcher*)loader_findtoplevelwindow("song.zubpat", id());
+        ASSERT_TRUE(y);
+        for (const char* const name : names) {
+            ASSERT_TRUE(inside(y, name)) << name;
+            EXPECT_EQ(jpatcher_getview(inside(y, name), GETVIEW_VISIBLE) == nullptr, c.closed)
+                << name;
+        }
+        const auto notices = [y] {
+            return y->obtrusiveerrors ? linklist_getsize(y->obtrusiveerrors) : 0;
+        };
+        EXPECT_EQ(notices(), 1);
+        if (!c.types) { // else nobody can tell whether all is as in the file
+            jpatchercontroller_undo(inside(y, "edited")->controller);
+            EXPECT_EQ(notices(), 0);
+        }
+        object_free(y);
+        writing_finish();
+    }
+    g_editorlogs_folder = 0;
 }
 
 // The next undo is meant for the same one.
