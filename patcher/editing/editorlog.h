@@ -114,7 +114,7 @@ void editorlog_notsaved(_jpatcher* document);
 void editorlog_saved(_jpatcher* document);
 // What a document says after a crash, until it is saved.
 inline constexpr char restored_notice[] =
-    "Unsaved changes were restored! Revert or undo to rollback.";
+    "Unsaved changes were restored! \"Undo\" takes them back.";
 // Its edits don't count any more, but no file holds them.
 void editorlog_disregarded(_jpatcher* document);
 // Whether it has edits that somebody made, not only what objects changed by themselves.

@@ -22,6 +22,7 @@
 #include "patcher/saving/patcherproject.h"
 #include "patcher/saving/recoveryrecords.h"
 #include "patcher/saving/workspace.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "platform/bundle.h"
 #include "platform/desktop.h"
 #include "system/diskfile.h"
@@ -94,7 +95,8 @@ qelem* s_queue;
 std::string s_written;       // the list as it is on the disk
 std::atomic<long> s_failure; // ... or would be, but for this code
 bool s_changed, s_kept, s_ended;
-bool s_ending; // as somebody ends the program from outside, or the display is gone
+bool s_ending;            // as somebody ends the program from outside, or the display is gone
+bool s_sounded, s_silent; // the list says so; the windows say that nothing does any more
 constexpr char s_reopened[] = "open.json"; // the list for rescue_reopen
 _dictionary* s_open;                       // ... once Zub quits
 
@@ -147,16 +149,26 @@ private:
     const char quitting;
 };
 
+// The switch of the sound.
+bool sounds() {
+    void* const dsp = "dsp"_sym->thing;
+    return dsp && object_attr_getlong(dsp, "attr_dspstate"_sym);
+}
+
 // Its patchers can't be edited, but open again.
 bool is_incollective(const _jpatcher* x) {
     return x->path > 0 && patcher_collective(x) && !x->workspacedisabled;
+}
+
+bool is_listed(const _jpatcher* x) {
+    return !x->box && (editorlog_covers(x) || is_incollective(x));
 }
 
 // As they were opened.
 _dictionary* list_patchers(bool (*wanted)(_jpatcher*)) {
     std::vector<symbol*> ids;
     jpatcher_each([&](_jpatcher* x) {
-        if (!x->box && (editorlog_covers(x) || is_incollective(x)) && wanted(x))
+        if (is_listed(x) && wanted(x))
             ids.push_back(x->patcherid);
     });
     std::sort(ids.begin(), ids.end(), [](const symbol* a, const symbol* b) { // they end in numbers
@@ -188,6 +200,8 @@ _dictionary* make_list() {
         openeditors_append(nullptr, list);
     if (list && s_ending)
         dictionary_appendlong(list, "ending"_sym, 1);
+    if (list && sounds())
+        dictionary_appendlong(list, "sounds"_sym, 1);
     return list;
 }
 
@@ -229,9 +243,25 @@ void write_list() {
     });
 }
 
+// It stays off after a crash, until somebody wants to hear it: each window says so.
+void tell_silence(bool silent) {
+    const char* const text = str_tr("Audio is off now. \"Audio On\" starts it again.");
+    jpatcher_each([=](_jpatcher* x) {
+        if (!silent && x->obtrusiveerrors)
+            jpatcher_withdraw(x, text);
+        else if (silent && is_listed(x) && jpatcher_getview(x, GETVIEW_VISIBLE | GETVIEW_FRAMED))
+            jpatcher_warning(x, x, text);
+    });
+    s_silent = silent;
+}
+
 void write_waiting() {
     if (s_ended || s_kept) // what closes now comes back
         return;
+    const bool on = sounds();
+    s_changed |= std::exchange(s_sounded, on) != on;
+    if (s_silent && on)
+        tell_silence(false);
     const bool wanted = !g_zubapp_disablecrashrecovery;
     if (char place[PATH_NAME_SIZE]; wanted && g_editorlogs_failure) {
         g_editorlogs_folder = rescue_folder(place);
@@ -561,6 +591,11 @@ void bring_back(std::vector<Session>& sessions) {
     s_bringsback = false;
     if (answer == Answer::later)
         return;
+    const bool sounded = std::any_of(sessions.begin(), sessions.end(), [](const Session& each) {
+        return each.list && dictionary_hasentry(each.list, "sounds"_sym);
+    });
+    if (answer == Answer::restore && sounded && !sounds()) // unless a patcher has switched it on
+        tell_silence(true);
     editorlog_writeall();
     write_list();
     writing_finish(); // from now on this program's list tells of them

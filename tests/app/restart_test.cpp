@@ -160,6 +160,7 @@ TEST_F(Restart, KeepsAnEveningsWork) {
         {"box": {"zubclass": "newobj", "id": "facts", "text": "dict facts @embed 1"}},
         {"box": {"zubclass": "newobj", "id": "factsagain", "text": "dict facts"}},
         {"box": {"zubclass": "newobj", "id": "curve", "text": "table curve"}},
+        {"box": {"zubclass": "newobj", "id": "ears", "text": "dac~"}},
         {"box": {"zubclass": "slider", "id": "volume", "varname": "volume", "parameter_enable": 1}},
         {"box": {"zubclass": "bpatcher", "id": "mixer", "name": "mixer.zubpat",
                  "patching_rect": [260, 50, 150, 170]}}]}})");
@@ -189,6 +190,7 @@ TEST_F(Restart, KeepsAnEveningsWork) {
                   "save song\n"
                   "save song mixer\n"
                   "look song\n"
+                  "send song ears 1\n"
                   "send song facts set a 2345\n"
                   "send song words store 2 \"last words\"\n",
                   killed),
@@ -196,8 +198,10 @@ TEST_F(Restart, KeepsAnEveningsWork) {
     EXPECT_EQ(read("set/song.zubpat"), song);
     EXPECT_EQ(read("set/mixer.zubpat"), mixer);
 
-    EXPECT_EQ(run("look song\nsave song\nlook song\n", quits),
-              "look song: star (Unsaved changes were restored! Revert or undo to rollback.)\n");
+    const std::string heard = "send song ears 1\n"; // for as long as the notice may take to go
+    EXPECT_EQ(run("look song\nsave song\n" + heard + heard + heard + heard + "look song\n", quits),
+              "look song: star (Audio is off now. \"Audio On\" starts it again.) "
+              "(Unsaved changes were restored! \"Undo\" takes them back.)\n");
     const std::string later = read("set/song.zubpat");
     EXPECT_NE(later.find(R"("rows" : [ 1, 1, "la", 2, 1, "last words" ])"), later.npos);
     EXPECT_NE(later.find(R"("a" : 2345)"), later.npos);
