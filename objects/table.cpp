@@ -33,7 +33,7 @@ long table_dirty(symbol* name) {
     void* table = find_table(name);
     if (!table)
         return -1;
-    object_notify(table, "modified"_sym, nullptr);
+    object_method(table, "changed"_sym);
     return 0;
 }
 

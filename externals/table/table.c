@@ -76,6 +76,11 @@ static void tabledata_getsize(tabledata* x, long* size) {
     *size = x->size;
 }
 
+// Any thread.
+static void tabledata_changed(tabledata* x) {
+    change_note(&x->changed);
+}
+
 // The data of the notice is there when it was no edit, but belongs to opening a document.
 static void tabledata_tellchange(tabledata* x) {
     object_notify(x, common_sym(modified), change_take(&x->changed) ? NULL : x);
@@ -334,6 +339,7 @@ void ext_main(void* bundle) {
         class_new("tabledata", NULL, (method)tabledata_free, sizeof(tabledata), NULL, 0);
     class_addmethod(tabledata_class, (method)tabledata_gettabhandle, "gettabhandle", ATYPE_CANT, 0);
     class_addmethod(tabledata_class, (method)tabledata_getsize, "getsize", ATYPE_CANT, 0);
+    class_addmethod(tabledata_class, (method)tabledata_changed, "changed", ATYPE_CANT, 0);
     class_register(gensym("nobox"), tabledata_class);
 
     zubclass* c = class_new("table", (method)table_new, (method)table_free, sizeof(table), NULL,

@@ -12,7 +12,9 @@ extern "C" {
 // Where the table keeps its numbers, and how many there are. -1, and both as they were, when no
 // table has that name.
 long table_get(symbol* name, long*** handle, long* size);
-long table_dirty(symbol* name); // its numbers changed: tells whoever shows them. -1 without a table
+// Its numbers changed: whoever shows them hears it soon, on the main thread. Any thread. -1 without
+// a table.
+long table_dirty(symbol* name);
 
 #ifdef __cplusplus
 }

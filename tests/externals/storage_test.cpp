@@ -1076,6 +1076,23 @@ TEST_F(Storage, TellsOfChangesOnce) {
     }
 }
 
+// As formulas do on the scheduler's thread.
+TEST_F(Storage, TellsOnTheMainThreadWhatAnotherHasStored) {
+    int told = 0;
+    Listener listener([&](symbol* message, void*, void*) { told += message == "modified"_sym; });
+    _jbox* const box = object_box("table stored");
+    listener.attach(box->firstin);
+    sched_dequeue();
+    jpatcher_set_dirty(patcher, 0);
+    told = 0;
+    elsewhere([] { EXPECT_EQ(table_dirty("stored"_sym), 0); });
+    EXPECT_EQ(told, 0);
+    sched_dequeue();
+    EXPECT_EQ(told, 1);
+    EXPECT_TRUE(jpatcher_getdirty(patcher));
+    object_free(box);
+}
+
 TEST_F(Storage, KeepsRowsLikeAMap) {
     const unsigned seed = std::random_device()();
     SCOPED_TRACE("seed " + std::to_string(seed));
