@@ -94,7 +94,8 @@ static inline bool box_playsvalue(void* x, const keptvalue* k) {
     const eventcontext* why = eventcontext_get();
     bool alone =
         why && why->eventclass == EVENTCONTEXT_LOADING && why->variant == EVENTVARIANT_NONE;
-    return k->has && (alone || !jbox_io_isconnected(x, 0, 0));
+    // On another thread a message asks for it.
+    return k->has && (alone || !systhread_ismainthread() || !jbox_io_isconnected(x, 0, 0));
 }
 
 // Lets the control send that value. What it reaches can tell it from a "loadbang" box's bang.

@@ -10,6 +10,7 @@
 #include "parameters/parameters.h"
 #include "parameters/record.h"
 #include "parameters/valueof.h"
+#include "patcher/boxes/box_attributes.h"
 #include "zub/atom.h"
 #include "zub/object_attr.h"
 #include "zub/typedmess.h"
@@ -49,9 +50,9 @@ long class_parameter_init(zubclass* c) {
     if (!s_param_syms[PARAM_valueof] || class_attr_get(c, param_sym(parameter_enable)))
         return KERR_NONE;
     add_switch(c, param_sym(parameter_enable), (method)object_parameter_enable_get,
-               (method)object_parameter_enable_set, "Parameter Mode Enable", "5");
+               (method)on_main<object_parameter_enable_set, void>, "Parameter Mode Enable", "5");
     add_switch(c, param_sym(parameter_mappable), (method)object_parameter_mappable_get,
-               (method)object_parameter_mappable_set, "Visible to Mapping", "10");
+               (method)on_main<object_parameter_mappable_set, void>, "Visible to Mapping", "10");
     class_parameter_dummy_attr_init(c);
     return KERR_NONE;
 }
@@ -558,10 +559,11 @@ void class_parameter_mappable(zubclass* c, parameter_mappable_info* info) {
     class_extra_storeflags(c, "##parameter_ranges##"_sym, r, KFLAG_MEMORY);
     class_addattr(c, attribute_new(param_sym(parameter_hasminmax)->name, common_sym(char), 0,
                                    (method)object_parameter_hasminmax_get,
-                                   (method)object_parameter_hasminmax_set));
-    class_addattr(c, attr_offset_array_new(param_sym(parameter_minmax)->name, common_sym(atom), 2,
-                                           0, (method)object_parameter_minmax_get,
-                                           (method)object_parameter_minmax_set, 0, 0));
+                                   (method)on_main<object_parameter_hasminmax_set, void>));
+    class_addattr(c,
+                  attr_offset_array_new(param_sym(parameter_minmax)->name, common_sym(atom), 2, 0,
+                                        (method)object_parameter_minmax_get,
+                                        (method)on_main<object_parameter_minmax_set, void>, 0, 0));
     for (symbol* name : {param_sym(parameter_hasminmax), param_sym(parameter_minmax)})
         class_attr_addattr_parse(c, name->name, "invisible", common_sym(long), 0, "1");
 }

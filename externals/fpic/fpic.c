@@ -209,10 +209,14 @@ static long fpic_oksize(fpic* x, _rect* rect, symbol* name) {
     return 1;
 }
 
+static void fpic_fit(fpic* x, symbol* selector, long argc, atom* argv) {
+    jbox_validaterects(&x->box);
+}
+
 static long fpic_setforceaspect(fpic* x, void* attribute, long count, atom* atoms) {
     x->forceaspect = count > 0 && atom_getlong(atoms);
     if (x->forceaspect && x->box.state & jboxstate_ready)
-        jbox_validaterects(&x->box);
+        defer(x, (method)fpic_fit, NULL, 0, NULL);
     return KERR_NONE;
 }
 

@@ -234,6 +234,10 @@ static void radiogroup_grow(radiogroup* x, double factor) {
         jbox_set_presentation_size(x, &presentation);
 }
 
+static void radiogroup_dogrow(radiogroup* x, symbol* selector, long argc, atom* factor) {
+    radiogroup_grow(x, atom_getfloat(factor));
+}
+
 // For "Fix Width", and for a group that has just been typed.
 static void radiogroup_bfixwidth(radiogroup* x, symbol* selector, long argc, atom* argv) {
     void* view = NULL;
@@ -248,8 +252,11 @@ static long radiogroup_setsize(radiogroup* x, void* attribute, long count, atom*
     long before = x->size;
     if (count > 0)
         x->size = atom_getlong(atoms);
-    if (x->size != before && x->box.state & jboxstate_ready)
-        radiogroup_grow(x, (double)x->size / (double)before);
+    if (x->size != before && x->box.state & jboxstate_ready) {
+        atom factor;
+        atom_setfloat(&factor, (double)x->size / (double)before);
+        defer(x, (method)radiogroup_dogrow, NULL, 1, &factor);
+    }
     return KERR_NONE;
 }
 

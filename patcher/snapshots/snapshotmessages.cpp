@@ -5,6 +5,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/box_attributes.h"
 #include "patcher/editing/stateedits.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "zub/atom.h"
@@ -44,7 +45,8 @@ static void do_deletesnapshot(void* client, symbol*, long argc, atom* argv) {
     snapshotlist_changed(x);
 }
 
-static void setsnapshotname(void* client, long index, symbol* name) {
+static void do_setsnapshotname(void* client, symbol* name, long, atom* argv) {
+    const long index = atom_getlong(argv);
     _snapshotlist* const x = snapshotlist_of(client);
     _dictionary* const snapshot = x ? snapshotlist_at(x, index) : nullptr;
     if (!snapshot)
@@ -56,7 +58,14 @@ static void setsnapshotname(void* client, long index, symbol* name) {
         snapshotlist_name(x, id, name);
 }
 
-static void movesnapshot(void* client, long from, long to) {
+static void setsnapshotname(void* client, long index, symbol* name) {
+    atom number{};
+    atom_setlong(&number, index);
+    defer(client, (method)do_setsnapshotname, name, 1, &number);
+}
+
+static void do_movesnapshot(void* client, symbol*, long, atom* argv) {
+    const long from = atom_getlong(argv), to = atom_getlong(argv + 1);
     _snapshotlist* const x = snapshotlist_of(client);
     if (!x || from < 0 || from == to || to < 0 || from >= snapshotlist_count(x) ||
         to > snapshotlist_count(x))
@@ -68,10 +77,21 @@ static void movesnapshot(void* client, long from, long to) {
         snapshotlist_move(x, id, to);
 }
 
-// Where a snapshot is kept is settled when it is taken.
-static void setembedsnapshot(void* client, long, long) {
+static void movesnapshot(void* client, long from, long to) {
+    atom numbers[2]{};
+    atom_setlong(numbers, from);
+    atom_setlong(numbers + 1, to);
+    defer(client, (method)do_movesnapshot, nullptr, 2, numbers);
+}
+
+static void do_setembedsnapshot(void* client) {
     if (_snapshotlist* const x = snapshotlist_of(client))
         snapshotlist_changed(x);
+}
+
+// Where a snapshot is kept is settled when it is taken.
+static void setembedsnapshot(void* client, long, long) {
+    defer(client, (method)do_setembedsnapshot, nullptr, 0, nullptr);
 }
 
 // Messages of the client.
@@ -82,7 +102,7 @@ static symbol* proposename(void* client, long index) {
 }
 
 template <void (*work)(void*, symbol*, long, atom*)>
-static void on_main(void* client, symbol* message, long argc, atom* argv) {
+static void message_on_main(void* client, symbol* message, long argc, atom* argv) {
     defer(client, (method)work, message, argc, argv);
 }
 
@@ -153,7 +173,9 @@ static long autosave_get(void* client, void*, long* count, atom** atoms) {
     return give_atoms(1, count, atoms, [x](atom* a) { atom_setlong(a, x && x->autosave); });
 }
 
-static long autosave_set(void* client, void*, long count, atom* atoms) {
+static long autosave_set(void* client, void* attribute, long count, atom* atoms) {
+    if (!systhread_ismainthread())
+        return jbox_setattributelater(client, attribute, count, atoms);
     _snapshotlist* const x = snapshotlist_of(client);
     if (x && count > 0)
         x->autosave = atom_getlong(atoms) != 0;
@@ -165,7 +187,9 @@ static long valid_get(void* client, void*, long* count, atom** atoms) {
     return give_atoms(1, count, atoms, [x](atom* a) { atom_setlong(a, x && x->valid); });
 }
 
-static long valid_set(void* client, void*, long count, atom* atoms) {
+static long valid_set(void* client, void* attribute, long count, atom* atoms) {
+    if (!systhread_ismainthread())
+        return jbox_setattributelater(client, attribute, count, atoms);
     _snapshotlist* const x = snapshotlist_of(client);
     const char valid = count > 0 && atom_getlong(atoms);
     if (x && valid) {
@@ -183,12 +207,12 @@ void snapshotlist_addmessages(void* client) {
     object_sticky(client, "sticky_method"_sym, "snapshot"_sym,
                   attribute_new_parse("snapshot", "long"_sym, 0, "1"));
     const messagerow lists[] = {
-        {"snapshot", (method)on_main<snapshotlist_dosnapshot>, {ATYPE_GIMME}},
-        {"restore", (method)on_main<snapshotlist_dorestore>, {ATYPE_GIMME}},
-        {"addsnapshot", (method)on_main<snapshotlist_doaddsnapshot>, {ATYPE_GIMME}},
-        {"deletesnapshot", (method)on_main<do_deletesnapshot>, {ATYPE_GIMME}},
-        {"exportsnapshot", (method)on_main<snapshotlist_export>, {ATYPE_GIMME}},
-        {"importsnapshot", (method)on_main<snapshotlist_import>, {ATYPE_GIMME}},
+        {"snapshot", (method)message_on_main<snapshotlist_dosnapshot>, {ATYPE_GIMME}},
+        {"restore", (method)message_on_main<snapshotlist_dorestore>, {ATYPE_GIMME}},
+        {"addsnapshot", (method)message_on_main<snapshotlist_doaddsnapshot>, {ATYPE_GIMME}},
+        {"deletesnapshot", (method)message_on_main<do_deletesnapshot>, {ATYPE_GIMME}},
+        {"exportsnapshot", (method)message_on_main<snapshotlist_export>, {ATYPE_GIMME}},
+        {"importsnapshot", (method)message_on_main<snapshotlist_import>, {ATYPE_GIMME}},
     };
     object_addmessages(client, lists);
     object_addmethod(client, (method)setsnapshotname, "setsnapshotname", ATYPE_LONG, ATYPE_SYM, 0);

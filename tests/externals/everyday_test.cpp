@@ -527,7 +527,9 @@ TEST_F(EverydayBoxes, ShowPictures) {
         EXPECT_EQ(colour_at(view, 60, 50), canvas); // its own size
         object_attr_setlong(box, "autofit"_sym, 1);
         EXPECT_TRUE(is(colour_at(view, 95, 95), r, 255 - r));
-        object_attr_setlong(box, "forceaspect"_sym, 1);
+        elsewhere([box] { object_attr_setlong(box, "forceaspect"_sym, 1); });
+        EXPECT_EQ(box->patching_rect.height, 100); // views may be reading it
+        sched_dequeue();
         EXPECT_EQ(box->patching_rect.height, 50);
         jbox_setrect(box, "patching_rect"_sym, 0, 0, 100, 20);
         EXPECT_EQ(box->patching_rect.width, 40);

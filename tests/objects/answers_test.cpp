@@ -116,7 +116,8 @@ protected:
         return all;
     }
 
-    std::string interviewed(const std::filesystem::path& file, bool everything);
+    std::string interviewed(const std::filesystem::path& file, bool everything,
+                            decltype(Surroundings::send) send = nullptr);
 
     void* application = nullptr;
     std::unique_ptr<VirtualMidi> midi;
@@ -125,7 +126,8 @@ protected:
 };
 
 // "everything": whatever its last block of a class leaves out is asked, too.
-std::string EveryClassAnswers::interviewed(const std::filesystem::path& file, bool everything) {
+std::string EveryClassAnswers::interviewed(const std::filesystem::path& file, bool everything,
+                                           decltype(Surroundings::send) send) {
     Interview interview({[this] {
                              _jpatcher* const p = new_patcher();
                              p->path = id(); // where its objects write files
@@ -147,7 +149,7 @@ std::string EveryClassAnswers::interviewed(const std::filesystem::path& file, bo
                                  sysmidi_nametoport("Piano"_sym, VirtualMidi::INPUT), bytes.data(),
                                  (long)bytes.size(), 1, 0);
                          },
-                         render, &g_chosenitem, &g_heldmodifiers});
+                         render, &g_chosenitem, &g_heldmodifiers, std::move(send)});
     return interview.repeat(read_file(file), stores_anew(), everything);
 }
 
@@ -162,6 +164,12 @@ class AnswersInAnyOrder : public EveryClassAnswers,
 TEST_P(Answers, AreAsStored) {
     const std::filesystem::path file = s_answers / (GetParam() + std::string(".txt"));
     expect_stored(file, interviewed(file, true));
+}
+
+// In overdrive, clocks send from the timer thread. Functions of the main thread alone end the
+// program when they are called there.
+TEST_P(Answers, MayBeAskedForOnAnyThread) {
+    interviewed(s_answers / (GetParam() + std::string(".txt")), false, elsewhere);
 }
 
 TEST_P(AnswersInAnyOrder, AreAsStored) {

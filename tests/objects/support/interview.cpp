@@ -408,6 +408,13 @@ static std::string read(void* x, symbol* name) {
     return text;
 }
 
+void Interview::send(const std::function<void()>& message) {
+    if (around.send && !jpatcher_is_patcher(x)) // thispatcher puts off what these are told
+        around.send(message);
+    else
+        message();
+}
+
 void Interview::ask(const std::string& written) {
     std::string question = replaced(written, "FOLDER", around.folder);
     const size_t blank = std::min(question.find(' '), question.size());
@@ -421,15 +428,15 @@ void Interview::ask(const std::string& written) {
         symbol* const name = gensym(first.c_str() + 1);
         std::vector<atom> atoms = atoms_from_text(rest);
         if (!atoms.empty())
-            object_attr_setvalueof(x, name, (long)atoms.size(), atoms.data());
+            send([&] { object_attr_setvalueof(x, name, (long)atoms.size(), atoms.data()); });
         said.push_back(read(x, name));
     } else if (first.back() == ':' && isdigit(first[0])) {
         if (const long inlet = std::stol(first); inlet < inlet_count(x))
-            send_text(x, inlet, rest);
+            send([&] { send_text(x, inlet, rest); });
         else
             said.push_back("no such inlet");
     } else {
-        send_text(x, 0, question);
+        send([&] { send_text(x, 0, question); });
     }
     const std::string answer = told();
     result += "  " + written + (answer.empty() ? "" : " -> " + answer) + "\n";

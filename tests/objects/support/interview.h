@@ -64,6 +64,8 @@ struct Surroundings {
     // What menus and the keyboard answer where there are no windows.
     int* choice = nullptr;
     long* modifiers = nullptr;
+    // Sends a message, and comes back when that is done. Null: on this thread.
+    std::function<void(const std::function<void()>&)> send = nullptr;
 };
 
 class Interview {
@@ -83,6 +85,7 @@ private:
     void begin(const std::string& box);
     void take(_jbox* made);
     void ask(const std::string& question);
+    void send(const std::function<void()>& message);
     void order(const std::string& word, const std::string& rest);
     void listen(_jbox* to, const std::string& prefix);
     void look_for_unasked(std::set<std::string>& asked, bool complete);

@@ -164,7 +164,8 @@ TEST_F(Snapshots, AreTakenWhereMessagesSay) {
     take("snapshot", "7 more", 7); // beyond the end: one more
     EXPECT_EQ(listed(), "verse:3 bridge:6 end:4 more:7*");
 
-    send("movesnapshot", "3 0");
+    elsewhere([this] { send("movesnapshot", "3 0"); }); // as clocks do with overdrive on
+    sched_dequeue();
     EXPECT_EQ(listed(), "more:7* verse:3 bridge:6 end:4");
     send("movesnapshot", "0 4"); // counted without it: the last place
     EXPECT_EQ(listed(), "verse:3 bridge:6 end:4 more:7*");
@@ -174,7 +175,8 @@ TEST_F(Snapshots, AreTakenWhereMessagesSay) {
     EXPECT_EQ(listed(), "verse:3* end:4");
     send("deletesnapshot", "0 5");
     EXPECT_EQ(listed(), "end:4*");
-    send("setsnapshotname", "0 coda");
+    elsewhere([this] { send("setsnapshotname", "0 coda"); });
+    sched_dequeue();
     send("deletesnapshot", "1"); // there is none
     EXPECT_EQ(listed(), "coda:4*");
     send("deletesnapshot", "0");
