@@ -38,6 +38,7 @@
 
 #include <algorithm>
 #include <bitset>
+#include <cmath>
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
@@ -294,7 +295,10 @@ void forget_changes(Plugin& p) {
 void run_plugin(void* state, const signal_block* b) {
     Plugin& p = **(std::shared_ptr<Plugin>*)state;
     for (int c = 0; c < 2; ++c)
-        std::copy_n(b->in[c], b->frames, b->out[c]);
+        for (long i = 0; i < b->frames; ++i) { // what is no number would stay in it for ever
+            const double sample = b->in[c][i];
+            b->out[c][i] = sample - sample == 0 ? sample : 0;
+        }
     if (p.perform64) {
         double* places[most_channels];
         for (int c = 0; c < p.channels; ++c) {
@@ -671,11 +675,15 @@ void set_parameter(vst* x, Plugin& p, long count, atom* atoms) {
         object_error(x, "there is no parameter %ld", index);
         return;
     }
+    const double value = atom_getfloat(atoms + 1);
+    if (std::isnan(value)) { // the plug-in might never sound again
+        object_error(x, "parameter %ld: that is no number", index);
+        return;
+    }
     symbol* const message = gensym("setparameter");
     p.owner->known = index + 1; // whoever sent it knows: a slider may hang on both ends
     ((audioplugin_setparameter)object_method_direct_getmethod(p.wrapper, message))(
-        object_method_direct_getobject(p.wrapper, message), index,
-        std::clamp<double>(atom_getfloat(atoms + 1), 0, 1));
+        object_method_direct_getobject(p.wrapper, message), index, std::clamp(value, 0., 1.));
     p.owner->known = none_known;
     p.owner->changes[index] = false; // some tell it on a thread of their own
     tell_change(x);
@@ -836,16 +844,19 @@ long get_state(vst* x, void*, long* count, atom** atoms) {
     return give_atoms(count, atoms, {a});
 }
 
-long save_state(vst* x, void*, long count, atom* atoms) {
+void do_savestate(vst* x, symbol*, long count, atom* atoms) {
     const char* text = nullptr;
     if (count && atoms->type == ATYPE_SYM)
         text = atom_getsym(atoms)->name;
     else if (count && atoms->type == ATYPE_OBJ &&
              object_classname_compare(atom_getobj(atoms), gensym("string")))
         text = string_getptr((_string*)atom_getobj(atoms));
-    if (!text || !*text)
-        return KERR_NONE;
-    take_state(x, text);
+    if (text && *text)
+        take_state(x, text);
+}
+
+long save_state(vst* x, void*, long count, atom* atoms) {
+    defer(x, (method)do_savestate, nullptr, count, atoms);
     return KERR_NONE;
 }
 

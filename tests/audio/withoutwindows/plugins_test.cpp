@@ -1,5 +1,6 @@
 // What vst~ tells audio plug-ins, and what comes of all that they do: see support/toldstory.h. They
 // are some of the test, of any shape. And how they are found.
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/quittasks.h"
 #include "packages/dependencies.h"
@@ -29,6 +30,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <csignal>
 #include <cstddef>
 #include <cstdlib>
@@ -124,7 +126,8 @@ void plugin_perform(plugin* x, Sample** channels, long count, long frames, lockf
         snprintf(text, sizeof text, " %.3f", (double)channels[c][frames - 1]);
         seen += text;
         for (long i = 0; i < frames; ++i)
-            channels[c][i] = channels[c][i] / 2 + (Sample)(c + 1);
+            channels[c][i] =
+                *x->name == "broken" ? (Sample)NAN : channels[c][i] / 2 + (Sample)(c + 1);
     }
     if (std::exchange(s_looks, false))
         tell(x, std::to_string(frames) + (sizeof(Sample) == 8 ? " doubles" : " floats") + seen);
@@ -151,6 +154,7 @@ void plugin_getstate(plugin* x, long, uint64_t* length, char** text) {
 }
 
 void plugin_setstate(plugin* x, long bank, const char* text) {
+    main_thread_only();
     tell(x, "state " + std::to_string(bank) + " " + text);
     *x->state = text;
     for (int32_t i = 0; i < 3; ++i)
@@ -335,6 +339,10 @@ protected:
         verbs["tell"] = [this](const Words& w) {
             send_text(object_of(boxes.at(w[0])), w[2].empty() ? 0 : std::stol(w[2]), placed(w[1]));
         };
+        verbs["tellnone"] = [this](const Words& w) { // a value that is no number
+            atom pair[] = {long_atom(std::stol(w[1])), float_atom(NAN)};
+            typedmess(object_of(boxes.at(w[0])), "list"_sym, 2, pair);
+        };
         verbs["call"] = [this](const Words& w) { // a message with a text behind it
             object_method_parse(object_of(boxes.at(w[0])), gensym(w[1].c_str()), w[2].c_str(),
                                 nullptr);
@@ -344,8 +352,14 @@ protected:
         };
         verbs["set"] = [this](const Words& w) {
             std::vector<atom> atoms = atoms_from_text(placed(w[2]));
-            object_attr_setvalueof(object_of(boxes.at(w[0])), gensym(w[1].c_str()),
-                                   (long)atoms.size(), atoms.data());
+            const auto set = [&] {
+                object_attr_setvalueof(object_of(boxes.at(w[0])), gensym(w[1].c_str()),
+                                       (long)atoms.size(), atoms.data());
+            };
+            if (w[3] == "elsewhere") // as clocks do with overdrive on
+                elsewhere(set);
+            else
+                set();
         };
         verbs["saved"] = [this](const Words&) { jpatcher_set_dirty(p, 0); };
         verbs["needs"] = [this](const Words&) {
