@@ -5,6 +5,7 @@
 #include "../boxes.h"
 #include "valueedit.h"
 
+#include <math.h>
 #include <stdatomic.h>
 #include <stdbool.h>
 #include <string.h>
@@ -38,10 +39,13 @@ static atom numberbox_convert(const atom* given) {
     return a;
 }
 
+// What is no number becomes a limit, if there is one.
 static atom numberbox_within(const numberbox* x, atom a) {
-    if (x->minimum.type != ATYPE_SYM && atom_getfloat(&a) < atom_getfloat(&x->minimum))
+    double value = atom_getfloat(&a);
+    if (x->minimum.type != ATYPE_SYM && (isnan(value) || value < atom_getfloat(&x->minimum)))
         a = numberbox_convert(&x->minimum);
-    if (x->maximum.type != ATYPE_SYM && atom_getfloat(&a) > atom_getfloat(&x->maximum))
+    value = atom_getfloat(&a);
+    if (x->maximum.type != ATYPE_SYM && (isnan(value) || value > atom_getfloat(&x->maximum)))
         a = numberbox_convert(&x->maximum);
     return a;
 }

@@ -94,7 +94,9 @@ static void sw5_list(sw5* x, symbol* selector, long argc, atom* argv) {
 }
 
 static void sw5_setalpha(sw5* x, double percent) {
-    x->control.info.shown.alpha = percent < 0 ? 0 : percent > 100 ? 1 : percent / 100;
+    if (!(percent > 0)) // also what is no number
+        percent = 0;
+    x->control.info.shown.alpha = percent > 100 ? 1 : percent / 100;
     x->control.info.base.alpha = x->control.info.shown.alpha;
     jbox_redraw(&x->control.box);
 }

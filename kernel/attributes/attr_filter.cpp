@@ -60,9 +60,9 @@ static long attr_filter_clip_filter(attr_filter_clip* x, symbol* selector, long 
         double value = atom_getfloat(atoms + i);
         if (x->usescale)
             value *= x->scale;
-        if (x->usemin && value < x->min)
+        if (x->usemin && !(value >= x->min)) // also for what is no number
             value = x->min;
-        if (x->usemax && value > x->max)
+        if (x->usemax && !(value <= x->max))
             value = x->max;
         atom_setfloat(atoms + i, value);
         if (whole)

@@ -16,6 +16,7 @@
 
 #include <juce_audio_basics/juce_audio_basics.h>
 
+#include <cmath>
 #include <memory>
 #include <vector>
 
@@ -238,19 +239,20 @@ template <class Change> static void change_times(Contents& contents, Change chan
 
 long jmidifile_delayevents(jmidifile* x, double delay) {
     const Sequence* const events = x->contents->events.get();
-    if (!events || delay == 0 || events->getStartTime() + delay / 1000 < 0)
+    if (!events || delay == 0 || !std::isfinite(delay) || events->getStartTime() + delay / 1000 < 0)
         return KERR_GENERIC;
     change_times(*x->contents, [=](double time) { return std::max(time + delay / 1000, 0.0); });
     return KERR_NONE;
 }
 
 void jmidifile_scaleevents(jmidifile* x, double factor) {
-    change_times(*x->contents, [=](double time) { return time * factor; });
+    if (std::isfinite(factor))
+        change_times(*x->contents, [=](double time) { return time * factor; });
 }
 
 long jmidifile_setinitialdelay(jmidifile* x, double delay) {
     Sequence* const events = x->contents->events.get();
-    if (!events || delay < 0)
+    if (!events || delay < 0 || !std::isfinite(delay))
         return KERR_GENERIC;
     if (!events->getNumEvents())
         return KERR_NONE;

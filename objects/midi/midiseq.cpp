@@ -11,6 +11,7 @@
 #include "zub/qelem.h"
 
 #include <algorithm>
+#include <cmath>
 #include <string>
 #include <utility>
 #include <vector>
@@ -283,6 +284,8 @@ static void midiseq_addeventdelay(midiseq* x, double delay) {
 }
 
 static void midiseq_hook(midiseq* x, double factor) {
+    if (!std::isfinite(factor)) // nothing would lead back from there
+        return;
     const Lock hold(*x->lock);
     jmidifile_scaleevents(x->store, factor);
     if (x->recorded)

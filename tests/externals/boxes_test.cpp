@@ -159,6 +159,16 @@ TEST_F(Boxes, TakeTheirValuesFromOthers) {
     EXPECT_EQ(sent(), "bang");
 }
 
+TEST_F(Boxes, KeepWhatIsNoNumberWithinTheirLimits) {
+    const std::pair<const char*, const char*> cases[] = {
+        {R"({"minimum": -1, "maximum": 1})", "float -1"}, {R"({"maximum": 1})", "float 1"}};
+    for (const auto& [json, answer] : cases) {
+        atom none = float_atom(NAN);
+        typedmess(new_box("flonum", json), "float"_sym, 1, &none);
+        EXPECT_EQ(sent(), answer);
+    }
+}
+
 TEST_F(Boxes, GrowWithTheNumberOfTheirButtons) {
     const auto height = [](_jbox* box) { return box->patching_rect.height; };
     _jbox* const box = new_box("radiogroup", R"({"patching_rect": [0, 0, 18, 36]})");
@@ -166,6 +176,12 @@ TEST_F(Boxes, GrowWithTheNumberOfTheirButtons) {
         object_attr_setlong(box, "size"_sym, size);
         EXPECT_EQ(height(box), 18. * (double)size);
     }
+    elsewhere([box] { // the main thread has to catch up
+        for (const long size : {4, 3})
+            object_attr_setlong(box, "size"_sym, size);
+    });
+    sched_dequeue();
+    EXPECT_EQ(height(box), 54);
     // As typed, or made by a script.
     const struct {
         const char* json;

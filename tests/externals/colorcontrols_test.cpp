@@ -11,8 +11,10 @@
 #include "zub/obex.h"
 #include "zub/outlet.h"
 #include "zub/sysmem.h"
+#include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cmath>
 #include <sstream>
 #include <vector>
 
@@ -88,6 +90,17 @@ TEST_F(ColorControls, GiveTheColorThatIsSeenBelowTheMouse) {
         object_free(view);
         object_free(box);
     }
+}
+
+TEST_F(ColorControls, AreTransparentWithoutANumberForTheirOpacity) {
+    _jbox* const box = make("sw5", R"({"value": [0.2, 0.4, 0.6, 1]})");
+    atom none = float_atom(NAN);
+    typedmess(box, "float"_sym, 1, &none);
+    long count = 0;
+    atom* value = nullptr;
+    ASSERT_EQ(object_getvalueof(box, &count, &value), 0);
+    EXPECT_EQ(atom_getfloat(value + 3), 0);
+    sysmem_freeptr(value);
 }
 
 // A palette of two rows: a click takes a colour, and fills a free place with the present one.

@@ -9,6 +9,7 @@
 #include "zub/typedmess.h"
 
 #include <atomic>
+#include <cmath>
 #include <memory>
 #include <set>
 #include <thread>
@@ -198,6 +199,24 @@ TEST_F(Attributes, ScaleAndClipWhatIsSetNotTheCallersAtoms) {
     EXPECT_EQ(get(scaled), "f25");
     object_free(scaled);
     EXPECT_EQ(attr_addfilter_clip(nullptr, 0, 1, 1, 1), KERR_GENERIC);
+}
+
+TEST_F(Attributes, KeepWhatIsNoNumberWithinTheirLimits) {
+    const struct {
+        const char* type;
+        bool min, max;
+        const char* value;
+    } cases[] = {{"float64", true, true, "f2"},   {"float64", true, false, "f2"},
+                 {"float64", false, true, "f10"}, {"long", true, true, "l2"},
+                 {"long", false, true, "l10"},    {"char", true, true, "l2"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.type) + " " + c.value);
+        void* const a = attribute_new("a", gensym(c.type), 0, nullptr, nullptr);
+        attr_addfilterset_clip(a, 2, 10, c.min, c.max);
+        set(a, {float_atom(NAN)});
+        EXPECT_EQ(get(a), c.value);
+        object_free(a);
+    }
 }
 
 TEST_F(Attributes, HandOutTheirFilterForSetting) {

@@ -81,6 +81,9 @@ TEST_F(MidiFiles, MoveEvents) {
     EXPECT_EQ(jmidifile_delayevents(x, -1000), -1);
     EXPECT_EQ(jmidifile_delayevents(x, 500), 0);
     jmidifile_scaleevents(x, 0.5);
+    jmidifile_scaleevents(x, INFINITY);
+    EXPECT_EQ(jmidifile_delayevents(x, NAN), -1);
+    EXPECT_EQ(jmidifile_setinitialdelay(x, NAN), -1);
     EXPECT_EQ(events_of(x), "500 144 60 1, 550 144 61 1");
     EXPECT_EQ(jmidifile_setinitialdelay(x, -1), -1);
     EXPECT_EQ(jmidifile_setinitialdelay(x, 600), 0);

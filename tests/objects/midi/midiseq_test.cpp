@@ -1,12 +1,14 @@
 // The sequencer and the score follower.
 #include "files/types/filetype.h"
 #include "platform/desktop.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/goingon.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/objects.h"
 #include "zub/object.h"
 #include "zub/path.h"
+#include "zub/typedmess.h"
 
 #include <algorithm>
 #include <cmath>
@@ -212,6 +214,11 @@ TEST_F(Sequences, PlayWhatWasRecordedAtAnySpeed) {
     }
     net.send("x", "hook 2.");
     net.send("x", "addeventdelay -100.");
+    for (const char* const change : {"hook", "addeventdelay"}) { // nothing would lead back
+        atom none = float_atom(NAN);
+        typedmess(net["x"], gensym(change), 1, &none);
+    }
+    posted();
     net.send("x", "print");
     EXPECT_EQ(posted(), "midiseq:\n(100) 144 60 100\n(300) 144 60 0");
     net.send("x", "addeventdelay -500.");
