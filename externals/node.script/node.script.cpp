@@ -39,7 +39,9 @@ struct Event {
     int code = 0;
 };
 
-constexpr size_t most_events = 10000; // that wait: then the script does, too
+// That wait: then the script does, too.
+constexpr size_t most_events = 10000;
+constexpr size_t most_bytes = 1 << 24; // of all their lines, and of each
 
 class Process : public std::enable_shared_from_this<Process> {
 public:
@@ -70,7 +72,9 @@ private:
 
     void run();
     bool watch();
-    void read(Reader& reader);
+    void read(Reader& reader, long most);
+    void add(Reader& reader, std::string_view text);
+    bool isFull() const { return events.size() >= most_events || bytes >= most_bytes; }
     void flush();
     int finish();
     void tell(Event event);
@@ -87,6 +91,7 @@ private:
     int input = -1;
     std::string unwritten; // what the pipe has no room for yet
     std::vector<Event> events;
+    size_t bytes = 0; // of their lines
     bool ending = false, forgotten = false;
 };
 
@@ -216,6 +221,7 @@ void Process::tell(Event event) {
     std::lock_guard hold(lock);
     if (forgotten)
         return;
+    bytes += event.line.size();
     events.push_back(std::move(event));
     if (news)
         qelem_set(news);
@@ -223,8 +229,9 @@ void Process::tell(Event event) {
 
 std::vector<Event> Process::take() {
     std::lock_guard hold(lock);
-    if (events.size() >= most_events)
+    if (isFull())
         wake();
+    bytes = 0;
     return std::exchange(events, {});
 }
 
@@ -273,20 +280,28 @@ bool Process::isLeft() {
     return !news;
 }
 
-// Everything that is there.
-void Process::read(Reader& reader) {
+// To the line that has begun, as far as that has room.
+void Process::add(Reader& reader, std::string_view text) {
+    const size_t room = most_bytes - reader.begun.size();
+    reader.begun.append(text, 0, room);
+    if (room && text.size() >= room)
+        tell({Event::COMPLAINED, "a line is too long: the rest of it is left out"});
+}
+
+// One piece after the other, until it has come to so many bytes.
+void Process::read(Reader& reader, long most) {
     char piece[16384];
-    ssize_t count;
-    while ((count = ::read(reader.from, piece, sizeof piece)) > 0) {
+    ssize_t count = 0;
+    for (; most > 0 && (count = ::read(reader.from, piece, sizeof piece)) > 0; most -= count) {
         std::string_view rest(piece, count);
         for (size_t end; (end = rest.find('\n')) != std::string_view::npos;
              rest.remove_prefix(end + 1)) {
-            reader.begun.append(rest, 0, end);
+            add(reader, rest.substr(0, end));
             tell({reader.kind, std::exchange(reader.begun, {})});
         }
-        reader.begun.append(rest);
+        add(reader, rest);
     }
-    if (count < 0 && (errno == EAGAIN || errno == EINTR))
+    if (count > 0 || (count < 0 && (errno == EAGAIN || errno == EINTR)))
         return;
     close(std::exchange(reader.from, -1));
     if (!reader.begun.empty())
@@ -307,7 +322,7 @@ bool Process::watch() {
         flush();
         if (!unwritten.empty())
             watched[2].fd = input;
-        if (events.size() < most_events) {
+        if (!isFull()) {
             watched[3].fd = output.from;
             watched[4].fd = errors.from;
         }
@@ -316,10 +331,13 @@ bool Process::watch() {
         return true;
     if (uint64_t count; watched[0].revents) [[maybe_unused]]
         const ssize_t taken = ::read(woken, &count, sizeof count);
+    const bool ended = watched[1].revents;
     for (Reader* const each : {&output, &errors})
-        if (watched[each == &output ? 3 : 4].revents || (watched[1].revents && each->from >= 0))
-            read(*each);
-    return !watched[1].revents;
+        if (ended && each->from >= 0) // what it has left. Its children may still print
+            read(*each, fcntl(each->from, F_GETPIPE_SZ));
+        else if (watched[each == &output ? 3 : 4].revents)
+            read(*each, 1); // then look again whether it has to end
+    return !ended;
 }
 
 void Process::run() {
@@ -354,7 +372,7 @@ struct node_script {
     symbol* file;
     std::vector<atom>* args;
     std::shared_ptr<Process>* process;
-    std::mutex* lock; // guards `process`, which messages of any thread write to
+    std::mutex* lock; // guards these two, for messages of any thread
     int64_t running;
     int64_t autostart;
     bool kept;     // another box may go on with the process
@@ -366,6 +384,11 @@ zubclass* s_class;
 std::shared_ptr<Process> process_of(node_script* x) {
     std::lock_guard hold(*x->lock);
     return *x->process;
+}
+
+std::vector<atom> args_of(node_script* x) {
+    std::lock_guard hold(*x->lock);
+    return *x->args;
 }
 
 void set_running(node_script* x, bool on) {
@@ -486,7 +509,7 @@ void do_script(node_script* x, symbol*, long count, atom* atoms) {
     const symbol* const what = count > 0 ? atom_getsym(atoms) : gensym("");
     if (!strcmp(what->name, "start")) {
         node_script_start(x,
-                          texts_of(count > 1 ? std::vector(atoms + 1, atoms + count) : *x->args));
+                          texts_of(count > 1 ? std::vector(atoms + 1, atoms + count) : args_of(x)));
     } else if (!strcmp(what->name, "stop")) {
         if (const auto process = process_of(x))
             process->end(false);
@@ -535,7 +558,7 @@ void node_script_float(node_script* x, double value) {
 
 void node_script_loadbang(node_script* x) {
     if (x->autostart && !x->running)
-        node_script_start(x, texts_of(*x->args));
+        node_script_start(x, texts_of(args_of(x)));
 }
 
 void node_script_fileusage(node_script* x, void* collector) {
@@ -557,17 +580,19 @@ void node_script_assist(node_script*, void*, long kind, long index, char* text) 
 long set_args(node_script* x, void*, long count, atom* atoms) {
     const bool none =
         count < 1 || (count == 1 && atoms->type == ATYPE_SYM && !*atom_getsym(atoms)->name);
+    std::lock_guard hold(*x->lock);
     x->args->assign(atoms, atoms + (none ? 0 : count));
     return KERR_NONE;
 }
 
 long get_args(node_script* x, void*, long* count, atom** atoms) {
     char made = 0;
-    const long wanted = (long)x->args->size();
+    const std::vector<atom> args = args_of(x);
+    const long wanted = (long)args.size();
     if (const long failed = atom_alloc_array(std::max(wanted, 1L), count, atoms, &made))
         return failed;
     *count = std::min(*count, wanted);
-    std::copy_n(x->args->begin(), *count, *atoms);
+    std::copy_n(args.begin(), *count, *atoms);
     return KERR_NONE;
 }
 

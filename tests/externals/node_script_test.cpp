@@ -2,17 +2,24 @@
 #include "app/zubobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/externals.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/goingon.h"
 #include "tests/support/objects.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
+#include "zub/sysmem.h"
 
+#include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <csignal>
 #include <thread>
+#include <vector>
 
 namespace {
 
@@ -147,6 +154,61 @@ TEST_F(NodeScript, WritesTheLogOfThePreferences) {
         EXPECT_NE(log.find("one 1\n"), std::string::npos) << file << log;
         EXPECT_NE(log.find("two\n"), std::string::npos) << file << log;
     }
+}
+
+TEST_F(NodeScript, WaitsWhileNobodyHearsWhatItPrintsAndEndsAllTheSame) {
+    write("flood.js", R"(
+        for (let i = 0; i < 4; ++i) // one of them always fills the pipe
+            require("child_process").spawn("yes", ["1"], { stdio: "inherit" });)");
+    Network net("x: node.script flood.js");
+    net.listen("x");
+    net.send("x", "script start");
+    for (int i = 0; i < 20; ++i) {
+        const std::string lines = heard_soon("int 1");
+        EXPECT_LT(std::count(lines.begin(), lines.end(), '\n'), 20000);
+    }
+    net.send("x", "script stop");
+    EXPECT_NE(heard_soon("ended").find("ended"), std::string::npos);
+}
+
+// Of a line that never ends there is a beginning.
+TEST_F(NodeScript, CutsWhatNobodyCouldRead) {
+    write("line.js", R"(
+        for (let i = 0; i < 17; ++i)
+            process.stdout.write("x".repeat(1 << 20));
+        process.stdout.write("\nlast\n");)");
+    Network net("x: node.script line.js");
+    net.listen("x");
+    net.send("x", "script start");
+    const std::string all = heard_soon("ended");
+    EXPECT_LT(all.size(), 20u << 20);
+    EXPECT_NE(all.find("xx\nx 0: last\n"), std::string::npos) << all.size();
+    EXPECT_NE(posted().find("too long"), std::string::npos);
+}
+
+// Each list is as long as its numbers say.
+TEST_F(NodeScript, ReadsItsArgumentsWhileAnotherThreadSetsThem) {
+    Network net("x: node.script none.js");
+    void* const x = net["x"];
+    std::atomic<bool> done{false};
+    std::thread other([&] {
+        for (long i = 0; i < 20000; ++i) {
+            std::vector<atom> atoms(1 + i % 40, long_atom(1 + i % 40));
+            object_attr_setvalueof(x, "args"_sym, (long)atoms.size(), atoms.data());
+        }
+        done = true;
+    });
+    long torn = 0;
+    while (!done) {
+        long count = 0;
+        atom* atoms = nullptr;
+        object_attr_getvalueof(x, "args"_sym, &count, &atoms);
+        torn += std::any_of(atoms, atoms + count,
+                            [=](const atom& a) { return atom_getlong(&a) != count; });
+        sysmem_freeptr(atoms);
+    }
+    other.join();
+    EXPECT_EQ(torn, 0);
 }
 
 TEST_F(NodeScript, SaysWhatIsWrong) {
