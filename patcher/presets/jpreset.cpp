@@ -144,9 +144,11 @@ static void store(jpreset* x, long n) {
         collect_states(x, *content);
         if (!there.x)
             return;
+        const presetslot before = d.slots.get(n);
+        const bool packed = before && d.slots.addPacked(*content, *before);
         d.slots.set(n, content);
         d.told.insert(n);
-        if (!d.toldleftout && (d.toldleftout = leaves_controls_out(x, *content)))
+        if (!d.toldleftout && (d.toldleftout = packed || leaves_controls_out(x, *content)))
             jpatcher_notice(x->box.patcher, x,
                             str_tr("Controls in other patchers aren't saved with this preset. Put "
                                    "one into their patcher to keep them."));

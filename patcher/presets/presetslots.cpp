@@ -210,6 +210,31 @@ static bool is_of(void* object, symbol* classname) {
             object_attr_getsym(object, "realclass"_sym) == classname);
 }
 
+// Packing keeps the ids of boxes.
+static bool is_packed(_jpatcher* around, const presetmessage& message) {
+    const auto holds = +[](_jpatcher* x, const presetmessage* message) -> long {
+        _jbox* const box = jpatcher_getboxfromid(x, message->target->id);
+        void* const object = box ? jbox_get_object(box) : nullptr;
+        return object && is_of(object, message->classname);
+    };
+    return message.target->id &&
+           jpatcher_traverse_flags(around, (method)holds, (void*)&message, nullptr, PT_SKIPFILES);
+}
+
+bool PresetSlots::addPacked(presetcontent& content, const presetcontent& before) const {
+    bool any = false;
+    for (const presetmessage& each : before.messages) {
+        if (find(*each.target) || !is_packed(patcher, each))
+            continue;
+        any = true;
+        content.messages.push_back(each);
+        content.messages.back().first = (uint32_t)content.values.size();
+        const auto first = before.values.begin() + each.first;
+        content.values.insert(content.values.end(), first, first + each.count);
+    }
+    return any;
+}
+
 bool PresetSlots::recall(const presetslot& content) {
     const ObjectWatch there(owner);
     constexpr size_t ahead = 8; // of the message: objects lie anywhere in memory

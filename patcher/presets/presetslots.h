@@ -51,6 +51,9 @@ public:
     // The same with the id of the object's box instead of it, for as many lines as there are.
     // False when all those boxes stayed in the patcher that this one was copied from.
     bool addSaved(presetcontent& content, long count, const atom* lines);
+    // What was stored of boxes that are packed into a subpatcher by now, and may come out again.
+    // False when there are none.
+    bool addPacked(presetcontent& content, const presetcontent& before) const;
     // Files name the objects of the patcher, which has to be complete: finds them.
     void convert();
 

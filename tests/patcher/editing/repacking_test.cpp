@@ -341,6 +341,29 @@ TEST_F(Repacking, BringsOutPresetsThatWereMadeInside) {
     }
 }
 
+// A slot that is stored meanwhile still has them, but not those that were deleted.
+TEST_F(Repacking, KeepsPackedBoxesInTheSlotsOfPresets) {
+    _jbox* const preset = new_box(p, R"({"id": "stored"})", "preset");
+    for (const char* const id : {"a", "b", "c"}) {
+        new_box(p, ("{\"id\": \"" + std::string(id) + "\"}").c_str(), "slider");
+        send_text(object(id), 0, "set 5");
+    }
+    send_text(preset, 0, "store 1");
+    ASSERT_EQ(send("encapsulate", boxes("a")), 0);
+    object_free(box("b"));
+    send_text(object("c"), 0, "set 6");
+    posted();
+    for (int i = 0; i < 2; ++i)
+        send_text(preset, 0, "store 1");
+    EXPECT_NE(posted().find("Controls in other patchers aren't saved"), std::string::npos);
+    EXPECT_EQ(saved_box(preset, "preset_data"),
+              R"([{"number":1,"data":[5,"c","slider","int",6,5,"a","slider","int",5]}])");
+    ASSERT_EQ(send("deencapsulate", {object_atom(packed())}), 0);
+    send_text(object("a"), 0, "set 9");
+    send_text(preset, 0, "1");
+    EXPECT_EQ(answer("a", "bang"), "out: int 5");
+}
+
 // ... while their objects keep what they got since, whichever step is undone.
 TEST_F(Repacking, KeepsContentsWithAndWithoutTheEdits) {
     make(R"("id": "s", "zubclass": "slider")");
