@@ -26,23 +26,9 @@ static inline short locatefile_forobject(void* x, char* name, t_pathid* folder, 
 }
 
 // Where the patchers of an open collective write, which itself stays as it is: a folder of its name
-// in the user's. 0: it can't be made, or there is none and `make` is 0. Main thread.
-static inline t_pathid collective_ownfolder(t_pathid volume, long make) {
-    char name[PATH_NAME_SIZE];
-    t_pathid folder = 0, documents = path_userdocfolder();
-    if (volume <= 0 || !documents || path_collpathnamefrompath(volume, &folder, name))
-        return 0;
-    char* suffix = strrchr(name, '.');
-    if (suffix && suffix != name)
-        *suffix = 0;
-    const char* const names[] = {path_userzubfoldername(), "Collectives", name};
-    folder = documents;
-    for (int i = 0; i < 3; ++i)
-        if (make ? path_createfolder(folder, names[i], &folder)
-                 : path_getpath(folder, names[i], &folder))
-            return 0;
-    return folder;
-}
+// in the user's, and of its own. 0: it can't be made, or there is none and `make` is 0. Main
+// thread.
+t_pathid collective_ownfolder(t_pathid volume, long make);
 
 // Where `x`, an object or a patcher, writes a file of this name: where a path name says, and
 // otherwise beside the file of its patcher, or in the user's folder when that has none yet or comes

@@ -580,31 +580,48 @@ TEST_F(Building, TakesTheFileOfDictsAlongAgain) {
     posted();
 }
 
+// Also beside others of its name, and when it was moved.
 TEST_F(Building, ReadsWhatItHasWrittenItself) {
     write("source/words.json", R"({"a": 1})");
     write("source/song.zubpat", patcher(object("dict d words.json")));
     object_free(std::exchange(song, (_jpatcher*)fileload("song.zubpat", id("source"))));
     ASSERT_EQ(build("song.zbf"), 0) << posted();
     object_free(std::exchange(song, nullptr));
-    const auto value = [](_jpatcher* document) {
+    const auto value = [](_jpatcher* document, int next) {
         void* const dict = jbox_getobject(jpatcher_getboxfromid(document, "o"_sym));
         long number = 0;
         if (_dictionary* const d = dictobj_findregistered_retain("d"_sym)) {
             dictionary_getlong(d, "a"_sym, &number);
             dictobj_release(d);
         }
-        object_method_parse(dict, "set"_sym, "a 2", nullptr);
+        object_method_parse(dict, "set"_sym, ("a " + std::to_string(next)).c_str(), nullptr);
         object_method_parse(dict, "write"_sym, "words.json", nullptr);
         return number;
     };
-    for (const long expected : {1, 2}) {
-        xpcoll* const x = xpcoll_open("song.zbf", id(), 0x7a624063, 0, 0, nullptr);
+    const struct {
+        const char *place, *from; // moved or copied from there
+        bool moved;
+        long read, written;
+    } cases[] = {
+        {"one", "", false, 1, 2},      {"two", "", false, 1, 3},
+        {"one", nullptr, false, 2, 4}, {"two", nullptr, false, 3, 5},
+        {"three", "two", true, 5, 6},  {"one", nullptr, false, 4, 7},
+        {"four", "one", true, 7, 8},   {"three", nullptr, false, 6, 9},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.place + std::string(" ") + std::to_string(c.written));
+        const t_pathid place = id(c.place);
+        if (c.from)
+            fs::copy_file(folder / c.from / "song.zbf", folder / c.place / "song.zbf");
+        if (c.moved)
+            fs::remove(folder / c.from / "song.zbf");
+        xpcoll* const x = xpcoll_open("song.zbf", place, 0x7a624063, 0, 0, nullptr);
         ASSERT_TRUE(x);
         s_loaded.clear();
         xpcoll_setclientcallback(x, this, (method)take);
         xpcoll_load(x, 0, nullptr);
         ASSERT_EQ(s_loaded.size(), 1u);
-        EXPECT_EQ(value(s_loaded[0]), expected);
+        EXPECT_EQ(value(s_loaded[0], (int)c.written), c.read);
         object_free(s_loaded[0]);
     }
     path_deletefolder(path_userdocfolder(), path_userzubfoldername());
