@@ -63,16 +63,19 @@ static bool holds_projects(t_pathid folder) {
 }
 
 // The user's own folders are no projects: organising one would be a disaster.
-static bool good_place(const char* name, t_pathid folder) {
-    const std::string pathname = without_slash(full_pathname(folder));
-    if (pathname.empty())
-        return false;
+static bool good_place(t_pathid folder) {
     char own[PATH_NAME_SIZE] = "";
     t_pathid parent = 0;
     const bool top = path_getname(folder, own, &parent) || !parent || parent == folder || !*own;
-    if (!top && strcmp(own, "Desktop") && folder != path_userfolder() &&
-        folder != path_desktopfolder() && folder != path_userdocfolder() && !holds_projects(folder))
-        return true;
+    return !top && strcmp(own, "Desktop") && folder != path_userfolder() &&
+           folder != path_desktopfolder() && folder != path_userdocfolder() &&
+           !holds_projects(folder);
+}
+
+static void tell_place(const char* name, t_pathid folder) {
+    const std::string pathname = without_slash(full_pathname(folder));
+    if (pathname.empty()) // it is gone
+        return;
     error("The project '%s' appears to have been moved to an inappropriate location (%s).", name,
           pathname.c_str());
     error("Please put the %s.zubproj file back in its original enclosing folder and try again.",
@@ -81,7 +84,6 @@ static bool good_place(const char* name, t_pathid folder) {
         format_tr("%s.zubproj can't be opened in the folder %s: other files than those of the "
                   "project are there. Put it back into its own folder."),
         name, pathname.c_str());
-    return false;
 }
 
 static void project_do_update_projectview(_project* x) {
@@ -95,8 +97,11 @@ static void read_some_needs(_project* x) {
 
 _project* project_new(symbol* name, short folder, long flags) {
     main_thread_only();
-    if (folder && folder != PROJECT_INPATCHER && !good_place(name ? name->name : "", folder))
+    if (folder && folder != PROJECT_INPATCHER && !good_place(folder)) {
+        if (!(flags & PROJECT_QUIET))
+            tell_place(name ? name->name : "", folder);
         return nullptr;
+    }
     if (!name || name == ps_) {
         warn("a project without a name is like a day without sunshine. fatal.");
         return nullptr;

@@ -394,6 +394,18 @@ TEST_F(Projects, OpenWithTheirPatchersAndGoWithThem) {
     object_free(ear);
 }
 
+// Whoever opens one of its patchers has asked for no project.
+TEST_F(Projects, SayNothingOfTheirPlaceToWhoOpensAPatcher) {
+    write("Desktop/Desktop.zubproj",
+          R"({"contents": {"patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    write("Desktop/main.zubpat", R"({"patcher": {"boxes": []}})");
+    posted();
+    EXPECT_EQ(project_open_ownfile("main.zubpat", id("Desktop")), nullptr);
+    EXPECT_EQ(posted(), "");
+    EXPECT_EQ(project_load("Desktop.zubproj", id("Desktop")), nullptr);
+    EXPECT_NE(posted().find("inappropriate location"), std::string::npos);
+}
+
 TEST_F(Projects, FindWhatTheirPatchersHaveJustWritten) {
     jpatcher_api_init();
     start_objects();
