@@ -14,7 +14,7 @@
 
 static long is_dirty(_jpatcher* x) {
     const auto* const controller = (jpatchercontroller*)x->controller;
-    return controller && (controller->contentschanged ||
+    return controller && (controller->contentschanged || is_typed(controller) ||
                           jpatchercontroller_topserialnumber(x->controller) != x->savedserial);
 }
 

@@ -108,6 +108,7 @@ struct EditorLog {
     const void* latest = nullptr; // the step of the last event; only to compare
     std::vector<Change> changes;
     std::vector<Change> values; // that nobody is asked about
+    std::vector<Change> typed;  // boxes that somebody types into: no step tells of it yet
     std::vector<Unrecorded> unrecorded;
     int edited = -1;          // whether the list of open patchers says so; -1: not known
     bool kept = false;        // the file holds what makes no star, but saving would keep
@@ -438,6 +439,11 @@ void editorlog_dropped(jpatchercontroller* x, undoable_command* command) {
         editorlog_willrun(x, command, true);
 }
 
+static void add(std::vector<Change>& changes, Change&& now) {
+    if (std::find(changes.begin(), changes.end(), now) == changes.end())
+        changes.push_back(std::move(now));
+}
+
 void editorlog_contentschanged(jpatchercontroller* x, _jbox* box) {
     main_thread_only();
     std::string in;
@@ -446,9 +452,18 @@ void editorlog_contentschanged(jpatchercontroller* x, _jbox* box) {
         return;
     if (!box)
         log->whole = true;
-    else if (const Change now{in, box->id};
-             std::find(log->changes.begin(), log->changes.end(), now) == log->changes.end())
-        log->changes.push_back(now);
+    else
+        add(log->changes, {in, box->id});
+    rescue_soon();
+}
+
+void editorlog_typed(const jpatchercontroller* x, const _jbox* box) {
+    main_thread_only();
+    std::string in;
+    EditorLog* const log = log_for(x, in);
+    if (!log || log == s_replayed)
+        return;
+    add(log->typed, {in, box->id});
     rescue_soon();
 }
 
@@ -513,11 +528,8 @@ void editorlog_valuechanged(jpatchercontroller* x, const _jbox* box) {
     main_thread_only();
     std::string in;
     EditorLog* const log = log_for(x, in);
-    if (!log || log == s_replayed)
-        return;
-    if (const Change now{in, box ? box->id : ps_};
-        std::find(log->values.begin(), log->values.end(), now) == log->values.end())
-        log->values.push_back(now);
+    if (log && log != s_replayed)
+        add(log->values, {in, box ? box->id : ps_});
 }
 
 // --- The file
@@ -739,6 +751,11 @@ static bool has_room(const EditorLog& log) {
                log.outcome->begin + log.outcome->more + more;
 }
 
+static bool is_stilltyped(const EditorLog& log, const Change& change) {
+    const _jpatcher* const x = patcher_at(log.document->patcher, change.in);
+    return x && is_typed((const jpatchercontroller*)x->controller);
+}
+
 static void write(EditorLog& log) {
     jpatchercontroller* const x = log.document;
     if (log.missed && !g_zubapp_disablecrashrecovery) {
@@ -756,13 +773,14 @@ static void write(EditorLog& log) {
     if (!log.outcome->waiting)
         tell_failure(log, failure);
     const bool waits = !log.events.empty() || !log.changes.empty() || !log.unrecorded.empty() ||
-                       !log.values.empty() || log.whole || failure;
+                       !log.values.empty() || !log.typed.empty() || log.whole || failure;
     if (!waits && !x->logfolder)
         return;
     const bool wanted = log.disregarded || log.kept || jpatcher_getdirty(x->patcher) ||
                         editorlog_valuesdiffer(x->patcher);
     if (!wanted || g_zubapp_disablecrashrecovery || !is_wanted()) {
         jpatchercontroller_deletelogfile(x, 1);
+        log.typed.clear();
         return;
     }
     if (!waits)
@@ -813,11 +831,15 @@ static void write(EditorLog& log) {
                 texts.push_back(made_text(text_of_change(log, each, "box")));
             for (const Change& each : std::exchange(log.values, {}))
                 texts.push_back(made_text(text_of_change(log, each, "value")));
+            for (const Change& each : std::exchange(log.typed, {}))
+                if (is_stilltyped(log, each))
+                    texts.push_back(made_text(text_of_change(log, each, "box")));
             log.next = steady_time() + rest_after(time_spent() - before);
         }
     }
     hand_over(log, std::move(texts));
-    if (log.whole || !log.changes.empty() || !log.unrecorded.empty() || !log.values.empty())
+    if (log.whole || !log.changes.empty() || !log.unrecorded.empty() || !log.values.empty() ||
+        !log.typed.empty())
         rescue_soon();
 }
 

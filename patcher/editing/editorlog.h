@@ -80,6 +80,8 @@ void editorlog_contentschanged(jpatchercontroller* x, _jbox* box);
 void editorlog_valuechanged(jpatchercontroller* x, const _jbox* box);
 // ... which neither a box nor the settings hold, as snapshots.
 void editorlog_documentchanged(_jpatcher* x);
+// Somebody types into the box. Once that ends, a step tells of it.
+void editorlog_typed(const jpatchercontroller* x, const _jbox* box);
 
 // Looks for such boxes in the open documents: for some milliseconds, or at all of them.
 void editorlog_survey(bool all);

@@ -108,19 +108,22 @@ static void take_names(_jpatcher* x, const undoable_command* made) {
     }
 }
 
+// The record of the only box, or null.
+static _dictionary* box_in(_dictionary* boxes) {
+    const std::vector<_dictionary*> all = dictionaries_in(boxes, "boxes"_sym);
+    return all.size() == 1 ? dictionary_in(all[0], "box"_sym) : nullptr;
+}
+
 LogRecord editorlog_recordofbox(_jbox* box) {
     atom one;
     atom_setobj(&one, box);
     LogRecord d(new_record());
     if (d)
         jpatcher_appendboxestodictionary((_jpatcher*)box->patcher, d.get(), 1, &one);
+    if (const char* const typed = text_typed(box))
+        if (_dictionary* const record = box_in(d.get()))
+            dictionary_appendstring(record, "text"_sym, typed);
     return d;
-}
-
-// The record of the only box, or null.
-static _dictionary* box_in(_dictionary* boxes) {
-    const std::vector<_dictionary*> all = dictionaries_in(boxes, "boxes"_sym);
-    return all.size() == 1 ? dictionary_in(all[0], "box"_sym) : nullptr;
 }
 
 // False when it is the same already, or isn't there.

@@ -9,6 +9,7 @@
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/defaults/prototypes.h"
 #include "patcher/editing/corners.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/editing/encapsulation.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/saving/patcherfile.h"
@@ -142,8 +143,27 @@ void type_text(jpatchercontroller* x, _jbox* box, const char* text) {
         note_others(*typing(), box);
     const ObjectWatch there(box);
     object_method(box, "settext"_sym, text);
-    if (there && typing())
-        typing()->typed = look_of(box);
+    if (!there || !typing())
+        return;
+    typing()->typed = look_of(box);
+    editorlog_typed(x, box);
+}
+
+static _jbox* typed_box(const jpatchercontroller* x) {
+    _jbox* const box =
+        x->typed && x->typed->typed ? jpatcher_getboxfromid(x->patcher, x->typed->id) : nullptr;
+    return box && box->textfield && object_attr_getobj(box->textfield, "editview"_sym) ? box
+                                                                                       : nullptr;
+}
+
+bool is_typed(const jpatchercontroller* x) {
+    return typed_box(x) && x->typed->typed->text != x->typed->before.text;
+}
+
+const char* text_typed(_jbox* box) {
+    const auto* const x = (const jpatchercontroller*)jpatcher_get_controller(box->patcher);
+    const bool waits = x && box->text && !(isnewex(box) && box->text->count) && typed_box(x) == box;
+    return waits ? x->typed->typed->text.c_str() : nullptr;
 }
 
 static void record_text(jpatchercontroller* x, _jbox* box, const Look& before) {

@@ -1101,6 +1101,63 @@ TEST_F(PatcherRestart, HasAStarWhereTheLostPatcherHadOne) {
     }
 }
 
+// As a view does with each letter, until somebody presses Return.
+static void type(_jpatcher* x, const char* id, const char* text) {
+    auto* const controller = (jpatchercontroller*)x->controller;
+    _jbox* const box = jpatcher_getboxfromid(x, gensym(id));
+    object_method(box->textfield, "seteditview"_sym, jpatcher_get_firstview(x));
+    jpatchercontroller_beginentertext(controller, box);
+    type_text(controller, box, text);
+}
+
+TEST_F(PatcherRestart, BringsBackWhatIsBeingTyped) {
+    const struct {
+        const char *id, *typed, *now;
+    } cases[] = {{"t", "half a sentence", "half a sentence"},
+                 {"new", "int 5", "int 5"},
+                 {"i", "in", "int 7"}}; // half a name would cost its object
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.id);
+        write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "textbox", "id": "t", "text": "words"}},
+            {"box": {"zubclass": "newobj", "id": "new"}},
+            {"box": {"zubclass": "newobj", "id": "i", "text": "int 7"}}]}})");
+        auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
+        show(crashed);
+        editorlog_writeall();
+        type(crashed, each.id, each.typed);
+        EXPECT_EQ(restart(crashed, "song.zubpat", "song.zubpat"),
+                  "There were unsaved edits in: song.zubpat");
+        _jpatcher* const x = opened_beside(before);
+        ASSERT_TRUE(x);
+        const Owned<_dictionary> record(dictionary_new());
+        jbox_appendtodictionary(jpatcher_getboxfromid(x, gensym(each.id)), record.get());
+        const char* text = "";
+        dictionary_getstring(record.get(), "text"_sym, &text);
+        EXPECT_STREQ(text, each.now);
+        EXPECT_TRUE(jpatcher_getdirty(x)); // whoever closes it is asked
+        close_all();
+    }
+}
+
+TEST_F(PatcherWorkspace, KeepsWhatIsBeingTypedWhenTheFileChanges) {
+    _jpatcher* const x = open_tune();
+    write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "textbox", "id": "t", "text": "words"}}]}})");
+    jpatcher_filechanged(inside(x));
+    object_method(inside(x), "allowmod"_sym);
+    show(inside(x));
+    EXPECT_FALSE(jpatcher_getdirty(inside(x)));
+    type(inside(x), "t", "other words");
+    write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    jpatcher_filechanged(inside(x));
+    _jbox* const box = jpatcher_getboxfromid(inside(x), "t"_sym);
+    ASSERT_TRUE(box);
+    EXPECT_STREQ((const char*)object_method(box->textfield, "getptr"_sym), "other words");
+    type_text((jpatchercontroller*)inside(x)->controller, box, "words"); // as before
+    EXPECT_FALSE(jpatcher_getdirty(inside(x)));
+}
+
 // The box that showed it can't, or is gone with the patcher around it.
 TEST_F(PatcherRestart, BringsBackWhatWasEditedInABoxThatDoesNotFindIt) {
     const struct {
