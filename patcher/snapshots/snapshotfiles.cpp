@@ -190,9 +190,11 @@ void snapshotlist_restorefile(_snapshotlist* x, _dictionary* snapshot) {
     _snapshotwriter* const writer = snapshotwriter_fromsnapshot(snapshot);
     if (!writer)
         return;
-    if (const long result = snapshotwriter_writefilesnapshot(writer))
+    if (const long result = snapshotwriter_writefilesnapshot(writer)) {
         object_error(x->client, "could not write snapshot: %s%s", writer->filename->name,
                      disk_reason(result));
+        let_go_of_file(snapshot); // or it would be missed there, and go
+    }
     object_free(writer);
 }
 

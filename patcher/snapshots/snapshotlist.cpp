@@ -228,9 +228,10 @@ static void clear(_snapshotlist* x) {
 // stay the sender's.
 
 static void insertcontainer(_snapshotlist* x, _dictionary* container, long index, long replays) {
+    _dictionary* const own = dictionary_clone(container);
     if (replays)
-        snapshotlist_restorefile(x, snapshot_in(container));
-    snapshotlist_insert(x, dictionary_clone(container), index);
+        snapshotlist_restorefile(x, snapshot_in(own));
+    snapshotlist_insert(x, own, index);
 }
 
 static void appendcontainer(_snapshotlist* x, _dictionary* container, long tell) {

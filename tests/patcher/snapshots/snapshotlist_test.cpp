@@ -608,6 +608,26 @@ TEST_F(Snapshots, StayWhenTheirFileCantBeWritten) {
     EXPECT_EQ(listed(), "x:0*");
 }
 
+TEST_F(Snapshots, ComeBackWhenTheDiskHasNoRoomForTheirFile) {
+    take("snapshot", "mytake", 3);
+    ASSERT_EQ(files(), "mytake.zubsnap");
+    by_hand([&] { send("deletesnapshot", "0"); });
+    ASSERT_EQ(files(), "");
+    posted();
+    {
+        const FullDisk full(1);
+        undo();
+        EXPECT_EQ(posted(), "could not write snapshot: mytake.zubsnap: the disk is full");
+    }
+    for (int i = 0; i < 2; ++i) { // somebody looks for the files of the list
+        snapshotlist_forceupdatefilesnapshots(jpatcher_get_snapshotlist(p));
+        EXPECT_EQ(listed(), "mytake:3*");
+    }
+    redo();
+    undo(); // with room
+    EXPECT_EQ(files(), "mytake.zubsnap");
+}
+
 TEST_F(Snapshots, NeverDeleteOthersFiles) {
     p->name = gensym((std::string(jwind_getuntitledprefix()) + "7").c_str());
     take("snapshot", "mine", 1);
