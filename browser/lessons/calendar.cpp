@@ -3,6 +3,7 @@
 #include "browser/lessons/calendarevents.h"
 #include "browser/windows/calendar/calendarwindow.h"
 #include "browser/windows/saveastemplate/saveastemplatewindow.h"
+#include "files/paths/filestamp.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
@@ -43,6 +44,7 @@ struct calendar {
 
 static zubclass* s_class;
 static calendar* s_calendar;
+static FileStamp s_stamp; // of the file as it was read or written last
 
 // --- Dates
 
@@ -284,21 +286,6 @@ static bool keep_unreadable(t_pathid folder) {
     return !path_exists(folder, file_name) || !path_renamefile(file_name, folder, name.c_str());
 }
 
-void calendar_autosave() {
-    calendar* const x = s_calendar;
-    if (!x || !x->dirty)
-        return;
-    t_pathid folder = 0;
-    if (!preferences_savefolder(file_name, &folder) &&
-        (!x->unreadable || keep_unreadable(folder))) {
-        x->unreadable = 0;
-        _dictionary* const d = calendar_todictionary(x);
-        x->dirty = dictionary_write(d, file_name, folder) != 0; // the next event tries again
-        object_free(d);
-    }
-    object_notify(x, "modified"_sym, nullptr);
-}
-
 static std::string text_at(_dictionary* d, symbol* key) {
     atom value{};
     const char* text = nullptr;
@@ -325,6 +312,16 @@ static std::unique_ptr<datedevent> read_event(_dictionary* d, const std::string&
     return event;
 }
 
+// Each file has one event a day: that of its completion, else the one that is known.
+static void add(calendarday& day, std::unique_ptr<datedevent> event) {
+    for (dayevents* const events : {&day.events, &day.away})
+        if (std::unique_ptr<datedevent> known = take_same(*events, *event))
+            event = event->kind == "completed_lesson"_sym && known->kind != event->kind
+                        ? std::move(event)
+                        : std::move(known);
+    (is_there(*event) ? day.events : day.away).push_back(std::move(event));
+}
+
 static void calendar_fromdictionary(calendar* x, _dictionary* d) {
     for (symbol* const each : keys_of(d)) {
         long entries = 0;
@@ -337,9 +334,39 @@ static void calendar_fromdictionary(calendar* x, _dictionary* d) {
             auto* const entry = (_dictionary*)atom_getobjclass(atoms + k, "dictionary"_sym);
             auto event = entry ? read_event(entry, key) : nullptr;
             if (event && !event->pathname.empty())
-                (is_there(*event) ? day.events : day.away).push_back(std::move(event));
+                add(day, std::move(event));
         }
     }
+}
+
+static void read_file(calendar* x, t_pathid folder) {
+    _dictionary* d = nullptr;
+    s_stamp = filestamp(file_name, folder);
+    if (!path_exists(folder, file_name))
+        return;
+    dictionary_read(file_name, folder, &d);
+    x->unreadable = !d;
+    if (d)
+        calendar_fromdictionary(x, d);
+    object_free(d);
+}
+
+void calendar_autosave() {
+    calendar* const x = s_calendar;
+    if (!x || !x->dirty)
+        return;
+    t_pathid folder = 0;
+    const bool writes = !preferences_savefolder(file_name, &folder);
+    if (writes && filestamp(file_name, folder) != s_stamp) // another running program has written it
+        read_file(x, folder);
+    if (writes && (!x->unreadable || keep_unreadable(folder))) {
+        x->unreadable = 0;
+        _dictionary* const d = calendar_todictionary(x);
+        x->dirty = dictionary_write(d, file_name, folder) != 0; // the next event tries again
+        s_stamp = filestamp(file_name, folder);
+        object_free(d);
+    }
+    object_notify(x, "modified"_sym, nullptr);
 }
 
 void calendar_open() {
@@ -350,15 +377,7 @@ void calendar_open() {
     if (!s_calendar)
         return;
     object_register("nobox"_sym, symbol_unique(), s_calendar);
-    if (!path_exists(folder, file_name))
-        return;
-    _dictionary* d = nullptr;
-    dictionary_read(file_name, folder, &d);
-    s_calendar->unreadable = !d;
-    if (d) {
-        calendar_fromdictionary(s_calendar, d);
-        object_free(d);
-    }
+    read_file(s_calendar, folder);
 }
 
 calendar* calendar_get() {

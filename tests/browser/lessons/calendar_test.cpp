@@ -241,6 +241,25 @@ TEST_F(Calendar, KeepsWhatItCannotRead) {
     EXPECT_FALSE(fs::exists(settings / "zubcalendar-unreadable-4.json"));
 }
 
+TEST_F(Calendar, KeepsWhatAnotherRunningProgramNotes) {
+    add("a.zublesson");
+    add("b.zublesson");
+    const datetime now = daysago(0);
+    const std::string day = "{\"" + std::string(calendar_getdatekey(&now)->name) + "\": [";
+    std::ofstream(settings / "zubcalendar.json")
+        << day + entry("b.zublesson", "completed_lesson", 86'400'000) + ", " +
+               entry("c.zublesson", "completed_lesson", 86'400'000) + "]}";
+    add("d.zublesson");
+    for (int i = 0; i < 2; ++i) {
+        const std::string all = today();
+        for (const char* const each : {"a.zublesson:lesson ", "b.zublesson:completed_lesson ",
+                                       "c.zublesson:completed_lesson ", "d.zublesson:lesson "})
+            EXPECT_NE(all.find(each), all.npos) << each << "in " << all;
+        EXPECT_EQ(calendar_getday(daysago(0)).size(), 4u);
+        restart();
+    }
+}
+
 TEST_F(Calendar, KeepsEventsOnADiskThatIsAway) {
     restart_with(R"({"2019-04-07": [{"timestring": "5", "pathname": "/nowhere/at/all/a.zublesson",
         "name": "A", "kind": "lesson", "type": "lesson"}]})");
