@@ -55,7 +55,10 @@ void simpleprefs_init() {
 }
 
 void simpleprefs_shutdown() {
-    if (s_watcher && s_watcher->save->set) {
+    t_pathid folder = 0;
+    // A disk that was full may have room again.
+    if (s_watcher && (s_watcher->save->set || (!preferences_path(nullptr, 0, &folder) &&
+                                               settings_failed(FILE_NAME, folder)))) {
         qelem_unset(s_watcher->save);
         save(settings_save);
     }

@@ -11,6 +11,7 @@
 #include <fcntl.h>
 #include <map>
 #include <mutex>
+#include <set>
 #include <string>
 #include <sys/file.h>
 #include <unistd.h>
@@ -21,8 +22,9 @@ namespace {
 using Values = Owned<_dictionary>;
 using File = std::pair<t_pathid, std::string>;
 
-std::mutex s_lock;                           // guards the next, and is held while a file is written
+std::mutex s_lock; // guards the next two, and is held while a file is written
 auto& s_known = *new std::map<File, Values>; // as this program began with them or wrote them last
+auto& s_failed = *new std::set<File>;        // those that lack what was to be written last
 
 // Programs that quit together, as when the user logs out, take turns.
 class Turn {
@@ -60,14 +62,15 @@ std::string text_of(_dictionary* d, symbol* key) {
     return found;
 }
 
-// Brings what differs between two states into a third one. False when nothing does.
-bool take_changes(_dictionary* before, _dictionary* now, _dictionary* into) {
+} // namespace
+
+bool settings_takechanges(_dictionary* before, _dictionary* now, _dictionary* into) {
     bool changed = false;
     for (symbol* const key : keys_of(now)) {
         _dictionary* const parts[] = {dictionary_in(before, key), dictionary_in(now, key),
                                       dictionary_in(into, key)};
         if (parts[0] && parts[1] && parts[2]) {
-            changed |= take_changes(parts[0], parts[1], parts[2]);
+            changed |= settings_takechanges(parts[0], parts[1], parts[2]);
         } else if (!dictionary_hasentry(before, key) || text_of(before, key) != text_of(now, key)) {
             copy_value(now, into, key);
             changed = true;
@@ -81,8 +84,10 @@ bool take_changes(_dictionary* before, _dictionary* now, _dictionary* into) {
     return changed;
 }
 
-void write(const File& place, symbol* key, Values values) {
-    const std::lock_guard hold(s_lock);
+namespace {
+
+// Whether the file has them now. With the lock held.
+bool put(const File& place, symbol* key, Values values) {
     const auto& [folder, name] = place;
     const Turn turn(folder);
     const long failures = sysmem_failures();
@@ -92,18 +97,31 @@ void write(const File& place, symbol* key, Values values) {
         dictionary_read(name.c_str(), folder, &found);
     Values file(found);
     if (_dictionary* const theirs = key ? dictionary_in(found, key) : found) {
-        if (!take_changes(known.get(), values.get(), theirs))
-            return;
+        if (!settings_takechanges(known.get(), values.get(), theirs))
+            return true;
     } else if (key) {
         file.reset(dictionary_new());
         dictionary_appenddictionary(file.get(), key, dictionary_clone(values.get()));
     } else {
         file.reset(dictionary_clone(values.get()));
     }
-    if (sysmem_failures() != failures) // an incomplete one must not replace the old file
+    if (sysmem_failures() != failures) { // an incomplete one must not replace the old file
         post_writeerror(name.c_str(), KERR_OUT_OF_MEMORY);
-    else if (!dictionary_write(file.get(), name.c_str(), folder) && known)
+        return false;
+    }
+    if (dictionary_write(file.get(), name.c_str(), folder))
+        return false;
+    if (known)
         known = std::move(values);
+    return true;
+}
+
+void write(const File& place, symbol* key, Values values) {
+    const std::lock_guard hold(s_lock);
+    if (put(place, key, std::move(values)))
+        s_failed.erase(place);
+    else
+        s_failed.insert(place);
 }
 
 struct Waiting {
@@ -145,6 +163,13 @@ void settings_save_later(const char* name, t_pathid folder, symbol* key, _dictio
         s_waiting[place] = {key, Values(values)};
     }
     writing_add([=] { write_waiting(place); });
+}
+
+bool settings_failed(const char* name, t_pathid folder) {
+    main_thread_only();
+    writing_finish();
+    const std::lock_guard hold(s_lock);
+    return s_failed.contains({folder, name});
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

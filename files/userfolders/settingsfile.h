@@ -15,5 +15,10 @@ void settings_save(const char* name, t_pathid folder, symbol* key, _dictionary* 
 void settings_save_later(const char* name, t_pathid folder,
                          symbol* key, // doesn't wait for the disk
                          _dictionary* values);
+bool settings_failed(const char* name, t_pathid folder); // the file lacks what was saved last
+
+// Brings what differs between two states into a third one, which stays the caller's, as the others.
+// False when nothing does.
+bool settings_takechanges(_dictionary* before, _dictionary* now, _dictionary* into);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

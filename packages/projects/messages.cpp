@@ -72,7 +72,7 @@ static long getpathforfilekind(_project* x, symbol** kind) {
     return project_getpathforcategory(x, project_find_cat(*kind));
 }
 
-static _project* clone(_project* x, const char* name, long destination) {
+static _project* clone_named(_project* x, const char* name, long destination) {
     return project_clone(x, name, (t_pathid)destination);
 }
 
@@ -323,7 +323,7 @@ void project_add_messages(zubclass* c) {
         {"getkdevtype", (method)getkdevtype},
         {"getdefaultpath", (method)project_get_defaultpath},
         {"getpathforfilekind", (method)getpathforfilekind},
-        {"clone", (method)clone},
+        {"clone", (method)clone_named},
     };
     class_addmessages(c, rows);
     add_commands(c);

@@ -2,6 +2,7 @@
 #include "files/paths/diskname.h"
 #include "files/paths/disktree.h"
 #include "files/paths/relativepath.h"
+#include "files/userfolders/settingsfile.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
@@ -186,23 +187,39 @@ void project_changed(_project* x) {
     qelem_set(x->saveqelem);
 }
 
+// The file as it now stands, with what was changed here; or null when nobody else has written it
+// since. A colleague's items may have come with it.
+static _dictionary* file_ofothers(_project* x, const char* name, _dictionary* now) {
+    const projectparts& parts = *x->parts;
+    const FileStamp stamp = filestamp(name, x->path);
+    _dictionary* file = nullptr;
+    if (stamp && parts.written && stamp != parts.stamp)
+        dictionary_readunconverted(name, x->path, &file);
+    if (file)
+        settings_takechanges(parts.written.get(), now, file);
+    return file;
+}
+
 long project_save_now(_project* x) {
     if (!x->unsaved || x->busy || x->unreadable || !project_has_path(x) || x->devicepatcher)
         return KERR_NONE;
     x->modificationdate = systime_seconds();
-    _dictionary* const d = project_serialize(x);
+    Owned<_dictionary> d(project_serialize(x));
     if (!d)
         return KERR_OUT_OF_MEMORY;
     const std::string name = project_filename(x);
     project_filewatchers_stop(x);
-    const long result = dictionary_write(d, name.c_str(), x->path);
+    const Owned<_dictionary> others(file_ofothers(x, name.c_str(), d.get()));
+    const long result = dictionary_write(others ? others.get() : d.get(), name.c_str(), x->path);
     project_filewatchers_start(x);
-    object_free(d);
-    if (result)
+    if (result) {
         object_error(x, "can't write \"%s\": error %ld", name.c_str(), result);
-    else
-        x->unsaved = 0;
-    return result;
+        return result;
+    }
+    x->unsaved = 0;
+    x->parts->written = std::move(d);
+    x->parts->stamp = others ? FileStamp() : filestamp(name.c_str(), x->path); // they stay in it
+    return KERR_NONE;
 }
 
 // --- Reading
@@ -440,7 +457,8 @@ long project_initload(_project* x) {
         dictionary_write(d, name.c_str(), folder);
         project_filewatchers_start(x);
     }
-    object_free(d);
+    x->parts->written.reset(d);
+    x->parts->stamp = filestamp(name.c_str(), folder);
     const auto take_opened = +[](_project* x, dataspec* item, catref*, void*) {
         project_take_opened(x, item);
         return 0L;

@@ -1,8 +1,10 @@
 // What the sources of projects share: the records, and small helpers.
 #pragma once
 
+#include "files/paths/filestamp.h"
 #include "files/paths/listedfolder.h"
 #include "kernel/containers/dictionaryparts.h"
+#include "kernel/object/owned.h"
 #include "packages/project.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -102,6 +104,9 @@ struct projectparts {
     // that do. Null where the system grants no watch.
     std::unordered_map<std::string, foldernotice*> emptyfolders;
     struct clock* emptychanged = nullptr;
+    // The project's file as it was read or written last.
+    FileStamp stamp;
+    Owned<_dictionary> written;
 };
 
 struct _project {

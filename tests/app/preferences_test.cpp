@@ -532,6 +532,16 @@ TEST_F(SimplePreferences, WriteThemselvesAfterABurstAndAtTheEnd) {
     write_settings("zubsimplepreferences.json", "");
     simpleprefs_shutdown(); // nothing is new
     EXPECT_EQ(read_settings("zubsimplepreferences.json"), "");
+
+    static const FullDisk* full; // as the thread that writes finds it
+    writing_add([] { full = new FullDisk(1); });
+    dictionary_appendlong(prefs, "late"_sym, 5);
+    sched_dequeue();
+    writing_add([] { delete full; });
+    writing_finish();
+    EXPECT_EQ(read_settings("zubsimplepreferences.json").find("late"), std::string::npos);
+    simpleprefs_shutdown(); // there is room again
+    EXPECT_NE(read_settings("zubsimplepreferences.json").find("\"late\" : 5"), std::string::npos);
 }
 
 TEST_F(SimplePreferences, KeepADamagedFileForWhoeverMayMendIt) {

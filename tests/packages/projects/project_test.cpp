@@ -1062,6 +1062,43 @@ TEST_F(Projects, SaveOpenPatchersWhereTheirItemsAreNow) {
         object_free(each);
 }
 
+// As one that brings what others have changed.
+TEST_F(Projects, KeepWhatAnotherProgramWritesIntoTheirFile) {
+    for (const char* const name : {"one", "two", "three", "four"})
+        write("song/data/" + std::string(name) + ".txt", name);
+    const auto file = [](const char* items, const char* more) {
+        return R"({"name": "song", "readonly": 0, "sortmode": 0, "contents": {"data": {)" +
+               std::string(items) + "}}" + more + "}";
+    };
+    const std::string one = R"("one.txt": {"kind": "textfile", "local": 1})",
+                      two = R"("two.txt": {"kind": "textfile", "local": 1})",
+                      three = R"("three.txt": {"kind": "textfile", "local": 1})";
+    _project* const x = open(file((one + "," + two).c_str(), R"(, "showdependencies": 1)"));
+    ASSERT_TRUE(x);
+    write("song/song.zubproj",
+          file((one + "," + two + "," + three).c_str(), R"(, "showdependencies": 0)"));
+    const auto saved = [&](const char* text) {
+        return read("song/song.zubproj").find(text) != std::string::npos;
+    };
+    for (const char* const added : {"", "four.txt"}) { // also once more
+        if (*added)
+            project_add_file(x, added, id("song/data"), nullptr, nullptr);
+        else
+            project_delete_dataspec(x, item(x, "two.txt"), 1);
+        project_changed(x);
+        EXPECT_EQ(project_save_now(x), 0);
+        EXPECT_TRUE(saved("one.txt"));
+        EXPECT_FALSE(saved("two.txt"));
+        EXPECT_TRUE(saved("three.txt"));
+        EXPECT_EQ(saved("four.txt"), *added != 0);
+        EXPECT_TRUE(saved("\"showdependencies\" : 0"));
+    }
+    project_do_reload(x);
+    _project* const again = project_load("song.zubproj", id("song"));
+    ASSERT_TRUE(again);
+    EXPECT_TRUE(item(again, "three.txt"));
+}
+
 TEST_F(Projects, LeaveOneFileUnderTwoNamesAlone) {
     write("song/kick.wav", "kick");
     write("song/snare.wav", "snare");
