@@ -244,6 +244,7 @@ void ViewStoryTest::settle() {
         const int before = repainted.getNumRectangles();
         juce::MessageManager::getInstance()->runDispatchLoopUntil(5);
         pass_time(5);
+        sched_dequeue(); // what a message has put off belongs to this step, too
         if (!resting) // boxes that move come under the mouse
             view->canvas->offerInspectorButton(nullptr);
         const bool moves = juce::Desktop::getInstance().getAnimator().isAnimating() ||
