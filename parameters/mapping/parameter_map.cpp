@@ -495,6 +495,7 @@ void parameter_map_settle(void* patcher) {
     _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
     if (!x || jpatcher_isfreeing(x->patcher))
         return;
+    mappings_forgetlost(patcher);
     for (symbol* name : std::exchange(x->maps->leaving, {})) {
         if (is_there(x, name))
             continue;

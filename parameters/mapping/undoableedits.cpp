@@ -9,6 +9,7 @@
 #include "patcher/functions.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
+#include "zub/linklist.h"
 #include "zub/object.h"
 
 #include <algorithm>
@@ -146,11 +147,48 @@ bool jpatchercontroller_isedited(void* patcher) {
     return editing_controller(patcher) != nullptr;
 }
 
+// What takes back the run of undo or redo that goes on; or null.
+static _linklist* way_back(const jpatchercontroller* x) {
+    const undoable_command* const step = x ? undomanager_currentcommand(x->undo) : nullptr;
+    return !step ? nullptr : undomanager_insideundo(x->undo) ? step->do_list : step->undo_list;
+}
+
 void jpatchercontroller_mapping_lost(void* patcher, _dictionary* mapping) {
     main_thread_only();
     jpatchercontroller* const x = editing_controller(patcher);
+    symbol* const message = "mapping_return"_sym;
     if (x && !is_replaying(x))
-        append_undo(x, "mapping_create"_sym, copy_of(mapping));
+        append_undo(x, message, copy_of(mapping));
+    _linklist* const back = way_back(x);
+    invocation* const returns = back ? copy_of(mapping).send_to(x, message) : nullptr;
+    if (!returns)
+        return;
+    returns->refreshed = x->undo->runs;
+    linklist_insertindex(back, returns, 0);
+}
+
+void mappings_forgetlost(void* patcher) {
+    const jpatchercontroller* const x = editing_controller(patcher);
+    _linklist* const back = way_back(x);
+    for (const linklistelem* e = back ? back->head : nullptr; e;) {
+        auto* const each = (invocation*)e->thing;
+        e = e->next;
+        if (each->message == "mapping_return"_sym && each->refreshed != x->undo->runs)
+            linklist_deleteindex(back, linklist_objptr2index(back, each));
+    }
+}
+
+// Another parameter may have taken the name since.
+static long mapping_return(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+    _dictionary* const d = dictionary_in(count, atoms, 0);
+    symbol *type = nullptr, *name = nullptr;
+    if (!is_replaying(x) || dictionary_getsym(d, "srctype"_sym, &type) ||
+        dictionary_getsym(d, "dstname"_sym, &name))
+        return KERR_GENERIC;
+    return parameter_map_ismapped(x->patcher, type, name) ||
+                   parameter_api_verify_paramname(x->patcher, name)
+               ? (long)KERR_NONE
+               : parameter_map_docreate_direct(x->patcher, d);
 }
 
 void jpatchercontroller_mapping_followed(void* patcher, _dictionary* before, _dictionary* now) {
@@ -247,15 +285,11 @@ static long change_bank(jpatchercontroller* x, symbol* message, long count, atom
 }
 
 const editmessage mapping_edits[] = {
-    {"mapping_state", mapping_state},
-    {"mapping_update", mapping_update},
-    {"mapping_create", mapping_changed},
-    {"mapping_delete", mapping_changed},
-    {"parameterbanks_newbank", change_bank},
-    {"parameterbanks_editbank", change_bank},
-    {"parameterbanks_deletebank", change_bank},
-    {"parameterbanks_putback", put_bank_back},
-    {},
+    {"mapping_state", mapping_state},          {"mapping_update", mapping_update},
+    {"mapping_create", mapping_changed},       {"mapping_delete", mapping_changed},
+    {"mapping_return", mapping_return},        {"parameterbanks_newbank", change_bank},
+    {"parameterbanks_editbank", change_bank},  {"parameterbanks_deletebank", change_bank},
+    {"parameterbanks_putback", put_bank_back}, {},
 };
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -25,4 +25,7 @@ void jpatchercontroller_mapping_lost(void* patcher, _dictionary* mapping);
 void jpatchercontroller_mapping_followed(void* patcher, _dictionary* before, _dictionary* now);
 }
 
+// Undo or redo has run a step: mappings that went with it at other times may have changed since.
+void mappings_forgetlost(void* patcher);
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -197,7 +197,6 @@ long jpatchercontroller_undo_or_redo(void* controller, long undo) {
     if (x->view)
         deselect(x->view);
     const long result = undo ? undomanager_undo(x->undo) : undomanager_redo(x->undo);
-    parameter_map_settle(x->patcher);
     jpatcher_notifyendtransaction(x->patcher, x->view);
     jpatcher_updatedirty(x->patcher);
     for (_jpatcher* const each : {x->patcher, jpatcher_get_toppatcher(x->patcher)})

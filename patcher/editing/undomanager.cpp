@@ -3,6 +3,7 @@
 #include "kernel/containers/linklist.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
+#include "parameters/mapping.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/corners.h"
 #include "patcher/editing/editorlog.h"
@@ -313,6 +314,8 @@ static long run_top(undomanager* x, _linklist* from, _linklist* to, int8_t& insi
     const StyleConflicts styles; // that the step brings back: for its own boxes only
     run(command);
     crossing_ends();
+    if (!x->insideload) // a part of what a log tells may still bring parameters back
+        parameter_map_settle(((jpatchercontroller*)x->owner)->patcher);
     x->current = outer;
     --inside;
     make_waitingcords((const jpatchercontroller*)x->owner);

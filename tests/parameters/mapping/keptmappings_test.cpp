@@ -284,6 +284,51 @@ TEST_F(KeptMappings, ComeBackFromASubpatcherWhereTheirBoxWasPasted) {
     EXPECT_EQ(state(), pasted);
 }
 
+// The subpatcher has steps of its own, and knows nothing of those that map its parameters.
+TEST_F(KeptMappings, ComeBackAsTheyWereLastWhenASubpatcherMakesTheirBoxAgain) {
+    newobject_sprintf(p, "@zubclass newobj @text p @id s");
+    void* const inner = jbox_get_object(jpatcher_getboxfromid(p, "s"_sym));
+    void* const inside = jpatcher_get_controller(inner);
+    _dictionary* const box = parse(R"({"box": {"id": "k", "zubclass": "dial", "parameter_enable": 1,
+        "saved_attribute_attributes": {"valueof": {"parameter_longname": "knob"}}}})");
+    const atom record = object_atom(box);
+    jpatchercontroller_newobjects(inside, 0, 1, &record);
+    object_free(box);
+    run_queue();
+    const std::string others = maps();
+    const auto turn_back = [&](auto first, auto second, const std::string& expected) {
+        first(inside);
+        run_queue();
+        EXPECT_EQ(maps(), others);
+        second(inside);
+        run_queue();
+        EXPECT_EQ(maps(), expected);
+    };
+    const auto undo = jpatchercontroller_undo, redo = jpatchercontroller_redo;
+    const auto map_knob = [&](double most) {
+        map("9.ctrl.0.chan.midi", "knob", {.max = most});
+        return maps();
+    };
+    for (const double most : {3, 4}) // made
+        turn_back(undo, redo, map_knob(most));
+    const atom knob = object_atom(jpatcher_getboxfromid(inner, "k"_sym));
+    ((jpatchercontroller*)inside)->endtime = -1000;
+    turn_back([&](void* x) { return jpatchercontroller_removeobjects(x, 1, &knob); }, undo, maps());
+    for (const double most : {5, 6}) // deleted
+        turn_back(redo, undo, map_knob(most));
+    parameter_map_dodelete_direct_imp(table(), "midi"_sym, "knob"_sym);
+    turn_back(redo, undo, others);
+    // Meanwhile another one has the name.
+    map_knob(7);
+    redo(inside);
+    run_queue();
+    new_dial(p, {.name = "knob", .id = "other"});
+    const std::string taken = map_knob(8);
+    undo(inside);
+    run_queue();
+    EXPECT_EQ(maps(), taken);
+}
+
 // Whoever pastes the text of a whole patcher adds it to the document.
 TEST_F(KeptMappings, ArePastedBesideThoseThatAreThere) {
     const std::string before = maps(), old = saved(p);
