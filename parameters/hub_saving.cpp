@@ -342,19 +342,21 @@ static void apply_file(param_object* p, symbol* path) {
     object_attr_setsym(p->owner, param_sym(valueof), path);
 }
 
-static void apply(param_hub* hub, param_object* p, const kept_values& values) {
+static void apply(param_hub* hub, param_object* p, kept_values& values) {
     p->restoreallowed = 1;
     const auto found = values.find(p->longname);
+    // A patch that runs may begin another restore, which frees the others.
+    const kept_atoms value(found == values.end() ? nullptr : found->second.release());
     const bool indevice = p->type == PARAMETER_TYPE_FILE && object_parameter_is_in_Rondo(p->owner);
-    if (found == values.end() || !found->second || found->second->ac < 1) {
+    if (!value || value->ac < 1) {
         if (!param_hub_is_in_zub(hub) && p->type == PARAMETER_TYPE_FILE)
             apply_file(p, p->fileref_path);
         else if (param_hub_is_in_kdev(hub) && is_numeric(p) && p->invisible != VISIBLE_HIDDEN)
             apply_linear(hub, p, p->liveval);
         return;
     }
-    const long count = found->second->ac;
-    atom* const atoms = found->second->av;
+    const long count = value->ac;
+    atom* const atoms = value->av;
     if (param_object_is_automated(p)) {
         apply_linear(hub, p, atom_getfloat(atoms));
     } else if (p->type == PARAMETER_TYPE_FILE && (indevice || p->invisible == VISIBLE_HIDDEN)) {
@@ -381,7 +383,7 @@ void param_hub_endrestore(param_hub* hub) {
     for (const param_object* p : param_hub_parameters(hub))
         names.push_back(p->longname);
     const bool empty = d.applying->empty();
-    const kept_values* const values = d.applying.get();
+    kept_values* const values = d.applying.get();
     ObjectWatch alive(hub);
     for (symbol* name : names) {
         void* p = nullptr;

@@ -318,6 +318,29 @@ TEST_F(Hub, RestoresSnapshotsOfAllValues) {
     }
 }
 
+// The value that it has just got is still to be kept.
+TEST_F(Hub, RestoresAValueWhosePatchBeginsAnotherRestore) {
+    _jpatcher* const patcher = new_patcher();
+    dial* const x = new_dial(patcher, {.name = "a", .more = R"(, "parameter_invisible": 1)"});
+    param_hub* const h = hub(patcher);
+    param_hub_gatherandswap(h);
+    std::vector<kept_atoms> others; // where the value lay, if it has gone
+    x->react = new std::function<void(double)>([&](double) {
+        if (!others.empty())
+            return;
+        param_hub_beginrestore(h);
+        param_hub_endrestore(h);
+        for (int i = 0; i < 20; ++i)
+            others.push_back(one_value(99));
+    });
+    param_hub_beginrestore(h);
+    param_hub_keep_for_restore(h, parameter(x)->longname, one_value(5));
+    param_hub_endrestore(h);
+    EXPECT_EQ(x->value, 5);
+    ASSERT_TRUE(parameter(x)->value && parameter(x)->value->ac == 1);
+    EXPECT_EQ(atom_getfloat(parameter(x)->value->av), 5);
+}
+
 TEST_F(Hub, ModulatesInEachMode) {
     _jpatcher* const patcher = new_patcher();
     dial* const x = new_dial(patcher, {.name = "a", .min = 20, .max = 120});
