@@ -176,7 +176,10 @@ void param_hub_takemappings(param_hub* hub, void* owner, _dictionary* d);
 void param_hub_addsavingmethods(zubclass* c);
 _atomarray* param_hub_getcachedvalsforboxpath(param_hub* hub, symbol* path,
                                               _dictionary** overrides);
-bool param_hub_expectsparameters(param_hub* hub); // false: the one above finds nothing
+// The same for a box that lies in the patcher `inside`, whose steps may bring it back.
+_atomarray* param_hub_cachedvals(param_hub* hub, symbol* path, _dictionary** overrides,
+                                 _jpatcher* inside);
+bool param_hub_expectsparameters(param_hub* hub); // false: neither finds anything
 void param_hub_beginrestore(param_hub* hub);
 void param_hub_endrestore(param_hub* hub);
 

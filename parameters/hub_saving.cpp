@@ -158,9 +158,7 @@ static void param_hub_restorefromdictionary(param_hub* hub, _dictionary* d) {
 
 // What a box in the place of another one gets.
 
-static bool replaces(_jpatcher* patcher) {
-    const auto* const controller =
-        patcher ? (jpatchercontroller*)jpatcher_get_controller(patcher) : nullptr;
+static bool replaces(const jpatchercontroller* controller) {
     if (!controller)
         return false;
     if (is_replaying(controller)) // the box comes back
@@ -171,6 +169,13 @@ static bool replaces(_jpatcher* patcher) {
     const char* text = nullptr;
     g_upcalls.localize_lookupstring("transactions"_sym, "Paste Replace"_sym, &text);
     return text && !strcmp(command->name, text);
+}
+
+// Each patcher has steps of its own.
+static bool is_replaced_in(_jpatcher* patcher) {
+    while (patcher && !replaces((jpatchercontroller*)jpatcher_get_controller(patcher)))
+        patcher = jpatcher_getparentpatcher(patcher);
+    return patcher != nullptr;
 }
 
 bool param_hub_expectsparameters(param_hub* hub) {
@@ -215,13 +220,18 @@ static _atomarray* take_cached(_dictionary* cached, symbol* path, _dictionary** 
 _atomarray* param_hub_getcachedvalsforboxpath(param_hub* hub, symbol* path,
                                               _dictionary** overrides) {
     main_thread_only();
+    return param_hub_cachedvals(hub, path, overrides, hub->data->owner);
+}
+
+_atomarray* param_hub_cachedvals(param_hub* hub, symbol* path, _dictionary** overrides,
+                                 _jpatcher* inside) {
     hubdata& d = *hub->data;
     if (!path || path == ps_)
         return nullptr;
     if (d.cached)
         if (_atomarray* const found = take_cached(d.cached, path, overrides))
             return found;
-    if (!jpatcher_loading_eventcontext() && !replaces(d.owner))
+    if (!jpatcher_loading_eventcontext() && !is_replaced_in(inside))
         return nullptr;
     const bool inherited =
         d.cached && dictionary_hasentry(d.cached, param_sym(inherited_shortname));

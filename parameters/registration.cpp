@@ -213,7 +213,7 @@ struct remembered {
         if (!param_hub_expectsparameters(hub))
             return;
         _atomarray* const all =
-            param_hub_getcachedvalsforboxpath(hub, param_object_get_boxpath(p), &settings);
+            param_hub_cachedvals(hub, param_object_get_boxpath(p), &settings, patcher_of(p));
         if (!all)
             return;
         long count = all->ac;

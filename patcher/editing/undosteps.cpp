@@ -142,8 +142,20 @@ static const char* translated(symbol* key) {
     return key && !g_upcalls.localize_lookupstring("transactions"_sym, key, &text) ? text : "";
 }
 
+// Plug-ins may begin the steps of these commands by the keys of their texts.
+static symbol* kind_of(symbol* key) {
+    const std::pair<const char*, const char*> commands[] = {{"Paste Replace", "pastereplace"},
+                                                            {"Prototype", "applyprototype"},
+                                                            {"Encapsulate", "encapsulate"},
+                                                            {"De-encapsulate", "deencapsulate"}};
+    for (const auto& [text, command] : commands)
+        if (key && !strcmp(key->name, text))
+            return gensym(command);
+    return key ? key : ps_;
+}
+
 long jpatchercontroller_begintransaction_localized(void* controller, symbol* key) {
-    return begin_step(controller, key ? key : ps_,
+    return begin_step(controller, kind_of(key),
                       jpatchercontroller_insidetransaction(controller) ? "" : translated(key));
 }
 
@@ -152,7 +164,7 @@ long jpatchercontroller_renametransaction_localized(void* controller, symbol* ke
     if (!command)
         return KERR_GENERIC;
     undoable_command_setname(command, translated(key));
-    command->kind = key ? key : ps_;
+    command->kind = kind_of(key);
     return KERR_NONE;
 }
 

@@ -435,27 +435,38 @@ TEST_F(Registration, MayLoseThePatcherByAnInitialValue) {
 }
 
 TEST_F(Registration, SurvivesUndo) {
-    _jpatcher* const patcher = new_patcher();
-    show(patcher);
-    new_dial(patcher, {.id = "other"});
-    dial* const x =
-        new_dial(patcher, {.max = 10, .more = R"(, "parameter_order": 3)", .id = "mine"});
-    const std::string name_before = name(x);
-    set(x, 7);
-    atom box;
-    atom_setobj(&box, x);
-    object_method_typed(jpatcher_get_controller(patcher), "removeobjects"_sym, 1, &box, nullptr);
-    ASSERT_FALSE(jpatcher_getboxfromid(patcher, "mine"_sym));
-    new_dial(patcher, {.name = "unrelated"});
-    ASSERT_EQ(jpatchercontroller_undo(jpatcher_get_controller(patcher)), 0);
-    auto* const back = (dial*)jpatcher_getboxfromid(patcher, "mine"_sym);
-    ASSERT_TRUE(back);
-    EXPECT_EQ(name(back), name_before);
-    EXPECT_EQ(back->value, 7);
-    EXPECT_EQ(back->arrived, 1) << "what hangs on the box hasn't heard the value";
-    EXPECT_EQ(parameter(back)->liveval, 7);
-    EXPECT_EQ(setting(back, "parameter_order"), "3");
-    EXPECT_EQ(setting(back, "parameter_range"), "0. 10.");
+    for (const bool inside : {false, true}) {
+        SCOPED_TRACE(inside ? "in a subpatcher, which has steps of its own" : "");
+        _jpatcher *const top = new_patcher(), *patcher = top;
+        show(top);
+        if (inside) {
+            newobject_sprintf(top, "@zubclass newobj @text p @id s");
+            patcher = (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(top, "s"_sym));
+        }
+        new_dial(patcher, {.id = "other"});
+        dial* const x = new_dial(patcher, {.max = 10,
+                                           .more = R"(, "parameter_order": 3,
+                                               "parameter_initial_enable": 1,
+                                               "parameter_initial": [2.0])",
+                                           .id = "mine"});
+        const std::string name_before = name(x);
+        set(x, 7);
+        atom box;
+        atom_setobj(&box, x);
+        object_method_typed(jpatcher_get_controller(patcher), "removeobjects"_sym, 1, &box,
+                            nullptr);
+        ASSERT_FALSE(jpatcher_getboxfromid(patcher, "mine"_sym));
+        new_dial(patcher, {.name = "unrelated"});
+        ASSERT_EQ(jpatchercontroller_undo(jpatcher_get_controller(patcher)), 0);
+        auto* const back = (dial*)jpatcher_getboxfromid(patcher, "mine"_sym);
+        ASSERT_TRUE(back);
+        EXPECT_EQ(name(back), name_before);
+        EXPECT_EQ(back->value, 7);
+        EXPECT_EQ(back->arrived, 1) << "what hangs on the box hasn't heard the value";
+        EXPECT_EQ(parameter(back)->liveval, 7);
+        EXPECT_EQ(setting(back, "parameter_order"), "3");
+        EXPECT_EQ(setting(back, "parameter_range"), "0. 10.");
+    }
 }
 
 // Whatever the step is called in the user's language; a plug-in gives nothing but a name. In files
@@ -463,16 +474,24 @@ TEST_F(Registration, SurvivesUndo) {
 TEST_F(Registration, LetsABoxThatReplacesAnotherTakeItsNameOnly) {
     const struct {
         const char *kind, *name, *file, *shortname;
+        bool inside = false; // a subpatcher
     } steps[] = {
         {"pastereplace", "Ersetzen", "{}", "Old"},
         {"", "Paste Replace", R"({"parameters": {"inherited_shortname": 1}})", "New"},
+        {"Paste Replace", nullptr, "{}", "Old"},
+        {"pastereplace", "Ersetzen", "{}", "Old", true},
     };
     for (const auto& step : steps) {
-        SCOPED_TRACE(step.name);
+        SCOPED_TRACE(&step - steps);
         _dictionary* const file = parse_record(step.file);
-        _jpatcher* const patcher = load(file);
+        _jpatcher* const top = load(file);
         object_free(file);
-        show(patcher);
+        show(top);
+        _jpatcher* patcher = top;
+        if (step.inside) {
+            newobject_sprintf(top, "@zubclass newobj @text p @id s");
+            patcher = (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(top, "s"_sym));
+        }
         dial* const old =
             new_dial(patcher, {.max = 10,
                                .more = R"(, "parameter_order": 3, "parameter_shortname": "Old")",
@@ -491,19 +510,23 @@ TEST_F(Registration, LetsABoxThatReplacesAnotherTakeItsNameOnly) {
                 *text = name == "replace"_sym ? "Replace" : name->name; // as the menu says it
                 return 0;
             });
-        begin_step(jpatcher_get_controller(patcher), gensym(step.kind), step.name);
+        if (step.name)
+            begin_step(jpatcher_get_controller(patcher), gensym(step.kind), step.name);
+        else // as a plug-in does
+            jpatchercontroller_begintransaction_localized(jpatcher_get_controller(patcher),
+                                                          gensym(step.kind));
         jpatcher_replace(patcher, "replace"_sym, 2, replace);
         jpatchercontroller_endtransaction(jpatcher_get_controller(patcher));
         g_upcalls.localize_lookupstring = before;
         object_free(replace[0].value.as_obj);
-        EXPECT_EQ(names(patcher).find("level") != std::string::npos, true) << names(patcher);
-        auto* const p = (param_object*)object_parameter_get_param_object(patcher, "level"_sym);
+        EXPECT_NE(names(top).find("level"), std::string::npos) << names(top);
+        auto* const p = (param_object*)object_parameter_get_param_object(top, "level"_sym);
         ASSERT_TRUE(p && p->owner);
         EXPECT_EQ(p->order, 3);
         EXPECT_EQ(((dial*)p->owner)->value, 7);
         EXPECT_EQ(setting(p->owner, "parameter_range"), "0. 50.");
         EXPECT_STREQ(p->shortname->name, step.shortname);
-        object_free(patcher);
+        object_free(top);
     }
 }
 
