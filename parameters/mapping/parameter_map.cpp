@@ -312,6 +312,8 @@ static size_t copy_active(const maptable& maps, const _parameter_map_sourceevent
                 first = *each;
             else
                 others.push_back(*each);
+            // Also where the event ends before it: the parameter would jump to a source that has
+            // passed it meanwhile.
             each->last = event.value;
         }
     }

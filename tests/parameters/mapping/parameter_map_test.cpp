@@ -258,6 +258,24 @@ TEST_F(Maps, PickUpTheParameterWhereItIs) {
     }
 }
 
+// The first one holds the fader back, which passes the second one meanwhile.
+TEST_F(Maps, LetNoParameterJumpToAFaderThatAnotherOneHeldBack) {
+    dial *const a = new_dial(p, {.name = "a"}), *const b = new_dial(p, {.name = "b"});
+    for (const char* const name : {"a", "b"})
+        map("2.ctrl.0.chan.midi", name, {.max = 127, .pickup = PICKUP_ON});
+    turn(a, 10);
+    turn(b, 10);
+    send_controller(2, 10);
+    turn(a, 100);
+    turn(b, 64);
+    for (const int value : {40, 90, 101})
+        send_controller(2, value);
+    EXPECT_EQ(a->value, 101);
+    EXPECT_EQ(b->value, 64);
+    send_controller(2, 63);
+    EXPECT_EQ(b->value, 63);
+}
+
 TEST_F(Maps, LeadTheParameterToTheFaderWhenScaled) {
     dial* const a = new_dial(p, {.name = "fader", .min = 0, .max = 1});
     turn(a, 1);
