@@ -6,6 +6,7 @@
 #include "kernel/upcalls.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/fields.h"
 #include "patcher/patcher.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "tests/parameters/support/dial.h"
@@ -904,6 +905,53 @@ TEST_F(Snapshots, SayWhichControlsTheyLeaveOut) {
     EXPECT_EQ(snapshotlist_leftout(p), "toggle, slider");
     EXPECT_EQ(snapshotlist_leftout(inner), "slider, toggle");
     EXPECT_EQ(snapshotlist_leftout(knob), "");
+}
+
+// What somebody who opens it sets by hand; but restoring one neither starts nor stops it.
+TEST_F(Snapshots, KeepThePatternOfTheDrumMachine) {
+    load_shippedboxes();
+    write("drums.zubpat", read_file("examples/Rhythm/Drum Machine.zubpat"));
+    auto* const drums = (_jpatcher*)fileload("drums.zubpat", id());
+    ASSERT_TRUE(drums);
+    settle();
+    const auto values = [&] {
+        std::string all;
+        for (const linklistelem* e = jpatcher_boxlist(drums)->head; e; e = e->next) {
+            const symbol* const name = object_classname(e->thing);
+            long count = 0;
+            atom* atoms = nullptr;
+            if ((name == "toggle"_sym || name == "slider"_sym) &&
+                !object_getvalueof(e->thing, &count, &atoms) && count)
+                all += " " + std::to_string(atom_getlong(atoms));
+            sysmem_freeptr(atoms);
+        }
+        return all;
+    };
+    const auto set_all = [&](long value) {
+        for (const linklistelem* e = jpatcher_boxlist(drums)->head; e; e = e->next)
+            if (object_attr_getlong(e->thing, "parameter_enable"_sym))
+                object_method_long(e->thing, "int"_sym, value, nullptr);
+        settle();
+    };
+    EXPECT_EQ(snapshotlist_leftout(drums), "");
+    void* const start = jpatcher_getboxfromid(drums, "obj-4"_sym);
+    object_method_long(start, "int"_sym, 1, nullptr);
+    settle();
+    const std::string before = values();
+    void* const preset = jpatcher_getboxfromid(drums, "obj-93"_sym);
+    object_method_long(preset, "store"_sym, 1, nullptr);
+    object_method_long(start, "int"_sym, 0, nullptr);
+    send(drums, "snapshot");
+    set_all(1);
+    EXPECT_NE(values(), before);
+    send(drums, "restore", "0");
+    settle();
+    EXPECT_EQ(values(), before);
+    set_all(0);
+    object_method_long(preset, "int"_sym, 1, nullptr);
+    settle();
+    EXPECT_EQ(values(), before);
+    object_free(drums);
 }
 
 TEST_F(Snapshots, GetFreeFileNames) {
