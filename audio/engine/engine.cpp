@@ -148,7 +148,8 @@ void Engine::start(bool following) {
 }
 
 // Whoever closes a device waits for its block to end, and an object or a plug-in may never come
-// back from one. Once the block has had its time, the pulse tells when it is over.
+// back from one. Once the block has had its time, the pulse tells when it is over. Others may begin
+// meanwhile: a block says that it is `computing` before it asks whether the device is `closing`.
 bool Engine::isBlockStuck(int patience) {
     const long count = blocks;
     const auto stuck = [&] { return computing && blocks == count; };
@@ -167,10 +168,14 @@ bool Engine::stop() {
 bool Engine::stopWithin(int patience) {
     if (!active)
         return true;
-    if (!renders && isBlockStuck(patience))
+    closing = true;
+    if (!renders && isBlockStuck(patience)) {
+        closing = false;
         return false;
+    }
     takeOver(false);
     device.close();
+    closing = false;
     pulse_stop();
     active = false;
     if (next.exchange(nullptr) || coming)
@@ -274,7 +279,7 @@ void Engine::beginBlock() {
     if (now - began > 2 * length)
         late.fetch_add(blocks > 0, std::memory_order_relaxed);
     began.store(now, std::memory_order_relaxed);
-    computing.store(true, std::memory_order_release);
+    computing = true;
     if (!renders && !blocks) {
         time = now + ahead; // the device took its time to start
     } else if (!taken && !renders) {
@@ -328,6 +333,7 @@ void Engine::playBlock(float* const* channels, int count, int frames) {
     double* places[most_channels];
     const int used = std::clamp(count, 0, most_channels);
     beginBlock();
+    const bool silent = closing;
     for (int done = 0; done < frames;) {
         const int length = std::min(frames - done, (int)SIGNAL_FRAMES);
         for (int c = 0; c < used; ++c) {
@@ -335,7 +341,8 @@ void Engine::playBlock(float* const* channels, int count, int frames) {
             std::fill_n(places[c], length, 0.0);
         }
         part = done * 1000 / rate.load(std::memory_order_relaxed);
-        compute(places, used, length);
+        if (!silent)
+            compute(places, used, length);
         for (int c = 0; c < count; ++c)
             if (float* const out = channels[c])
                 for (int i = 0; i < length; ++i)

@@ -103,6 +103,7 @@ private:
     std::atomic<bool> computing{false}; // a block is under way
     std::atomic<bool> hangs{false};     // and doesn't end
     std::atomic<bool> waits{false};     // the device is to stop once it has
+    std::atomic<bool> closing{false};   // blocks that begin now ask no object
     std::atomic<bool> toldofhanging{false};
     std::atomic<long> counted{0};                // blocks, when the pulse last looked,
     std::atomic<double> lastblock{0};            // and when their number last changed

@@ -54,6 +54,7 @@ struct hanging {
 };
 zubclass* s_hanging;
 std::atomic<bool> s_hangs, s_waits;
+std::atomic<long> s_asked; // how often
 
 void* hanging_new(symbol*, long, atom*) {
     auto* const x = (hanging*)object_alloc(s_hanging);
@@ -61,12 +62,23 @@ void* hanging_new(symbol*, long, atom*) {
     signal_run(
         x->signal,
         [](void*, const signal_block* b) {
+            ++s_asked;
             while ((s_waits = s_hangs.load()))
                 std::this_thread::yield();
             std::fill_n(b->out[0], b->frames, 0.0);
         },
         nullptr, nullptr);
     return x;
+}
+
+void define_hanging() {
+    if (s_hanging)
+        return;
+    s_hanging = class_new(
+        "hanging~", (method)hanging_new, (method) + [](hanging* x) { signal_free(x->signal); },
+        sizeof(hanging), nullptr, ATYPE_GIMME, 0);
+    class_addsignal(s_hanging);
+    class_register("box"_sym, s_hanging);
 }
 
 zubclass* s_busy;
@@ -416,13 +428,7 @@ TEST_F(EngineDevices, TellHowBusyTheyAre) {
 
 // Whoever performs can still save, at least.
 TEST_F(EngineDevices, WaitForNoObjectThatHangs) {
-    if (!s_hanging) {
-        s_hanging = class_new(
-            "hanging~", (method)hanging_new, (method) + [](hanging* x) { signal_free(x->signal); },
-            sizeof(hanging), nullptr, ATYPE_GIMME, 0);
-        class_addsignal(s_hanging);
-        class_register("box"_sym, s_hanging);
-    }
+    define_hanging();
     make("osc: cycle~ 441\n"
          "bad: hanging~\n"
          "out: dac~ 1\n"
@@ -444,6 +450,33 @@ TEST_F(EngineDevices, WaitForNoObjectThatHangs) {
     devices.peak = 0;
     EXPECT_TRUE(wait([&] { return devices.peak > 0.9f && *devices.playing == 'H'; }));
     EXPECT_EQ(told + posted(), "the sound stands still: an object or a plug-in hangs");
+}
+
+// The main thread waits for the end of a block that begins while the device is told to stop.
+TEST_F(EngineDevices, AskNoObjectWhileTheyClose) {
+    define_hanging();
+    make("one: hanging~\n"
+         "osc: cycle~ 441\n"
+         "out: dac~ 1\n"
+         "one 0 -> out 0\n"
+         "osc 0 -> out 0");
+    send("out", "1");
+    FakeDevices& devices = fake_devices();
+    ASSERT_TRUE(wait([&] { return devices.peak > 0.9f; }));
+    std::atomic<long> asked{-1};
+    devices.last = [&](const std::function<void()>& play) {
+        const long before = s_asked;
+        play();
+        asked = s_asked - before;
+    };
+    object_attr_setsym(dsp(), "output"_sym, "Headphones"_sym);
+    EXPECT_TRUE(wait([&] { return *devices.playing == 'H'; }));
+    EXPECT_EQ(asked, 0);
+    devices.peak = 0;
+    EXPECT_TRUE(wait([&] { return devices.peak > 0.9f; })); // the next one plays
+    object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
+    EXPECT_TRUE(wait([&] { return devices.peak.exchange(2) == 2; }));
+    devices.last = nullptr;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -86,10 +86,13 @@ private:
         std::vector<float> samples((size_t)frames);
         float* const out[] = {samples.data(), nullptr}; // nobody needs the right one
         int filled = 0; // blocks of the device's buffer, which aren't heard yet
+        const auto play = [&] {
+            callback->audioDeviceIOCallbackWithContext(nullptr, 0, out, 2, frames, {});
+        };
         while (runs) {
             if (!state().pulled) {
                 std::fill(samples.begin(), samples.end(), 1e9f);
-                callback->audioDeviceIOCallbackWithContext(nullptr, 0, out, 2, frames, {});
+                play();
                 float peak = 0;
                 for (const float each : samples)
                     peak = std::max(peak, std::fabs(each));
@@ -98,6 +101,8 @@ private:
             }
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
         }
+        if (state().last)
+            state().last(play);
     }
 
     double rate = 0;
