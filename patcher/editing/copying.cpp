@@ -14,6 +14,7 @@
 #include "patcher/saving/foreignboxes.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/stack.h"
+#include "patcher/styles/namedstyles.h"
 #include "patcher/views/eachview.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
@@ -82,7 +83,10 @@ long jpatchercontroller_copytodictionary(void* controller, long count, const ato
     const long failed = jpatcher_appendlinestodictionary(patcher, d, count, (atom*)boxes);
     jpatcher_appendgroupstodictionary(patcher, d, count, boxes);
     jpatcher_appendappversiontodictionary(d);
-    jpatcher_boxstyles_appendtodictionary(patcher, d);
+    std::vector<symbol*> styles;
+    for (long i = 0; i < count; ++i)
+        style_addused(styles, patcher, jpatcher_boxfromatom(patcher, boxes + i));
+    jpatcher_appendstyles(patcher, d, styles);
     jpatcher_appendclassnamespacetodictionary(patcher, d);
     if (failed)
         object_free(std::exchange(*result, nullptr));

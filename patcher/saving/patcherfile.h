@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <vector>
 
 // While boxes are made for a patcher: "#P" is bound to it, and its folder is searched for files.
 class Making {
@@ -97,6 +98,7 @@ long jpatcher_appendboxestodictionary(_jpatcher* x, _dictionary* d, long count, 
 long jpatcher_appendlinestodictionary(_jpatcher* x, _dictionary* d, long count, atom* boxes);
 long jpatcher_doappenddependencycachetodictionary(_jpatcher* x, _dictionary* d, long filter);
 void jpatcher_boxstyles_appendtodictionary(_jpatcher* x, _dictionary* d);
+void jpatcher_appendstyles(_jpatcher* x, _dictionary* d, const std::vector<symbol*>& names);
 long jpatcher_appendboxstyletodictionary(_jpatcher* x, symbol* name, atom* style);
 void jpatcher_toolbarmods_appendtodictionary(_jpatcher* x, _dictionary* d);
 long jpatcher_appendappversiontodictionary(_dictionary* d);

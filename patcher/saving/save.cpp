@@ -176,19 +176,23 @@ long jpatcher_appendboxstyletodictionary(_jpatcher* x, symbol* name, atom* resul
     return KERR_NONE;
 }
 
+void jpatcher_appendstyles(_jpatcher* x, _dictionary* d, const std::vector<symbol*>& names) {
+    std::vector<atom> styles;
+    atom style;
+    for (symbol* const name : names)
+        if (!jpatcher_appendboxstyletodictionary(x, name, &style))
+            styles.push_back(style);
+    if (!names.empty())
+        dictionary_appendatoms(d, "styles"_sym, (long)styles.size(), styles.data());
+}
+
 void jpatcher_boxstyles_appendtodictionary(_jpatcher* x, _dictionary* d) {
     long count = 0;
     symbol** names = nullptr;
     style_getnames(x, &count, &names);
-    std::vector<atom> styles;
-    atom style;
-    for (long i = 0; names && i < count; ++i)
-        if (!jpatcher_appendboxstyletodictionary(x, names[i], &style))
-            styles.push_back(style);
+    jpatcher_appendstyles(x, d, {names, names + count});
     if (names)
         sysmem_freeptr(names);
-    if (count > 0)
-        dictionary_appendatoms(d, "styles"_sym, (long)styles.size(), styles.data());
 }
 
 // The whole patcher.

@@ -151,27 +151,32 @@ std::vector<symbol*> style_choices(_jpatcher* x) {
     return names;
 }
 
-// A style that a patcher uses may need others. Those that it holds unused are its user's work, too.
+// A style may need others.
+static void add_chain(std::vector<symbol*>& names, _jpatcher* x, symbol* name) {
+    for (int i = 0; i < longest_chain; ++i) {
+        const style* const s = find(x, name);
+        if (!s || is_shared(s))
+            return;
+        add_name(names, name);
+        name = parent_of(s->record);
+    }
+}
+
+void style_addused(std::vector<symbol*>& names, _jpatcher* x, void* box) {
+    symbol* used = nullptr;
+    if (box && !object_obex_lookupsym(box, "stylename"_sym, &used))
+        add_chain(names, x, used);
+}
+
+// Those that a patcher holds unused are its user's work, too.
 long style_getnames(void* patcher, long* count, symbol*** result) {
     auto* const x = (_jpatcher*)patcher;
     std::vector<symbol*> names;
-    const auto add_used = [&](symbol* name) {
-        for (int i = 0; i < longest_chain; ++i) {
-            const style* const s = find(x, name);
-            if (!s || is_shared(s))
-                return;
-            add_name(names, name);
-            name = parent_of(s->record);
-        }
-    };
     if (x) {
         add_held(names, x);
-        add_used(x->stylename);
-        for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next) {
-            symbol* used = nullptr;
-            if (e->thing && !object_obex_lookupsym(e->thing, "stylename"_sym, &used))
-                add_used(used);
-        }
+        add_chain(names, x, x->stylename);
+        for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next)
+            style_addused(names, x, e->thing);
     }
     if (count)
         *count = 0;

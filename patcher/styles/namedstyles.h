@@ -27,6 +27,8 @@ bool style_samevalue(long count, const atom* atoms, long othercount, const atom*
 
 // Those that something in the patcher may choose, by name.
 std::vector<symbol*> style_choices(_jpatcher* x);
+// Those that a box needs: its own, and what that follows.
+void style_addused(std::vector<symbol*>& names, _jpatcher* x, void* box);
 
 // Of the records, as in a patcher's file, those whose names it doesn't hold yet; and takes them
 // away again, but not what somebody has changed since.

@@ -92,6 +92,40 @@ TEST_F(Copying, TakesStylesAwayAgainThatCameAlong) {
     }
 }
 
+TEST_F(Copying, TakesAlongOnlyTheStylesThatAreUsed) {
+    _dictionary* const d = parse(R"({
+        "styles": [{"name": "warm", "parentstyle": "base"}, {"name": "base"}, {"name": "cold"},
+                   {"name": "deep"}, {"name": "spare"}],
+        "boxes": [{"box": {"zubclass": "newobj", "id": "a", "text": "int", "style": "warm"}},
+                  {"box": {"zubclass": "newobj", "id": "b", "text": "int", "style": "cold"}},
+                  {"box": {"zubclass": "newobj", "id": "c", "text": "int"}},
+                  {"box": {"zubclass": "newobj", "id": "d", "text": "p", "patcher": {"boxes": [
+                      {"box": {"zubclass": "newobj", "text": "int", "style": "deep"}}]}}}]})");
+    jpatchercontroller_pastefromdictionary(x, d, 0);
+    object_free(d);
+    const struct {
+        Names copied;
+        const char* styles;
+    } cases[] = {{{"a"}, "warm base "}, {{"b", "c"}, "cold "}, {{"c"}, ""}, {{"d"}, "(deep )"}};
+    const std::function<std::string(_dictionary*)> names = [&](_dictionary* patcher) {
+        std::string all;
+        for (_dictionary* const each : dictionaries_in(patcher, "styles"_sym))
+            all += text_at(each, "name"_sym)->name + std::string(" ");
+        for (_dictionary* const each : dictionaries_in(patcher, "boxes"_sym))
+            if (_dictionary* const inner =
+                    dictionary_in(dictionary_in(each, "box"_sym), "patcher"_sym))
+                all += "(" + names(inner) + ")";
+        return all;
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(copy(c.copied), 0);
+        _dictionary* copied = nullptr;
+        ASSERT_EQ(clipboard_todictionary(nullptr, &copied), 0);
+        EXPECT_EQ(names(copied), c.styles);
+        object_free(copied);
+    }
+}
+
 TEST_F(Copying, KeepsTheStackInFrontOfAllOthers) {
     make({"a", "b", "c", "d"});
     for (const char* const behind : {"d", "b"})
