@@ -14,6 +14,7 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
+#include "kernel/upcalls.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
@@ -28,6 +29,7 @@
 #include "system/diskfile.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
@@ -210,6 +212,18 @@ bool is_users_file(_jpatcher* x) {
     char folder[PATH_NAME_SIZE] = "";
     return x->path && !path_toabsolutesystempath(x->path, "", folder) &&
            !std::string_view(folder).starts_with(bundle_resources(bundle_main()));
+}
+
+// The files of those whose windows are open.
+std::vector<atom> open_projects() {
+    std::vector<atom> files;
+    jpatcher_each([&](_jpatcher* x) {
+        void* const view = jpatcher_get_firstview(x);
+        void* const owner = view ? object_attr_getobj(view, "owner"_sym) : nullptr;
+        if (owner && object_classname(owner) == "project"_sym)
+            atom_setsym(&files.emplace_back(), object_attr_getsym(owner, "filepath"_sym));
+    });
+    return files;
 }
 
 void write_list() {
@@ -644,7 +658,19 @@ void rescue_reopen() {
         return;
     dictionary_readunconverted(s_reopened, g_editorlogs_folder, &last.list);
     path_deletefile(s_reopened, g_editorlogs_folder); // what ends the program does so only once
-    if (preferences_getlong("restorewindows"))
+    const bool wanted = preferences_getlong("restorewindows");
+    long count = 0;
+    atom* projects = nullptr;
+    if (wanted && last.list)
+        dictionary_getatoms(last.list, "projects"_sym, &count, &projects);
+    for (long i = 0; i < count; ++i) {
+        t_pathid folder = 0;
+        char name[PATH_NAME_SIZE];
+        if (!path_frompathname(atom_getsym(projects + i)->name, &folder, name) &&
+            path_exists(folder, name))
+            g_upcalls.project_load(name, folder);
+    }
+    if (wanted)
         for (_dictionary* const each : patchers_of(last))
             if (!jpatcher_restorelacksfile(each))
                 jpatcher_restorefromzubworkspace(each, 1);
@@ -693,10 +719,14 @@ long rescue_edits() {
 
 void rescue_quitting(long quits) {
     main_thread_only();
-    if (quits && !s_open)
+    if (quits && !s_open) {
         s_open = list_patchers(is_users_file);
-    else if (!quits && s_open)
+        if (const std::vector<atom> projects = open_projects(); s_open && !projects.empty())
+            dictionary_appendatoms(s_open, "projects"_sym, (long)projects.size(),
+                                   (atom*)projects.data());
+    } else if (!quits && s_open) {
         object_free(std::exchange(s_open, nullptr));
+    }
 }
 
 void rescue_end() {

@@ -11,8 +11,8 @@ void rescue_begin();
 // Whether that is under way: edits are done again, and with them all that was undone since. Any
 // thread.
 bool rescue_bringsback();
-// Opens the files that were open when the user last quit, if the preference says so and nothing had
-// to be brought back.
+// Opens the patchers and projects that were open when the user last quit, if the preference says so
+// and nothing had to be brought back.
 void rescue_reopen();
 // What has changed is written after a while.
 void rescue_soon();

@@ -1,9 +1,11 @@
 // What a user does in the window of a project: its rows, their menus, and what is said below them.
+#include "app/zubobject.h"
 #include "browser/search/filedatabase.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/projects/messages.h"
 #include "packages/windows/ProjectViewComponent.h"
+#include "patcher/saving/recovery.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/ui/support/display.h"
@@ -23,6 +25,7 @@
 #include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/preferences.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -277,6 +280,29 @@ TEST_F(ProjectWindow, ObeysItsCommands) {
               "patchers/voice.zubpat tune.zubproj");
     project_free_open();
     project_clean_defaultpath(0);
+}
+
+TEST_F(ProjectWindow, IsThereAgainAfterQuitting) {
+    if (!runs_on_display())
+        return;
+    if (!"zub"_sym->thing)
+        m_obj_init();
+    preferences_setlong("restorewindows", 1);
+    open_project();
+    rescue_begin();
+    rescue_quitting(1);
+    project_free_open();
+    turn();
+    rescue_end();
+    rescue_begin();
+    rescue_reopen();
+    turn();
+    x = nullptr;
+    project_each_open([this](_project* each) { x = each; });
+    ASSERT_TRUE(x);
+    EXPECT_TRUE(x->projectwindow);
+    project_free_open();
+    rescue_end();
 }
 
 // The copy is made of files: edits that nobody has saved wouldn't be in it.
