@@ -609,10 +609,9 @@ static void jpatchline_free(_jpatchline* line) {
     jpatchline_cancelanimations(line);
     if (line->outlet)
         outlet_cache_clearprobe(line->outlet, line);
-    if (line->connected && line->box1 && line->box2) {
-        jpatchline_endprobe(line);
+    jpatchline_endprobe(line);
+    if (line->connected && line->box1 && line->box2)
         jpatchline_unplug(line);
-    }
     tell(line, "free"_sym);
     jpatcher_unlinkline(line->patcher, line);
     jpatchline_setbox(line, line->box1, nullptr);
@@ -630,6 +629,8 @@ static void* jpatchline_notify(_jpatchline* line, symbol*, symbol* message, void
     if (message == "attr_modified"_sym && data && (sender == line || sender == line->wiretap) &&
         object_method(data, "getname"_sym) == "lastmessage"_sym)
         tell(line, "watchpoint_gotmessage"_sym);
+    if (message == "free"_sym && sender == line->probed)
+        line->probed = nullptr;
     return nullptr;
 }
 

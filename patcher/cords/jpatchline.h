@@ -61,6 +61,9 @@ struct _jpatchline {
     int64_t lastorder;
     int64_t connectserial;
     int64_t number; // higher than that of every older cord
+    object* probed; // the source that a probe began at, or null
+    int64_t probedoutlet;
+    method endprobe; // its answer
 };
 
 // A cord that moves: its loose end travels from a point to its place, then the cord wiggles.

@@ -21,25 +21,32 @@ static void tell(_jpatchline* line, symbol* what) {
 
 // --- Signals
 
-static long ask_source(_jpatchline* line, const char* question) {
-    object* source = nullptr;
-    long out = 0;
-    const method ask = jpatchline_getsourcemethod(line, question, &source, &out);
-    return ask ? (long)ask(source, (void*)out) : 0;
-}
-
 void jpatchline_startprobe(_jpatchline* line, long* result) {
     main_thread_only();
+    jpatchline_endprobe(line);
     line->probing = 1;
-    const long answer = ask_source(line, "startprobe");
+    object* source = nullptr;
+    long out = 0, answer = 0;
+    if (const method ask = jpatchline_getsourcemethod(line, "startprobe", &source, &out))
+        answer = (long)ask(source, (void*)out);
     if (result)
         *result = answer;
+    line->endprobe = jpatchline_getsourcemethod(line, "endprobe", &source, &out);
+    if (!line->endprobe)
+        return;
+    line->probed = source;
+    line->probedoutlet = out;
+    object_attach_byptr_register(line, source, "box"_sym); // it may go before the cord
 }
 
+// Edits may have given the cord another source since.
 void jpatchline_endprobe(_jpatchline* line) {
     main_thread_only();
-    if (std::exchange(line->probing, 0))
-        ask_source(line, "endprobe");
+    line->probing = 0;
+    if (object* const source = std::exchange(line->probed, nullptr)) {
+        object_detach_byptr(line, source);
+        line->endprobe(source, (void*)line->probedoutlet);
+    }
 }
 
 void jpatchline_getprobevalue(_jpatchline* line, void*, long* count, atom** atoms) {

@@ -191,13 +191,46 @@ TEST_F(Cord, EndsItsProbeWhenItGoes) {
     ended = 0;
     _jpatcher* p = new_patcher();
     _jbox *a = new_textbox(p, "a"), *b = new_textbox(p, "b");
-    class_addmethod(
-        object_class(a), (method) + [](void*, long) { ++ended; }, "signal_endprobe", ATYPE_CANT, 0);
+    object_addmethod(
+        a, (method) + [](void*, long) { ++ended; }, "signal_endprobe", ATYPE_CANT, 0);
     _jpatchline* line = connect(a, 0, b, 0);
     line->outlet->type = "signal"_sym;
     jpatchline_startprobe(line, nullptr);
     object_free(line);
     EXPECT_EQ(ended, 1);
+}
+
+// As when somebody connects another object to the outlet in a subpatcher.
+TEST_F(Cord, EndsItsProbeWhereItBegan) {
+    static std::string told;
+    told.clear();
+    _jpatcher* p = new_patcher();
+    _jbox *a = new_textbox(p, "a"), *b = new_textbox(p, "b");
+    _jpatchline* const line = connect(a, 0, b, 0);
+    inlet* const port = c_inlet_new(a, line->outlet, nullptr, nullptr);
+    inlet_chain(port);
+    const auto source = [&](const char* id) {
+        _jbox* const box = new_textbox(p, id);
+        object_addmethod(
+            box, (method) + [](_jbox* x, long) { told += std::string(x->id->name) + " on, "; },
+            "signal_startprobe", ATYPE_CANT, 0);
+        object_addmethod(
+            box, (method) + [](_jbox* x, long) { told += std::string(x->id->name) + " off, "; },
+            "signal_endprobe", ATYPE_CANT, 0);
+        jbox_getoutlet(box, 0)->type = "signal"_sym;
+        return box;
+    };
+    _jbox *const first = source("first"), *const second = source("second");
+    outlet_add(jbox_getoutlet(first, 0), port);
+    jpatchline_startprobe(line, nullptr);
+    outlet_rm(jbox_getoutlet(first, 0), port);
+    outlet_add(jbox_getoutlet(second, 0), port);
+    jpatchline_endprobe(line);
+    EXPECT_EQ(std::exchange(told, ""), "first on, first off, ");
+    jpatchline_startprobe(line, nullptr);
+    object_free(second);
+    jpatchline_endprobe(line);
+    EXPECT_EQ(told, "second on, ");
 }
 
 // --- Files
