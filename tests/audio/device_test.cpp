@@ -474,9 +474,6 @@ TEST_F(EngineDevices, AskNoObjectWhileTheyClose) {
     EXPECT_EQ(asked, 0);
     devices.peak = 0;
     EXPECT_TRUE(wait([&] { return devices.peak > 0.9f; })); // the next one plays
-    object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
-    EXPECT_TRUE(wait([&] { return devices.peak.exchange(2) == 2; }));
-    devices.last = nullptr;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <thread>
+#include <utility>
 
 static FakeDevices& state() {
     static auto& devices = *new FakeDevices;
@@ -101,8 +102,8 @@ private:
             }
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
         }
-        if (state().last)
-            state().last(play);
+        if (const auto last = std::exchange(state().last, nullptr))
+            last(play);
     }
 
     double rate = 0;

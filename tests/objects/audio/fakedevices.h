@@ -24,7 +24,7 @@ struct FakeDevices {
     juce::AudioIODeviceCallback* callback = nullptr; // of the last one that was started
     bool hangs = false;                              // none closes any more
     std::string log;                                 // what devices were told
-    std::function<void(const std::function<void()>&)> last; // gets one more block when they stop
+    std::function<void(const std::function<void()>&)> last; // one more block, of the next to stop
     std::function<void()> changed;                          // tells that the list is another one
 };
 
