@@ -404,6 +404,8 @@ void ViewStoryTest::look_after_windows() {
 }
 
 void ViewStoryTest::open(const std::string& json) {
+    if (is_there(view)) // or the next window finds the mouse over its boxes, sooner or later
+        send_mouse({5000, 5000}, {0});
     close();
     heard();
     posted();
