@@ -77,8 +77,7 @@ static undoable_command* take_step_to_continue(jpatchercontroller* x, const symb
                                                const char* name) {
     const linklistelem* const top = x->undo->undostack->head;
     const auto* const last = top ? (const undoable_command*)top->thing : nullptr;
-    const bool same =
-        name && *name && last && last->kind == kind && (*kind->name || !strcmp(name, last->name));
+    const bool same = name && *name && last && last->kind == kind && !strcmp(name, last->name);
     if (!same || steady_time() >= x->endtime + continues_within || x->undo->redostack->head ||
         !editorlog_maycontinue(x, last))
         return nullptr;

@@ -109,6 +109,16 @@ TEST_F(Editing, JoinsStepsOfOneNameThatFollowAtOnce) {
     }
 }
 
+// As when two prototypes are applied at once.
+TEST_F(Editing, KeepsStepsApartThatAreCalledDifferently) {
+    for (const char* const name : {"Prototype (Red)", "Prototype (Blue)"}) {
+        begin_step(x, "applyprototype"_sym, name);
+        move(a, a->patching_rect.x + 1);
+        end();
+    }
+    EXPECT_EQ(steps(), "Prototype (Blue) Prototype (Red)|");
+}
+
 TEST_F(Editing, NamesAStepAfterTheOutermostTransaction) {
     EXPECT_EQ(end(), -1);
     EXPECT_EQ(jpatchercontroller_canceltransaction(x, 1), -1);
