@@ -98,7 +98,7 @@ static bool add_items(_project* x, xpcoll* collective, const Items& items) {
                     return false;
                 const t_pathid id = folder.holdsfiles() ? folder.id() : (t_pathid)0;
                 for (const folderentry& each : folder.entries)
-                    if (!each.folder && each.name[0] != '.' && path_exists(id, each.name.c_str()))
+                    if (project_isfile(each, id) && path_exists(id, each.name.c_str()))
                         files.emplace_back(gensym(each.name.c_str()), id);
                 return entry->hassubfolders();
             });

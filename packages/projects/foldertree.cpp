@@ -82,6 +82,11 @@ void project_each_folder(const diskfolder& folder, const Visit& visit) {
         walk(top, visit, seen);
 }
 
+bool project_isfile(const folderentry& entry, t_pathid folder) {
+    return !entry.folder && entry.name[0] != '.' &&
+           !(entry.link && path_namesfolder(folder, entry.name.c_str(), 1));
+}
+
 // --- Links and namesakes
 
 void linkedfiles::add(const listedfolder& folder, bool counts) {

@@ -393,9 +393,8 @@ long project_addfolder(_project* x, short folder) {
         return KERR_GENERIC;
     project_each_folder(folder, [&](const listedfolder& each) {
         const t_pathid id = each.holdsfiles() ? each.id() : (t_pathid)0;
-        for (const folderentry& file : each.entries) // links to folders are folders, too
-            if (!file.folder && file.name[0] != '.' &&
-                !(file.link && path_namesfolder(id, file.name.c_str(), 1)))
+        for (const folderentry& file : each.entries)
+            if (project_isfile(file, id))
                 project_add_file(x, file.name.c_str(), id, nullptr, nullptr);
         return true;
     });

@@ -248,6 +248,8 @@ private:
 // A folder and those below it that projects search, each once, as far as `visit` answers true.
 void project_each_folder(const diskfolder& folder,
                          const std::function<bool(const listedfolder&)>& visit);
+// Whether an entry of such a folder is a file that users see. Links to folders are folders.
+bool project_isfile(const folderentry& entry, t_pathid folder);
 
 extern const char* const CONSOLIDATING_FOLDER;
 bool project_may_move(const char* name);

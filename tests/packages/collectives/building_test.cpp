@@ -292,6 +292,8 @@ TEST_F(Building, TakesWholeProjects) {
           patcher(object("pack " + (folder / "apart/tune.mid").string())));
     write("apart/tune.mid", "MThd");
     write("more/inner/extra.txt", "extra");
+    write("linked/brought.txt", "brought");
+    fs::create_directory_symlink(folder / "linked", folder / "more/link");
     write("piece/piece.zubproj", R"({"name": "piece", "readonly": 0, "contents": {
         "patchers": {"two.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1},
                      "one.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1},
@@ -321,7 +323,7 @@ TEST_F(Building, TakesWholeProjects) {
     for (const linklistelem* e = xpcoll_getentries(x)->head; e; e = e->next)
         names += std::string(((xpcentry*)e->thing)->name->name) + " ";
     EXPECT_EQ(names, "one.zubpat voice.zubpat parts/zipfolder two.zubpat aside.zubpat sky.png "
-                     "words.txt page.html tune.mid extra.txt ");
+                     "words.txt page.html tune.mid extra.txt brought.txt ");
     s_loaded.clear();
     xpcoll_setclientcallback(x, this, (method)take);
     xpcoll_load(x, 0, nullptr);
