@@ -129,9 +129,12 @@ void jpatcher_loadbang_parameter(void* patcher) {
         object_method(hub, "quicksetup"_sym);
 }
 
+// What lies in a patcher inside has closed when that one's own window has.
 void jpatcher_closebang(void* patcher) {
     each_box((_jpatcher*)patcher, [](_jbox* box, auto) -> long {
-        if (method close = box->firstin ? zgetfn(box->firstin, "closebang"_sym) : nullptr)
+        if (!box->firstin || jpatcher_is_patcher(box->firstin))
+            return 0;
+        if (const method close = zgetfn(box->firstin, "closebang"_sym))
             close(box->firstin, "closebang"_sym);
         return 0;
     });

@@ -543,6 +543,19 @@ static void* patcherview_forbidclose(_patcherview* x) {
     return stays ? x : jpatcher_forbidclose(x->patcher);
 }
 
+// The windows of patchers inside a document go with its own.
+static void say_closing(_jpatcher* patcher) {
+    const auto tell = [](_jpatcher* each) -> long {
+        if (object_attr_getlong(each, "numwindowviews"_sym))
+            object_method(each, "closebang"_sym);
+        return 0;
+    };
+    if (patcher->box || patcher->owner)
+        tell(patcher);
+    else
+        jpatcher_traverse(patcher, (method) + tell, nullptr, nullptr);
+}
+
 static void patcherview_close(_patcherview* x) {
     if (x->closing || x->freeing)
         return;
@@ -555,7 +568,7 @@ static void patcherview_close(_patcherview* x) {
     const ObjectWatch there(patcher);
     const juce::WeakReference<juce::Component> canvas(x->canvas);
     if (x->ownswindow && !shown_elsewhere(x))
-        object_method(patcher, "closebang"_sym);
+        say_closing(patcher);
     if (canvas)
         x->canvas->endEdit(); // what was typed isn't lost
     if (canvas)

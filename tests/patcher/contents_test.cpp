@@ -211,6 +211,13 @@ TEST_F(Tree, GetsLoadbangsInPhases) {
     EXPECT_EQ(banged(), "loadbang a\nloadbang l\nloadbang r");
     jpatcher_closebang(left);
     EXPECT_EQ(banged(), "closebang d\nclosebang e");
+    new_box(right, R"({"text": "p inner", "patcher": {"boxes": [
+        {"box": {"zubclass": "testbox", "id": "i"}}]}})",
+            "newobj");
+    new_box(right, R"({"id": "f"})");
+    banged();
+    jpatcher_closebang(right); // the patcher in there has a window of its own
+    EXPECT_EQ(banged(), "closebang f");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

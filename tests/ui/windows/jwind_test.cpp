@@ -889,6 +889,35 @@ TEST_F(Windows, LeadToEveryOpenPatcherOnce) {
               (std::set{outer, other, inside[0], inside[1]}));
 }
 
+// Each box once, with the window in which it is seen.
+TEST_F(Windows, TellBoxesThatTheyClose) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const outer = new_patcher();
+    new_box(outer, "viewbox", R"({"id": "outside"})");
+    const auto add_inside = [=](const std::string& name) {
+        const std::string boxes = R"([{"box": {"zubclass": "viewbox", "id": ")" + name + R"("}}])",
+                          record = R"({"text": "p verse", "patcher": {"boxes": )" + boxes + "}}";
+        return (_jpatcher*)jbox_get_object(new_box(outer, "newobj", record.c_str()));
+    };
+    add_inside("hidden");
+    void* const window = open_window(outer)->holder;
+    void* const first = open_window(add_inside("first"))->holder;
+    open_window(add_inside("second"));
+    const auto closed = [] {
+        std::string boxes;
+        for (const std::string& line : lines_of(heard()))
+            if (const size_t at = line.find(" closebang"); at != line.npos)
+                boxes += line.substr(0, at) + " ";
+        return boxes;
+    };
+    closed();
+    EXPECT_EQ(jwind_close(first), 0);
+    EXPECT_EQ(closed(), "first ");
+    EXPECT_EQ(jwind_close(window), 0);
+    EXPECT_EQ(closed(), "outside second ");
+}
+
 TEST_F(Windows, LeaveViewsThatOutliveThem) {
     if (!runs_on_display())
         return;
