@@ -505,7 +505,12 @@ void scheduler_gettime_nocache(scheduler* s, double* t) {
         *t = server->time;
         return;
     }
+    const double moved = time_moved(); // first: it follows the time
     const double now = systimer_gettime() + server->ahead;
+    if (s->moved != moved) {
+        s->lastreported = now;
+        s->moved = moved;
+    }
     double reported = s->lastreported;
     // In steps, and never back: another thread may report a later time meanwhile. Unless somebody
     // has set the time, or clocks would wait until it is as late again.

@@ -20,8 +20,9 @@ struct scheduler {
     int8_t pluginhost;
     std::atomic<void*> lastowner; // purge owner of the last clock that fired: it may still run
     class clockindex* index;
-    double paused;       // system time of the last pause
-    uint64_t generation; // a clock of an earlier one was set before that
+    double paused;             // system time of the last pause
+    uint64_t generation;       // a clock of an earlier one was set before that
+    std::atomic<double> moved; // `time_moved` at `lastreported`
 
     // Between runs, others add `ahead` to the system time. It is a single value: `time` and
     // `runstart` may be of two different runs, and then the time would leap ahead after a long

@@ -259,10 +259,13 @@ void move_time(double t) {
     itm_shifttime(distance);
     systhread_mutex_lock(g_scheduler->mutex); // the timer thread notes for us when work was due
     systimer_settime(t);
-    g_scheduler->lastreported = t; // else readers between polls follow leaps only
-    s_moved = s_moved + distance;
+    s_moved = s_moved + distance; // last: who sees it sees the new time
     systhread_mutex_unlock(g_scheduler->mutex);
     critical_exit(nullptr);
+}
+
+double time_moved() {
+    return s_moved;
 }
 
 double steady_time() {

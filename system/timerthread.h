@@ -35,6 +35,7 @@ inline std::atomic_ref<double> takeover_time() {
 // Nothing happens while the audio engine drives the time, which would set it back at once. Main
 // thread, outside of polls: they go on with the time that they began with.
 void move_time(double t);
+double time_moved(); // by it, in all; any thread
 // The system time as if nobody had done that, for whoever rests until some time. Main thread.
 double steady_time();
 

@@ -184,6 +184,22 @@ TEST_F(PolledScheduler, KeepsAllDistancesWhenSomebodySetsTheTime) {
     freeobject(timer);
 }
 
+// Or clocks of patchers would wait until it is as late again.
+TEST_F(PolledScheduler, GoesBackWithTheTimeInAllPatchers) {
+    start_system_time();
+    scheduler* const patchers = scheduler_new();
+    scheduler_chaintoglobal(patchers, 1);
+    const auto time = [=] {
+        double t = 0;
+        scheduler_gettime(patchers, &t);
+        return t;
+    };
+    const double before = time();
+    move_time(systimer_gettime() - 4900);
+    EXPECT_LT(time(), before);
+    freeobject(patchers);
+}
+
 TEST_F(PolledScheduler, SaysThatItStopsAndGoesOn) {
     itm_initclass();
     s_told.clear();
