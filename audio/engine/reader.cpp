@@ -447,10 +447,11 @@ void Playback::handOnFile() {
 
 // What was in memory as a whole goes on from a later place only with its file.
 void Playback::handOnBeginning() {
-    if (hasLostFile())
-        beginning->read(); // the reader may not have come to it
+    if (!hasLostFile())
+        return;
+    beginning->read(); // the reader may not have come to it
     const std::lock_guard hold(beginning->lock);
-    if (beginning->isthere && !beginning->spare && hasLostFile())
+    if (!beginning->spare)
         beginning->spare = std::exchange(beginning->source, nullptr);
 }
 
@@ -530,10 +531,8 @@ void Playback::openSource() {
     if (source)
         return;
     source = FileSource::open(beginning->place, channels, rate);
-    if (!source && !beginning->spare && !Stamp(beginning->place)) {
-        beginning->read(); // others may want it, too, before its file is played from elsewhere
+    if (!source && !beginning->spare)
         handOnBeginning();
-    }
     if (!source && beginning->spare) {
         source = std::exchange(beginning->spare, nullptr);
         source->setLoop(false);
