@@ -4,6 +4,7 @@
 #include "kernel/object/patcheraround.h"
 #include "objects/object_class.h"
 #include "objects/sendreceive.h"
+#include "patcher/boxes/box.h"
 #include "patcher/functions.h"
 #include "ui/console/reveal.h"
 #include "zub/attr.h"
@@ -18,7 +19,6 @@
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/translation.h"
-#include "zub/zubstring.h"
 
 #include <iterator>
 #include <string>
@@ -56,13 +56,11 @@ static void* unlocked_view(void* patcher) {
 // The name as it was typed. In a patcher that is used as an object, "#1-gain" stands for another
 // name in each copy, and must stay in the file.
 static const char* typed_name(void* box, void* patcher, symbol* name) {
-    void* const text = object_attr_get(box, "frozen_text"_sym)
-                           ? object_attr_getobj(box, "frozen_text"_sym)
-                           : nullptr;
+    const char* const text = jbox_frozentext(box);
     int16_t count = 0;
     atom words[256];
-    if (!text || text_toatoms(string_getptr((_string*)text), &count, words, std::size(words)) ||
-        count < 2 || words[1].type != ATYPE_SYM)
+    if (!text || text_toatoms(text, &count, words, std::size(words)) || count < 2 ||
+        words[1].type != ATYPE_SYM)
         return name->name;
     const AttributeValue arguments(patcher, "arguments"_sym);
     atom given = words[1];

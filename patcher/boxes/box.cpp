@@ -397,6 +397,12 @@ void jbox_ready(_jbox* x) {
         fit();
 }
 
+const char* jbox_frozentext(void* x) {
+    void* const text =
+        object_attr_get(x, "frozen_text"_sym) ? object_attr_getobj(x, "frozen_text"_sym) : nullptr;
+    return text ? string_getptr((_string*)text) : nullptr;
+}
+
 void jbox_freefrozentext(_jbox* x) {
     if (!object_attr_get(x, "frozen_text"_sym))
         return;

@@ -91,9 +91,11 @@ void jbox_updatelineifattachedtooutlet(_jpatchline* line, _jbox* box);
 // --- Text. `name` is that of the rectangle.
 
 void jbox_settext(_jbox* box, const char* text);
-void jbox_dropnewtext(_jbox* box);    // that another thread made
-void jbox_showtypedtext(_jbox* box);  // in the textfield, with all digits of its numbers
-void jbox_freefrozentext(_jbox* box); // the text with its "#1" and so on
+void jbox_dropnewtext(_jbox* box);   // that another thread made
+void jbox_showtypedtext(_jbox* box); // in the textfield, with all digits of its numbers
+// The text with its "#1" and so on, where the patcher's arguments stand in their place; else null.
+const char* jbox_frozentext(void* box);
+void jbox_freefrozentext(_jbox* box);
 void jbox_bfont(_jbox* box, short size, short fontnumber);
 void jbox_fontchanged(_jbox* box, symbol* attr);
 void jbox_measuretext(_jbox* box, symbol* name, long* lines, double* ratio);

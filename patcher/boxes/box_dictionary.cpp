@@ -30,7 +30,6 @@
 #include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
-#include "zub/zubstring.h"
 
 #include <algorithm>
 #include <cstring>
@@ -568,14 +567,6 @@ static void append_names(_jbox* x, _dictionary* d) {
         dictionary_appendsym(d, "prototypename"_sym, x->prototypename);
 }
 
-static const char* frozen_text(_jbox* x) {
-    if (!object_attr_getchar(x->patcher, "save_frozen_text"_sym) ||
-        !object_attr_get(x, "frozen_text"_sym))
-        return nullptr;
-    auto* const text = (_string*)object_attr_getobj(x, "frozen_text"_sym);
-    return text ? string_getptr(text) : nullptr;
-}
-
 // The text of the field, when that is what the atoms were read from: written from the atoms,
 // numbers lose digits.
 static const char* typed_text(_jbox* x, long flags) {
@@ -623,7 +614,8 @@ static void append_linecount(_jbox* x, _dictionary* d, symbol* key, const _rect&
 static void append_text(_jbox* x, _dictionary* d) {
     const bool field = x->textfield && !object_attr_getchar(x->textfield, "dontsave"_sym);
     if (x->text) {
-        if (const char* const text = frozen_text(x))
+        const bool frozen = object_attr_getchar(x->patcher, "save_frozen_text"_sym);
+        if (const char* const text = frozen ? jbox_frozentext(x) : nullptr)
             dictionary_appendstring(d, "text"_sym, text);
         else
             append_atoms_as_text(x, d);

@@ -94,14 +94,6 @@ static _jbox* owner_of(const _textfield* x) {
     return (_jbox*)x->owner;
 }
 
-// What stands in the box's file where arguments replaced it, or null.
-static const char* frozen_text(const _textfield* x) {
-    if (!object_attr_get(x->owner, "frozen_text"_sym))
-        return nullptr;
-    void* frozen = object_attr_getobj(x->owner, "frozen_text"_sym);
-    return frozen ? (const char*)object_method(frozen, "getptr"_sym) : nullptr;
-}
-
 // --- Changes
 
 static void fit_while_editing(_textfield* x) {
@@ -234,7 +226,7 @@ static const char* textfield_getptr_forview(_textfield* x, void* view) {
     const char* text = textfield_getptr(x);
     if (!view || patcherview_get_locked(view))
         return text;
-    const char* frozen = frozen_text(x);
+    const char* frozen = jbox_frozentext(x->owner);
     return frozen ? frozen : text;
 }
 
@@ -380,7 +372,7 @@ static void textfield_getlayoutinfo(_textfield* x, long whitespace, double* widt
         if (!font)
             return;
         const char* text = x->text;
-        if (const char* frozen = frozen_text(x); frozen && strlen(frozen) > strlen(text))
+        if (const char* frozen = jbox_frozentext(x->owner); frozen && strlen(frozen) > strlen(text))
             text = frozen;
         textsize size{};
         jfont_text_measuretext_wrapped(font->font, text, wrap, whitespace, &size.width,

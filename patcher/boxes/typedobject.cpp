@@ -28,7 +28,6 @@
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
-#include "zub/zubstring.h"
 
 #include <algorithm>
 #include <cstring>
@@ -98,13 +97,6 @@ static std::vector<atom> words_in(const std::string& text) {
     return words;
 }
 
-// Where the patcher's arguments stand in place of "#1" and so on: the text with these, else null.
-static const char* text_withplaceholders(_jnewobj* x) {
-    void* const text =
-        object_attr_get(x, "frozen_text"_sym) ? object_attr_getobj(x, "frozen_text"_sym) : nullptr;
-    return text ? string_getptr((_string*)text) : nullptr;
-}
-
 // Without the suffix, unless that would make an object of this name.
 static symbol* word_forfile(_jnewobj* x, symbol* filename) {
     uint32_t types[TYPELIST_MOST];
@@ -124,7 +116,7 @@ void jnewobj_filerenamed(_jnewobj* x, symbol* filename) {
     if (!before || !before->count || jnewobj_containspatcher(x))
         return;
     std::vector<atom> words(before->atoms, before->atoms + before->count);
-    if (const char* const typed = text_withplaceholders(x))
+    if (const char* const typed = jbox_frozentext(x))
         words = words_in(typed);
     words.resize(std::max<size_t>(words.size(), 1));
     atom_setsym(words.data(), word_forfile(x, filename));
@@ -286,7 +278,7 @@ void jnewobj_enter(_jnewobj* x) {
 }
 
 void jnewobj_pupdate(_jnewobj* x, void*) {
-    const char* const text = text_withplaceholders(x);
+    const char* const text = jbox_frozentext(x);
     if (text && x->box.textfield)
         object_method(x->box.textfield, "settext"_sym, text);
     enter(x, true);

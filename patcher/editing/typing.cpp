@@ -79,10 +79,8 @@ static std::string text_of(const _jbox* box) {
 }
 
 static std::string entered_into(_jbox* box) {
-    auto* const frozen = object_attr_get(box, "frozen_text"_sym)
-                             ? (_string*)object_attr_getobj(box, "frozen_text"_sym)
-                             : nullptr;
-    return frozen ? string_getptr(frozen) : text_of(box);
+    const char* const frozen = jbox_frozentext(box);
+    return frozen ? frozen : text_of(box);
 }
 
 static Look look_of(_jbox* box) {
