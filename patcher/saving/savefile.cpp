@@ -135,7 +135,9 @@ symbol* jpatcher_getfilepath(void* patcher) {
     long folder = 0;
     if (x->path >= 0 && device_place(x, &folder, &name))
         found = path_name(folder, name->name);
-    return found ? found : filename;
+    if (found)
+        return found;
+    return x->box && !x->path ? ps_ : filename; // else the file around it holds the patcher
 }
 
 symbol* jpatcher_getpathname(void* patcher) {
