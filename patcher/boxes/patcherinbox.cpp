@@ -3,6 +3,7 @@
 #include "files/loading/openers.h"
 #include "files/types/filetype.h"
 #include "kernel/attributes/attributetable.h"
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/messagerow.h"
@@ -306,11 +307,14 @@ void jbpatcher_setpatcher(_jbpatcher* x, void* object) {
 
 // --- From files
 
+long count_args(const _jbpatcher* x) {
+    return x->argc == 1 && x->args->type == ATYPE_NOTHING ? 0 : x->argc;
+}
+
 void* load(_jbpatcher* x, const char* filename, short path, uint32_t type) {
     atom arguments[ARGPAD_COUNT];
     long count = 0;
-    const long given = x->argc == 1 && x->args->type == ATYPE_NOTHING ? 0 : x->argc;
-    argpad(given, x->args, &count, arguments);
+    argpad(count_args(x), x->args, &count, arguments);
     const Bound patcher(common_sym(hash_P), x->box.patcher), box(common_sym(hash_B), x);
     const long before = jpatcher_get_dontshowsubpatcher();
     jpatcher_set_dontshowsubpatcher(nullptr, 1);
@@ -593,6 +597,22 @@ void jbpatcher_jsave(_jbpatcher* x, _dictionary* d) {
 
 // --- Attributes
 
+// Whether the patcher was made with those that the box has now.
+bool has_args(const _jbpatcher* x) {
+    atom now[ARGPAD_COUNT];
+    long count = 0;
+    argpad(count_args(x), x->args, &count, now);
+    const AttributeValue made(x->patcher, "arguments"_sym);
+    if (made.count != count)
+        return !count_args(x); // an empty patcher has none
+    now[0] = made.atoms[0];    // its own number
+    return made.equals(count, now);
+}
+
+const char* args_notice() {
+    return str_tr("args will be updated when patcher is reloaded");
+}
+
 void embed_later(_jbpatcher* x, symbol* attribute, long count, atom* atoms) {
     object_attr_setvalueof(x, attribute, count, atoms);
 }
@@ -614,6 +634,8 @@ long jbpatcher_attrsetembed(_jbpatcher* x, void*, long count, atom* atoms) {
     if (!x->ready) // the constructor makes the patcher
         return KERR_NONE;
     if (!on) {
+        if (!has_args(x))
+            jpatcher_withdraw(x->box.patcher, args_notice());
         remake(x, true);
         return KERR_NONE;
     }
@@ -640,11 +662,12 @@ bool hear_attribute(_jbpatcher* x, symbol* name) {
         if (!x->embed || !is_replaying((jpatchercontroller*)patcher_around(x)->controller))
             jbpatcher_doreplace(x, x->name, x->embed || is_edited_in_place(x));
     } else if (name == "args"_sym) {
-        if (x->embed || is_edited_in_place(x))
-            object_error_obtrusive(x, "%s",
-                                   str_tr("args will be updated when patcher is reloaded"));
-        else
+        if (!x->embed && !is_edited_in_place(x))
             remake(x, false);
+        else if (has_args(x)) // again, after an undo
+            jpatcher_withdraw(x->box.patcher, args_notice());
+        else
+            object_error_obtrusive(x, "%s", args_notice());
     } else if (name == "bgcolor"_sym) {
         object_attr_touch(x, "bgmode"_sym);
     }
