@@ -33,7 +33,7 @@ static const editmessage* const s_edits[] = {
     boxrect_edits,   alignment_edits,    line_edits,     corner_edits,    outercord_edits,
     port_edits,      box_edits,          typing_edits,   attribute_edits, parameter_edits,
     hiding_edits,    presentation_edits, stacking_edits, copying_edits,   encapsulation_edits,
-    repacking_edits, state_edits,        mapping_edits,  preset_edits,
+    repacking_edits, state_edits,        mapping_edits,  preset_edits,    moving_edits,
 };
 
 static jpatchercontroller* self(const void* controller) {

@@ -83,6 +83,7 @@ extern const editmessage hiding_edits[];
 extern const editmessage presentation_edits[];
 extern const editmessage stacking_edits[];
 extern const editmessage copying_edits[];
+extern const editmessage moving_edits[];
 extern const editmessage encapsulation_edits[];
 extern const editmessage repacking_edits[];
 extern const editmessage state_edits[];

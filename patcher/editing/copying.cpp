@@ -9,8 +9,9 @@
 #include "patcher/boxes/restoring.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/clipboard.h"
-#include "patcher/editing/encapsulation.h"
+#include "patcher/editing/movedboxes.h"
 #include "patcher/editing/newobjects.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/foreignboxes.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/stack.h"
@@ -31,6 +32,7 @@
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/preferences.h"
+#include "zub/registry.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -118,10 +120,13 @@ static long cut(jpatchercontroller* x, symbol* message, long count, atom* boxes)
         if (const long failed = jpatchercontroller_copyboxes(x, count, boxes, 0))
             return failed;
     }
+    symbol* const move = symbol_unique();
     {
         const Passage passage(Road::moved);
         _dictionary* d = nullptr;
         jpatchercontroller_copytodictionary(x, count, boxes, &d);
+        if (d)
+            dictionary_appendsym(d, "##move##"_sym, move);
         std::vector<symbol*> ids;
         for (long i = 0; i < count; ++i)
             if (const _jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i))
@@ -129,7 +134,10 @@ static long cut(jpatchercontroller* x, symbol* message, long count, atom* boxes)
         clipboard_moves(x->patcher, std::move(ids), Owned<_dictionary>(d));
     }
     x->pasteoffset = {0, 0};
-    return jpatchercontroller_removeobjects(x, count, boxes);
+    const long result = jpatchercontroller_removeobjects(x, count, boxes);
+    if (!jpatchercontroller_currenttransactionisempty(x))
+        movedboxes_cut(x, move);
+    return result;
 }
 
 long jpatchercontroller_cutboxes(void* controller, long count, const atom* boxes) {
@@ -181,6 +189,22 @@ static void play_controls(_jpatcher* patcher, const std::vector<atom>& boxes) {
     eventcontext_end();
 }
 
+static long paste_boxes(jpatchercontroller* x, _dictionary* d) {
+    symbol* const move = text_at(d, "##move##"_sym);
+    if (!*move->name)
+        return jpatcher_pastefromdictionary(x->patcher, d);
+    BoxIds ids;
+    for (_dictionary* const each : records_in(d, "boxes"_sym, "box"_sym))
+        ids[text_at(each, "id"_sym)];
+    _dictionary* const before = std::exchange(x->patcher->namechanges, dictionary_new());
+    const long result = jpatcher_pastefromdictionary(x->patcher, d);
+    for (auto& [old, id] : ids)
+        id = jpatcher_getnamechange(x->patcher, old);
+    object_free(std::exchange(x->patcher->namechanges, before));
+    movedboxes_pasted(x, move, ids);
+    return result;
+}
+
 long jpatchercontroller_pastefromdictionary(void* controller, _dictionary* d, long bits) {
     auto* const x = self(controller);
     const Transaction step(x, begin_step, "pastefromdictionary"_sym, "pastefromdictionary");
@@ -195,7 +219,7 @@ long jpatchercontroller_pastefromdictionary(void* controller, _dictionary* d, lo
     const NewBoxes made(x);
     const InFront infront(x->patcher, bits & NEWOBJECTS_TOFRONT && !is_replaying(x));
     jboxgroup_beginlognewgroups();
-    const long result = jpatcher_pastefromdictionary(x->patcher, outer);
+    const long result = paste_boxes(x, outer);
     made.process(bits);
     if (!is_replaying(x))
         play_controls(x->patcher, made.get());
@@ -275,9 +299,8 @@ long jpatchercontroller_pasteat(void* controller, double x, double y) {
     step_aside(c);
     const PasteOffset offset(c, c->view ? c->pasteoffset : point);
     const _pt before = std::exchange(c->position, point);
-    const long result =
-        paste_with(c, c->view ? (at_a_point & ~NEWOBJECTS_ATOFFSET) | NEWOBJECTS_ATPOINT
-                              : at_a_point);
+    const long result = paste_with(
+        c, c->view ? (at_a_point & ~NEWOBJECTS_ATOFFSET) | NEWOBJECTS_ATPOINT : at_a_point);
     c->position = before;
     return result;
 }

@@ -16,6 +16,7 @@
 #include "patcher/editing/boxrecords.h"
 #include "patcher/editing/boxset.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/editing/movedboxes.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/stack.h"
@@ -350,6 +351,7 @@ static void refresh_boxes(jpatchercontroller* x, const undoable_command* running
         follow_changes(x, {known, old}, {now, cords});
         now->atoms[0] = known->atoms[0];
         std::swap(known->atoms, now->atoms);
+        movedboxes_renew(x, running, {now, old}, cords);
         known->refreshed = x->undo->runs;
         if (old)
             linklist_deleteindex(records, linklist_objptr2index(records, old));

@@ -279,6 +279,50 @@ TEST_F(Copying, LetsABoxGoOnOnceWhereItIsPastedAfterCut) {
     EXPECT_EQ(rows(), 0);
 }
 
+// ... and wherever undo and redo bring it, with what came since.
+TEST_F(Copying, LeavesABoxTheSameWhereverItWasCutAndPasted) {
+    load_shippedboxes();
+    newobject_sprintf(p, "@zubclass newobj @id c @text \"coll @embed 0\"");
+    newobject_sprintf(p, "@zubclass newobj @id s @text \"p verse\"");
+    int stored = 0;
+    std::string wanted;
+    const auto change = [&]() { // both of them
+        const std::string number = std::to_string(++stored);
+        for (const linklistelem* e = p->boxes->head; e; e = e->next)
+            if (void* const held = jbox_get_object(e->thing); jpatcher_is_patcher(held))
+                new_box((_jpatcher*)held, ("{\"id\": \"" + number + "\"}").c_str());
+            else
+                send_text(held, 0, ("store " + number + " x").c_str());
+        wanted = number + (stored > 1 ? " " : "") + wanted;
+    };
+    const auto expect_all = [&]() {
+        ASSERT_EQ(p->boxes->count, 2);
+        for (const linklistelem* e = p->boxes->head; e; e = e->next)
+            if (void* const held = jbox_get_object(e->thing); jpatcher_is_patcher(held)) {
+                EXPECT_EQ(boxes_of((_jpatcher*)held), wanted);
+            } else {
+                const Owned<_dictionary> d(dictionary_new());
+                object_method(held, "appendprogress"_sym, d.get());
+                EXPECT_NE(::json(d.get()).find(std::to_string(stored)), std::string::npos);
+            }
+    };
+    change();
+    send("cut", {"c", "s"});
+    jpatchercontroller_paste(x);
+    record_waitingboxes(); // or a little later
+    for (int turn = 0; turn < 2; ++turn) {
+        expect_all();
+        change();
+        jpatchercontroller_undo(x);
+        jpatchercontroller_undo(x);
+        expect_all();
+        change();
+        jpatchercontroller_redo(x);
+        jpatchercontroller_redo(x);
+    }
+    expect_all();
+}
+
 TEST_F(Copying, BringsBackTheCordsOutsideOfInletsThatWereCut) {
     make({"a"});
     _dictionary* const d = parse(R"({"zubclass": "newobj", "id": "s", "text": "p verse",
@@ -315,9 +359,8 @@ TEST_F(Copying, LeavesSnapshotsTheStatesOfWhatWasCut) {
         "one": {"boxpath": "s::plugin"}, "two": {"boxpath": "other"}}}})")),
                         false);
     const auto paths = [list] {
-        _dictionary* const states =
-            dictionary_in(dictionary_in(snapshotlist_at(list, 0), "snapshot"_sym),
-                          "childsnapshots"_sym);
+        _dictionary* const states = dictionary_in(
+            dictionary_in(snapshotlist_at(list, 0), "snapshot"_sym), "childsnapshots"_sym);
         std::string all;
         for (symbol* const key : keys_of(states))
             all += std::string(text_at(dictionary_in(states, key), "boxpath"_sym)->name) + " ";

@@ -88,6 +88,7 @@ protected:
     const TestFolder shown; // the files that boxes show
     std::optional<Searched> searched;
     bool shows_another = true; // now and then
+    bool packs = true;         // the same, and unpacks
 
     // --- Chance
 
@@ -265,8 +266,17 @@ protected:
             x, box, below(2), one_of("t b b i", "int 9", "p bridge", "bag", "gone for good"));
         posted();
     }
+    // Whether others must not take its place in one step.
+    virtual bool stays(_jbox*) const { return false; }
+    std::vector<atom> some_replaceable() {
+        std::vector<atom> boxes = some_boxes();
+        std::erase_if(boxes, [this](const atom& each) { return stays((_jbox*)each.value.as_obj); });
+        return boxes;
+    }
     void replace() {
-        const std::vector<atom> boxes = some_boxes();
+        const std::vector<atom> boxes = some_replaceable();
+        if (boxes.empty())
+            return;
         _dictionary* const d = parse(("{\"boxes\": [" + box_record() + "]}").c_str());
         jpatchercontroller_begintransaction(x, "replace");
         jpatchercontroller_replaceboxes(x, d, long(boxes.size()), boxes.data(), 0);
@@ -338,7 +348,9 @@ protected:
     }
 
     void cut_and_paste() {
-        const std::vector<atom> boxes = some_boxes();
+        const std::vector<atom> boxes = some_replaceable();
+        if (boxes.empty())
+            return;
         jpatchercontroller_begintransaction(x, "cut and paste");
         send("cut", boxes);
         jpatchercontroller_paste(x);
@@ -346,9 +358,12 @@ protected:
         posted();
     }
 
-    void pack() { send("encapsulate", some_boxes()); }
+    void pack() {
+        if (packs)
+            send("encapsulate", some_boxes());
+    }
     void unpack() {
-        for (const atom& each : some_boxes())
+        for (const atom& each : packs ? some_boxes() : std::vector<atom>())
             if (jpatchercontroller_candeencapsulate(x, each.value.as_obj)) {
                 send("deencapsulate", {each});
                 return;
@@ -619,6 +634,9 @@ protected:
         look_at(document);
         std::string text = file();
         erase_each(text, "\"visible\":1", ","); // which parts are open is no edit
+        if (!sizes)
+            for (const char* const each : {"\"patching_rect\":", "\"presentation_rect\":"})
+                erase_each(text, each, "]");
         look_at(shown);
         return text;
     }
@@ -683,7 +701,8 @@ protected:
     }
 
     _jpatcher* document = nullptr;
-    std::string last; // what was done last
+    bool sizes = true; // and places count
+    std::string last;  // what was done last
 };
 
 TEST_F(NestedEdits, AreUndoneAroundEachOther) {
@@ -701,6 +720,104 @@ TEST_F(NestedEdits, AreUndoneAroundEachOther) {
             for (long n = below(4), undo = below(2); n--;)
                 undo ? jpatchercontroller_undo(x) : jpatchercontroller_redo(x);
         ASSERT_TRUE(is_whole(there) && good) << last;
+    }
+}
+
+// --- In two windows, of which each has its own undo
+
+class EditsInTwoWindows : public NestedEdits {
+protected:
+    void SetUp() override {
+        NestedEdits::SetUp();
+        packs = false; // what was edited inside becomes a step outside
+        sizes = false; // texts may fit only once they are seen
+    }
+    // Any subpatcher of the document is the second one.
+    void choose() {
+        look_at(document);
+        std::vector<_jbox*> all;
+        for (const linklistelem* e = jpatcher_boxlist(p)->head; e; e = e->next)
+            if (jpatcher_is_patcher(jbox_get_object(e->thing)) &&
+                !jpatcher_folder((_jpatcher*)jbox_get_object(e->thing)))
+                all.push_back((_jbox*)e->thing);
+        holder = nullptr;
+        if (all.empty())
+            return;
+        _jbox* const chosen = all[(size_t)below((long)all.size())];
+        holder = chosen->id;
+        tag = gensym(("part " + std::to_string(++parts)).c_str());
+        object_attr_setsym(jbox_get_object(chosen), "tags"_sym, tag);
+        look_at(part());
+        open(); // its boxes fit their texts from then on
+    }
+    // A port that takes another's place brings the cords that this one had at the time.
+    bool stays(_jbox* box) const override {
+        symbol* const name = object_classname(box);
+        return (void*)box->patcher != document && (name == "inlet"_sym || name == "outlet"_sym);
+    }
+    // Null while its box is gone, or holds another one.
+    _jpatcher* part() const {
+        _jbox* const box = jpatcher_getboxfromid(document, holder);
+        auto* const inner =
+            box ? (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box, 0) : nullptr;
+        return inner && object_attr_getsym(inner, "tags"_sym) == tag ? inner : nullptr;
+    }
+    symbol *holder = nullptr, *tag = nullptr;
+    int parts = 0;
+    static const undomanager* undo_of(const _jpatcher* patcher) {
+        return ((const jpatchercontroller*)patcher->controller)->undo;
+    }
+    void edit() {
+        _jpatcher* const inner = part();
+        look_at(inner && chance(50) ? inner : document);
+        open();
+        doing.clear();
+        x->endtime = -1000;
+        one_edit();
+        is_whole(where());
+    }
+    // Goes on where chance leads, until both have as many steps as at first, or all.
+    void walk(bool undo, const long (&least)[2]) {
+        for (;;) {
+            std::vector<_jpatcher*> left;
+            const auto add = [&](_jpatcher* patcher, long steps) {
+                if (patcher && (undo ? undo_of(patcher)->undostack->count > steps
+                                     : undo_of(patcher)->redostack->count > 0))
+                    left.push_back(patcher);
+            };
+            add(document, least[0]);
+            add(part(), least[1]);
+            if (left.empty())
+                return;
+            look_at(left[(size_t)below((long)left.size())]);
+            doing = (undo ? " undo " : " redo ") +
+                    std::string(undo ? jpatchercontroller_topundoname(x)
+                                     : jpatchercontroller_topredoname(x));
+            const std::string there = where();
+            undo ? jpatchercontroller_undo(x) : jpatchercontroller_redo(x);
+            is_whole(there);
+        }
+    }
+};
+
+TEST_F(EditsInTwoWindows, AreUndoneAndRedoneInAnyOrder) {
+    random.seed(new_seed());
+    for (long i = setting("EDITS_COUNT", 300); i > 0;) {
+        choose();
+        const std::string before = whole_file();
+        const _jpatcher* const inner = part();
+        const long least[] = {undo_of(document)->undostack->count,
+                              inner ? undo_of(inner)->undostack->count : 0};
+        last.clear();
+        for (long n = 1 + below(6); n--; --i)
+            edit();
+        const std::string after = whole_file();
+        for (int turns = 2; turns--;) {
+            walk(true, least);
+            ASSERT_TRUE(expect_whole(before, "undone", 0)) << last;
+            walk(false, least);
+            ASSERT_TRUE(expect_whole(after, "redone", 0)) << last;
+        }
     }
 }
 
