@@ -16,7 +16,7 @@ typedef struct _jdrag _jdrag;
 struct _dictionary;
 
 // --- Sources. Whatever is dragged has the attribute "dragrole", which says what it is, and answers
-// "getname".
+// "getname". It may go at any time.
 
 _jdrag* jdrag_new(void); // empty
 void jdrag_addsource(_jdrag* drag, void* object, void* unused);

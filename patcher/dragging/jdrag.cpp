@@ -20,6 +20,7 @@
 #include "zub/patcherview.h"
 #include "zub/path.h"
 #include "zub/popupmenu.h"
+#include "zub/registry.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/sysprocess.h"
@@ -160,6 +161,16 @@ static void clear_items(_jdrag* x) {
     for (const dragitem& item : std::exchange(*x->items, {}))
         if (item.owned)
             object_free(item.object);
+        else if (item.object)
+            object_detach_byptr(x, item.object);
+}
+
+// A source goes, perhaps long after it was dropped.
+static void jdrag_notify(_jdrag* x, symbol*, symbol* message, void* sender, void*) {
+    if (message == "free"_sym)
+        for (dragitem& item : *x->items)
+            if (item.object == sender)
+                item.object = nullptr;
 }
 
 static void* jdrag_make() {
@@ -192,17 +203,11 @@ _jdrag* jdrag_newhash(symbol* identity, bool* fresh) {
 void jdrag_addsource(_jdrag* x, void* source, void*) {
     main_thread_only();
     x->items->push_back({(object*)source, false});
+    object_attach_byptr_register(x, source, "nobox"_sym);
 }
 
 void jdrag_additem(_jdrag* x, void* item) {
     x->items->push_back({(object*)item, true});
-}
-
-void jdrag_forget(void* object) {
-    if (s_drag)
-        for (dragitem& item : *s_drag->items)
-            if (item.object == object)
-                item.object = nullptr;
 }
 
 const char* jdrag_tostring(_jdrag* x) {
@@ -531,6 +536,7 @@ void jdrag_initclass() {
     class_addmethod(c, (method)jdrag_setglobalcoords, "setglobalcoords", ATYPE_CANT, 0);
     class_addmethod(c, (method)jdrag_matchdragrole, "matchdragrole", ATYPE_CANT, 0);
     class_addmethod(c, (method)jdrag_getobject, "getobject", ATYPE_CANT, 0);
+    class_addmethod(c, (method)jdrag_notify, "notify", ATYPE_CANT, 0);
     class_register("nobox"_sym, c);
     s_class = c;
 }

@@ -11,7 +11,7 @@
 #include <vector>
 
 struct dragitem {
-    ::object* object;
+    ::object* object; // null once a source is gone
     bool owned;
 };
 
@@ -48,7 +48,6 @@ _jdrag* jdrag_fromstring(const char* text);
 _jdrag* jdrag_newhash(symbol* identity, bool* fresh);
 void jdrag_additem(_jdrag* drag, void* object); // owned from then on
 void jdrag_clearactions(_jdrag* drag);
-void jdrag_forget(void* object); // a source that goes while it may be dragged
 void* filedrag_new(symbol* identity, symbol* name, symbol* kind);
 
 symbol* jdrag_getitemsymbol(_jdrag* drag, long index); // a file's name, without known suffix

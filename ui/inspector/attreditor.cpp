@@ -6,7 +6,6 @@
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/dragging/jdrag.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "ui/inspector/jinspector.h"
 #include "zub/class.h"
@@ -217,7 +216,6 @@ attreditor* attreditor_new(jinspector* x, objectlist* list, symbol* name, bool o
 }
 
 static void attreditor_free(attreditor* row) {
-    jdrag_forget(row);
     if (row->revert)
         forget_value(row);
     delete row->revert;

@@ -1,7 +1,6 @@
 // "browserdragger": stands for one result of a panel while it is dragged or inserted.
 #include "browser/windows/filebrowser/owner.h"
 #include "browser/windows/filebrowser/patcherbrowser.h"
-#include "patcher/dragging/jdrag.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
 
@@ -27,10 +26,8 @@ static void forget_last_drag() {
     const int press = juce::Desktop::getInstance().getMouseButtonClickCounter();
     if (std::exchange(s_press, press) == press)
         return;
-    for (object* const each : std::exchange(s_dragged, {})) {
-        jdrag_forget(each);
+    for (object* const each : std::exchange(s_dragged, {}))
         object_free(each);
-    }
 }
 
 // Takes the name now: the panel may have closed when somebody asks for it.

@@ -7,7 +7,6 @@
 #include "kernel/object/watch.h"
 #include "patcher/boxes/box_attributes.h"
 #include "patcher/boxes/boxclass.h"
-#include "patcher/dragging/jdrag.h"
 #include "patcher/startupclasses.h"
 #include "ui/tables/jdataview.h"
 #include "ui/tables/tabletexts.h"
@@ -824,10 +823,8 @@ static void chooser_free(_chooser* x) {
         object_free(x->table);
     if (x->items)
         for (object* drag : x->items->drags)
-            if (drag) {
-                jdrag_forget(drag);
+            if (drag)
                 object_free(drag);
-            }
     delete x->items;
 }
 

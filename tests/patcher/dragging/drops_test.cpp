@@ -283,6 +283,21 @@ TEST_F(Drops, StandForThemselvesInTexts) {
     EXPECT_TRUE(fresh);
 }
 
+// A picture on a palette that closes, or a row of a list.
+TEST_F(Drops, ForgetWhatIsFreedMeanwhile) {
+    make({"a", "b"});
+    _jdrag* const drag = jdrag_new();
+    for (const char* const id : {"a", "b"})
+        jdrag_addsource(drag, box(id), nullptr);
+    object_free(box("a"));
+    EXPECT_EQ(jdrag_getobject(drag, 0), nullptr);
+    EXPECT_EQ(jdrag_getobject(drag, 1), box("b"));
+    object_free(box("b"));
+    EXPECT_EQ(jdrag_getobject(drag, 1), nullptr);
+    EXPECT_EQ(jdrag_fromstring(jdrag_url_tostring("http://a")), drag); // from another program
+    EXPECT_EQ(jdrag_itemcount(drag), 1);
+}
+
 // As a row of the inspector, or a word of a reference page.
 struct draggedrow {
     object header;
@@ -552,12 +567,15 @@ TEST_F(Drops, AnswerWhatIsAskedOfThem) {
     _jdrag* const drag = jdrag_new();
     for (const auto& [name, kind] : {std::pair("a b.txt", "textfile"),
                                      {"c \"d\"\\.wav", "audiofile"},
-                                     {"/e/f.zubpat", "textfile"}})
-        jdrag_additem(drag, filedrag_new(drag->identity, gensym(name), gensym(kind)));
+                                     {"/e/f.zubpat", "textfile"}}) {
+        void* const item = filedrag_new(drag->identity, gensym(name), gensym(kind));
+        if (*kind == 'a')
+            jdrag_addsource(drag, item, nullptr);
+        else
+            jdrag_additem(drag, item);
+    }
     describe_items("files", drag);
-    void* const second = jdrag_getobject(drag, 1);
-    jdrag_forget(second);
-    object_free(second);
+    object_free(jdrag_getobject(drag, 1));
     describe_items("without the second", drag);
     describe_items("only sounds", drag_files({"a.wav", "b.wav"}, "audiofile"));
     for (const char* const url :
