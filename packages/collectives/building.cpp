@@ -8,6 +8,7 @@
 #include "packages/files.h"
 #include "packages/packages.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/walkedpatcher.h"
 #include "patcher/windowcalls.h"
 #include "platform/desktop.h"
 #include "zub/atom.h"
@@ -300,8 +301,13 @@ long dependencylist_buildcollective(void* list, void* collective, long flags) {
         if (void* const entry = dependencylist_getindex(list, i);
             !dependencylist_isexcludedfromcollective(entry, flags))
             needs.emplace_back(entry);
+    const WalkedPatcher walked(patcher); // clocks run while the user is asked
     if (!(flags & 4) && !collective_goeson(patcher, dependencylist_problems(list, flags)))
         return KERR_GENERIC;
+    if (!walked.there()) {
+        x->tables->problem = collective_patcherless;
+        return KERR_GENERIC;
+    }
     Builder builder(patcher, x);
     if (!builder.add_patcher(patcher) || !builder.add_needs(needs))
         return KERR_GENERIC;

@@ -98,6 +98,7 @@ bool xpcoll_addfiles(xpcoll* x, void* client,
                      const std::vector<std::pair<symbol*, t_pathid>>& files);
 
 constexpr char collective_unwritten[] = "The file can't be written.";
+constexpr char collective_patcherless[] = "The patcher was closed meanwhile.";
 void collective_tellproblem(const std::string& problem); // nothing when it is empty
 
 // Files on disk.

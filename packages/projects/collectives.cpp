@@ -10,6 +10,7 @@
 #include "packages/projects/records.h"
 #include "patcher/patcher.h"
 #include "patcher/readpatcher.h"
+#include "patcher/walkedpatcher.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
@@ -124,12 +125,13 @@ long project_buildtohandle(_project* x, char** bytes) {
         sysfile_openhandle(bytes, SYSFILE_MEMORY_WRITABLE | SYSFILE_MEMORY_GROWS, &file) || !file)
         return KERR_GENERIC;
     const InProject context(x);
+    const ObjectWatch there(x); // its patcher may close while the user is asked
     long result = xpcoll_beginwritetofilehandle(x->name->name, x->pluginvol, file, &collective);
     if (!result && collective) {
         project_read_ownneeds(x);
-        result = add_patcher(x->devicepatcher, collective);
+        result = there ? add_patcher(x->devicepatcher, collective) : (long)KERR_GENERIC;
         Items items;
-        if (!result && (!collect_items(x, items) || !add_items(x, collective, items)))
+        if (!result && (!there || !collect_items(x, items) || !add_items(x, collective, items)))
             result = KERR_GENERIC;
         if (!result)
             result = xpcoll_endwrite(collective);
@@ -365,6 +367,7 @@ long project_do_exportkdev(_project* x) {
     void* const patcher = project_spec_getfilepatcher(x, only);
     if (!patcher)
         return KERR_NONE;
+    const WalkedPatcher walked((_jpatcher*)patcher); // it may close itself, as it plays already
     const uint32_t types[] = {filetype("kdev")};
     char name[PATH_NAME_SIZE];
     t_pathid folder = 0;
@@ -379,7 +382,9 @@ long project_do_exportkdev(_project* x) {
     saveas_promptset(nullptr);
     const bool there = eventcontext_unwatch();
     _project* device = nullptr;
-    if (there && !cancelled) {
+    if (there && !cancelled && !walked.there()) {
+        object_error(x, "can't export the project: %s", collective_patcherless);
+    } else if (there && !cancelled) {
         _dictionary *const contents = project_serialize_contents(x, 1),
                            *const searchpath = project_serialize_searchpath(x);
         device = project_newfromdevicepatcher(name, patcher);
@@ -402,7 +407,8 @@ long project_do_exportkdev(_project* x) {
         object_free(contents);
         object_free(searchpath);
     }
-    object_free(patcher);
+    if (walked.there())
+        object_free(patcher);
     return KERR_NONE;
 }
 

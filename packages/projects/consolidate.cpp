@@ -444,6 +444,7 @@ static void pack_snapshot(_project* x) {
     if (!project_save_edits(x) || !there)
         return;
     const bool device = project_is_device(x);
+    const symbol* const project = x->name;
     const std::string suffix = device ? ".zip" : ".zubzip", inner = device ? ".kdev" : "";
     std::string stem = x->name->name;
     if (device && stem.find(".kdev") != std::string::npos)
@@ -468,7 +469,7 @@ static void pack_snapshot(_project* x) {
                               archive.c_str());
     else if ((failed = project_freezedevice_and_ziptofile(x, (stem + inner).c_str(), folder,
                                                           archive.c_str())))
-        object_error(x, "%s: could not create device project snapshot", x->name->name);
+        object_error(there.x, "%s: could not create device project snapshot", project->name);
     if (failed)
         project_tell(str_tr("The project wasn't archived. This file can't be written:"), archive);
 }

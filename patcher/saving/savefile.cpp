@@ -233,8 +233,12 @@ void jpatcher_marksaved(_jpatcher* x) {
 // What is only set while a file is written.
 struct SavePath {
     _jpatcher* x;
+    const WalkedPatcher walked{x};
     SavePath(_jpatcher* x, short path) : x(x) { x->savepath = path; }
-    ~SavePath() { x->savepath = 0; }
+    ~SavePath() {
+        if (walked.there())
+            x->savepath = 0;
+    }
 };
 
 _jpatcher* owner_of_file(_jpatcher* x) {
@@ -271,7 +275,10 @@ public:
         if (x->box && !x->path)
             set(peek_record<outputlevel>(jpatcher_get_toppatcher(x)).decibels);
     }
-    ~HeardLevel() { set(own); }
+    ~HeardLevel() {
+        if (walked.there())
+            set(own);
+    }
     HeardLevel(const HeardLevel&) = delete;
 
 private:
@@ -281,6 +288,7 @@ private:
     }
 
     _jpatcher* const x;
+    const WalkedPatcher walked{x};
     const double own;
 };
 
@@ -336,11 +344,18 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
     const long before = owner_of_file(x)->path;
     const bool moves = !same && path != before && type != TYPE_DEVICE; // that comes with a project
     const UsedFiles files = moves ? used_files(x) : UsedFiles();
+    const auto fail = [filename](long code) {
+        error("jpatcher_saveto: error %d writing %s%s", (int)code, filename, disk_reason(code));
+        return code;
+    };
+    const WalkedPatcher walked(x);
     const t_pathid around = std::exchange(s_savefolder, path);
     eventcontext_begin(EVENTCONTEXT_SAVING, EVENTVARIANT_NONE, nullptr, x);
     long result = build_content(x, path, type, content);
     eventcontext_end();
     s_savefolder = around;
+    if (!walked.there()) // closed while the user was asked what a device may lack
+        return fail(result ? result : (long)KERR_GENERIC);
     if (same && x->filewatcher)
         filewatcherclient_stop(x->filewatcher);
     if (!result) {
@@ -352,10 +367,8 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
     }
     if (same && x->filewatcher)
         filewatcherclient_start(x->filewatcher);
-    if (result) {
-        error("jpatcher_saveto: error %d writing %s%s", (int)result, filename, disk_reason(result));
-        return result;
-    }
+    if (result)
+        return fail(result);
     char pathname[PATH_NAME_SIZE];
     if (type != TYPE_SNIPPET && !event_getproject(nullptr) &&
         preferences_getlong("savesingletons") && !path_topathname(path, filename, pathname))
@@ -364,7 +377,6 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
     x->importingname = 0;
     const bool edited = x->editedabstraction && x->path; // else it lies in the file around it
     if (edited || same || !jpatcher_getparentpatcher(x)) {
-        const WalkedPatcher walked(x);
         jpatcher_filename(x, filename, path);
         if (edited && !same && walked.there() && x->box)
             tell_box(x);

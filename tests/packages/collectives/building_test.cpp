@@ -502,6 +502,51 @@ TEST_F(Building, TellsWhoWantedItWhyThereIsNone) {
     EXPECT_EQ(build("hit.txt"), "");
 }
 
+// A clock may close it while the user is asked.
+TEST_F(Building, EndsWithItsPatcher) {
+    static std::string told;
+    static t_pathid place;
+    static _jpatcher** open;
+    const KeptDesktop desktop;
+    place = id();
+    open = &song;
+    g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                            const char*, const char*, const char*, long) {
+        strcpy(name, "song.zbf");
+        *path = place;
+        return 0L;
+    };
+    g_desktop.advise = [](void*, const char*, const char* explanation, const char*, const char*,
+                          const char*, long, long, long) {
+        told += std::string(explanation) + "\n";
+        if (*open)
+            object_free(std::exchange(*open, nullptr));
+        return 1L; // Go On
+    };
+    s_report = [](void* collector) { fileusage_addfilename(collector, 0, "lost.txt"); };
+    for (const char* const file : {"song.zbf", "swell.kdev"})
+        write(file, "old");
+    atom what = symbol_atom("build");
+    object_method_typed(song, "dependency"_sym, 1, &what, nullptr);
+    EXPECT_EQ(std::exchange(told, ""),
+              "\"lost.txt\" can't be found\nThe patcher was closed meanwhile.\n");
+    EXPECT_EQ(read("song.zbf"), "old");
+
+    // Whoever saves a frozen device is asked the same.
+    song = (_jpatcher*)fileload("song.zubpat", id("source"));
+    ASSERT_TRUE(song);
+    for (symbol* const mark : {"##kdev##"_sym, "frozen"_sym})
+        object_obex_storelong(song, mark, 1);
+    ASSERT_TRUE(project_newfromdevicepatcher("swell.kdev", song));
+    posted();
+    EXPECT_NE(jpatcher_saveto(song, nullptr, "swell.kdev", id(), 0), 0);
+    EXPECT_EQ(told, "\"lost.txt\" can't be found\n");
+    EXPECT_EQ(song, nullptr);
+    const std::string why = posted();
+    EXPECT_NE(why.find("error -1 writing swell.kdev"), why.npos) << why;
+    EXPECT_EQ(read("swell.kdev"), "old");
+}
+
 // Its names mean the same as without any collective, unless it comes out of one.
 TEST_F(Building, LeavesOtherDocumentsAsTheyAre) {
     write("first/tone.txt", "first");
@@ -726,11 +771,13 @@ TEST_F(Building, AsksWhetherDevicesFit) {
         zubclass* const made =
             class_new("versionedzub", nullptr, nullptr, sizeof(::object), nullptr, 0);
         class_addmethod(
-            made, (method) + [](void*, long major, long minor, long revision) {
-                asked += std::to_string(major) + "." + std::to_string(minor) + "." +
-                         std::to_string(revision);
-                return refuses;
-            },
+            made,
+            (method) +
+                [](void*, long major, long minor, long revision) {
+                    asked += std::to_string(major) + "." + std::to_string(minor) + "." +
+                             std::to_string(revision);
+                    return refuses;
+                },
             "checkpatcherversion", ATYPE_CANT, 0);
         return made;
     }();
@@ -745,8 +792,8 @@ TEST_F(Building, AsksWhetherDevicesFit) {
     for (const auto& [text, version] : devices)
         for (const long answer : {1, 0}) {
             refuses = answer;
-            void* const made = lowload_jpatcher_fromkdev_data("a.kdev", text.data(),
-                                                              (long)text.size(), nullptr);
+            void* const made =
+                lowload_jpatcher_fromkdev_data("a.kdev", text.data(), (long)text.size(), nullptr);
             EXPECT_EQ(made != nullptr, !answer) << text;
             EXPECT_EQ(std::exchange(asked, {}), version);
             if (made)

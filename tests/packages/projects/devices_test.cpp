@@ -4,6 +4,7 @@
 #include "packages/collective.h"
 #include "packages/packages.h"
 #include "packages/projects/records.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherproject.h"
 #include "platform/desktop.h"
@@ -200,6 +201,28 @@ TEST_F(DeviceProjects, NeedOneToplevelPatcherToBecomeADevice) {
     _project* const x = project({"swell.zubpat"});
     s_target = 0; // cancelled
     EXPECT_EQ(object_method(x, "exportkdev_internal"_sym), nullptr);
+    EXPECT_EQ(listing("devices"), "");
+    object_free(x);
+    posted();
+}
+
+TEST_F(DeviceProjects, NeedTheirPatcherUntilAFileIsChosen) {
+    _project* const x = project({"swell.zubpat"});
+    posted();
+    g_desktop.savefile = [](char* name, short* path, uint32_t* type, const uint32_t*, long, short,
+                            const char* proposed, const char*, const char*, long) {
+        jpatcher_each([](_jpatcher* each) { // it closes itself
+            if (each->filename == "swell.zubpat"_sym)
+                object_free(each);
+        });
+        strncpy_zero(name, proposed, FILE_NAME_SIZE);
+        *path = s_target;
+        *type = 0x6b646576;
+        return 0L;
+    };
+    EXPECT_EQ(object_method(x, "exportkdev_internal"_sym), nullptr);
+    const std::string told = posted();
+    EXPECT_NE(told.find("The patcher was closed meanwhile."), told.npos) << told;
     EXPECT_EQ(listing("devices"), "");
     object_free(x);
     posted();
