@@ -468,7 +468,7 @@ _dictionary* packages_prefdict_get() {
         return s_state;
     const bool found = !preferences_path(nullptr, 1, &folder);
     if (found)
-        dictionary_read(STATE_FILE, folder, &s_state);
+        preferences_readdictionary(STATE_FILE, &s_state);
     if (!s_state)
         s_state = dictionary_new();
     if (found)

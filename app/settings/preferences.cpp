@@ -443,8 +443,13 @@ void preferences_savesoon(void* x, symbol* key, const char* name, t_pathid path,
 long preferences_readdictionary(const char* name, _dictionary** d) {
     t_pathid folder = 0;
     *d = nullptr;
-    const long code = preferences_path(nullptr, 1, &folder);
-    return code ? code : dictionary_read(name, folder, d);
+    long code = preferences_path(nullptr, 1, &folder);
+    if (code)
+        return code;
+    code = dictionary_read(name, folder, d);
+    if (!*d && path_exists(folder, name))
+        preferences_keepdamaged(name, folder);
+    return code;
 }
 
 long preferences_writedictionary(_dictionary* d, const char* name) {

@@ -71,7 +71,7 @@ long preferences_restore(void* x, const char* name, symbol* key, t_pathid path, 
 void preferences_savefile(void* x, symbol* key, const char* name, t_pathid path, long flags);
 long preferences_savetohandle(void* x, symbol* key, sysmem_handle* text, long flags);
 
-// In the preferences folder. 0 or an error code.
+// In the preferences folder. 0 or an error code. What can't be read is copied to "NAME.damaged".
 long preferences_readdictionary(const char* name, _dictionary** d);
 long preferences_writedictionary(_dictionary* d, const char* name);
 

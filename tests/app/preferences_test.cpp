@@ -3,10 +3,12 @@
 #include "files/paths/writingthread.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
+#include "packages/packagelist.h"
 #include "tests/app/support/application.h"
 #include "tests/support/atoms.h"
 #include "tests/support/failing.h"
 #include "tests/support/kept.h"
+#include "ui/colour/swatches.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -546,13 +548,40 @@ TEST_F(SimplePreferences, WriteThemselvesAfterABurstAndAtTheEnd) {
 
 TEST_F(SimplePreferences, KeepADamagedFileForWhoeverMayMendIt) {
     const auto start = [this] {
-        constexpr char file[] = "zubsimplepreferences.json", damaged[] = R"({"one": 1, "two")";
-        write_settings(file, damaged);
-        simpleprefs_init();
-        dictionary_appendlong(simpleprefs_dictionary(), "one"_sym, 2);
-        simpleprefs_shutdown();
-        EXPECT_NE(read_settings(file).find("\"one\" : 2"), std::string::npos);
-        EXPECT_EQ(read_settings(std::string(file) + ".damaged"), damaged);
+        constexpr char damaged[] = R"({"one": 1, "two")";
+        const struct {
+            const char* file;
+            void (*change)();
+            const char* kept;
+        } cases[] = {
+            {"zubsimplepreferences.json",
+             [] {
+                 simpleprefs_init();
+                 dictionary_appendlong(simpleprefs_dictionary(), "one"_sym, 2);
+                 simpleprefs_shutdown();
+             },
+             "\"one\" : 2"},
+            {"swatches.zubswatches",
+             [] {
+                 const _jrgba odd{0.125, 1, 0, 1};
+                 swatches_init();
+                 swatches_set(0, &odd);
+                 swatches_shutdown();
+             },
+             "0.125"},
+            {"zubpackages.json",
+             [] {
+                 dictionary_appendlong(packages_prefdict_get(), "one"_sym, 2);
+                 packages_prefdict_update(packages_prefdict_get());
+             },
+             "\"one\" : 2"},
+        };
+        for (const auto& [file, change, kept] : cases) {
+            write_settings(file, damaged);
+            change();
+            EXPECT_NE(read_settings(file).find(kept), std::string::npos) << read_settings(file);
+            EXPECT_EQ(read_settings(std::string(file) + ".damaged"), damaged) << file;
+        }
         _exit(HasFailure());
     };
     // In a process of its own, for a process reads them once.

@@ -1,5 +1,6 @@
 #include "ui/colour/swatches.h"
 
+#include "app/settings/preferences.h"
 #include "files/userfolders/preferencefolder.h"
 #include "files/userfolders/settingsfile.h"
 #include "kernel/object/symbol_literal.h"
@@ -117,8 +118,11 @@ void swatches_init() {
         return;
     s_loaded = true;
     t_pathid folder = 0;
-    if (!preferences_path(nullptr, 0, &folder) && swatches_read(s_filename, folder))
+    if (!preferences_path(nullptr, 0, &folder) && swatches_read(s_filename, folder)) {
+        if (path_exists(folder, s_filename))
+            preferences_keepdamaged(s_filename, folder);
         swatches_read("swatches.zubpref", folder);
+    }
     s_changed = false;
     s_saves = qelem_new(
         nullptr, (method) + [] { save(settings_save_later); });

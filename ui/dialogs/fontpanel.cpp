@@ -24,6 +24,7 @@
 #include "zub/patcherview.h"
 #include "zub/path.h"
 #include "zub/post.h"
+#include "zub/preferences.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -52,10 +53,8 @@ static fontpanel* s_instance;
 // --- The lists
 
 static _dictionary* read_list(const char* name) {
-    t_pathid folder = 0;
     _dictionary* list = nullptr;
-    if (!preferences_path(name, 0, &folder) && path_exists(folder, name))
-        dictionary_read(name, folder, &list);
+    preferences_readdictionary(name, &list);
     return list ? list : dictionary_new();
 }
 

@@ -215,7 +215,10 @@ TEST_F(FontPanel, KeepsFavoritesOnce) {
     for (symbol* const name : {"Some Font"_sym, "Some Font"_sym, ""_sym})
         fontpanel_addfavorite(name);
     EXPECT_EQ(dictionary_getentrycount(favorites), before + 1);
-    dictionary_deleteentry(favorites, "Some Font"_sym);
+    fontpanel_shutdown();
+    fontpanel_getinstance(); // as at the next start
+    EXPECT_TRUE(dictionary_hasentry(fontpanel_getfavorites(), "Some Font"_sym));
+    dictionary_deleteentry(fontpanel_getfavorites(), "Some Font"_sym);
 }
 
 // As the window that "Fonts..." opens.
