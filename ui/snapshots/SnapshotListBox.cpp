@@ -144,6 +144,11 @@ int SnapshotListBoxModel::getNumRowsForSection(void*) {
 
 void SnapshotListBoxModel::update() {
     offersNew = box->refobject && ask(box, "cansnapshot"_sym);
+    if (box->draggedrow < 0 || !dragged || dragged == ps_)
+        return;
+    box->draggedrow = row_of(box->refobject, dragged);
+    if (box->draggedrow < 0)
+        box->insertionindex = -1;
 }
 
 bool SnapshotListBoxModel::isNewRow(int row) const {
@@ -385,6 +390,7 @@ juce::String SnapshotListBoxModel::getSectionDragSourceDescription(void*,
     box->draggedrow = rows.isEmpty() || isNewRow(rows[0]) ? -1 : rows[0];
     if (box->draggedrow < 0)
         return {};
+    dragged = id_of(box->refobject, box->draggedrow);
     _jdrag* const drag = jdrag_new();
     jdrag_addsource(drag, box, nullptr);
     return juce::String::fromUTF8(jdrag_tostring(drag));

@@ -13,7 +13,7 @@ public:
     explicit SnapshotListBoxModel(snapshotlistview* shownBox) : box(shownBox) {}
 
     bool isNewRow(int row) const; // the one behind the snapshots
-    void update();                // asks whether there is something to keep
+    void update(); // asks whether there is something to keep, and where the dragged one lies now
 
     int getNumSections() override { return 1; }
     void* getSectionAtIndex(int) override;
@@ -56,6 +56,7 @@ private:
 
     snapshotlistview* const box;
     bool offersNew = false;
+    symbol* dragged = nullptr; // the id, while a row is dragged
     // Drawn when they are first seen in these colours.
     struct {
         juce::Image image;

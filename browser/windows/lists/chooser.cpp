@@ -556,15 +556,11 @@ struct chooserdrag {
     object header;
     void* obex;
     symbol* dragrole; // the kind of file
-    _chooser* chooser;
-    long index;
+    symbol* name;     // at the drop, another one may stand in the row
 };
 
 static symbol* chooserdrag_getname(chooserdrag* x) {
-    std::string text;
-    if (chooser_gettext(x->chooser, x->index, text) && x->chooser->folder)
-        text = chooser_pathname(x->chooser, text);
-    return gensym(text.c_str());
+    return x->name;
 }
 
 static void chooserdrag_dropaction(chooserdrag*) {
@@ -599,8 +595,7 @@ static void* chooser_getrowobject(_chooser* x, void* row) {
     auto*& drag = (chooserdrag*&)drags[(size_t)index];
     if (!drag && !(drag = (chooserdrag*)object_alloc(chooserdrag_class())))
         return nullptr;
-    drag->chooser = x;
-    drag->index = index;
+    drag->name = gensym((x->folder ? chooser_pathname(x, text) : text).c_str());
     drag->dragrole = ps_;
     filekind_getname_fromfilename(text.c_str(), 0, &drag->dragrole);
     return drag;

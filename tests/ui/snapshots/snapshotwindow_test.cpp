@@ -442,6 +442,30 @@ TEST_F(SnapshotWindow, KeepsWhatIsChosenWhileOthersComeAndGo) {
     EXPECT_EQ(listed(), "refrain");
 }
 
+// Or another one would move.
+TEST_F(SnapshotWindow, DropsTheDraggedSnapshotThoughTheListHasChanged) {
+    if (!runs_on_display())
+        return;
+    open();
+    ASSERT_NE(list, nullptr);
+    for (int i = 0; i < 3; ++i)
+        run(window, "snapshotwindowaddsnapshot");
+    keep_name();
+    ASSERT_EQ(listed(), "song song[1] song[2]");
+    const auto middle = [this](int row) { return rows().getRowPosition(row, true).getCentre(); };
+    hover(rows(), middle(3));
+    const juce::Point<int> top = middle(1).translated(0, -8);
+    for (const juce::Point<int> each : {middle(3), middle(2), top})
+        send_mouse(rows(), each, juce::ModifierKeys::leftButtonModifier);
+    atom second = long_atom(1);
+    object_method_typed(p, "deletesnapshot"_sym, 1, &second, nullptr); // by a clock
+    settle();
+    send_mouse(rows(), top, 0);
+    settle();
+    EXPECT_EQ(listed(), "song[2] song");
+    EXPECT_EQ(object_attr_getlong(list, "selectedsnapshot"_sym), 0);
+}
+
 // By a message, a clock or an undo while somebody types.
 TEST_F(SnapshotWindow, GivesANameToItsSnapshotThoughTheListHasChanged) {
     if (!runs_on_display())

@@ -352,6 +352,16 @@ TEST_F(Chooser, MayGoWhileARowIsDragged) {
     EXPECT_EQ(jdrag_matchdragrole(drag, "file"_sym, 1), 0);
 }
 
+TEST_F(Chooser, DropsWhatWasDraggedWhateverStandsThereNow) {
+    open(R"(, "items": ["kick.wav", ",", "snare.wav", ",", "hat.wav"])");
+    _jdrag* const drag = jdrag_new();
+    jdrag_addsource(drag, jdataview_getrowobject(box->table, (void*)2), nullptr);
+    for (const char* const message : {"delete 0", "insert 0 clap.wav", "sort 1", "clear"}) {
+        answer(message);
+        EXPECT_STREQ(jdrag_getitemstring(drag, 0, 0, 0), "snare.wav") << message;
+    }
+}
+
 TEST_F(Chooser, ShowsManyChangesAtOnce) {
     open();
     show_window();
