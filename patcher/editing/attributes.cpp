@@ -14,6 +14,7 @@
 #include "patcher/inspecting/attributequeries.h"
 #include "patcher/patcher.h"
 #include "patcher/views/patchertabs.h"
+#include "patcher/walkedobjects.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
@@ -161,13 +162,13 @@ public:
             }
             const AttributeValue names(attribute, "changes"_sym);
             for (long n = 0; n < names.count; ++n)
-                keep(objects[i], object, atom_getsym(names.atoms + n));
+                keep(i, objects[i], object, atom_getsym(names.atoms + n));
         }
     }
 
-    void record() {
+    void record(const WalkedObjects& objects) {
         for (Kept& each : all) {
-            void* const object = object_from_atom(x, &each.object);
+            void* const object = objects.get((size_t)each.index);
             if (!object || object_value(object, each.name) == each.value)
                 continue;
             undoable_command_insert_undo_invocation(x->command,
@@ -179,6 +180,7 @@ public:
 
 private:
     struct Kept {
+        long index;
         atom object;
         symbol* name;
         Arguments before;
@@ -196,10 +198,10 @@ private:
         return copy;
     }
 
-    void keep(const atom& a, void* object, symbol* name) {
+    void keep(long index, const atom& a, void* object, symbol* name) {
         Arguments before;
         if (describe_attr(x, object, name, before))
-            all.push_back({a, name, std::move(before), object_value(object, name)});
+            all.push_back({index, a, name, std::move(before), object_value(object, name)});
     }
 
     jpatchercontroller* const x;
@@ -249,21 +251,31 @@ static long setattr(jpatchercontroller* x, symbol* message, long count, atom* at
         besides.emplace(x, objectcount, objects, name);
         jpatchercontroller_saveattr(x, 0, objectcount, objects, name);
     }
-    for (long i = 0; i < objectcount; ++i) {
-        void* const object = object_from_atom(x, objects + i);
+    std::vector<void*> resolved;
+    for (const atom& each : owners)
+        resolved.push_back(object_from_atom(x, &each));
+    const WalkedObjects walked(resolved);
+    for (size_t i = 0; i < resolved.size(); ++i) {
+        void* const object = walked.get(i);
         if (!object)
             continue;
         if (!step)
             select_touched(x, object);
         jbox_beforeedit(object, name);
         object_attr_setvalueof(object, name, valuecount, values);
+        if (!walked.get(i)) // it has sent what deletes it
+            continue;
         jbox_rememberedited(object, name, !step);
         if (inherited != KEEP_INHERITANCE)
             object_attr_setinherited(object, name, inherited == 1, 1);
     }
     if (saves) {
-        jpatchercontroller_saveattr(x, 1, objectcount, objects, name);
-        besides->record();
+        std::vector<atom> changed;
+        for (size_t i = 0; i < resolved.size(); ++i)
+            if (walked.get(i))
+                changed.push_back(owners[i]);
+        jpatchercontroller_saveattr(x, 1, (long)changed.size(), changed.data(), name);
+        besides->record(walked);
     }
     return KERR_NONE;
 }

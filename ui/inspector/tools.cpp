@@ -8,7 +8,9 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/editing/clipboard.h"
+#include "patcher/editing/controller.h"
 #include "patcher/editing/ownattributes.h"
+#include "patcher/walkedobjects.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -22,6 +24,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -249,21 +252,25 @@ void jinspector_paste(jinspector* x) {
 
 void objectlist_apply(objectlist* x, symbol* name, _dictionary* attributes) {
     main_thread_only();
-    const std::vector<atom> objects = objects_in(x);
-    void* const controller = controller_around(objectlist_getfirst(x));
+    auto* const controller = (jpatchercontroller*)controller_around(objectlist_getfirst(x));
+    const std::vector<void*> objects(x->objects, x->objects + x->count);
+    const WalkedObjects walked(objects);
     const auto save = [&](long after) {
+        std::vector<atom> there;
+        for (size_t i = 0; i < objects.size(); ++i)
+            if (void* const one = walked.get(i))
+                atom_setobj(&there.emplace_back(), one);
         if (controller)
-            jpatchercontroller_saveattr(controller, after, (long)objects.size(), objects.data(),
-                                        name);
+            jpatchercontroller_saveattr(controller, after, (long)there.size(), there.data(), name);
     };
+    std::optional<Transaction> step;
     if (controller)
-        jpatchercontroller_begintransaction_localized(controller, "pasteattr"_sym);
+        step.emplace(controller, jpatchercontroller_begintransaction_localized, "pasteattr"_sym);
     save(0);
-    for (const atom& each : objects)
-        dictionary_applyattributes(attributes, atom_getobj(&each), name);
+    for (size_t i = 0; i < objects.size(); ++i)
+        if (void* const one = walked.get(i))
+            dictionary_applyattributes(attributes, one, name);
     save(1);
-    if (controller)
-        jpatchercontroller_endtransaction(controller);
 }
 
 static bool is_number(const atom& a) {

@@ -581,6 +581,38 @@ TEST_F(Inspector, PastesWhatFits) {
     }
 }
 
+// What one box sends may delete the next one, and put another in its place.
+TEST_F(Inspector, ChangesOnlyWhatWasInspected) {
+    for (const bool pastes : {false, true}) {
+        SCOPED_TRACE(pastes ? "pasted" : "set");
+        _jbox *const first = box("sampler"), *const last = box("sampler");
+        _jbox *next = box("sampler"), *made = nullptr;
+        Listener listener([&](symbol* message, void*, void*) {
+            if (message != "attr_modified"_sym || !next)
+                return;
+            object_free(std::exchange(next, nullptr));
+            made = box("sampler");
+        });
+        Inspected shown(view, {first, next, last});
+        listener.attach(first);
+        if (pastes) {
+            _dictionary* const d = parse(R"({"of__long": 7})");
+            objectlist_apply(shown.row("of__long")->list, "of__long"_sym, d);
+            object_free(d);
+        } else {
+            shown.set("of__long", "7");
+        }
+        const auto values = [&] {
+            return describe(first, "of__long") + describe(made, "of__long") +
+                   describe(last, "of__long");
+        };
+        ASSERT_TRUE(made);
+        EXPECT_EQ(values(), "l7l0l7");
+        jpatchercontroller_undo(controller());
+        EXPECT_EQ(values(), "l0l0l0");
+    }
+}
+
 TEST_F(Inspector, PastesGradients) {
     Inspected shown(view, {document}, false);
     const std::string before = describe(document, "bgfillcolor");
