@@ -1,6 +1,7 @@
 #include "kernel/object/object_attr.h"
 
 #include "kernel/object/class.h"
+#include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
 #include "zub/commonsyms.h"
 #include "zub/format.h"
@@ -139,8 +140,10 @@ long attribute_setvalue(void* box, void* x, symbol* name, void* attribute, long 
     if (!set)
         return KERR_GENERIC;
     void* target = attribute_target(x, header_class(x), name);
+    const ObjectWatch there(x); // a value may be heard, and free it
     const long result = (long)set(target, attribute, count, atoms);
-    attribute_modified(box, x, target, attribute);
+    if (there)
+        attribute_modified(box, x, target, attribute);
     return result;
 }
 
