@@ -433,6 +433,8 @@ void param_object_loadfn(param_object* p) {
     }
     if (!alive.x)
         return;
+    if (first) // what the box's record says is read later than this, and may be newer
+        p->early = !cache.value || comes_back(patcher_of(p));
     if (first && cache.value && goes_on(p)) {
         const kept_atoms kept(keep_atoms(cache.value->ac, cache.value->av));
         if (kept)
@@ -440,10 +442,8 @@ void param_object_loadfn(param_object* p) {
         if (alive.x)
             param_object_readowner(p);
     } else if (first && cache.value) {
-        p->early = comes_back(patcher_of(p)); // its record may be newer than the file
         give_value(p, cache.value); // also when the owner has it: what hangs on it may not
     } else if (first) {
-        p->early = 1;
         if (wants_initial(p, hub, holder))
             give_value(p, p->initial);
         else

@@ -6,9 +6,11 @@
 #include "patcher/saving/patcherfile.h"
 #include "tests/parameters/support/dial.h"
 #include "tests/patcher/support/records.h"
+#include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/fromjson.h"
+#include "zub/format.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/json.h"
 #include "zub/loader.h"
@@ -527,6 +529,39 @@ TEST_F(Registration, LetsABoxThatReplacesAnotherTakeItsNameOnly) {
         EXPECT_EQ(setting(p->owner, "parameter_range"), "0. 50.");
         EXPECT_STREQ(p->shortname->name, step.shortname);
         object_free(top);
+    }
+}
+
+// A slider's record holds its value, too, and is read once the parameter has its place.
+TEST_F(Registration, KeepsTheValueOfABoxThatUndoPutsInThePlaceOfAnother) {
+    load_shippedboxes();
+    _jpatcher* const patcher = new_patcher();
+    show(patcher);
+    void* const controller = jpatcher_get_controller(patcher);
+    const auto slider = [=](const char* id) { return jpatcher_getboxfromid(patcher, gensym(id)); };
+    for (const char* const record :
+         {R"({"id": "one", "parameter_enable": 1})", R"({"id": "two", "parameter_enable": 1})"})
+        new_box(patcher, record, "slider");
+    const auto send = [=](const char* message, const char* id) {
+        atom box;
+        atom_setobj(&box, slider(id));
+        object_method(controller, gensym(message), gensym(message), 1L, &box);
+    };
+    send("copy", "one");
+    object_method_long(slider("two"), "int"_sym, 77, nullptr);
+    send("pastereplace", "two");
+    const auto expect = [&](double value) {
+        ASSERT_TRUE(slider("two"));
+        EXPECT_EQ(object_attr_getfloat(slider("two"), "valueof"_sym), value);
+        EXPECT_EQ(parameter(slider("two"))->liveval, value);
+    };
+    object_method_long(slider("two"), "int"_sym, 5, nullptr);
+    expect(5);
+    for (int turn = 0; turn < 2; ++turn) {
+        ASSERT_EQ(jpatchercontroller_undo(controller), 0);
+        expect(77);
+        ASSERT_EQ(jpatchercontroller_redo(controller), 0);
+        expect(5);
     }
 }
 
