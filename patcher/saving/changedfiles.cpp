@@ -1,6 +1,7 @@
 // When the file of a patcher changes on disk, all boxes that show it take the new one; a patcher
 // with unsaved edits keeps them and says so.
 #include "files/loading/damagedfiles.h"
+#include "files/loading/openers.h"
 #include "files/types/filetype.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/owned.h"
@@ -35,7 +36,8 @@ class WaitingMappings {
 public:
     explicit WaitingMappings(void* patcher) : top(jpatcher_get_toppatcher(patcher)), walked(top) {}
     ~WaitingMappings() {
-        if (walked.there())
+        // Inside another one, parameters aren't there before that ends.
+        if (walked.there() && !loader_holdsloadbangs())
             parameter_map_settle(top);
     }
     WaitingMappings(const WaitingMappings&) = delete;

@@ -162,6 +162,10 @@ TEST_F(KeptMappings, StayWhenAPartIsReadAnewOrEmbedded) {
     object_method(inner(), "filechanged"_sym);
     expect_same("file");
     ASSERT_TRUE(jpatcher_getboxfromid(inner(), "new"_sym));
+    write_part("");
+    object_method(p, "classupdate"_sym, "part.zubpat"_sym); // as a device does that is unfrozen
+    expect_same("class");
+    ASSERT_FALSE(jpatcher_getboxfromid(inner(), "new"_sym));
 
     const atom box = object_atom(part), on = long_atom(1), argument = long_atom(7);
     jpatchercontroller_setattr(controller, 1, &box, "args"_sym, -1, 1, &argument);
