@@ -20,7 +20,8 @@
 #include <vector>
 
 struct waitinglist {
-    std::list<Arguments> cords; // each in one of these
+    // In each of these a cord, and which files the boxes at its ends show: see `file_of`.
+    std::list<Arguments> cords;
 };
 
 namespace {
@@ -49,6 +50,20 @@ bool has_port(const _jbox* box, bool outlets, const end& x) {
     return std::find(ids.begin(), ids.end(), x.port) != ids.end();
 }
 
+// Empty when there is none, as in an embedded patcher. Null: no patcher is there.
+symbol* file_of(const _jbox* box) {
+    object* const shown = box ? box->firstin : nullptr;
+    if (!jpatcher_is_patcher(shown))
+        return nullptr;
+    symbol* const name = ((const _jpatcher*)shown)->filename;
+    return name ? name : ps_;
+}
+
+// The box may show another file by now, with a port of the same id.
+bool shows_file(const _jbox* box, const end& x, const atom& file) {
+    return !x.port || !file.value.as_sym || file.value.as_sym == file_of(box);
+}
+
 struct cordends {
     end from, to;
     _jbox *source, *destination; // null where the box has gone
@@ -63,12 +78,21 @@ cordends ends_of(_jpatcher* patcher, const Arguments& cord) {
             jpatcher_getboxfromid(patcher, to.box)};
 }
 
+Arguments with_files(_jpatcher* patcher, const Arguments& cord) {
+    const cordends ends = ends_of(patcher, cord);
+    return Arguments()
+        .add_copies(1, cord.data())
+        .add(file_of(ends.source))
+        .add(file_of(ends.destination));
+}
+
 enum class Cord { waits, there, made };
 
 Cord come_back(_jpatcher* patcher, const Arguments& cord) {
     const auto [from, to, source, destination] = ends_of(patcher, cord);
     if (!source || !destination || !has_port(source, true, from) ||
-        !has_port(destination, false, to))
+        !has_port(destination, false, to) || !shows_file(source, from, cord.data()[1]) ||
+        !shows_file(destination, to, cord.data()[2]))
         return Cord::waits;
     const long outlet = jbox_findport(source, true, from.port, from.index);
     if (jpatcher_getpatchline(patcher, source, outlet, destination,
@@ -198,7 +222,9 @@ WaitingCords::~WaitingCords() {
     before->removeStrayed(around, id);
     if (!x->waiting)
         x->waiting = new waitinglist;
-    std::list<Arguments> cords = std::move(before->cords);
+    std::list<Arguments> cords;
+    for (const Arguments& each : before->cords)
+        cords.push_back(with_files(around, each));
     cords.splice(cords.end(), x->waiting->cords);
     cords.remove_if([&](const Arguments& cord) {
         if (!patcher) // an object may do anything when it gets a cord
@@ -232,7 +258,7 @@ void let_wait(jpatchercontroller* x, const atom* cord) {
     forget(x, ends_in(cord));
     if (!x->waiting)
         x->waiting = new waitinglist;
-    x->waiting->cords.push_back(Arguments().add_copies(1, cord));
+    x->waiting->cords.push_back(with_files(x->patcher, Arguments().add_copies(1, cord)));
 }
 
 void forget_waitingcord(const jpatchercontroller* x, const atom* moniker) {

@@ -761,6 +761,41 @@ TEST_F(Abstraction, EndsOnceWhenItIsDeletedWithItsEditsAndComesBack) {
     EXPECT_EQ(ends(), 1);
 }
 
+// Files that were made alike have the same ids.
+TEST_F(Abstraction, LetsCordsWaitForItsOwnInletsOnly) {
+    const auto write_inlets = [&](const char* name, const char* second) {
+        write(name, R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "inlet", "id": "i", "patching_rect": [10, 10, 20, 20]}})" +
+                        std::string(second) + "]}}");
+    };
+    const char* const second =
+        R"(, {"box": {"zubclass": "inlet", "id": "j", "patching_rect": [90, 10, 20, 20]}})";
+    write_inlets("synth.zubpat", second);
+    write_inlets("filter.zubpat", second);
+    _jpatcher* const p = open_chain({"int", "synth"});
+    ASSERT_TRUE(p);
+    show(p);
+    jpatcher_connectobj(p, box(p, "obj-1"), 0, box(p, "obj-2"), 1, nullptr, 0, 0);
+    const std::string one = "obj-1:0-obj-2:0", both = cords_of(p);
+    ASSERT_NE(both, one);
+    write_inlets("synth.zubpat", "");
+    object_method(inside(box(p, "obj-2")), "filechanged"_sym);
+    ASSERT_EQ(cords_of(p), one);
+    jpatchercontroller_beginentertext(p->controller, box(p, "obj-2"));
+    jpatchercontroller_entertext(p->controller, box(p, "obj-2"), 1, "filter");
+    EXPECT_EQ(cords_of(p), one);
+    for (int turn = 0; turn < 2; ++turn) {
+        ASSERT_EQ(jpatchercontroller_undo(p->controller), 0);
+        EXPECT_EQ(cords_of(p), one);
+        ASSERT_EQ(jpatchercontroller_redo(p->controller), 0);
+        EXPECT_EQ(cords_of(p), one);
+    }
+    jpatchercontroller_undo(p->controller);
+    write_inlets("synth.zubpat", second);
+    object_method(inside(box(p, "obj-2")), "filechanged"_sym);
+    EXPECT_EQ(cords_of(p), both);
+}
+
 namespace {
 zubclass* s_slowbox;
 std::atomic<long> s_beats;
