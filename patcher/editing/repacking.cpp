@@ -52,6 +52,8 @@ RecordedCrossing::RecordedCrossing(jpatchercontroller* x, bool out, symbol* hold
     : x(x), out(out), holder(holder), ids(ids), by(by) {
     append_do(x, out ? "takeout"_sym : "putin"_sym, describe(holder, by, ids));
     append_undo(x, "endcrossing"_sym, {});
+    if (!out)
+        presets_pack(x->patcher, holder, ids);
 }
 
 RecordedCrossing::~RecordedCrossing() {
@@ -262,6 +264,7 @@ static long putin(jpatchercontroller* x, symbol* message, long count, atom* atom
         return KERR_GENERIC;
     begin(x, false, count, atoms);
     Crossing& c = *s_crossing;
+    presets_pack(x->patcher, c.holder, c.ids);
     undoable_command* const step = running(x);
     const invocation* const made =
         step ? find_behind(list_of(x, step, false), message, c.holder, "newobjects"_sym) : nullptr;

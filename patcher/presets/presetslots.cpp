@@ -5,7 +5,11 @@
 #include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
+#include "patcher/boxes/box.h"
+#include "patcher/fields.h"
 #include "patcher/functions.h"
+#include "patcher/patcher.h"
+#include "patcher/presets/jpreset.h"
 #include "patcher/presets/preset.h"
 #include "patcher/saving/foreignboxes.h"
 #include "system/schedulerregion.h"
@@ -14,7 +18,9 @@
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/jbox.h"
+#include "zub/linklist.h"
 #include "zub/obex.h"
+#include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/registry.h"
 #include "zub/typedmess.h"
@@ -76,6 +82,7 @@ void PresetSlots::keep(presettarget& target, void* object) {
     if (!objects.emplace(object, &target).second)
         return;
     target.object = object;
+    target.known = true;
     object_attach_byptr_register(owner, object, "box"_sym);
 }
 
@@ -210,14 +217,40 @@ static bool is_of(void* object, symbol* classname) {
             object_attr_getsym(object, "realclass"_sym) == classname);
 }
 
-// Packing keeps the ids of boxes.
+void PresetSlots::pack(symbol* holder, const std::set<symbol*>& ids) {
+    for (presettarget& each : targets)
+        if (ids.contains(each.id))
+            each.holder = holder;
+}
+
+void presets_pack(_jpatcher* patcher, symbol* holder, const std::map<symbol*, symbol*>& ids) {
+    std::set<symbol*> packed;
+    for (const auto& [inside, outside] : ids)
+        packed.insert(outside);
+    for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e; e = e->next)
+        if (e->thing && object_classname(e->thing) == "preset"_sym)
+            ((jpreset*)e->thing)->data->slots.pack(holder, packed);
+}
+
+static bool lies_in(_jpatcher* x, const symbol* holder) {
+    for (; x; x = jpatcher_getparentpatcher(x))
+        if (x->box && x->box->id == holder)
+            return true;
+    return false;
+}
+
+// Packing keeps the ids of boxes, which other subpatchers have, too. Of those that a file names
+// nobody knows whether they were packed.
 static bool is_packed(_jpatcher* around, const presetmessage& message) {
     const auto holds = +[](_jpatcher* x, const presetmessage* message) -> long {
-        _jbox* const box = jpatcher_getboxfromid(x, message->target->id);
+        const presettarget& target = *message->target;
+        _jbox* const box = jpatcher_getboxfromid(x, target.id);
         void* const object = box ? jbox_get_object(box) : nullptr;
-        return object && is_of(object, message->classname);
+        return object && is_of(object, message->classname) &&
+               (!target.holder || lies_in(x, target.holder));
     };
-    return message.target->id &&
+    const presettarget& target = *message.target;
+    return target.id && (target.holder || !target.known) &&
            jpatcher_traverse_flags(around, (method)holds, (void*)&message, nullptr, PT_SKIPFILES);
 }
 

@@ -10,6 +10,7 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <unordered_map>
 #include <vector>
 
@@ -18,7 +19,9 @@ constexpr long most_slots = 2048;
 // An object with stored messages. It may go, and come back under the id of its box.
 struct presettarget {
     std::atomic<void*> object{nullptr};
-    symbol* id = nullptr; // null: it can't be found again
+    symbol* id = nullptr;     // null: it can't be found again
+    symbol* holder = nullptr; // the box of the subpatcher that it was packed into last
+    bool known = false;       // it has been in the patcher since the preset was made
 };
 
 struct presetmessage {
@@ -54,6 +57,7 @@ public:
     // What was stored of boxes that are packed into a subpatcher by now, and may come out again.
     // False when there are none.
     bool addPacked(presetcontent& content, const presetcontent& before) const;
+    void pack(symbol* holder, const std::set<symbol*>& ids); // these boxes go into that one
     // Files name the objects of the patcher, which has to be complete: finds them.
     void convert();
 

@@ -344,20 +344,37 @@ TEST_F(Repacking, BringsOutPresetsThatWereMadeInside) {
 // A slot that is stored meanwhile still has them, but not those that were deleted.
 TEST_F(Repacking, KeepsPackedBoxesInTheSlotsOfPresets) {
     _jbox* const preset = new_box(p, R"({"id": "stored"})", "preset");
-    for (const char* const id : {"a", "b", "c"}) {
+    for (const char* const id : {"a", "b", "c", "d"}) {
         new_box(p, ("{\"id\": \"" + std::string(id) + "\"}").c_str(), "slider");
         send_text(object(id), 0, "set 5");
     }
-    send_text(preset, 0, "store 1");
-    ASSERT_EQ(send("encapsulate", boxes("a")), 0);
+    new_box(p, R"({"id": "others", "text": "p", "patcher": {"boxes": [
+        {"box": {"zubclass": "slider", "id": "b"}}, {"box": {"zubclass": "slider", "id": "d"}}]}})",
+            "newobj");
+    const auto store = [&] {
+        posted();
+        for (int i = 0; i < 2; ++i)
+            send_text(preset, 0, "store 1");
+        return posted().find("Controls in other patchers aren't saved") != std::string::npos;
+    };
+    store();
+    ASSERT_EQ(send("encapsulate", boxes("d")), 0);
+    jpatchercontroller_undo(x);
     object_free(box("b"));
+    object_free(box("d"));
+    EXPECT_FALSE(store());
+    EXPECT_EQ(saved_box(preset, "preset_data"),
+              R"([{"number":1,"data":[5,"a","slider","int",5,5,"c","slider","int",5]}])");
+    send("removeobjects", boxes("a"));
+    jpatchercontroller_undo(x);
+    ASSERT_EQ(send("encapsulate", boxes("a")), 0);
+    jpatchercontroller_undo(x);
+    jpatchercontroller_redo(x);
     send_text(object("c"), 0, "set 6");
-    posted();
-    for (int i = 0; i < 2; ++i)
-        send_text(preset, 0, "store 1");
-    EXPECT_NE(posted().find("Controls in other patchers aren't saved"), std::string::npos);
+    EXPECT_TRUE(store());
     EXPECT_EQ(saved_box(preset, "preset_data"),
               R"([{"number":1,"data":[5,"c","slider","int",6,5,"a","slider","int",5]}])");
+    object_free(box("others"));
     ASSERT_EQ(send("deencapsulate", {object_atom(packed())}), 0);
     send_text(object("a"), 0, "set 9");
     send_text(preset, 0, "1");
