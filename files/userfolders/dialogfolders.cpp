@@ -27,12 +27,13 @@ struct dialogfolder {
     uint32_t key;
     t_pathid folder;
     char cancelled; // by the last dialog: not kept for the next run
+    bool changed;   // since it was read or written: another running program may have written, too
 };
 
 std::vector<dialogfolder> s_folders; // in the order in which the keys were first used
-bool s_changed; // since they were read: another running program may have written them meanwhile
-uint32_t s_key; // 0: none
-t_pathid s_savestart; // for the next save dialog, as the type
+bool s_reading;                      // the file
+uint32_t s_key;                      // 0: none
+t_pathid s_savestart;                // for the next save dialog, as the type
 uint32_t s_savetype;
 char s_autosuffix = 1;
 std::string s_openprompt, s_openmessage, s_saveprompt, s_savemessage;
@@ -54,8 +55,10 @@ void fileutils_savedialogpath(uint32_t key, t_pathid folder, char cancelled) {
     auto place = std::find_if(s_folders.begin(), s_folders.end(),
                               [=](const dialogfolder& entry) { return entry.key == key; });
     if (place == s_folders.end())
-        place = s_folders.insert(place, dialogfolder{key, 0, 0});
-    s_changed |= place->folder != folder || place->cancelled != cancelled;
+        place = s_folders.insert(place, dialogfolder{key, 0, 0, false});
+    if (s_reading && place->changed)
+        return; // what was chosen here counts
+    place->changed |= !s_reading && (place->folder != folder || place->cancelled != cancelled);
     place->folder = folder;
     place->cancelled = cancelled;
 }
@@ -79,17 +82,25 @@ void fileutils_setdialogpath(void*, symbol* key, symbol* folder) {
     fileutils_savedialogpath(code, id, 0);
 }
 
+static void read_folders() {
+    s_reading = true;
+    textpreferences_read(FILE_NAME, 0, 0);
+    s_reading = false;
+}
+
 void fileutils_init() {
     gensym("dialog_setkey")->thing = (void*)dialog_setkey;
     s_folders.clear();
-    textpreferences_read(FILE_NAME, 0, 0);
-    s_changed = false;
+    read_folders();
 }
 
 void fileutils_saveprefs() {
     t_pathid preferences = 0;
-    if (!s_changed || preferences_savefolder(FILE_NAME, &preferences))
+    if (std::none_of(s_folders.begin(), s_folders.end(),
+                     [](const dialogfolder& entry) { return entry.changed; }) ||
+        preferences_savefolder(FILE_NAME, &preferences))
         return;
+    read_folders();
     binbuf* const buffer = textpreferences_open();
     if (!buffer)
         return;
@@ -101,7 +112,10 @@ void fileutils_saveprefs() {
         fileformat_filetypetosym(entry.key, &key);
         textpreferences_add(buffer, "sss", gensym("setdialogpath"), key, gensym(pathname));
     }
-    s_changed = textpreferences_close(buffer, FILE_NAME, preferences) != 0;
+    if (textpreferences_close(buffer, FILE_NAME, preferences))
+        return;
+    for (dialogfolder& entry : s_folders)
+        entry.changed = false;
 }
 
 // --- Dialogs

@@ -237,6 +237,11 @@ TEST_F(KeptMessages, HoldTheFoldersOfDialogs) {
     tell("on a full disk");
     fileutils_saveprefs();
     tell("one was cancelled");
+    std::ofstream(settings / "zubdialogpaths.txt", std::ios::app)
+        << "zub setdialogpath cdef \"" << pathname("a") << "\";\n"; // another program
+    fileutils_savedialogpath(type_code("fold"), id("b"), 0);
+    fileutils_saveprefs();
+    tell("with that of another program");
     fileutils_init();
     fs::remove(settings / "zubdialogpaths.txt");
     fileutils_saveprefs(); // what was read is no change
