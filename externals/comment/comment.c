@@ -6,6 +6,7 @@
 typedef struct comment {
     _jbox box;
     _jrgba bgcolor;
+    bool told; // messages have changed the text since its patcher began, or somebody typed it
 } comment;
 
 static zubclass* comment_class;
@@ -25,10 +26,31 @@ static void comment_doset(comment* x, symbol* selector, long argc, atom* argv) {
     object_method(x, gensym("settext"), text ? text : "");
     if (text)
         sysmem_freeptr(text);
+    x->told |= !eventcontext_isloading();
 }
 
 static void comment_set(comment* x, symbol* selector, long argc, atom* argv) {
     defer(x, (method)comment_doset, selector, argc, argv);
+}
+
+// The user has typed.
+static void comment_enter(comment* x) {
+    x->told = false;
+}
+
+// For the same box in a patcher that is read anew from its file.
+static void comment_appendtold(comment* x, _dictionary* d) {
+    const char* text = object_method(x->box.textfield, gensym("getptr"));
+    if (x->told)
+        dictionary_appendstring(d, gensym("text"), text ? text : "");
+}
+
+static void comment_taketold(comment* x, _dictionary* d) {
+    const char* text = NULL;
+    if (dictionary_getstring(d, gensym("text"), &text))
+        return;
+    object_method(x, gensym("settext"), text);
+    x->told = true;
 }
 
 // Shows the text and the suffix, with as much of the text as fits the width.
@@ -116,6 +138,9 @@ void ext_main(void* bundle) {
     class_addstyleattr(c, "bgcolor", "Background Color", "clearcolor", offsetof(comment, bgcolor));
 
     class_addmethod(c, (method)comment_set, "set", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)comment_enter, "enter", ATYPE_CANT, 0);
+    class_addmethod(c, (method)comment_appendtold, "appendtold", ATYPE_CANT, 0);
+    class_addmethod(c, (method)comment_taketold, "taketold", ATYPE_CANT, 0);
     class_addmethod(c, (method)comment_setwithtruncation, "setwithtruncation", ATYPE_CANT, 0);
     class_addmethod(c, (method)comment_paint, "paint", ATYPE_CANT, 0);
     class_addmethod(c, (method)comment_getdrawparams, "getdrawparams", ATYPE_CANT, 0);

@@ -5,6 +5,7 @@
 // "prepend" change the text, as does whatever comes to the right inlet.
 #include "../boxes.h"
 
+#include <stdatomic.h>
 #include <stdbool.h>
 #include <string.h>
 
@@ -16,7 +17,7 @@ typedef struct message {
     systhread_mutex* lock;
     atombuf* text; // what is sent; any thread may change it under the lock
     qelem* show;
-    bool told; // messages have changed the text since it was read or typed
+    atomic_bool told; // messages have changed the text since its patcher began, or somebody typed it
     bool pressed;
     _jrgba bgcolor;
     _jrgba edgecolor;
@@ -69,7 +70,7 @@ static void message_show(message* x) {
 }
 
 static void message_changed(message* x) {
-    x->told = true;
+    x->told |= !eventcontext_isloading();
     if (systhread_ismainthread())
         message_show(x);
     else
@@ -117,8 +118,10 @@ static void message_appendtold(message* x, _dictionary* d) {
 static void message_taketold(message* x, _dictionary* d) {
     long count = 0;
     atom* atoms = NULL;
-    if (!dictionary_getatoms(d, gensym("text"), &count, &atoms))
-        message_set(x, NULL, count, atoms);
+    if (dictionary_getatoms(d, gensym("text"), &count, &atoms))
+        return;
+    message_set(x, NULL, count, atoms);
+    x->told = true;
 }
 
 // --- Messages

@@ -12,6 +12,7 @@ typedef struct text {
     symbol* file;        // that holds the same text, or null
     contents contents;
     change changed;
+    atomic_bool told; // messages have changed the lines since its patcher began
 } text;
 
 static zubclass* text_class;
@@ -69,9 +70,14 @@ static void text_merge(void* owner, const char* old, const char* typed, long len
         sysmem_freehandle(whole);
 }
 
+static void text_told(text* x) {
+    x->told |= !eventcontext_isloading();
+    change_note(&x->changed);
+}
+
 static void text_clear(text* x) {
     text_put(x, "", 0, NULL);
-    change_note(&x->changed);
+    text_told(x);
 }
 
 static void text_append(text* x, symbol* selector, long argc, atom* argv) {
@@ -89,7 +95,7 @@ static void text_append(text* x, symbol* selector, long argc, atom* argv) {
         sysmem_ptrandhand("\n", x->lines, 1);
         x->file = NULL;
         systhread_mutex_unlock(x->lock);
-        change_note(&x->changed);
+        text_told(x);
     }
     if (line)
         sysmem_freehandle(line);
@@ -186,6 +192,20 @@ static void text_appendtodictionary(text* x, _dictionary* d) {
     sysmem_freehandle(lines);
 }
 
+// The patcher around it is read anew from its file.
+static void text_appendtold(text* x, _dictionary* d) {
+    if (x->told)
+        text_appendtodictionary(x, d);
+}
+
+static void text_taketold(text* x, _dictionary* d) {
+    const char* lines = NULL;
+    if (dictionary_getstring(d, gensym("lines"), &lines))
+        return;
+    text_put(x, lines, (long)strlen(lines), NULL);
+    x->told = true;
+}
+
 static void text_fileusage(text* x, void* collector) {
     if (x->file)
         fileusage_addfile(collector, 0, x->file->name, 0);
@@ -258,6 +278,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)text_edclose, "edclose", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_taketext, "taketext", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
+    class_addmethod(c, (method)text_appendtold, "appendtold", ATYPE_CANT, 0);
+    class_addmethod(c, (method)text_taketold, "taketold", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_assist, "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

@@ -5,6 +5,7 @@
 #include "../boxes.h"
 #include "../places.h"
 
+#include <stdatomic.h>
 #include <stdbool.h>
 #include <string.h>
 
@@ -33,6 +34,7 @@ typedef struct umenu {
     long depth; // levels of folders that are read
     filewatcher* watcher;
     bool open;
+    atomic_bool told; // messages have changed the items since its patcher began
     _jrgba bgcolor;
     _jrgba textcolor;
     _jrgba arrowcolor;
@@ -116,20 +118,24 @@ static void umenu_tellitems(umenu* x) {
     object_attr_touch(x, common_sym(items));
 }
 
+static void umenu_itemschanged(umenu* x) {
+    x->told |= !eventcontext_isloading();
+    umenu_changed(x);
+    defer(x, (method)umenu_tellitems, NULL, 0, NULL);
+}
+
 static void umenu_append(umenu* x, symbol* selector, long argc, atom* argv) {
     systhread_mutex_lock(x->lock);
     umenu_addatoms(x, argc, argv);
     systhread_mutex_unlock(x->lock);
-    umenu_changed(x);
-    defer(x, (method)umenu_tellitems, NULL, 0, NULL);
+    umenu_itemschanged(x);
 }
 
 static void umenu_clear(umenu* x) {
     systhread_mutex_lock(x->lock);
     x->list.count = x->value = 0;
     systhread_mutex_unlock(x->lock);
-    umenu_changed(x);
-    defer(x, (method)umenu_tellitems, NULL, 0, NULL);
+    umenu_itemschanged(x);
 }
 
 // In the setting `items` a comma stands between two of them. One that belongs to an item has a
@@ -640,6 +646,26 @@ static void umenu_jsave(umenu* x, _dictionary* d) {
         umenu_savetexts(x, d);
 }
 
+// For the same box in a patcher that is read anew from its file.
+static void umenu_appendtold(umenu* x, _dictionary* d) {
+    long count = 0;
+    atom* items = NULL;
+    if (!x->told || umenu_listsfiles(x) || umenu_getitems(x, NULL, &count, &items))
+        return;
+    dictionary_appendatoms(d, common_sym(items), count, items);
+    sysmem_freeptr(items);
+}
+
+static void umenu_taketold(umenu* x, _dictionary* d) {
+    long count = 0;
+    atom* items = NULL;
+    if (dictionary_getatoms(d, common_sym(items), &count, &items))
+        return;
+    umenu_setitems(x, NULL, count, items);
+    umenu_tellitems(x);
+    x->told = true;
+}
+
 static void umenu_fileusage(umenu* x, void* collector) {
     t_pathid folder;
     if (places_findfolder(x, x->place->name, &folder))
@@ -751,6 +777,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)umenu_setvalueof, "setvalueof", ATYPE_CANT, 0);
     class_addmethod(c, (method)umenu_preset, "preset", 0);
     class_addmethod(c, (method)umenu_jsave, "jsave", ATYPE_CANT, 0);
+    class_addmethod(c, (method)umenu_appendtold, "appendtold", ATYPE_CANT, 0);
+    class_addmethod(c, (method)umenu_taketold, "taketold", ATYPE_CANT, 0);
     class_addmethod(c, (method)umenu_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)umenu_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)box_widthargs, "stdargs", ATYPE_CANT, 0);

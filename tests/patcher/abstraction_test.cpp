@@ -700,6 +700,35 @@ TEST_F(Abstraction, SendsItsFirstMessagesOutOfItsBoxWhenItsFileChanges) {
     object_free(end);
 }
 
+TEST_F(Abstraction, ShowsWhatItsNewFileSetsInsideWhenThatChanges) {
+    load_shippedboxes();
+    const std::pair<std::string, std::string> all[] = {
+        {"message", "set"}, {"comment", "set"}, {"umenu", "append"}};
+    const auto write_voice = [&](const std::string& text) {
+        std::string boxes, cords;
+        for (const auto& [name, message] : all) {
+            boxes += (boxes.empty() ? "" : ", ") + (R"({"box": {"zubclass": ")" + name) +
+                     R"(", "id": ")" + name + R"("}}, {"box": {"zubclass": "newobj", "id": "to )" +
+                     name + R"(", "text": "loadmess )" + message + " " + text + "\"}}";
+            cords += (cords.empty() ? "" : ", ") + (R"({"patchline": {"source": ["to )" + name) +
+                     R"(", 0], "destination": [")" + name + R"(", 0]}})";
+        }
+        write("voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [)" + boxes +
+                                  R"(], "lines": [)" + cords + "]}}");
+    };
+    write_voice("old");
+    _jpatcher* const p = open_chain({"voice"});
+    ASSERT_TRUE(p);
+    for (const std::string text : {"new", "newer"}) {
+        write_voice(text);
+        object_method(inside(box(p, "obj-1")), "filechanged"_sym);
+        for (const auto& [name, message] : all) {
+            const std::string now = saved_box(box(inside(box(p, "obj-1")), name.c_str()));
+            EXPECT_NE(now.find('"' + text + '"'), now.npos) << now;
+        }
+    }
+}
+
 TEST_F(Abstraction, SendsItsFirstMessagesWhereItsCordsLeadWhenItsFileChanges) {
     load_shippedboxes();
     const auto write_voice = [&](const char* more, const char* cords) {

@@ -2,6 +2,7 @@
 // its twin is packed, unpacked, deleted, cut, typed again and read anew from its file, and brought
 // back by undo and redo. Both get the same messages and send the same, and nothing on the way. A
 // class that loses something fails here.
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/fields.h"
@@ -12,6 +13,7 @@
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "tests/support/searched.h"
+#include "tests/support/texts.h"
 #include "zub/atomlist.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -259,7 +261,7 @@ protected:
                 act(box, view, {6, 6}, MODIFIER_LEFTBUTTON);
     }
     void begin() {
-        tell({"store 1 one", "5", "set 7", "1: 6", "2 8", "1"});
+        tell({"store 1 one", "5", "set 7", "append 9", "1: 6", "2 8", "1"});
         for (const char* const id : {"first", "second"})
             if (void* const x = object(id); class_is_ui(object_class(x)))
                 click(x);
@@ -267,9 +269,19 @@ protected:
         heard_by("one");
         heard_by("two");
     }
+    // What a file would hold of a control, but for its value: it sends that.
+    std::string saved_object(const char* id) const {
+        const Owned<_dictionary> d(new_record());
+        jbox_appendtodictionary(place(id), d.get());
+        forget_entries(d.get(), {"id"_sym, "patching_rect"_sym, "value"_sym, "activetab"_sym});
+        return replaced(::json(d.get()), "first", "second");
+    }
     // The twins answer and run alike, and the one that went has sent nothing on its way.
     void expect_same(bool begins) {
         ASSERT_TRUE(object("first") && object("second"));
+        if (class_is_ui(object_class(object("second")))) {
+            EXPECT_EQ(saved_object("first"), saved_object("second"));
+        }
         const std::string sent = heard_by("one");
         const bool loads =
             name == "loadbang" || name == "loadmess" || name == "patcherargs" || name == "freebang";
