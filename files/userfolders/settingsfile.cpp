@@ -7,7 +7,13 @@
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/owned.h"
+#include "kernel/object/symbol_literal.h"
+#include "zub/atom.h"
+#include "zub/symbol.h"
+#include "zub/sysfile.h"
 
+#include <algorithm>
+#include <cstring>
 #include <fcntl.h>
 #include <map>
 #include <mutex>
@@ -16,6 +22,7 @@
 #include <sys/file.h>
 #include <unistd.h>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -62,6 +69,87 @@ std::string text_of(_dictionary* d, symbol* key) {
     return found;
 }
 
+bool has_messages(const std::string& name) {
+    return name.ends_with(".txt");
+}
+
+// Null without one that can be read.
+_dictionary* read_file(const File& place) {
+    const auto& [folder, name] = place;
+    _dictionary* found = nullptr;
+    sysmem_handle text = nullptr;
+    long size = 0;
+    if (!path_exists(folder, name.c_str()))
+        return nullptr;
+    if (!has_messages(name)) {
+        dictionary_read(name.c_str(), folder, &found);
+    } else if (!readtohandle(name.c_str(), folder, &text, &size)) {
+        found = settings_lines({*text, (size_t)size});
+        sysmem_freehandle(text);
+    }
+    return found;
+}
+
+// 0, or a code after a line in the console.
+long write_file(const File& place, _dictionary* values) {
+    const auto& [folder, name] = place;
+    if (!has_messages(name))
+        return dictionary_write(values, name.c_str(), folder);
+    std::string all;
+    for (const symbol* const line : keys_of(values))
+        all += std::string(line->name) + "\n";
+    const sysmem_handle text = sysmem_newhandle(all.size());
+    if (!text) {
+        post_writeerror(name.c_str(), KERR_OUT_OF_MEMORY);
+        return KERR_OUT_OF_MEMORY;
+    }
+    memcpy(*text, all.data(), all.size());
+    const long code = writefromhandle(name.c_str(), folder, text);
+    sysmem_freehandle(text);
+    return code;
+}
+
+// --- Lists of what was used
+
+using Records = std::vector<_dictionary*>;
+
+symbol* used_text(_dictionary* record) {
+    symbol* text = ps_;
+    dictionary_getsym(record, "text"_sym, &text);
+    return text;
+}
+
+std::set<symbol*> used_texts(const Records& records) {
+    std::set<symbol*> texts;
+    for (_dictionary* const each : records)
+        texts.insert(used_text(each));
+    return texts;
+}
+
+// Puts those that were used here since in front of the others. False when these are no such lists.
+bool take_used(_dictionary* before, _dictionary* now, _dictionary* into, symbol* key) {
+    const Records old = dictionaries_in(before, key), ours = dictionaries_in(now, key),
+                  theirs = dictionaries_in(into, key);
+    const std::set<symbol*> known = used_texts(old), kept = used_texts(ours);
+    if (dictionary_in(now, key) || ours.empty() || theirs.empty() || kept.contains(ps_) ||
+        used_texts(theirs).contains(ps_))
+        return false;
+    size_t fresh = ours.size(); // the others stand in their old order
+    for (auto each = old.rbegin(); each != old.rend() && fresh > 0; ++each)
+        fresh -= used_text(*each) == used_text(ours[fresh - 1]);
+    Records all(ours.begin(), ours.begin() + (long)fresh);
+    const std::set<symbol*> newest = used_texts(all);
+    std::copy_if(theirs.begin(), theirs.end(), std::back_inserter(all), [&](_dictionary* each) {
+        symbol* const text = used_text(each);
+        return !newest.contains(text) && (kept.contains(text) || !known.contains(text));
+    });
+    std::vector<atom> atoms(all.size());
+    for (size_t i = 0; i < all.size(); ++i)
+        atom_setobj(&atoms[i], dictionary_clone(all[i]));
+    dictionary_appendatoms(into, key, (long)atoms.size(), atoms.data());
+    return true;
+}
+
 } // namespace
 
 bool settings_takechanges(_dictionary* before, _dictionary* now, _dictionary* into) {
@@ -72,7 +160,8 @@ bool settings_takechanges(_dictionary* before, _dictionary* now, _dictionary* in
         if (parts[0] && parts[1] && parts[2]) {
             changed |= settings_takechanges(parts[0], parts[1], parts[2]);
         } else if (!dictionary_hasentry(before, key) || text_of(before, key) != text_of(now, key)) {
-            copy_value(now, into, key);
+            if (!take_used(before, now, into, key))
+                copy_value(now, into, key);
             changed = true;
         }
     }
@@ -92,9 +181,7 @@ bool put(const File& place, symbol* key, Values values) {
     const Turn turn(folder);
     const long failures = sysmem_failures();
     Values& known = s_known[place];
-    _dictionary* found = nullptr;
-    if (known && path_exists(folder, name.c_str()))
-        dictionary_read(name.c_str(), folder, &found);
+    _dictionary* const found = known ? read_file(place) : nullptr;
     Values file(found);
     if (_dictionary* const theirs = key ? dictionary_in(found, key) : found) {
         if (!settings_takechanges(known.get(), values.get(), theirs))
@@ -109,7 +196,7 @@ bool put(const File& place, symbol* key, Values values) {
         post_writeerror(name.c_str(), KERR_OUT_OF_MEMORY);
         return false;
     }
-    if (dictionary_write(file.get(), name.c_str(), folder))
+    if (write_file(place, file.get()))
         return false;
     if (known)
         known = std::move(values);
@@ -142,6 +229,23 @@ void write_waiting(const File& place) {
 }
 
 } // namespace
+
+_dictionary* settings_lines(std::string_view messages) {
+    _dictionary* const lines = dictionary_new();
+    for (size_t at = 0; lines && at < messages.size();) {
+        const size_t end = std::min(messages.find_first_of("\r\n", at), messages.size());
+        if (end > at)
+            dictionary_appendlong(lines, gensym(std::string(messages.substr(at, end - at)).c_str()),
+                                  1);
+        at = end + 1;
+    }
+    return lines;
+}
+
+_dictionary* settings_read(const char* name, t_pathid folder) {
+    _dictionary* const found = read_file({folder, name});
+    return found ? found : dictionary_new();
+}
 
 void settings_begin(const char* name, t_pathid folder, _dictionary* values) {
     main_thread_only();

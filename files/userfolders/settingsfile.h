@@ -3,13 +3,20 @@
 //
 // Main thread. A file holds the values themselves or, with a key, {"key": {values}}. All these take
 // the dictionary. A file that settings_begin doesn't know is written whole.
+//
+// A list of records that have a "text" tells what was used, the newest first: what each program has
+// added stays. A file of messages (".txt") has its lines as keys.
 #pragma once
 
 #include "zub/dictionary.h"
 #include "zub/path.h"
 
+#include <string_view>
+
 // Before anything is changed: the values as this program begins with them.
 void settings_begin(const char* name, t_pathid folder, _dictionary* values);
+_dictionary* settings_read(const char* name, t_pathid folder); // as it stands; empty without one
+_dictionary* settings_lines(std::string_view messages);
 
 void settings_save(const char* name, t_pathid folder, symbol* key, _dictionary* values);
 void settings_save_later(const char* name, t_pathid folder,

@@ -1,6 +1,7 @@
 #include "patcher/editing/userhistory.h"
 
 #include "files/userfolders/preferencefolder.h"
+#include "files/userfolders/settingsfile.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/saving/patcherfile.h"
@@ -9,6 +10,8 @@
 #include "zub/dictionary.h"
 #include "zub/object.h"
 #include "zub/path.h"
+#include "zub/preferences.h"
+#include "zub/qelem.h"
 #include "zub/sysmem.h"
 
 #include <algorithm>
@@ -26,6 +29,7 @@ struct userhistory {
 static const char file_name[] = "userhistory.zubpref";
 static zubclass* s_entry_class;
 static auto& s_histories = *new std::map<symbol*, userhistory>; // by class
+static qelem* s_saves;                                          // soon
 
 static historyentry* new_entry(symbol* text, symbol* kind, symbol* othertext, int64_t date) {
     auto* const entry = (historyentry*)object_alloc(s_entry_class);
@@ -38,13 +42,39 @@ static historyentry* new_entry(symbol* text, symbol* kind, symbol* othertext, in
     return entry;
 }
 
-// The dates begin anew, so that they stay small.
-static void userhistory_restore() {
+static _dictionary* describe() {
+    _dictionary* const file = new_record();
+    if (!file)
+        return nullptr;
+    for (const auto& [name, history] : s_histories) {
+        std::vector<atom> records;
+        for (size_t i = history.entries.size(); i-- > 0;) {
+            const historyentry* const entry = history.entries[i];
+            _dictionary* const d = new_record();
+            if (!d)
+                continue;
+            dictionary_appendsym(d, "kind"_sym, entry->kind);
+            if (entry->othertext != ps_)
+                dictionary_appendsym(d, "othertext"_sym, entry->othertext);
+            dictionary_appendlong(d, "date"_sym, entry->date);
+            dictionary_appendsym(d, "text"_sym, entry->text);
+            atom_setobj(&records.emplace_back(), d);
+        }
+        add_records(file, name, (long)records.size(), records.data());
+    }
+    return file;
+}
+
+static void save(decltype(settings_save)* write) {
     t_pathid folder = 0;
-    _dictionary* file = nullptr;
-    if (preferences_path(nullptr, 1, &folder) || !path_exists(folder, file_name) ||
-        dictionary_read(file_name, folder, &file) || !file)
+    if (s_histories.empty() || preferences_path(nullptr, 1, &folder))
         return;
+    if (_dictionary* const file = describe())
+        write(file_name, folder, nullptr, file);
+}
+
+// The dates begin anew, so that they stay small.
+static void read_entries(_dictionary* file) {
     for (const linklistelem* e = file->order->head; e; e = e->next) {
         symbol* const name = ((_dictionary_entry*)e->thing)->key;
         long count = 0;
@@ -63,7 +93,17 @@ static void userhistory_restore() {
                 }
             }
     }
+}
+
+static void userhistory_restore() {
+    t_pathid folder = 0;
+    _dictionary* const file =
+        preferences_path(nullptr, 1, &folder) ? nullptr : settings_read(file_name, folder);
+    if (!file)
+        return;
+    read_entries(file);
     object_free(file);
+    settings_begin(file_name, folder, describe());
 }
 
 void userhistory_init() {
@@ -72,6 +112,8 @@ void userhistory_init() {
         return;
     s_entry_class = class_new("historyentry", nullptr, nullptr, sizeof(historyentry), nullptr, 0);
     class_register("nobox"_sym, s_entry_class);
+    s_saves = qelem_new(
+        nullptr, (method) + [] { save(settings_save_later); });
     userhistory_restore();
 }
 
@@ -90,6 +132,8 @@ void userhistory_add(symbol* boxclass, symbol* text, symbol* kind, symbol* other
     }
     history.entries.push_back(entry);
     ++history.counter;
+    if (simpleprefs_dictionary()) // the program has started
+        qelem_set(s_saves);
 }
 
 void userhistory_search(symbol* boxclass, const char* searchtext, long* count,
@@ -117,29 +161,9 @@ void userhistory_search(symbol* boxclass, const char* searchtext, long* count,
 
 void userhistory_save() {
     main_thread_only();
-    t_pathid folder = 0;
-    _dictionary* const file = s_histories.empty() ? nullptr : new_record();
-    if (!file)
-        return;
-    for (const auto& [name, history] : s_histories) {
-        std::vector<atom> records;
-        for (size_t i = history.entries.size(); i-- > 0;) {
-            const historyentry* const entry = history.entries[i];
-            _dictionary* const d = new_record();
-            if (!d)
-                continue;
-            dictionary_appendsym(d, "kind"_sym, entry->kind);
-            if (entry->othertext != ps_)
-                dictionary_appendsym(d, "othertext"_sym, entry->othertext);
-            dictionary_appendlong(d, "date"_sym, entry->date);
-            dictionary_appendsym(d, "text"_sym, entry->text);
-            atom_setobj(&records.emplace_back(), d);
-        }
-        add_records(file, name, (long)records.size(), records.data());
-    }
-    if (!preferences_path(nullptr, 1, &folder))
-        dictionary_write(file, file_name, folder);
-    object_free(file);
+    if (s_saves)
+        qelem_unset(s_saves);
+    save(settings_save);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

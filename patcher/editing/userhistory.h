@@ -1,5 +1,6 @@
 // What the user has typed into boxes, for each class of boxes: the completion of names offers the
-// newest first. Read from the preferences folder at the first use. Main thread.
+// newest first. Read from the preferences folder at the first use, and written soon after each new
+// one, beside those of other running programs. Main thread.
 #pragma once
 
 #include "zub/base.h"
@@ -19,7 +20,7 @@ void userhistory_add(symbol* boxclass, symbol* text, symbol* kind, symbol* other
 // sysmem_freeptr; there are none when the count is 0.
 void userhistory_search(symbol* boxclass, const char* searchtext, long* count,
                         historyentry** entries);
-void userhistory_save();
+void userhistory_save(); // at the end: what still waits, or found no room
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,11 +1,18 @@
 // The history is read once in a process, so its tests run in processes of their own.
+#include "app/settings/preferences.h"
+#include "files/paths/writingthread.h"
+#include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/userhistory.h"
 #include "tests/support/folder.h"
+#include "zub/path.h"
+#include "zub/preferences.h"
+#include "zub/qelem.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
 #include <cstdlib>
+#include <fstream>
 #include <initializer_list>
 #include <string>
 
@@ -62,6 +69,36 @@ TEST_F(TypedHistory, ReloadsInItsOrder) {
     };
     EXPECT_EXIT(first(), testing::ExitedWithCode(0), "");
     EXPECT_EXIT(second(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(TypedHistory, OutlivesAProgramThatIsKilledBesideAnother) {
+    const auto written = [] {
+        sched_dequeue();
+        writing_finish();
+    };
+    const auto killed = [=] {
+        simpleprefs_init();
+        type({"metro"});
+        written();
+        type({"delay", "print"});
+        written();
+        t_pathid folder = 0;
+        char place[PATH_NAME_SIZE] = "";
+        preferences_path(nullptr, 1, &folder);
+        path_toabsolutesystempath(folder, "userhistory.zubpref", place);
+        std::ofstream(place) << R"({"newobj": [{"text": "theirs"}, {"text": "metro"},
+            {"text": "print"}, {"text": "delay"}], "message": [{"text": "one"}]})";
+        type({"delay", "int"});
+        written();
+        finish();
+    };
+    const auto next = [] {
+        EXPECT_EQ(found(""), "int 5, delay 4, theirs 3, metro 2, print 1");
+        EXPECT_EQ(found("", "message"_sym), "one 1");
+        finish();
+    };
+    EXPECT_EXIT(killed(), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(next(), testing::ExitedWithCode(0), "");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
