@@ -1,13 +1,11 @@
 #include "objects/midi/portsettings.h"
 
-#include "files/paths/replacetext.h"
-#include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
+#include "files/userfolders/settingsfile.h"
 #include "kernel/checks.h"
 #include "objects/midi/system.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
-#include "zub/sysfile.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -134,11 +132,14 @@ PortSettings::saved* PortSettings::line(symbol* name, long isinput) {
 
 void PortSettings::read(_sysmididriver* driver) {
     symbol* const receiver = gensym("#MD");
+    const std::string file = file_name(driver);
+    t_pathid folder = 0;
+    if (!preferences_path(nullptr, 1, &folder))
+        settings_begin(file.c_str(), folder, settings_read(file.c_str(), folder));
     receiver->thing = driver;
     reading = driver;
     named.clear();
-    if (textpreferences_read(file_name(driver).c_str(), 0, 0) &&
-        !strcmp(driver->name->name, "coremidi"))
+    if (textpreferences_read(file.c_str(), 0, 0) && !strcmp(driver->name->name, "coremidi"))
         textpreferences_read("zubmidiprefs.txt", 0, 0); // of earlier versions
     reading = nullptr;
     receiver->thing = nullptr;
@@ -215,14 +216,8 @@ void PortSettings::write() {
     for_each_driver([&](_sysmididriver* driver) {
         if (std::find(ready.begin(), ready.end(), driver->name) == ready.end())
             return;
-        const std::string text = describe(driver);
-        const sysmem_handle copy =
-            text.empty() || text == written[driver->name] ? nullptr : sysmem_newhandle(text.size());
-        if (!copy)
-            return;
-        memcpy(*copy, text.data(), text.size());
-        written[driver->name] = text;
-        replace_textfile_later(file_name(driver).c_str(), folder, filetype("TEXT"), copy, TEXT_LF);
+        if (const std::string text = describe(driver); !text.empty())
+            settings_save_later(file_name(driver).c_str(), folder, nullptr, settings_lines(text));
     });
 }
 

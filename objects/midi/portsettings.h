@@ -8,7 +8,6 @@
 #include "zub/mididriver.h"
 #include "zub/qelem.h"
 
-#include <map>
 #include <string>
 #include <vector>
 
@@ -19,8 +18,9 @@ public:
     PortSettings(const PortSettings&) = delete;
 
     void read(_sysmididriver* driver); // once, after the driver's "setup"
-    // Hands the file of each driver that was read to the thread that writes, if it says anything
-    // new. The program may be killed, so this runs soon after each change, too.
+    // Hands the settings of each driver that was read to the thread that writes. It changes what is
+    // new in the file: another running program may have written it, too. The program may be killed,
+    // so this runs soon after each change.
     void write();
     void writeSoon();
 
@@ -58,7 +58,6 @@ private:
     std::vector<_midiportinfo*> fresh; // whose numbers don't count yet
     std::vector<symbol*> ready;        // drivers whose files were read
     _sysmididriver* reading = nullptr;
-    std::map<symbol*, std::string> written; // by driver
     qelem* soon;
 };
 

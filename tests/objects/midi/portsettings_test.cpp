@@ -1,7 +1,13 @@
 #include "files/paths/writingthread.h"
+#include "files/userfolders/preferencefolder.h"
 #include "tests/objects/midi/support/virtualmidi.h"
+#include "tests/support/failing.h"
+#include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"
+
+#include <fstream>
+#include <sstream>
 
 using PortSettingsFile = MidiTest;
 
@@ -57,6 +63,43 @@ TEST_F(PortSettingsFile, OutlivesAProgramThatIsKilled) {
     end_midi();
     start_midi({"Strings", "Pads", "Piano"}, {}, "killed");
     EXPECT_EQ(settings_of(1), "Strings: 2 32 1 1\nPads: 7 16 1 1\nPiano: 1 0 1 1\n");
+}
+
+TEST_F(PortSettingsFile, ReachesADiskThatWasFull) {
+    start_midi({"Piano", "Pads"}, {}, "full");
+    sched_dequeue();
+    writing_finish();
+    static const FullDisk* full; // as the thread that writes finds it
+    writing_add([] { full = new FullDisk(1); });
+    tell_midi("portabbrev innum Pads 7");
+    sched_dequeue();
+    writing_add([] { delete full; });
+    writing_finish();
+    EXPECT_NE(posted().find("midi@full.txt"), std::string::npos);
+    end_midi(true);
+    start_midi({"Piano", "Pads"}, {}, "full");
+    EXPECT_EQ(settings_of(1), "Piano: 1 0 1 1\nPads: 7 16 1 1\n");
+}
+
+TEST_F(PortSettingsFile, KeepsWhatAnotherRunningProgramHasChanged) {
+    start_midi({"Piano", "Pads"}, {}, "shared");
+    sched_dequeue();
+    writing_finish();
+    t_pathid settings = 0;
+    char place[PATH_NAME_SIZE] = "";
+    preferences_path(nullptr, 1, &settings);
+    path_toabsolutesystempath(settings, "midi@shared.txt", place);
+    std::stringstream text;
+    text << std::ifstream(place).rdbuf();
+    std::string theirs = text.str();
+    const std::string old = "portabbrev innum Piano 1;";
+    ASSERT_NE(theirs.find(old), std::string::npos);
+    theirs.replace(theirs.find(old), old.size(), "portabbrev innum Piano 9;");
+    std::ofstream(place) << theirs << "#SM portabbrev innum Strings 5;\n";
+    tell_midi("portabbrev innum Pads 7");
+    end_midi(true);
+    start_midi({"Piano", "Pads", "Strings"}, {}, "shared");
+    EXPECT_EQ(settings_of(1), "Piano: 9 0 1 1\nPads: 7 16 1 1\nStrings: 5 0 1 1\n");
 }
 
 TEST_F(PortSettingsFile, NumbersAbsentDevicesBehindTheOthers) {
