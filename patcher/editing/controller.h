@@ -172,10 +172,12 @@ private:
 // others change there meanwhile isn't undone with the typing.
 void type_text(jpatchercontroller* x, _jbox* box, const char* text);
 void forget_typing(jpatchercontroller* x);
-bool is_typed(const jpatchercontroller* x); // somebody is at it, and has changed the text
-// What stands there, as long as the box itself has another text; or null. An object that the old
-// text made isn't given up for half a word.
+bool is_typed(const jpatchercontroller* x);    // somebody is at it, and has changed the text
+_jbox* typed_box(const jpatchercontroller* x); // that somebody is at, or null
+// What stands there, as long as the box itself has another text; or null.
 const char* text_typed(_jbox* box);
+// The old text made an object, which isn't given up for half a word.
+bool holds_object(_jbox* box);
 
 // While undo or redo changes an attribute, `cause`, and the object loses another one by that: the
 // other direction gives it back before, as it is now.

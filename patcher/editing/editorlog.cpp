@@ -751,9 +751,21 @@ static bool has_room(const EditorLog& log) {
                log.outcome->begin + log.outcome->more + more;
 }
 
-static bool is_stilltyped(const EditorLog& log, const Change& change) {
+// Nothing once a step tells of it.
+static std::string text_of_typing(const EditorLog& log, const Change& change) {
     const _jpatcher* const x = patcher_at(log.document->patcher, change.in);
-    return x && is_typed((const jpatchercontroller*)x->controller);
+    const auto* const controller = x ? (const jpatchercontroller*)x->controller : nullptr;
+    _jbox* const box = controller ? typed_box(controller) : nullptr;
+    if (!box || box->id != change.box)
+        return "";
+    if (!holds_object(box))
+        return text_of_change(log, change, "box");
+    _dictionary* const typed = new_record();
+    if (typed) {
+        dictionary_appendsym(typed, "id"_sym, box->id);
+        dictionary_appendstring(typed, "text"_sym, is_typed(controller) ? text_typed(box) : "");
+    }
+    return text_of_event(change.in, "typed", typed);
 }
 
 static void write(EditorLog& log) {
@@ -832,8 +844,7 @@ static void write(EditorLog& log) {
             for (const Change& each : std::exchange(log.values, {}))
                 texts.push_back(made_text(text_of_change(log, each, "value")));
             for (const Change& each : std::exchange(log.typed, {}))
-                if (is_stilltyped(log, each))
-                    texts.push_back(made_text(text_of_change(log, each, "box")));
+                texts.push_back(made_text(text_of_typing(log, each)));
             log.next = steady_time() + rest_after(time_spent() - before);
         }
     }

@@ -26,9 +26,11 @@
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/patcherview.h"
 #include "zub/path.h"
+#include "zub/qelem.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
@@ -56,12 +58,21 @@ bool editorlog_tellscontents() {
     return s_changing;
 }
 
+namespace {
+// What somebody was typing into an object, which is still the old one.
+struct NotEntered {
+    symbol* box = nullptr;
+    std::string text;
+};
+} // namespace
+
 static void put(undomanager* x, _linklist* stack, undoable_command* command) {
     command->serialnumber = ++x->serialnumber;
     linklist_insertindex(stack, command, 0);
 }
 
 static void do_told(undomanager* x, undoable_command* step) {
+    record_of<NotEntered>(((jpatchercontroller*)x->owner)->patcher) = {}; // that has ended
     linklist_clear(x->redostack);
     put(x, x->redostack, step);
     s_telling = true;
@@ -120,7 +131,7 @@ LogRecord editorlog_recordofbox(_jbox* box) {
     LogRecord d(new_record());
     if (d)
         jpatcher_appendboxestodictionary((_jpatcher*)box->patcher, d.get(), 1, &one);
-    if (const char* const typed = text_typed(box))
+    if (const char* const typed = holds_object(box) ? nullptr : text_typed(box))
         if (_dictionary* const record = box_in(d.get()))
             dictionary_appendstring(record, "text"_sym, typed);
     return d;
@@ -241,6 +252,11 @@ static void do_again(const ReadingLog& log, _jpatcher* document, _dictionary* re
     } else if (!dictionary_getdictionary(record, "value"_sym, &boxes)) {
         take_contents(patcher, (_dictionary*)boxes);
         log.keep();
+    } else if (_dictionary* const typed = dictionary_in(record, "typed"_sym)) {
+        const char* text = "";
+        dictionary_getstring(typed, "text"_sym, &text);
+        record_of<NotEntered>(patcher) = {text_at(typed, "id"_sym), text};
+        ((jpatchercontroller*)patcher->controller)->contentschanged = true;
     }
     if (walked.there())
         x->insideload = 0;
@@ -437,6 +453,35 @@ void jpatchercontroller_restorependingchanges(void* controller) {
     undomanager_loadfromlogfile(((jpatchercontroller*)controller)->undo);
 }
 
+static std::string notice_of(const NotEntered& typed) {
+    return str_tr("This was being typed here: ") + typed.text;
+}
+
+static void go_on_typing(_jpatcher* x) {
+    const NotEntered typed = peek_record<NotEntered>(x);
+    _jbox* const box = jpatcher_getboxfromid(x, typed.box);
+    void* const view = jpatcher_get_firstview(x);
+    if (!box || !view)
+        return;
+    jpatcher_withdraw(x, notice_of(typed).c_str());
+    patcherview_set_locked(view, 0);
+    object_method(view, "insertboxtext"_sym, box, typed.text.c_str());
+}
+
+// The box isn't opened by itself: the next click elsewhere would enter the text.
+static void offer_typed(_jpatcher* x) {
+    const NotEntered& typed = peek_record<NotEntered>(x);
+    _jbox* const box = typed.text.empty() ? nullptr : jpatcher_getboxfromid(x, typed.box);
+    if (!box)
+        return;
+    const auto later = +[](_jpatcher* x) { // the notice goes, whose link is being clicked
+        defer_low(x, (method)go_on_typing, nullptr, 0, nullptr);
+    };
+    object_addmethod(x, (method)later, "goontyping", ATYPE_CANT, 0);
+    jpatcher_error_obtrusive(x, box, notice_of(typed).c_str(), str_tr("Go On Typing"),
+                             "patcher:goontyping", nullptr);
+}
+
 static long show_restored(_jpatcher* x) {
     const auto* const controller = (jpatchercontroller*)x->controller;
     if (!controller || (!controller->contentschanged &&
@@ -448,6 +493,7 @@ static long show_restored(_jpatcher* x) {
         view = object_method(x, "makeview"_sym, nullptr);
     if (view && !closed && !patcherview_get_visible(view) && g_windows.patcherview_showtab(view))
         object_method(view, "vis"_sym);
+    offer_typed(x);
     jpatcher_error_obtrusive_owner(x, x, restored_notice, nullptr, nullptr, nullptr, nullptr,
                                    "unsaved_noshow"_sym);
     return 0;

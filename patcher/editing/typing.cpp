@@ -147,7 +147,7 @@ void type_text(jpatchercontroller* x, _jbox* box, const char* text) {
     editorlog_typed(x, box);
 }
 
-static _jbox* typed_box(const jpatchercontroller* x) {
+_jbox* typed_box(const jpatchercontroller* x) {
     _jbox* const box =
         x->typed && x->typed->typed ? jpatcher_getboxfromid(x->patcher, x->typed->id) : nullptr;
     return box && box->textfield && object_attr_getobj(box->textfield, "editview"_sym) ? box
@@ -160,8 +160,11 @@ bool is_typed(const jpatchercontroller* x) {
 
 const char* text_typed(_jbox* box) {
     const auto* const x = (const jpatchercontroller*)jpatcher_get_controller(box->patcher);
-    const bool waits = x && box->text && !(isnewex(box) && box->text->count) && typed_box(x) == box;
-    return waits ? x->typed->typed->text.c_str() : nullptr;
+    return x && box->text && typed_box(x) == box ? x->typed->typed->text.c_str() : nullptr;
+}
+
+bool holds_object(_jbox* box) {
+    return isnewex(box) && box->text && box->text->count;
 }
 
 static void record_text(jpatchercontroller* x, _jbox* box, const Look& before) {

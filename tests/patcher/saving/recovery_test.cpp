@@ -19,6 +19,7 @@
 #include "patcher/saving/recovery.h"
 #include "patcher/saving/recoveryrecords.h"
 #include "patcher/saving/workspace.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "patcher/views/patchertoolbars.h"
 #include "platform/bundle.h"
 #include "tests/patcher/support/records.h"
@@ -37,6 +38,7 @@
 #include "zub/itm.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/loader.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/quit.h"
@@ -995,7 +997,8 @@ TEST_F(PatcherWorkspace, TellsWhenItsFileLiesElsewhere) {
     auto* const x = (_jpatcher*)fileload("song.zubpat", id());
     zubworkspace_addclient(zubworkspace_getglobal(), x);
     static int told;
-    const auto before = std::exchange(g_zubworkspace_changed, +[] { ++told; });
+    const auto before = std::exchange(
+        g_zubworkspace_changed, +[] { ++told; });
     const t_pathid place = id("patchers");
     std::filesystem::rename(folder / "song.zubpat", folder / "patchers/song.zubpat");
     told = 0;
@@ -1136,6 +1139,44 @@ TEST_F(PatcherRestart, BringsBackWhatIsBeingTyped) {
         dictionary_getstring(record.get(), "text"_sym, &text);
         EXPECT_STREQ(text, each.now);
         EXPECT_TRUE(jpatcher_getdirty(x)); // whoever closes it is asked
+        close_all();
+    }
+}
+
+// The object plays on, and its text is there for whoever wants to go on with it.
+TEST_F(PatcherRestart, OffersWhatWasBeingTypedIntoAnObject) {
+    for (const char* const end : {"killed", "typed back", "entered"}) {
+        SCOPED_TRACE(end);
+        write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": "i", "text": "int 7"}}]}})");
+        auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
+        show(crashed);
+        move(crashed, "i", 100);
+        type(crashed, "i", "int 7 8");
+        editorlog_writeall();
+        _jbox* const old = jpatcher_getboxfromid(crashed, "i"_sym);
+        if (!strcmp(end, "typed back"))
+            type_text((jpatchercontroller*)crashed->controller, old, "int 7");
+        if (!strcmp(end, "entered"))
+            jpatchercontroller_entertext(crashed->controller, old, 0, "int 9");
+        posted();
+        restart(crashed, "song.zubpat", "song.zubpat");
+        _jpatcher* const x = opened_beside(before);
+        ASSERT_TRUE(x);
+        const bool offered =
+            posted().find("This was being typed here: int 7 8") != std::string::npos;
+        EXPECT_EQ(offered, !strcmp(end, "killed"));
+        static std::string typed;
+        typed = "";
+        object_addmethod(
+            jpatcher_get_firstview(x),
+            (method) + [](void*, const _jbox* box,
+                          const char* text) { typed = std::string(box->id->name) + ": " + text; },
+            "insertboxtext", ATYPE_CANT, 0);
+        if (offered)
+            jpatcher_obtrusiveerror_linkclicked(x, "", "patcher:goontyping");
+        sched_dequeue();
+        EXPECT_EQ(typed, offered ? "i: int 7 8" : "");
         close_all();
     }
 }
