@@ -194,8 +194,9 @@ void dictobj_isasfile(symbol* name, const char* file, t_pathid folder, const dic
     symbol* const filename = gensym(file);
     for (dictobj* const each : instances_of(name)) {
         // Those that watch the file, too, hear of this a second later. If they read it then, what
-        // was edited in the meantime would be gone.
-        if (each != by && each->watcher && each->filename == filename && each->folder == folder)
+        // was edited in the meantime would be gone. One that couldn't write may watch any.
+        const bool same = each->filename == filename && each->folder == folder;
+        if (each != by && each->watcher && (same || !each->filename))
             filewatcher_start(each->watcher);
         const bool known = each->found == filename && each->foundin == folder && !is_ahead(each);
         if (known || !each->typed ||

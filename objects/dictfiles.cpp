@@ -171,9 +171,12 @@ static void write_file(dictobj* x, const char* name, t_pathid folder, uint32_t t
     object_free(copy);
     if (code && type == type_yaml)
         object_error(x, "cannot write dictionary: %ld", code);
-    dictobj_remember(x, code ? nullptr : name, folder, true);
-    if (!code)
-        dictobj_isasfile(x->name, name, folder, x);
+    if (code) { // "writeagain" asks for another place. The old file is read when it changes.
+        x->filepath = x->filename = nullptr;
+        return;
+    }
+    dictobj_remember(x, name, folder, true);
+    dictobj_isasfile(x->name, name, folder, x);
 }
 
 static void export_to(dictobj* x, symbol* given, long, atom*) {

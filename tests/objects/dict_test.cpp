@@ -27,7 +27,40 @@
 #include <sstream>
 #include <thread>
 
-using Dict = ObjectTest;
+class Dict : public ObjectTest {
+protected:
+    // A file that was written an hour ago: dates are whole seconds.
+    static void write_old(const TestFolder& files, const char* name, const char* text) {
+        files.write(name, text);
+        std::filesystem::last_write_time(files.folder / name,
+                                         std::filesystem::file_time_type::clock::now() -
+                                             std::chrono::hours(1));
+    }
+
+    // Until watchers have told what was written before.
+    void hear_of_changes(const TestFolder& files) {
+        std::atomic<bool> told = false; // the system tells of this file after the others
+        int code = 0;
+        foldernotice* const last = foldernotice_start(
+            files.folder, "last", [](void* flag) { *(std::atomic<bool>*)flag = true; }, &told,
+            &code);
+        ASSERT_NE(last, nullptr) << code;
+        files.write("last", "");
+        for (int i = 0; i < 10000 && !told; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        foldernotice_stop(last);
+        EXPECT_TRUE(told) << "no notice came";
+        pass_time(1001); // which a watcher waits for more
+        sched_dequeue();
+    }
+
+    void fail_to_write(Network& net, const char* box) {
+        const FullDisk full(1);
+        net.send(box, "writeagain");
+        EXPECT_TRUE(full.happened());
+        EXPECT_NE(posted(), "");
+    }
+};
 
 TEST_F(Dict, AnswersByKeyAndPath) {
     const struct {
@@ -234,34 +267,37 @@ TEST_F(Dict, ReadsWritesAndRemembersFiles) {
 
 // All boxes of a name that have read a file watch it.
 TEST_F(Dict, StaysAheadOfTheFileThatItHasWritten) {
-    TestFolder files;
-    files.write("given.json", "{\"a\":5}");
-    std::filesystem::last_write_time( // dates are whole seconds
-        files.folder / "given.json",
-        std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
-    const std::string text = "dict ahead \"" + files.folder.string() + "/given.json\"\n";
-    Network net("one: " + text + "two: " + text);
-    net.listen("two");
-    net.send("one", "set a 6");
-    net.send("one", "writeagain");
-    ASSERT_NE(files.read("given.json").find("6"), std::string::npos);
-    net.send("one", "set a 7");
+    for (const bool full : {false, true}) {
+        TestFolder files;
+        write_old(files, "given.json", "{\"a\":5}");
+        const std::string text = "dict ahead \"" + files.folder.string() + "/given.json\"\n";
+        Network net("one: " + text + "two: " + text);
+        net.listen("two");
+        net.send("one", "set a 6");
+        if (full)
+            fail_to_write(net, "two");
+        net.send("one", "writeagain");
+        ASSERT_NE(files.read("given.json").find("6"), std::string::npos);
+        net.send("one", "set a 7");
+        hear_of_changes(files);
+        net.send("two", "get a");
+        EXPECT_EQ(heard(), "two 1: a 7") << full;
+    }
+}
 
-    // The system tells of this file after the other one.
-    std::atomic<bool> told = false;
-    int code = 0;
-    foldernotice* const last = foldernotice_start(
-        files.folder, "last", [](void* flag) { *(std::atomic<bool>*)flag = true; }, &told, &code);
-    ASSERT_NE(last, nullptr) << code;
-    files.write("last", "");
-    for (int i = 0; i < 10000 && !told; ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    foldernotice_stop(last);
-    EXPECT_TRUE(told) << "no notice came";
-    pass_time(1001); // which a watcher waits for more
-    sched_dequeue();
-    net.send("two", "get a");
-    EXPECT_EQ(heard(), "two 1: a 7");
+TEST_F(Dict, WatchesItsFileAlsoWhenItCouldNotWriteIt) {
+    TestFolder files;
+    write_old(files, "given.json", "{\"a\":5}");
+    Network net("dict: dict full \"" + files.folder.string() + "/given.json\"\n");
+    net.listen("dict");
+    fail_to_write(net, "dict");
+    files.write("given.json", "{\"a\":6}");
+    hear_of_changes(files);
+    net.send("dict", "get a");
+    EXPECT_EQ(heard(), "dict 1: a 6");
+    net.send("dict", "set a 7");
+    net.send("dict", "writeagain"); // it has its file again
+    EXPECT_NE(files.read("given.json").find("7"), std::string::npos);
 }
 
 TEST_F(Dict, IsKeptWithItsPatcherWhenItIsEmbedded) {
