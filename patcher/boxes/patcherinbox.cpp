@@ -19,6 +19,7 @@
 #include "patcher/boxes/restoring.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/keptsteps.h"
 #include "patcher/functions.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/loadbangs.h"
@@ -523,8 +524,10 @@ void jbpatcher_fromdictionary(_jbpatcher* x, _dictionary* d) {
 
 _dictionary* describe_patcher(const _jbpatcher* x) {
     _dictionary* const d = new_record();
-    if (d && x->patcher)
+    if (d && x->patcher) {
         object_method(x->patcher, "appendtodictionary"_sym, d);
+        steps_append(x->patcher, d);
+    }
     return d;
 }
 
@@ -540,18 +543,24 @@ long jbpatcher_attrsetpatcherdictionary(_jbpatcher* x, void*, long count, atom* 
     if (count != 1 || !atomisdictionary(atoms))
         return KERR_GENERIC;
     // Undo may need it again, and a patcher changes what it is made from.
-    _dictionary* const d = dictionary_clone((_dictionary*)atoms->value.as_obj);
+    const Owned<_dictionary> d(dictionary_clone((_dictionary*)atoms->value.as_obj));
     if (!d)
         return KERR_GENERIC;
-    if (x->embed && is_replaying((jpatchercontroller*)patcher_around(x)->controller))
+    const bool replays = is_replaying((jpatchercontroller*)patcher_around(x)->controller);
+    if (x->embed && replays)
         save_for(x, 0); // it may have been edited since
+    const ObjectWatch there(x);
     const SuspendedLoadbang suspended;
     std::optional<Remade> remade;
     if (x->embed || (x->patcher && !jpatcher_getdirty(x->patcher))) // else the record has its edits
         remade.emplace(x);
     free_names(x);
-    jbpatcher_fromdictionary(x, d);
-    object_free(d);
+    jbpatcher_fromdictionary(x, d.get());
+    remade.reset();
+    if (replays && there.x && x->patcher) {
+        object_attr_setlong(x, "embed"_sym, 1); // else its steps would be edits of the file
+        steps_take(x->patcher, d.get());
+    }
     return KERR_NONE;
 }
 

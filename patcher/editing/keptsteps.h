@@ -1,6 +1,6 @@
-// Steps of undo of a patcher that went with its box. The box's record in the step that removed it
-// refers to them: undo makes the patcher anew, and it goes on with them. They go with the last
-// record that does so.
+// Steps of undo of a patcher that went with its box, or gave way to another one there. The record
+// in the step that did this refers to them: undo makes the patcher anew, and it goes on with them.
+// They go with the last record that does so.
 //
 // Main thread.
 #pragma once
@@ -9,7 +9,7 @@ struct _dictionary;
 struct _jpatcher;
 struct jpatchercontroller;
 
-// To what goes along with the patcher's box (see passage.h).
+// To what goes along with the patcher's box (see passage.h), or to the patcher's own record.
 void steps_append(const _jpatcher* x, _dictionary* d);
 // The controller goes.
 void steps_keep(jpatchercontroller* x);

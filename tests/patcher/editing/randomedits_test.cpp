@@ -588,6 +588,35 @@ TEST_F(RandomEdits, EndWithTheLastOfTwoFilesInABox) {
     }
 }
 
+// An embedded patcher gives way to a file, and comes back.
+TEST_F(RandomEdits, AreUndoneInAnEmbeddedPatcherThatCameBack) {
+    _dictionary* const d = parse(R"({"zubclass": "bpatcher", "id": "shown", "embed": 1,
+        "name": "wide.zubpat"})");
+    jpatchercontroller_createobject(x, d, 0);
+    object_free(d);
+    const auto inner = [this] {
+        return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("shown"), 0);
+    };
+    const long before = jpatcher_boxlist(inner())->count;
+    _dictionary* const more = parse(R"({"zubclass": "textbox", "id": "more"})");
+    jpatchercontroller_createobject(inner()->controller, more, 0);
+    object_free(more);
+    const atom shown_box = symbol_atom("shown");
+    for (const auto& [name, value] :
+         {std::pair("embed", long_atom(0)), {"name", symbol_atom("narrow.zubpat")}}) {
+        jpatchercontroller_setattr(x, 1, &shown_box, gensym(name), -1, 1, &value);
+        for (int turns = 2; turns--;) {
+            EXPECT_EQ(jpatchercontroller_undo(x), 0) << name;
+            EXPECT_TRUE(object_attr_getlong(box("shown"), "embed"_sym));
+            EXPECT_EQ(jpatchercontroller_undo(inner()->controller), 0) << name;
+            EXPECT_EQ(jpatcher_boxlist(inner())->count, before) << name;
+            EXPECT_EQ(jpatchercontroller_redo(inner()->controller), 0) << name;
+            EXPECT_EQ(jpatchercontroller_redo(x), 0) << name;
+        }
+        EXPECT_EQ(jpatchercontroller_undo(x), 0) << name;
+    }
+}
+
 // --- In a patcher and its parts by turns
 
 class NestedEdits : public RandomEdits {
