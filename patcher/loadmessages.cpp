@@ -13,6 +13,7 @@
 #include "zub/class.h"
 #include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
+#include "zub/legacy.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/typedmess.h"
@@ -129,10 +130,13 @@ void jpatcher_loadbang_parameter(void* patcher) {
         object_method(hub, "quicksetup"_sym);
 }
 
-// What lies in a patcher inside has closed when that one's own window has.
+// What lies in a patcher inside has closed when that one's own window has. A "bpatcher" is seen in
+// this one.
 void jpatcher_closebang(void* patcher) {
     each_box((_jpatcher*)patcher, [](_jbox* box, auto) -> long {
-        if (!box->firstin || jpatcher_is_patcher(box->firstin))
+        if (!box->firstin ||
+            (jpatcher_is_patcher(box->firstin) &&
+             (!isbpatcher(box) || object_attr_getlong(box->firstin, "numwindowviews"_sym))))
             return 0;
         if (const method close = zgetfn(box->firstin, "closebang"_sym))
             close(box->firstin, "closebang"_sym);

@@ -895,12 +895,14 @@ TEST_F(Windows, TellBoxesThatTheyClose) {
         return;
     _jpatcher* const outer = new_patcher();
     new_box(outer, "viewbox", R"({"id": "outside"})");
-    const auto add_inside = [=](const std::string& name) {
+    const auto add_inside = [=](const std::string& name, const char* classname = "newobj") {
         const std::string boxes = R"([{"box": {"zubclass": "viewbox", "id": ")" + name + R"("}}])",
-                          record = R"({"text": "p verse", "patcher": {"boxes": )" + boxes + "}}";
-        return (_jpatcher*)jbox_get_object(new_box(outer, "newobj", record.c_str()));
+                          record = R"({"text": "p verse", "embed": 1, "patcher": {"boxes": )" +
+                                   boxes + "}}";
+        return (_jpatcher*)jbox_get_object(new_box(outer, classname, record.c_str()));
     };
     add_inside("hidden");
+    add_inside("panel", "bpatcher");
     void* const window = open_window(outer)->holder;
     void* const first = open_window(add_inside("first"))->holder;
     open_window(add_inside("second"));
@@ -915,7 +917,7 @@ TEST_F(Windows, TellBoxesThatTheyClose) {
     EXPECT_EQ(jwind_close(first), 0);
     EXPECT_EQ(closed(), "first ");
     EXPECT_EQ(jwind_close(window), 0);
-    EXPECT_EQ(closed(), "outside second ");
+    EXPECT_EQ(closed(), "panel outside second ");
 }
 
 TEST_F(Windows, LeaveViewsThatOutliveThem) {
