@@ -32,6 +32,7 @@ public:
 
     void paint(juce::Graphics& g) override;
     bool keyPressed(const juce::KeyPress& key) override;
+    bool isTextInputActive() const override { return !isReadOnly(); }
     void insertNewLine(const juce::String& newLine) override;
     void editorViewportPositionChanged() override { tellWhatChanged(); }
     void caretPositionMoved() override { sendChangeMessage(); }
