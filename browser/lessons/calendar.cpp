@@ -169,10 +169,14 @@ void calendar_openfile(const std::string& pathname, symbol* type) {
 }
 
 // Takes the one out that has the same file and type. Null when there is none.
-static std::unique_ptr<datedevent> take_same(dayevents& events, const datedevent& event) {
-    const auto found = std::find_if(events.begin(), events.end(), [&](const auto& each) {
+static dayevents::iterator find_same(dayevents& events, const datedevent& event) {
+    return std::find_if(events.begin(), events.end(), [&](const auto& each) {
         return each->pathname == event.pathname && each->type == event.type;
     });
+}
+
+static std::unique_ptr<datedevent> take_same(dayevents& events, const datedevent& event) {
+    const auto found = find_same(events, event);
     if (found == events.end())
         return nullptr;
     std::unique_ptr<datedevent> taken = std::move(*found);
@@ -315,10 +319,11 @@ static std::unique_ptr<datedevent> read_event(_dictionary* d, const std::string&
 // Each file has one event a day: that of its completion, else the one that is known.
 static void add(calendarday& day, std::unique_ptr<datedevent> event) {
     for (dayevents* const events : {&day.events, &day.away})
-        if (std::unique_ptr<datedevent> known = take_same(*events, *event))
-            event = event->kind == "completed_lesson"_sym && known->kind != event->kind
-                        ? std::move(event)
-                        : std::move(known);
+        if (const auto known = find_same(*events, *event); known != events->end()) {
+            if (event->kind == "completed_lesson"_sym && (*known)->kind != event->kind)
+                *known = std::move(event);
+            return;
+        }
     (is_there(*event) ? day.events : day.away).push_back(std::move(event));
 }
 

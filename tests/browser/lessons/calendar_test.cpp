@@ -251,11 +251,8 @@ TEST_F(Calendar, KeepsWhatAnotherRunningProgramNotes) {
                entry("c.zublesson", "completed_lesson", 86'400'000) + "]}";
     add("d.zublesson");
     for (int i = 0; i < 2; ++i) {
-        const std::string all = today();
-        for (const char* const each : {"a.zublesson:lesson ", "b.zublesson:completed_lesson ",
-                                       "c.zublesson:completed_lesson ", "d.zublesson:lesson "})
-            EXPECT_NE(all.find(each), all.npos) << each << "in " << all;
-        EXPECT_EQ(calendar_getday(daysago(0)).size(), 4u);
+        EXPECT_EQ(today(), "a.zublesson:lesson b.zublesson:completed_lesson d.zublesson:lesson "
+                           "c.zublesson:completed_lesson ");
         restart();
     }
 }
