@@ -155,10 +155,9 @@ bool take_used(_dictionary* before, _dictionary* now, _dictionary* into, symbol*
 bool settings_takechanges(_dictionary* before, _dictionary* now, _dictionary* into) {
     bool changed = false;
     for (symbol* const key : keys_of(now)) {
-        _dictionary* const parts[] = {dictionary_in(before, key), dictionary_in(now, key),
-                                      dictionary_in(into, key)};
-        if (parts[0] && parts[1] && parts[2]) {
-            changed |= settings_takechanges(parts[0], parts[1], parts[2]);
+        _dictionary *const ours = dictionary_in(now, key), *const theirs = dictionary_in(into, key);
+        if (ours && theirs) {
+            changed |= settings_takechanges(dictionary_in(before, key), ours, theirs);
         } else if (!dictionary_hasentry(before, key) || text_of(before, key) != text_of(now, key)) {
             if (!take_used(before, now, into, key))
                 copy_value(now, into, key);
@@ -167,6 +166,11 @@ bool settings_takechanges(_dictionary* before, _dictionary* now, _dictionary* in
     }
     for (symbol* const key : keys_of(before))
         if (!dictionary_hasentry(now, key) && dictionary_hasentry(into, key)) {
+            _dictionary* const theirs = dictionary_in(into, key);
+            if (theirs) // they may have added something
+                changed |= settings_takechanges(dictionary_in(before, key), nullptr, theirs);
+            if (theirs && dictionary_getentrycount(theirs))
+                continue;
             dictionary_deleteentry(into, key);
             changed = true;
         }

@@ -58,7 +58,9 @@ TEST_F(SettingsFile, TakesOnlyWhatWasChangedHere) {
          R"({"a": 1, "b": [1, 2], "c": {"x": 1, "y": 1}})"}, // one has gone
         {R"({"a": 1, "n": {"x": 1}})",
          R"({"a": 1, "b": [1, 2], "c": {"x": 1, "y": 1}, "d": "old", "n": {"y": 2}})",
-         R"({"a": 1, "n": {"y": 2}})"}, // both are new
+         R"({"a": 1, "n": {"x": 1, "y": 2}})"}, // both are new
+        {R"({"a": 1, "c": {"x": 1, "y": 1, "z": 3}})", R"({"a": 1, "b": [1, 2], "d": "old"})",
+         R"({"a": 1, "c": {"z": 3}})"}, // gone here, where another one has added something
         {"damaged", R"({"a": 3})", R"({"a": 3})"},
         {nullptr, R"({"a": 3})", R"({"a": 3})"},
     };
