@@ -109,9 +109,11 @@ void loadbang_patcher(void* patcher) {
         return;
     const WalkedPatcher walked((_jpatcher*)patcher);
     jpatcher_loadbang_parameter(patcher);
-    if (walked.there())
-        jpatcher_traverse_flags(patcher, (method)jpatcher_doloadbang, nullptr, nullptr,
-                                PT_POSTORDER);
+    if (walked.there()) // a pass that goes on doesn't serve them again
+        jpatcher_traverse_flags(
+            patcher,
+            (method)(s_patcher_inloadbang ? jpatcher_doloadbang_dequeue : jpatcher_doloadbang),
+            nullptr, nullptr, PT_POSTORDER);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
