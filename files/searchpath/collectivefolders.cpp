@@ -35,6 +35,8 @@ static std::string diskpath(t_pathid folder, const char* name) {
 // Its own by now, else the first that no other collective has.
 static std::string choose_folder(const fs::path& all, const std::string& name,
                                  const std::string& owner) {
+    if (!owner.empty() && owner_of(all / name) == owner)
+        return name;
     std::error_code code;
     for (fs::directory_iterator each(all, code), end; !code && each != end; each.increment(code))
         if (!owner.empty() && owner_of(each->path()) == owner)
