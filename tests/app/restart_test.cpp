@@ -198,8 +198,7 @@ TEST_F(Restart, KeepsAnEveningsWork) {
     EXPECT_EQ(read("set/song.zubpat"), song);
     EXPECT_EQ(read("set/mixer.zubpat"), mixer);
 
-    const std::string heard = "send song ears 1\n"; // for as long as the notice may take to go
-    EXPECT_EQ(run("look song\nsave song\n" + heard + heard + heard + heard + "look song\n", quits),
+    EXPECT_EQ(run("look song\nsave song\nsend song ears 1\nawait song\n", quits),
               "look song: star (Audio is off now. \"Audio On\" starts it again.) "
               "(Unsaved changes were restored! \"Undo\" takes them back.)\n");
     const std::string later = read("set/song.zubpat");

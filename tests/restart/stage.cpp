@@ -9,6 +9,7 @@
 //     save NAME [ID]         as Ctrl+S in its window, or in that of the patcher in the box
 //     saveas NAME PATH       as with that name in the dialog
 //     look NAME              what is wrong, or asked for: "good" when nothing is
+//     await NAME             looks until that is so, for half a minute
 //     play PATH COPY         opens it unseen, plays for a second and saves it as COPY. COPY.played
 //                            tells what was sent and heard
 //     make SEED PATH         a patcher of whatever boxes there are
@@ -364,7 +365,7 @@ std::string run(const std::string& step) {
     _jpatcher* const x = document(name);
     if (!x)
         return "no such document";
-    if (command == "look")
+    if (command == "look" || command == "await")
         return look(x);
     if (command == "save" && !(words >> box))
         return save(x);
@@ -399,12 +400,16 @@ std::string run(const std::string& step) {
 // Between two steps the program does what it has to, as while a user thinks.
 void next_step(stage* x) {
     static std::ifstream steps(std::string(getenv("STAGE")) + "/steps");
-    std::string step;
-    if (!std::getline(steps, step)) {
+    static std::string step;
+    static int awaited = 0;
+    if (!awaited && !std::getline(steps, step)) {
         std::cerr << "stage: end" << std::endl;
         return;
     }
     const std::string answer = run(step);
+    awaited = step.starts_with("await") && answer != "good" && awaited < 100 ? awaited + 1 : 0;
+    if (awaited)
+        return clock_fdelay(x->clock, 300);
     std::cerr << "stage: " << step << ": " << answer << std::endl;
     clock_fdelay(x->clock, step.starts_with("play") || step.starts_with("make") ? 1 : 300);
 }
