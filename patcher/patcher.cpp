@@ -241,9 +241,18 @@ struct Construction {
 };
 } // namespace
 
+// Of another patcher. What that one opens by its loadbangs is a document of its own.
+static bool is_part_of_load(const Construction& c) {
+    const eventcontext* open = eventcontext_get();
+    while (open && (open->eventclass != EVENTCONTEXT_LOADING ||
+                    (!c.around && open->variant == EVENTVARIANT_LOADBANG)))
+        open = open->previous;
+    return open;
+}
+
 // The first patcher of a device file is on top of its load, although that has a context already.
 static void open_load(Construction& c) {
-    if (jpatcher_loading_eventcontext() && (c.around || !fileutils_is_lowload_kdev(c.x)))
+    if (is_part_of_load(c) && (c.around || !fileutils_is_lowload_kdev(c.x)))
         return;
     eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_CONSTRUCTION, nullptr, c.x);
     c.loading = true;

@@ -455,7 +455,7 @@ static _jpatcher* open_whole(_dictionary* d, void* project, bool copies) {
     const t_pathid searched = path_getdefault();
     path_restoredefault(folder);
     if (project) // its objects find the project's files
-        eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, project);
+        eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr, project);
     const long nested = std::exchange(g_loader_inlowload, 1);
     auto* const x = (_jpatcher*)jpatcher_load_fromdictionary(
         file.name, *file.name ? file.folder : folder, whole, 0, nullptr);

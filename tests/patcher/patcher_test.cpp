@@ -4,6 +4,7 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
+#include "patcher/snapshots/snapshotlist.h"
 #include "patcher/startup.h"
 #include "patcher/startupclasses.h"
 #include "tests/patcher/support/patcher.h"
@@ -268,6 +269,16 @@ TEST_F(Patcher, AnswersTheKernel) {
         loadbang_queueobject(each);
     now.loadbang_clearqueue();
     EXPECT_EQ(banged_by([&] { now.loadbang_dequeue(); }), "");
+}
+
+// Not a part of the one whose loadbang opens it.
+TEST_F(Patcher, HasSnapshotsOfItsOwnWhoeverOpensIt) {
+    for (const long variant : {EVENTVARIANT_LOADBANG, EVENTVARIANT_CONSTRUCTION}) {
+        eventcontext_begin(EVENTCONTEXT_LOADING, variant, nullptr, new_patcher());
+        _jpatcher* const x = new_patcher();
+        eventcontext_end();
+        EXPECT_EQ(jpatcher_get_snapshotlist(x) != nullptr, variant == EVENTVARIANT_LOADBANG);
+    }
 }
 
 TEST_F(Patcher, TellsTheApplicationAboutItsFiles) {

@@ -19,6 +19,7 @@
 #include "patcher/saving/recovery.h"
 #include "patcher/saving/recoveryrecords.h"
 #include "patcher/saving/workspace.h"
+#include "patcher/snapshots/snapshotlist.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/views/patchertoolbars.h"
 #include "platform/bundle.h"
@@ -644,6 +645,7 @@ TEST_F(PatcherWorkspace, BringsBackMainPatchersOfProjectsInTheirPlace) {
         _jpatcher* const x = opened_beside(before);
         ASSERT_TRUE(x);
         EXPECT_EQ(left(x, "a"), 100);
+        EXPECT_TRUE(jpatcher_get_snapshotlist(x));
         object_free(x);
         project_free_open();
     }
