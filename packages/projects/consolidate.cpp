@@ -67,6 +67,11 @@ static long project_itfn_preconsolidate(_project* x, dataspec* item, catref*, vo
     return 0;
 }
 
+static long project_itfn_takeoriginals(_project* x, dataspec* item, catref*, void*) {
+    project_take_original(x, item);
+    return 0;
+}
+
 static long project_itfn_disablewatchers(_project* x, dataspec* item, catref*, void*) {
     project_unwatch_dataspec(x, item);
     return 0;
@@ -352,6 +357,8 @@ static long consolidate(_project* x, collecting what) {
     project_read_needs(x, 0);
     if (collect)
         project_ask_objects(x);
+    if (what == collecting::files)
+        project_iterate_specs(x, project_itfn_takeoriginals, nullptr);
 
     x->busy = 1;
     project_filewatchers_free(x);

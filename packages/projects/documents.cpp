@@ -147,13 +147,23 @@ static void join(_project* x, dataspec* item, void* document) {
                              [=] { object_attr_setobj(document, "project"_sym, x); });
 }
 
-void project_take_opened(_project* x, dataspec* item) {
-    if (x->loading || item->document || !item->folder || !project_spec_ispatcher(item) ||
-        !is_own(item))
+static void take_from(_project* x, dataspec* item, const char* name, t_pathid folder) {
+    if (item->document || !project_spec_ispatcher(item))
         return;
-    void* const opened = opened_before(item->name->name, item->folder->path);
+    void* const opened = opened_before(name, folder);
     if (opened && may_join(x, opened))
         join(x, item, opened);
+}
+
+void project_take_opened(_project* x, dataspec* item) {
+    if (!x->loading && item->folder && is_own(item))
+        take_from(x, item, item->name->name, item->folder->path);
+}
+
+void project_take_original(_project* x, dataspec* item) {
+    char name[PATH_NAME_SIZE];
+    if (const t_pathid folder = project_dataspec_topath(x, item, name).path; folder < 0)
+        take_from(x, item, name, folder);
 }
 
 void project_bring_opened(_project* x, const char* name, t_pathid from, const char* newname,

@@ -285,6 +285,7 @@ static t_pathid copy_into_project(_project* x, dataspec* item, const char* name,
     const t_pathid target = project_getpathforcategory(x, project_find_cat(gensym(item->kind)));
     if (!target || target == from)
         return target;
+    project_take_original(x, item);
     project_filewatchers_stop(x);
     const bool copied = exists_exactly(target, name) ? copy_over(from, name, target)
                                                      : !copy_keeping(from, name, target).empty();

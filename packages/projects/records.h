@@ -304,6 +304,9 @@ inline bool is_own(const dataspec* item) {
 void project_take_patcher(_project* x, void* patcher); // it was opened for the project
 void project_patcher_left(_project* x);                // one that belonged to it
 void project_take_opened(_project* x, dataspec* item); // its patcher, when that is open already
+// As above, also one that others only need: its file is about to be copied into the project, and
+// it follows like the patchers that use it.
+void project_take_original(_project* x, dataspec* item);
 // Somebody saved an item's document as another file. That becomes an item, too, or else (-1) the
 // document leaves the project.
 long project_document_saved(_project* x, void* document, const char* name, long folder);

@@ -1,4 +1,5 @@
 #include "files/paths/pathobject.h"
+#include "files/searchpath/pathcache.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/packages.h"
@@ -323,6 +324,54 @@ TEST_F(ProjectFolders, AreWhereAnOpenPatcherIsSavedOnceItsFileWasCopiedThere) {
     for (void* const each : opened)
         object_free(each);
     project_free_open();
+}
+
+// Else what is edited there would no longer reach the patcher that uses it.
+TEST_F(ProjectFolders, TakeOpenPatchersInTogetherWithTheirParts) {
+    if (!runs_on_display())
+        return;
+    project_init();
+    if (!path_getcache())
+        path_buildcache();
+    const auto part_of = [](_jpatcher* x) {
+        return (_jpatcher*)jbox_get_object((_jbox*)jpatcher_getboxfromid(x, "p"_sym));
+    };
+    for (const bool searched : {false, true}) {
+        SCOPED_TRACE(searched);
+        const std::string place = searched ? "library" : "aside";
+        for (const auto& [name, part] :
+             {std::pair("set", "voice"), {"voice", "tone"}, {"tone", "int"}})
+            write(place + "/" + name + ".zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+                {"box": {"zubclass": "newobj", "id": "p", "text": ")" +
+                                                      std::string(part) + R"("}}]}})");
+        if (searched)
+            pathcache_fast_addfolder(path_getcache(), id(place));
+        std::filesystem::remove_all(folder / "song");
+        write("song/song.zubproj", R"({"name": "song", "readonly": 0})");
+        std::vector<_jpatcher*> opened;
+        for (const char* const name : {"set.zubpat", "voice.zubpat", "tone.zubpat"}) {
+            opened.push_back((_jpatcher*)fileload(name, id(place)));
+            object_method(opened.back(), "vis"_sym);
+        }
+        _jpatcher *const set = opened[0], *const voice = opened[1], *const tone = opened[2];
+        _project* const x = project_load("song.zubproj", id("song"));
+        ASSERT_TRUE(x);
+        EXPECT_EQ(project_add_file(x, "set.zubpat", id(place), nullptr, nullptr), 1);
+        project_read_needs(x, 0);
+        constexpr long copytofolder = 6;
+        project_contextualmenuresult(x, project_find_cat("patcher"_sym), "voice.zubpat"_sym,
+                                     copytofolder);
+        EXPECT_EQ(voice->path, id(searched ? "song/patchers" : place));
+        EXPECT_EQ(part_of(set)->path, voice->path);
+        project_consolidate(x, 1, 0);
+        for (_jpatcher* const each : {set, voice, tone, part_of(set), part_of(voice)})
+            EXPECT_EQ(each->path, id("song/patchers")) << each->filename->name;
+        for (_jpatcher* const each : opened)
+            object_free(each);
+        project_free_open();
+        if (searched)
+            pathcache_fast_removefolder(path_getcache(), id(place));
+    }
 }
 
 TEST_F(ProjectFolders, ShowTheirWindowWhenNothingElseWouldBeSeen) {
