@@ -112,7 +112,7 @@ static long save_as(_jwind* x, const char* typed, t_pathid there) {
         saveasdialog_pathset(there, 1);
     else if (folder && g_zub_setdlgtofilepath)
         saveasdialog_pathset(folder, 1);
-    else if (original || !lastfolder) // else where one was saved last
+    else if (original) // else where one was saved last
         saveasdialog_pathset(path_userzubfolder(), 1);
     if (*typed) {
         strncpy_zero(name, typed, sizeof name);

@@ -971,8 +971,8 @@ TEST_F(Windows, BearBoxesThatCloseOrFreeTheirPatcher) {
         }
 }
 
-// What has no place of its own begins in the user's folder: a new document, at first, as well as
-// the copy of an example.
+// The copy of an example begins in the user's folder, a new document where one was saved last, else
+// where dialogs do: it is no matter whether a snippet has made the user's folder meanwhile.
 TEST_F(Windows, OfferAFolderForWhatTheySave) {
     if (!runs_on_display())
         return;
@@ -1004,9 +1004,13 @@ TEST_F(Windows, OfferAFolderForWhatTheySave) {
     const struct {
         t_pathid file, last, offered;
     } cases[] = {
-        {0, 0, own},           {0, last, last},        {examples, 0, own},
-        {examples, last, own}, {installed, last, own}, {song, last, song},
-        {0, gone, own},
+        {0, 0, 0},
+        {0, last, last},
+        {examples, 0, own},
+        {examples, last, own},
+        {installed, last, own},
+        {song, last, song},
+        {0, gone, 0},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
@@ -1031,7 +1035,7 @@ TEST_F(Windows, OfferAFolderForWhatTheySave) {
     _jpatcher* const patcher = new_patcher();
     void* const window = open_window(patcher)->holder;
     jwind_saveas(window);
-    EXPECT_EQ(offered, own);                            // the dialog before was cancelled
+    EXPECT_EQ(offered, 0);                              // the dialog before was cancelled
     jpatcher_filename(patcher, "deleted.zubpat", song); // there may be others of its kind
     jwind_saveas(window);
     EXPECT_EQ(offered, song);
