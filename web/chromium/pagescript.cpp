@@ -373,6 +373,8 @@ window.addEventListener('keydown', openInside, { capture: true });
 // Keys that neither the page nor what has the focus in it uses are the patcher's.
 const { setTimeout } = window;
 const usesKey = (field, key) => {
+    if (/^F\d/.test(key)) // texts have no use for them, but menus may
+        return field instanceof HTMLSelectElement;
     if (field.isContentEditable || field instanceof HTMLTextAreaElement ||
         field instanceof HTMLSelectElement ||
         (field instanceof HTMLInputElement &&

@@ -396,13 +396,14 @@ document.querySelector('div').attachShadow({ mode: 'closed' }).innerHTML =
     const struct {
         int x;
         const char* unused;
-    } clicks[] = {{15, "az"}, {45, "z"}, {75, "z"}, {100, "z"}, {175, "a z"}};
+    } clicks[] = {{15, "aF6z"}, {45, "F6z"}, {75, "F6z"}, {100, "F6z"}, {175, "a F6z"}};
     for (const auto& [x, unused] : clicks) {
         page->unused.clear();
         click(*page, x, 50);
         for (const char c : std::string_view("aq "))
             for (const KeyEvent event : {KeyEvent::down, KeyEvent::character, KeyEvent::up})
                 page->page->SendKeyEvent(event, juce::KeyPress(c, 0, (juce::juce_wchar)c));
+        page->page->SendKeyEvent(KeyEvent::down, juce::KeyPress(juce::KeyPress::F6Key));
         click(*page, 175, 50); // where nothing has the focus
         page->page->SendKeyEvent(KeyEvent::down, juce::KeyPress('z', 0, 'z'));
         EXPECT_TRUE(eventually([&] { return page->unused.ends_with("z"); }));
