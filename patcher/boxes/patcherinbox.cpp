@@ -24,6 +24,7 @@
 #include "patcher/keptpatcher.h"
 #include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
+#include "patcher/records.h"
 #include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/workspace.h"
@@ -417,14 +418,19 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo) {
     const SuspendedLoadbang suspended;
     free_names(x);
     void* const loaded = load(x, filename.c_str(), path, type);
-    if (!loaded)
+    FileStamp version; // to which the edits belong
+    if (!loaded) {
         say_failed(x, filename.c_str());
-    else if (edits && jpatcher_is_patcher(loaded))
+    } else if (edits && jpatcher_is_patcher(loaded)) {
         take_edits((_jpatcher*)loaded, edits.get());
+        version = peek_record<ReadFile>((_jpatcher*)loaded).stamp;
+    }
     x->name = gensym(filename.c_str());
     x->path = path;
     x->filetype = type;
     jbpatcher_setpatcher(x, loaded);
+    if (version && x->patcher)
+        record_of<ReadFile>(x->patcher).stamp = version;
     if (loaded && path != patcher_around(x)->path)
         warn_unlessfound(&x->box, filename.c_str());
     if (saveundo && x->embed)

@@ -245,6 +245,25 @@ TEST_F(Abstraction, AsksBeforeItReplacesANewerFile) {
     jpatchercontroller_undo(p->controller);
     EXPECT_EQ(adder()->title, "Adds"_sym);
     EXPECT_TRUE(jpatcher_filediffers(adder()));
+
+    // Its box shows something else for a while.
+    write("hall.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "bpatcher", "id": "obj-1", "name": "adder.zubpat"}}]}})");
+    std::string newer = read("adder.zubpat");
+    for (const auto& [attribute, value] :
+         {std::pair("embed", long_atom(1)), {"name", symbol_atom("chain.zubpat")}}) {
+        SCOPED_TRACE(attribute);
+        _jpatcher* const hall = open("hall.zubpat");
+        const auto shown = [=] { return inside(box(hall, "obj-1")); };
+        object_method(shown(), "allowmod"_sym);
+        jpatchercontroller_setpatcherattr(shown()->controller, "title"_sym, 1, &title);
+        ASSERT_FALSE(jpatcher_filediffers(shown()));
+        jpatchercontroller_setattr(hall->controller, 1, &name, gensym(attribute), -1, 1, &value);
+        write("adder.zubpat", newer += "\n");
+        jpatchercontroller_undo(hall->controller);
+        EXPECT_EQ(shown()->title, "Adds"_sym);
+        EXPECT_TRUE(jpatcher_filediffers(shown()));
+    }
 }
 
 // An edited copy that gets another file goes on with that, also when the document is opened again.
