@@ -95,6 +95,8 @@ static long newoutercords(jpatchercontroller* x, symbol*, long count, atom* atom
         atom line = {};
         if (!gone)
             jpatcher_newpatchline(outer, "newpatchline"_sym, 1, atoms + i, &line);
+        if (atom_getobj(&line) && x->patcher->path) // another file, which may be saved without
+            jpatcher_set_dirty(outer, 1);
         if (returns && !atom_getobj(&line) && (gone || lacks_port(editor, atoms + i)))
             let_wait(editor, atoms + i);
     }

@@ -266,6 +266,21 @@ TEST_F(Abstraction, AsksBeforeItReplacesANewerFile) {
     }
 }
 
+TEST_F(Abstraction, MarksTheFileAroundItWhenUndoBringsACordBack) {
+    _jpatcher* const p = open_chain({"int", "adder 1"});
+    _jpatcher* const adder = inside(box(p, "obj-2"));
+    const std::string before = cords_of(p);
+    object_method(adder, "allowmod"_sym);
+    const atom port = symbol_atom("obj-1");
+    jpatchercontroller_removeobjects(adder->controller, 1, &port);
+    ASSERT_EQ(cords_of(p), "");
+    ASSERT_EQ(jpatcher_saveto(p, nullptr, "chain.zubpat", id(), 0), 0);
+    ASSERT_FALSE(jpatcher_getdirty(p));
+    jpatchercontroller_undo(adder->controller);
+    EXPECT_EQ(cords_of(p), before);
+    EXPECT_TRUE(jpatcher_getdirty(p));
+}
+
 // An edited copy that gets another file goes on with that, also when the document is opened again.
 TEST_F(Abstraction, IsNamedAnewAroundItsNextFile) {
     const struct {
