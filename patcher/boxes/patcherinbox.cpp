@@ -529,6 +529,7 @@ void jbpatcher_fromdictionary(_jbpatcher* x, _dictionary* d) {
 }
 
 _dictionary* describe_patcher(const _jbpatcher* x) {
+    const Passage passage(Road::back);
     _dictionary* const d = new_record();
     if (d && x->patcher) {
         object_method(x->patcher, "appendtodictionary"_sym, d);
@@ -556,9 +557,12 @@ long jbpatcher_attrsetpatcherdictionary(_jbpatcher* x, void*, long count, atom* 
     if (x->embed && replays)
         save_for(x, 0); // it may have been edited since
     const ObjectWatch there(x);
+    // Else the record has its edits, or is that of another patcher, with boxes of the same names.
+    const bool goeson = !x->embed && x->patcher && !jpatcher_getdirty(x->patcher);
+    const Passage passage(goeson ? Road::reread : Road::back);
     const SuspendedLoadbang suspended;
     std::optional<Remade> remade;
-    if (x->embed || (x->patcher && !jpatcher_getdirty(x->patcher))) // else the record has its edits
+    if (goeson)
         remade.emplace(x);
     free_names(x);
     jbpatcher_fromdictionary(x, d.get());

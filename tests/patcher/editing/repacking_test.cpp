@@ -46,8 +46,8 @@ protected:
             found = jpatcher_getboxfromid(jbox_get_object(packed()), gensym(id));
         return found ? jbox_get_object(found) : nullptr;
     }
-    std::string answer(const char* id, const char* ask) const {
-        void* const asked = object(id);
+    std::string answer(const char* id, const char* ask) const { return answer(object(id), ask); }
+    static std::string answer(void* asked, const char* ask) {
         if (!asked)
             return "gone";
         receiver* const hears = receiver_new("out");
@@ -453,6 +453,45 @@ TEST_F(Repacking, KeepsWhatABoxShowedBeforeItShowedAnother) {
             jpatchercontroller_redo(x);
         }
         object_free(packed());
+    }
+}
+
+// Their boxes have the same names.
+TEST_F(Repacking, KeepsApartWhatABoxShowsByTurns) {
+    const TestFolder files;
+    for (const char* const name : {"one.zubpat", "two.zubpat"})
+        files.write(name, R"({"patcher": {"boxes": [
+            {"box": {"zubclass": "slider", "id": "s"}},
+            {"box": {"zubclass": "newobj", "id": "c", "text": "coll @embed 0"}}]}})");
+    const Searched searched(files.id());
+    make(R"("id": "b", "zubclass": "bpatcher", "name": "one.zubpat", "embed": 1)");
+    const auto shown = [this] {
+        return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("b"), 0);
+    };
+    const auto inside = [=](const char* id) {
+        return jbox_get_object(jpatcher_getboxfromid(shown(), gensym(id)));
+    };
+    const auto set = [=](const std::string& value) {
+        send_text(inside("s"), 0, ("set " + value).c_str());
+        send_text(inside("c"), 0, ("store 1 " + value).c_str());
+    };
+    const auto state = [=] { return answer(inside("s"), "bang") + answer(inside("c"), "1"); };
+    const auto choose = [this](const char* attribute, const atom& value) {
+        const atom self = symbol_atom("b");
+        x->endtime = -1000; // a step of its own
+        jpatchercontroller_setattr(x, 1, &self, gensym(attribute), -1, 1, &value);
+    };
+    set("77");
+    const std::string first = state();
+    choose("name", symbol_atom("two.zubpat"));
+    ASSERT_NE(state(), first);
+    set("5");
+    const std::string second = state();
+    for (int i = 0; i < 2; ++i) {
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(state(), first);
+        jpatchercontroller_redo(x);
+        EXPECT_EQ(state(), second);
     }
 }
 
