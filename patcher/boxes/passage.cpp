@@ -304,8 +304,10 @@ static void history_take(const Traveller& x, _dictionary* d) {
 }
 
 static void history_give(const Traveller& x, _dictionary* d) {
-    if (x.own && (!has_file(x) || dictionary_hasentry(d, "##edits##"_sym) ||
-                  version_in(d) == peek_record<ReadFile>(x.own).stamp)) {
+    // The steps of a file are none of the embedded patcher that takes its place.
+    if (x.own && (has_file(x) ? dictionary_hasentry(d, "##edits##"_sym) ||
+                                    version_in(d) == peek_record<ReadFile>(x.own).stamp
+                              : x.recorded)) {
         if (dictionary_hasentry(d, "##changed##"_sym))
             controller_of(x)->contentschanged = true;
         steps_take(x.own, d);

@@ -493,6 +493,24 @@ TEST_F(Repacking, KeepsApartWhatABoxShowsByTurns) {
         jpatchercontroller_redo(x);
         EXPECT_EQ(state(), second);
     }
+
+    // The same patcher from its file goes on, but its steps are edits of the file.
+    choose("embed", long_atom(0));
+    EXPECT_EQ(state(), second);
+    object_method(shown(), "allowmod"_sym);
+    new_box(shown(), R"({"id": "new"})");
+    const atom hint = symbol_atom("new"), edited = symbol_atom("new");
+    jpatchercontroller_setattr(jpatcher_get_controller(shown()), 1, &edited, "hint"_sym, -1, 1,
+                               &hint);
+    ASSERT_EQ(jpatcher_saveto(shown(), nullptr, "two.zubpat", files.id(), 0), 0);
+    ASSERT_TRUE(jpatchercontroller_canundo(jpatcher_get_controller(shown())));
+    ASSERT_FALSE(jpatcher_getdirty(shown()));
+    set("6");
+    const std::string third = state();
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(state(), third);
+    EXPECT_FALSE(jpatcher_getboxfromid(shown(), "new"_sym));
+    EXPECT_FALSE(jpatchercontroller_canundo(jpatcher_get_controller(shown())));
 }
 
 // Files hold its range, too.
