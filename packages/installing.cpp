@@ -4,6 +4,7 @@
 #include "files/loading/startupfiles.h"
 #include "files/paths/diskname.h"
 #include "files/paths/disktree.h"
+#include "files/paths/filestamp.h"
 #include "files/paths/pathobject.h"
 #include "files/searchpath/searchpath.h"
 #include "files/types/filetype.h"
@@ -130,12 +131,34 @@ bool is_changed_since(t_pathid package, uint64_t installed) {
     });
 }
 
+// Tells the files of a package from any others by more than their newest date: somebody may have
+// moved an older one there. Without its description, in which this stands.
+std::string files_mark(const std::string& package) {
+    std::set<std::string> files;
+    std::error_code failed, ignored;
+    fs::recursive_directory_iterator each(package, failed);
+    for (; !failed && each != fs::recursive_directory_iterator(); each.increment(failed)) {
+        const std::string name = each->path().lexically_relative(package);
+        if (name == PACKAGE_INFO)
+            continue;
+        const FileStamp stamp =
+            each->is_directory(ignored) ? FileStamp() : filestamp(each->path().string());
+        files.insert(name + "/" + std::to_string(stamp.size) + "/" + std::to_string(stamp.seconds) +
+                     "." + std::to_string(stamp.nanoseconds));
+    }
+    std::string all;
+    for (const std::string& file : files)
+        all += file + "\n";
+    return failed ? "" : std::to_string(std::hash<std::string>()(all));
+}
+
 // As it came from its archive: nothing would be lost with it.
 bool is_untouched(t_pathid package) {
     const Info info(packages_readinfo(package));
     const long date = info_number(info.get(), "installdate"_sym);
-    return info && info_number(info.get(), "vx9install"_sym) && date &&
-           !is_changed_since(package, (uint64_t)date);
+    const std::string brought = info_text(info.get(), "installedfiles"_sym);
+    return info && info_number(info.get(), "vx9install"_sym) && date && !brought.empty() &&
+           brought == files_mark(disk_path(package)) && !is_changed_since(package, (uint64_t)date);
 }
 
 std::string now_as_name() {
@@ -327,6 +350,8 @@ void mark_installed(t_pathid package) {
         return;
     dictionary_appendlong(info.get(), "vx9install"_sym, 1);
     dictionary_appendlong(info.get(), "installdate"_sym, (long)date_toutc(systime_seconds()));
+    dictionary_appendsym(info.get(), "installedfiles"_sym,
+                         gensym(files_mark(disk_path(package)).c_str()));
     dictionary_write(info.get(), PACKAGE_INFO, package);
 }
 

@@ -216,6 +216,24 @@ TEST_F(Installing, KeepsWhatTheUserChanged) {
     EXPECT_FALSE(fs::exists(folder / "user/Packages/Linked"));
 }
 
+// A file that was moved there keeps its date, and clocks are set back.
+TEST_F(Installing, KeepsWhatTheUserChangedWhateverItsDate) {
+    make("a.zubpack", "1.0.0");
+    for (const char* const changed : {"mine.txt", "patchers/mine.txt", "patchers/thing1.0.0.txt"}) {
+        SCOPED_TRACE(changed);
+        ASSERT_EQ(install("a.zubpack"), 0);
+        ASSERT_EQ(install("a.zubpack"), 0);
+        EXPECT_EQ(removed(), "");
+        const std::string file = std::string("user/Packages/Song/") + changed;
+        write(file, "mine");
+        fs::last_write_time(folder / file,
+                            fs::file_time_type::clock::now() - std::chrono::hours(48));
+        EXPECT_EQ(packages_removepackage(gensym("Song")), 0);
+        EXPECT_TRUE(removed().starts_with("Song_")) << removed();
+        fs::remove_all(folder / "user/Packages (removed)");
+    }
+}
+
 TEST_F(Installing, KeepsFoldersFoundThatAreAlsoAnotherPackage) {
     write("elsewhere/media/shared.txt", "found");
     for (const char* each : {"Aria", "Blues", "Chant"})

@@ -98,7 +98,7 @@ protected:
     std::string masked(std::string text) const {
         text = replaced(text, folder.string(), "~");
         static const std::regex dates(
-            R"x("(vol|basevol)":-?\d+,?|,"installdate":\d+|_[A-Z][a-z]{2}_\d+__\d{4}_[^ /]*(?=\.zubpack))x");
+            R"x("(vol|basevol)":-?\d+,?|,"installdate":\d+|,"installedfiles":"\d+"|_[A-Z][a-z]{2}_\d+__\d{4}_[^ /]*(?=\.zubpack))x");
         return std::regex_replace(text, dates, "");
     }
 
@@ -114,6 +114,7 @@ protected:
             _dictionary* const info = dictionary_clone(packages_info(name));
             const bool dated = dictionary_hasentry(info, "installdate"_sym);
             dictionary_deleteentry(info, "installdate"_sym);
+            dictionary_deleteentry(info, "installedfiles"_sym);
             all["package " + std::string(name->name)] =
                 masked(json(info)) + (dated ? " installed" : "");
             object_free(info);
