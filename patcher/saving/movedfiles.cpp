@@ -274,6 +274,8 @@ static long jpatcher_resolvepath(_jpatcher* x, t_pathid before) {
     uint32_t type = 0;
     if (!*name || locatefile_extended(name, &folder, &type, nullptr, 0))
         return 0;
+    if (folder == before && x->filename == gensym(name))
+        return 0; // named again, it would pass for the version that was read
     jpatcher_filename(x, name, folder);
     constexpr t_pathid nowhere = 32767;
     if (folder == nowhere || folder == before)

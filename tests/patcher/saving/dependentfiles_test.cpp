@@ -176,6 +176,15 @@ TEST_F(DependentFiles, AreFoundWhereTheyWereMoved) {
     EXPECT_EQ(cords_of(song), "a:0-b:0");
 }
 
+// Saving asks before it replaces a newer version.
+TEST_F(DependentFiles, StayNewerThanWhatWasReadWhenPlacesChange) {
+    ASSERT_FALSE(jpatcher_filediffers(song));
+    write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    object_method(song, "updatepathids"_sym);
+    EXPECT_EQ(song->path, id());
+    EXPECT_TRUE(jpatcher_filediffers(song));
+}
+
 TEST_F(DependentFiles, AreListedOnRequest) {
     const auto ask = [this](const char* what, const char* name = nullptr) {
         atom atoms[] = {symbol_atom(what), symbol_atom(name ? name : "")};
