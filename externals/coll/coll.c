@@ -24,6 +24,7 @@ typedef struct rows {
     _Atomic(symbol*) file; // that holds the same rows, or null
     symbol* own;           // the file of their name, once it was read
     bool emptied;          // there were some: that file doesn't bring them back
+    atomic_bool told;      // messages have changed the rows since the patcher's file was read
 } rows;
 
 typedef struct coll {
@@ -34,7 +35,6 @@ typedef struct coll {
     contents contents;
     bool first; // nobody had its rows before
     char embed;
-    bool told; // messages have changed the rows since the file was read
 } coll;
 
 static zubclass* rows_class;
@@ -214,7 +214,7 @@ static atombuf* rows_copy(rows* x) {
 
 static void coll_told(coll* x) {
     if (!eventcontext_isloading())
-        x->told = true;
+        x->rows->told = true;
     contents_notechange(&x->contents, &x->rows->changed);
 }
 
@@ -432,7 +432,7 @@ static void coll_doread(coll* x, symbol* name, long argc, atom* argv) {
     eventcontext_watch(x); // who hears of the new rows may free it
     bool read = contents_read(&x->contents, name);
     if (eventcontext_unwatch() && read && !eventcontext_isloading())
-        x->told = true;
+        x->rows->told = true;
 }
 
 static void coll_read(coll* x, symbol* name) {
@@ -513,7 +513,7 @@ static void coll_appendprogress(coll* x, _dictionary* d) {
 
 // The patcher around it is read anew from its file: what messages have stored stays.
 static void coll_appendtold(coll* x, _dictionary* d) {
-    if (x->embed && x->told)
+    if (x->embed && x->rows->told)
         append_rows(x, d);
 }
 
@@ -553,7 +553,7 @@ static void coll_takeprogress(coll* x, _dictionary* d) {
 
 static void coll_taketold(coll* x, _dictionary* d) {
     coll_takeprogress(x, d);
-    x->told = true;
+    x->rows->told = true;
 }
 
 // What the patcher keeps needs no file.

@@ -24,7 +24,8 @@ typedef struct tabledata {
     atomic_long size;
     block* newest;
     change changed;
-    contents* open; // of the table whose editor is open
+    contents* open;   // of the table whose editor is open
+    atomic_bool told; // messages have changed the numbers since their patcher began
 } tabledata;
 
 typedef struct table {
@@ -78,6 +79,7 @@ static void tabledata_getsize(tabledata* x, long* size) {
 
 // Any thread.
 static void tabledata_changed(tabledata* x) {
+    x->told |= !eventcontext_isloading();
     change_note(&x->changed);
 }
 
@@ -120,18 +122,23 @@ static void table_float(table* x, double index) {
     table_int(x, atom_getlong(&a));
 }
 
+static void table_told(table* x) {
+    x->data->told |= !eventcontext_isloading();
+    contents_notechange(&x->contents, &x->data->changed);
+}
+
 static void table_list(table* x, symbol* selector, long argc, atom* argv) {
     long index = argc ? atom_getlong(argv) : 0;
     if (argc < 2 || index < 0 || index >= x->data->size)
         return;
     *tabledata_at(x->data, index) = atom_getlong(argv + 1);
-    contents_notechange(&x->contents, &x->data->changed);
+    table_told(x);
 }
 
 static void table_fill(table* x, long number) {
     for (long i = 0; i < x->data->size; ++i)
         x->data->numbers[i] = number;
-    contents_notechange(&x->contents, &x->data->changed);
+    table_told(x);
 }
 
 static void table_notify(table* x, symbol* name, symbol* message, void* sender, void* data) {
@@ -209,7 +216,10 @@ static void table_settext(void* owner, const char* text, long length, symbol* fi
 }
 
 static void table_doread(table* x, symbol* name, long argc, atom* argv) {
-    contents_read(&x->contents, name);
+    eventcontext_watch(x); // who hears of the new numbers may free it
+    bool read = contents_read(&x->contents, name);
+    if (eventcontext_unwatch() && read && !eventcontext_isloading())
+        x->data->told = true;
 }
 
 static void table_read(table* x, symbol* name) {
@@ -271,9 +281,7 @@ static long tabledata_count(tabledata* x) {
     return count;
 }
 
-static void table_appendnumbers(void* owner, _dictionary* d) {
-    table* x = owner;
-    long count = tabledata_count(x->data);
+static void table_appendfirst(table* x, long count, _dictionary* d) {
     atombuf* numbers = count ? atombuf_new(count, NULL) : NULL;
     if (!numbers)
         return;
@@ -283,9 +291,37 @@ static void table_appendnumbers(void* owner, _dictionary* d) {
     atombuf_free(numbers);
 }
 
+static void table_appendnumbers(void* owner, _dictionary* d) {
+    table* x = owner;
+    table_appendfirst(x, tabledata_count(x->data), d);
+}
+
 static void table_appendtodictionary(table* x, _dictionary* d) {
     if (!contents_appendown(&x->contents, d))
         table_appendnumbers(x, d);
+}
+
+// Those that it begins with, of which nobody else has to hear.
+static void table_begin(table* x, _dictionary* d) {
+    long count = 0;
+    atom* numbers = NULL;
+    if (d && !dictionary_getatoms(d, gensym("numbers"), &count, &numbers))
+        table_put(x, count, numbers);
+    if (!x->joined)
+        change_take(&x->data->changed);
+    x->contents.edited = false;
+}
+
+// The patcher around it is read anew from its file: what messages have stored stays, also zeros.
+static void table_appendtold(table* x, _dictionary* d) {
+    if (x->data->told)
+        table_appendfirst(x, x->data->size, d);
+}
+
+static void table_taketold(table* x, _dictionary* d) {
+    if (!x->joined) // else others have kept them
+        table_begin(x, d);
+    x->data->told = true;
 }
 
 static void table_assist(table* x, void* box, long kind, long index, char* text) {
@@ -320,16 +356,9 @@ static void* table_new(symbol* selector, long argc, atom* argv) {
     long state = !x->joined                 ? SHAREDDATA_NEW
                  : tabledata_count(x->data) ? SHAREDDATA_FILLED
                                             : SHAREDDATA_EMPTY;
-    _dictionary* d = shareddata_take(x, x->data->shared.name, state, table_appendnumbers, entries)
-                         ? contents_saved("table")
-                         : NULL;
-    long count = 0;
-    atom* numbers = NULL;
-    if (d && !dictionary_getatoms(d, gensym("numbers"), &count, &numbers))
-        table_put(x, count, numbers);
-    if (!x->joined)
-        change_take(&x->data->changed); // nobody has heard of other numbers
-    x->contents.edited = false;
+    table_begin(x, shareddata_take(x, x->data->shared.name, state, table_appendnumbers, entries)
+                       ? contents_saved("table")
+                       : NULL);
     attr_args_process(x, (short)argc, argv);
     return x;
 }
@@ -362,6 +391,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)table_taketext, "taketext", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
+    class_addmethod(c, (method)table_appendtold, "appendtold", ATYPE_CANT, 0);
+    class_addmethod(c, (method)table_taketold, "taketold", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_assist, "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

@@ -400,6 +400,64 @@ TEST_F(Storage, ReadsAndWritesFiles) {
     object_free(told);
 }
 
+// The patcher around is read anew from its file.
+TEST_F(Storage, KeepsWhatMessagesHaveStored) {
+    const struct {
+        const char *record, *messages, *ask, *answer;
+    } cases[] = {
+        {R"({"text": "coll", "rows": [1, 1, 5]})", "store 1 a", "1", "1: int 1, 0: a"},
+        {R"({"text": "table", "numbers": [5, 5]})", "1 7", "0; 1", "0: int 5, 0: int 7"},
+        {R"({"text": "table", "numbers": [5, 5]})", "fill 0", "0; 1", "0: int 0, 0: int 0"},
+        {R"({"text": "text", "lines": "one\n"})", "append 2", "bang", "0: one, 0: int 2"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.record) + ": " + c.messages);
+        _dictionary* const told = dictionary_new();
+        _jbox* const before = new_box(patcher, "newobj", c.record);
+        object_method(before->firstin, "appendtold"_sym, told);
+        EXPECT_EQ(dictionary_getentrycount(told), 0);
+        send(before, c.messages);
+        object_method(before->firstin, "appendtold"_sym, told);
+        object_free(before);
+        _jbox* const after = listen(new_box(patcher, "newobj", c.record));
+        object_method(after->firstin, "taketold"_sym, told);
+        send(after, c.ask);
+        EXPECT_EQ(sent(), c.answer);
+        object_free(after);
+        object_free(told);
+    }
+
+    // Of several that share them, any may have got the message.
+    const struct {
+        const char *record, *message, *answer;
+    } shared[] = {{R"({"text": "coll shared"})", "store 1 7", "1: int 1, 0: int 7"},
+                  {R"({"text": "table shared"})", "1 7", "0: int 7"}};
+    for (const auto& c : shared) {
+        SCOPED_TRACE(c.record);
+        const auto both = [&] {
+            _jbox* const first = new_box(patcher, "newobj", c.record);
+            return std::array{first, new_box(patcher, "newobj", c.record)};
+        };
+        std::array<_dictionary*, 2> told{dictionary_new(), dictionary_new()};
+        const auto before = both();
+        send(before[1], c.message);
+        for (int i = 0; i < 2; ++i)
+            object_method(before[i]->firstin, "appendtold"_sym, told[i]);
+        for (_jbox* const each : before)
+            object_free(each);
+        const auto after = both();
+        for (int i = 0; i < 2; ++i)
+            if (dictionary_getentrycount(told[i]))
+                object_method(after[i]->firstin, "taketold"_sym, told[i]);
+        send(listen(after[0]), "1");
+        EXPECT_EQ(sent(), c.answer);
+        for (int i = 0; i < 2; ++i) {
+            object_free(after[i]);
+            object_free(told[i]);
+        }
+    }
+}
+
 // Closing a patcher asks about what it would lose.
 TEST_F(Storage, MakesItsPatcherUnsavedWithWhatItKeeps) {
     write("poem.txt", "one\n");
