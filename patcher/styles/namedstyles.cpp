@@ -275,10 +275,38 @@ std::vector<_dictionary*> style_newto(_jpatcher* x, const std::vector<_dictionar
     return added;
 }
 
+static bool leads_to(_jpatcher* x, symbol* name, const style* sought) {
+    for (int i = 0; i < longest_chain; ++i) {
+        const style* const s = find(x, name);
+        if (!s)
+            return false;
+        if (s == sought)
+            return true;
+        name = parent_of(s->record);
+    }
+    return false;
+}
+
+// By the patcher, one inside, or a box in any of them.
+static bool is_used(_jpatcher* x, style* held) {
+    const auto uses = +[](_jpatcher* inner, style* sought) -> long {
+        if (leads_to(inner, inner->stylename, sought))
+            return 1;
+        for (const linklistelem* e = inner->boxes ? inner->boxes->head : nullptr; e; e = e->next) {
+            symbol* name = nullptr;
+            if (e->thing && !object_obex_lookupsym(e->thing, "stylename"_sym, &name) &&
+                leads_to(inner, name, sought))
+                return 1;
+        }
+        return 0;
+    };
+    return jpatcher_traverse(x, (method)uses, held, nullptr);
+}
+
 void style_takefrom(_jpatcher* x, _dictionary* record) {
     _linklist* const list = held_by(x);
     style* const held = find_in(list, name_in(record));
-    if (held && same(held->record, record))
+    if (held && same(held->record, record) && !is_used(x, held))
         style_change([=] { linklist_deleteobject(list, held); });
 }
 

@@ -31,7 +31,7 @@ std::vector<symbol*> style_choices(_jpatcher* x);
 void style_addused(std::vector<symbol*>& names, _jpatcher* x, void* box);
 
 // Of the records, as in a patcher's file, those whose names it doesn't hold yet; and takes them
-// away again, but not what somebody has changed since.
+// away again, but not what somebody has changed since, or uses.
 std::vector<_dictionary*> style_newto(_jpatcher* x, const std::vector<_dictionary*>& records);
 void style_takefrom(_jpatcher* x, _dictionary* record);
 

@@ -92,6 +92,29 @@ TEST_F(Copying, TakesStylesAwayAgainThatCameAlong) {
     }
 }
 
+TEST_F(Copying, LeavesStylesThatCameAlongToWhoeverUsesThem) {
+    new_box(p, R"({"id": "s", "text": "p", "patcher": {
+        "boxes": [{"box": {"zubclass": "newobj", "id": "a", "text": "int"}}]}})",
+            "newobj");
+    void* const inner = jpatcher_getboxfromid(jbox_get_object(box("s")), "a"_sym);
+    ASSERT_TRUE(inner);
+    _dictionary* const d = parse(R"({
+        "styles": [{"name": "warm", "parentstyle": "base"}, {"name": "cold"},
+                   {"name": "base", "default": {"accentcolor": [1, 0, 0, 1]}}],
+        "boxes": [{"box": {"zubclass": "newobj", "text": "int", "style": "warm"}}]})");
+    jpatchercontroller_pastefromdictionary(x, d, 0);
+    object_free(d);
+    object_attr_setsym(inner, "style"_sym, "warm"_sym);
+    jpatchercontroller_undo(x);
+    EXPECT_TRUE(style_lookup(p, "warm"_sym));
+    EXPECT_TRUE(style_lookup(p, "base"_sym));
+    EXPECT_FALSE(style_lookup(p, "cold"_sym));
+    jpatchercontroller_redo(x);
+    object_attr_setsym(inner, "style"_sym, ps_);
+    jpatchercontroller_undo(x);
+    EXPECT_FALSE(style_lookup(p, "warm"_sym));
+}
+
 TEST_F(Copying, TakesAlongOnlyTheStylesThatAreUsed) {
     _dictionary* const d = parse(R"({
         "styles": [{"name": "warm", "parentstyle": "base"}, {"name": "base"}, {"name": "cold"},
