@@ -214,7 +214,7 @@ void openeditors_restore(_jpatcher* document, _dictionary* d) {
         dictionary_getsym(record, "in"_sym, &path);
         dictionary_getsym(record, "box"_sym, &id);
         auto* const owner = document ? (object*)object_at(document, path, id) : nullptr;
-        if (owner)
+        if (owner && zgetfn(owner, "edclose"_sym)) // not one that stands for a missing object
             type_for_object(owner, text);
         else
             type_for_file(place, title, text);

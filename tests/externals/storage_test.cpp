@@ -1,13 +1,18 @@
 // The plug-ins that keep texts, lists and numbers, and those that send what a patcher begins with.
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/dependencies.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/functions.h"
+#include "patcher/patcher.h"
+#include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/boxes.h"
 #include "tests/externals/support/externals.h"
+#include "tests/patcher/support/unsaved.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/support/listener.h"
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
@@ -954,6 +959,81 @@ TEST_F(Storage, KeepsWhatIsTypedWhenAnEditMakesTheBoxAnew) {
             object_free(again);
             EXPECT_EQ(jwind_getcount(), 0);
         }
+}
+
+// Into its editor, which opens for that.
+static void type_into(_jbox* box, const char* typed) {
+    object_method(box->firstin, "dblclick"_sym);
+    long i = 0; // patchers have windows, too
+    while (i + 1 < jwind_getcount() && object_classname(jwind_owner(jwind_getat(i))) != "jed"_sym)
+        ++i;
+    void* const editor = jwind_owner(jwind_getat(i));
+    atom answer;
+    object_method_typed(editor, "selectall"_sym, 0, nullptr, &answer);
+    object_method(editor, "inserttext"_sym, typed, "utf-8"_sym);
+}
+
+// Who cancels that question finds the edits of all others.
+TEST_F(Storage, AsksAboutWhatIsBeingTypedBeforeAnyWindowCloses) {
+    if (!runs_on_display())
+        return;
+    const KeptDesktop desktop;
+    static std::string s_asked;
+    g_desktop.advise = [](void*, const char*, const char*, const char* one, const char* two,
+                          const char*, long, long, long) -> long {
+        const std::string button = s_asked.empty() ? "Don't Save" : "Cancel";
+        s_asked += button + " ";
+        return button == one ? 1 : button == two ? 3 : 2;
+    };
+    object_method(patcher, "vis"_sym);
+    for (const bool inside : {false, true}) // a part with a file of its own, which is edited there
+        for (const auto& [text, typed] :
+             {std::pair("table", "0 477"), {"coll", "1, verse;"}, {"text", "verse"}}) {
+            SCOPED_TRACE(std::string(text) + (inside ? " inside" : ""));
+            _jbox* const part = new_box(patcher, "newobj", R"({"text": "p part"})");
+            auto* const inner = (_jpatcher*)jbox_get_object(part);
+            inner->path = 1;
+            inner->editedabstraction = 1;
+            _jbox* const box = new_box(inside ? inner : patcher, "newobj",
+                                       (R"({"text": ")" + std::string(text) + "\"}").c_str());
+            type_into(box, typed);
+            jpatcher_marksaved(patcher);
+            jpatcher_marksaved(inner);
+            _jpatcher* const other = new_patcher();
+            symbol* const id = jpatcher_patcherid(other);
+            object_method(other, "vis"_sym);
+            edit(other);
+            s_asked = "";
+            EXPECT_EQ(jwind_closeall(nullptr), -1);
+            EXPECT_EQ(s_asked.substr(0, 18), "Don't Save Cancel ");
+            auto* const left = (_jpatcher*)jpatcher_frompatcherid(id);
+            EXPECT_TRUE(left && jpatcher_getdirty(left));
+            if (left)
+                object_free(left);
+            object_free(box);
+            object_free(part);
+        }
+}
+
+// After a crash, when its plug-in has gone.
+TEST_F(Storage, LeavesWhatWasBeingTypedInANewWindowWhereItsObjectIsMissing) {
+    if (!runs_on_display())
+        return;
+    _jbox* const box = object_box("coll");
+    const std::string place = jbox_get_id(box)->name;
+    type_into(box, "1, verse;");
+    const Owned<_dictionary> kept(dictionary_new());
+    EXPECT_EQ(openeditors_append(patcher, kept.get()), 1);
+    object_free(box);
+    ASSERT_EQ(jwind_getcount(), 0);
+    new_box(patcher, "newobj", (R"({"text": "unheardof", "id": ")" + place + "\"}").c_str());
+    posted();
+    openeditors_restore(patcher, kept.get());
+    ASSERT_EQ(jwind_getcount(), 1);
+    void* const editor = jwind_owner(jwind_getat(0));
+    EXPECT_EQ(text_in(editor), "1, verse;");
+    EXPECT_TRUE(object_attr_getchar(editor, "dirty"_sym));
+    object_free(editor);
 }
 
 // The editor stays open, and its patcher is as saved as it looks, also where others have the same

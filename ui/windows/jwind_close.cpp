@@ -4,6 +4,7 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
+#include "patcher/saving/openeditors.h"
 #include "patcher/saving/recovery.h"
 #include "platform/alerts.h"
 #include "ui/dialogs/ModalEditorWindow.h"
@@ -53,11 +54,14 @@ static void show_edits_inside(_jwind* x) {
     };
     if (void* const patcher = patcher_of(x))
         jpatcher_traverse(patcher, (method) + collect, &inside, nullptr);
-    for (symbol* const id : inside)
+    for (symbol* const id : inside) {
+        if (_jpatcher* const each = jpatcher_frompatcherid(id))
+            openeditors_take(each); // which may be its only edits
         if (_jpatcher* const each = jpatcher_frompatcherid(id);
             each && jpatcher_get_box(each) && jpatcher_getdirty(each) &&
             !jpatcher_getview(each, GETVIEW_FRAMED))
             object_method(each, "vis"_sym);
+    }
 }
 
 // The windows of edited patchers inside this one close first. False when one of them stays.
@@ -225,9 +229,12 @@ static bool agrees(_jwind* x, bool& asked) {
         return true;
     if (object_method(owner, "forbidclose"_sym))
         return false;
-    if (auto* const patcher = (_jpatcher*)patcher_of(x); // whose objects take their texts first
-        patcher && find_editor(patcher, [&](_jwind* editor) { return !agrees(editor, asked); }))
-        return false;
+    if (auto* const patcher = (_jpatcher*)patcher_of(x)) {
+        if (find_editor(patcher, [&](_jwind* editor) { return !agrees(editor, asked); }))
+            return false;
+        if (jwind_shows(x, owner))
+            openeditors_take(patcher); // else it has edits only once others have closed
+    }
     if (!jwind_shows(x, owner) || !object_attr_getchar(owner, "dirty"_sym))
         return true;
     const Verdict verdict = ask_about_edits(x, owner);
