@@ -1,5 +1,6 @@
 #include "patcher/boxes/passage.h"
 
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
@@ -32,6 +33,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 #include <map>
 #include <set>
@@ -105,6 +107,40 @@ static FileStamp version_in(_dictionary* d) {
     return {atom_getlong(version), atom_getlong(version + 1), atom_getlong(version + 2)};
 }
 
+static bool has_edits(_dictionary* record) {
+    if (dictionary_hasentry(record, "##edits##"_sym))
+        return true;
+    const std::vector<symbol*> keys = keys_of(record);
+    return std::any_of(keys.begin(), keys.end(), [=](symbol* key) {
+        _dictionary* const inner = dictionary_in(record, key);
+        return inner && has_edits(inner);
+    });
+}
+
+static bool has_arguments(_jpatcher* x, _dictionary* whole) {
+    const AttributeValue now(x, "arguments"_sym);
+    long count = 0;
+    atom* before = nullptr;
+    dictionary_getatoms(whole, "##arguments##"_sym, &count, &before);
+    return std::equal(now.atoms + std::min(now.count, 1L), now.atoms + now.count, before,
+                      before + count,
+                      [](const atom& a, const atom& b) { return atom_equal(&a, &b) != 0; });
+}
+
+// Boxes that are made with the patcher's arguments begin with the new ones.
+static void forget_arguments(_dictionary* whole) {
+    for (_dictionary* const each :
+         dictionaries_in(dictionary_in(whole, "patcher"_sym), "boxes"_sym)) {
+        _dictionary* const box = dictionary_in(each, "box"_sym);
+        _dictionary* const progress = dictionary_in(box, "progress"_sym);
+        const char* text = "";
+        dictionary_getstring(box, "text"_sym, &text);
+        if (progress && strchr(text, '#') && !has_edits(progress))
+            forget_entries(box, {"progress"_sym});
+        forget_arguments(box);
+    }
+}
+
 bool save_edits(_jpatcher* x, _dictionary* d) {
     _dictionary* const whole = jpatcher_folder(x) && jpatcher_getdirty(x) ? new_record() : nullptr;
     if (!whole)
@@ -113,6 +149,8 @@ bool save_edits(_jpatcher* x, _dictionary* d) {
     if (x->editedabstraction)
         dictionary_appendlong(whole, "allowmod"_sym, 1);
     append_version(x, whole);
+    if (const AttributeValue made(x, "arguments"_sym); made.count > 1) // behind its own number
+        dictionary_appendatoms(whole, "##arguments##"_sym, made.count - 1, made.atoms + 1);
     return add_record(d, "##edits##"_sym, whole);
 }
 
@@ -121,6 +159,8 @@ void take_edits(_jpatcher* x, _dictionary* d) {
     _dictionary* const whole = edits ? dictionary_clone(edits) : nullptr; // undo may need it again
     if (!whole)
         return;
+    if (!has_arguments(x, whole))
+        forget_arguments(whole);
     const WalkedPatcher walked(x);
     jpatcher_replacecontents(x, whole);
     if (walked.there() && dictionary_hasentry(whole, "allowmod"_sym))
@@ -349,16 +389,19 @@ static std::vector<atom> made_from(_jbox* box) {
     return all;
 }
 
+// Unsaved edits are those of the file that the first word names, whatever follows it.
 static bool is_made_from(_jbox* box, _dictionary* record) {
     long count = 0;
     atom* before = nullptr;
     if (dictionary_getatoms(record, "##madefrom##"_sym, &count, &before))
         return false;
     const std::vector<atom> now = made_from(box);
-    return std::equal(now.begin(), now.end(), before, before + count,
-                      [](const atom& a, const atom& b) {
-                          return a.type == b.type && a.value.as_long == b.value.as_long;
-                      });
+    const auto [end, endbefore] = std::mismatch(
+        now.begin(), now.end(), before, before + count, [](const atom& a, const atom& b) {
+            return a.type == b.type && a.value.as_long == b.value.as_long;
+        });
+    return (end == now.end() && endbefore == before + count) ||
+           (end - now.begin() > 1 && has_edits(record));
 }
 
 // The text may be another one.

@@ -10,6 +10,7 @@
 #include "patcher/boxes/passage.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/waitingcords.h"
+#include "patcher/fields.h"
 #include "patcher/functions.h"
 #include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
@@ -18,7 +19,12 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/walkedpatcher.h"
+#include "zub/atom.h"
+#include "zub/atomlist.h"
+#include "zub/binbuf.h"
+#include "zub/dictionary.h"
 #include "zub/eventcontext.h"
+#include "zub/format.h"
 #include "zub/jbox.h"
 #include "zub/legacy.h"
 #include "zub/loader.h"
@@ -28,8 +34,10 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <string_view>
 #include <tuple>
+#include <vector>
 
 namespace {
 class WaitingMappings {
@@ -78,6 +86,67 @@ long jpatcher_pupdate(void* patcher, void* owner) {
     return 0;
 }
 
+// --- Parts with files of their own, whose unsaved edits go along into the new boxes
+
+using Parts = std::vector<_jpatcher*>;
+
+static Parts edited_parts(_jpatcher* x) {
+    Parts all;
+    const auto collect = +[](_jpatcher* inner, Parts* found) -> long {
+        if (jpatcher_folder(inner) && jpatcher_getdirty(inner))
+            found->push_back(inner);
+        return 0;
+    };
+    jpatcher_traverse(x, (method)collect, &all, nullptr);
+    return all;
+}
+
+static _dictionary* box_in(_dictionary* d, const symbol* id) {
+    for (_dictionary* const each : dictionaries_in(dictionary_in(d, "patcher"_sym), "boxes"_sym))
+        if (_dictionary* const box = dictionary_in(each, "box"_sym);
+            box && text_at(box, "id"_sym) == id)
+            return box;
+    return nullptr;
+}
+
+// Whether the file still has the box that leads to the part, with the same file in it.
+static bool has_part(_dictionary* file, const _jpatcher* x, const _jpatcher* part) {
+    std::vector<const _jbox*> way; // from the part up; others that have files bring their own
+    for (; part != x; part = (_jpatcher*)part->box->patcher) {
+        if (!part->box)
+            return true;
+        if (part->path)
+            way.clear();
+        way.push_back(part->box);
+    }
+    for (size_t i = way.size(); i-- > 0 && file;)
+        file = box_in(file, way[i]->id);
+    const char* text = "";
+    if (!file || !way.front()->text || dictionary_getstring(file, "text"_sym, &text))
+        return file;
+    long count = 0;
+    atom* words = nullptr;
+    atom_setparse(&count, &words, text);
+    const atombuf* const before = way.front()->text;
+    const bool same = count && before->count && atom_equal(words, before->atoms);
+    sysmem_freeptr(words);
+    return same;
+}
+
+static bool has_parts(const _jpatcher* x, const Parts& parts) {
+    sysmem_handle text = nullptr;
+    long size = 0;
+    if (parts.empty() || readtohandle(x->filename->name, (short)x->path, &text, &size) || !text)
+        return true;
+    const Owned<_dictionary> file(parse_patcherfile(x->filename->name, *text, size));
+    sysmem_freehandle(text);
+    return !dictionary_in(file.get(), "patcher"_sym) ||
+           std::ranges::all_of(
+               parts, [&](const _jpatcher* part) { return has_part(file.get(), x, part); });
+}
+
+// --- The file of the patcher itself
+
 // Not while another program writes it, which tells its end, too. The console says what is wrong.
 static bool read_whole(const _jpatcher* x) {
     sysmem_handle text = nullptr;
@@ -119,7 +188,7 @@ void jpatcher_filechanged(void* patcher) {
     if (x->filename && x->filename != ps_ && !path_exists((t_pathid)x->path, x->filename->name))
         return; // what was loaded goes on without its file
     _jpatcher* top = jpatcher_get_toppatcher(x);
-    if (jpatcher_getdirty(x)) {
+    if (jpatcher_getdirty(x) || (is_whole(x) && !has_parts(x, edited_parts(x)))) {
         jpatcher_warning(
             top, x, "The file has changed on disk. This patcher has unsaved edits and keeps them.");
         return;

@@ -710,6 +710,52 @@ TEST_F(Abstraction, GoesOnInItsBoxesWhenItsFileChanges) {
     }
 }
 
+// They are those of the part's own file.
+TEST_F(Abstraction, KeepsUnsavedEditsOfItsPartsWhenTheirArgumentsChange) {
+    const auto write_voice = [&](const char* part) {
+        write("voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": "part", "text": ")" +
+                                  std::string(part) + "\"}}]}}");
+    };
+    write_voice("adder #1");
+    _jpatcher* const p = open_chain({"int"});
+    ASSERT_TRUE(p);
+    _jbox* const shown =
+        new_box(p, R"({"id": "shown", "name": "voice.zubpat", "args": [5]})", "bpatcher");
+    const auto voice = [&] { return jpatcher_subpatcherfrombox_withindex(shown, 0); };
+    const auto part = [&] { return box((_jpatcher*)voice(), "part"); };
+    ASSERT_TRUE(voice() && part() && inside(part()));
+    object_method(inside(part()), "allowmod"_sym);
+    new_box(inside(part()), R"({"id": "edit"})");
+    jpatcher_set_dirty(inside(part()), 1);
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"end: int 8", [&] { object_attr_setlong(shown, "args"_sym, 7); }},
+        {"end: int 10",
+         [&] {
+             write_voice("adder 9");
+             object_method(voice(), "filechanged"_sym);
+         }},
+    };
+    for (const auto& [sum, change] : changes) {
+        change();
+        ASSERT_TRUE(voice() && part() && inside(part())) << sum;
+        EXPECT_TRUE(box(inside(part()), "edit")) << sum;
+        EXPECT_TRUE(jpatcher_getdirty(inside(part()))) << sum;
+        EXPECT_EQ(answer(part(), part(), 1), sum);
+    }
+    write("twice.zubpat", read("adder.zubpat"));
+    write_voice("twice");
+    for (const char* const without : {"another file", "no box"}) {
+        object_method(voice(), "filechanged"_sym);
+        ASSERT_TRUE(voice() && part() && inside(part())) << without;
+        EXPECT_TRUE(box(inside(part()), "edit")) << without;
+        write("voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    }
+    jpatcher_marksaved(inside(part()));
+    object_method(voice(), "filechanged"_sym);
+    EXPECT_FALSE(part());
+}
+
 // What it sets around it follows the new file, as it did when the patcher was opened.
 TEST_F(Abstraction, SendsItsFirstMessagesOutOfItsBoxWhenItsFileChanges) {
     load_shippedboxes();
