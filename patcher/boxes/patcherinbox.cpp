@@ -393,6 +393,16 @@ void free_names(const _jbpatcher* x) {
         object_method(old, "preparetofree"_sym);
 }
 
+// What is in the patcher will be part of the file around, and be found from there.
+void bring_files(const _jbpatcher* x, _jpatcher* shown) {
+    const Owned<_dictionary> contents(new_record());
+    if (!contents)
+        return;
+    object_method(shown, "appendtodictionary"_sym, contents.get());
+    files_stayfindable(files_beside(shown, contents.get()),
+                       (t_pathid)owner_of_file(patcher_around(x))->path);
+}
+
 void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo) {
     const Owned<_dictionary> edits(std::exchange(x->edits, nullptr));
     const LostCords lost(x);
@@ -428,6 +438,8 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo) {
     x->name = gensym(filename.c_str());
     x->path = path;
     x->filetype = type;
+    if (x->embed && jpatcher_is_patcher(loaded))
+        bring_files(x, (_jpatcher*)loaded);
     jbpatcher_setpatcher(x, loaded);
     if (version && x->patcher)
         record_of<ReadFile>(x->patcher).stamp = version;
@@ -666,6 +678,8 @@ long jbpatcher_attrsetembed(_jbpatcher* x, void*, long count, atom* atoms) {
         if (x->patcher && zubworkspace_inside_restore(zubworkspace_getglobal()))
             object_method(x->patcher, "restorefromzubworkspace_initsubpatcher"_sym);
     }
+    if (x->fromfile)
+        bring_files(x, x->patcher);
     x->fromfile = 0;
     if (x->patcher) {
         object_method(x->patcher, "clearclass"_sym);

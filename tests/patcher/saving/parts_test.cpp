@@ -10,6 +10,7 @@
 #include "tests/support/objects.h"
 #include "tests/support/searched.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/dictionary.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
@@ -100,6 +101,26 @@ TEST_F(Parts, AreFoundInNewPatchers) {
         if (!x->box && !others.count(x))
             object_free(x);
     });
+}
+
+TEST_F(Parts, AreFoundWhereTheirPatcherIsEmbedded) {
+    const Searched anywhere(id("elsewhere"));
+    const std::string voice = folder / "first/voice.zubpat";
+    for (const bool later : {false, true}) {
+        SCOPED_TRACE(later);
+        _jpatcher* const other = open("other.zubpat", "second");
+        _jbox* const box = new_box(other,
+                                   (R"({"name": ")" + (folder / "first/song.zubpat").string() +
+                                    R"(", "embed": )" + (later ? "0}" : "1}"))
+                                       .c_str(),
+                                   "bpatcher");
+        EXPECT_EQ(singlefiles_exists(voice.c_str()), !later);
+        object_attr_setlong(box, "embed"_sym, 1);
+        EXPECT_TRUE(singlefiles_exists(voice.c_str()));
+        path_removefile(voice.c_str());
+        object_free(other);
+    }
+    posted();
 }
 
 // As does what a subpatcher plays, when that alone is saved to another folder.
