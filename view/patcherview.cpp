@@ -892,14 +892,14 @@ static void leave_patcher(_patcherview* x) {
     _jpatcher* const patcher = x->patcher;
     jpatcher_unlinkview(patcher, x);
     if (x->ownswindow && !is_in_host(x) && !patcher->freeing && !linklist_getsize(patcher->views)) {
-        // The next view begins where the last one ended.
-        patcherview_getsaverect(x, &patcher->defrect);
+        // The next view begins as the last one ended.
         patcher->zoomfactor = x->zoomfactor;
         patcher->presentation = x->presentation;
         patcher->askedlocked = x->locked;
     }
     if (x->ownswindow && !is_in_host(x) && !patcher->freeing &&
-        !jpatcher_getview(patcher, GETVIEW_FRAMED)) { // nor has another view a window
+        !jpatcher_getview(patcher, GETVIEW_FRAMED)) {  // nor has another view a window
+        patcherview_getsaverect(x, &patcher->defrect); // where the next one appears
         patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(x);
         object_method(x->holder, "handon"_sym, patcher);
     }

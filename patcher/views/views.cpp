@@ -42,7 +42,8 @@ long jpatcher_getrect_imp(void* patcher, _rect* rect, long forsave) {
         return KERR_GENERIC;
     void* view = view_withwindow(x);
     for (const linklistelem* e = x->views ? x->views->head : nullptr; !view && e; e = e->next)
-        if (e->thing && ask_pointer(e->thing, "getholder"_sym))
+        if (const void* const holder = e->thing ? ask_pointer(e->thing, "getholder"_sym) : nullptr;
+            holder && !(forsave && holder == x->box)) // which knows nothing of windows
             view = e->thing;
     if (view && !forsave)
         return patcherview_get_rect(view, rect);

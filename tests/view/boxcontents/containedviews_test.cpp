@@ -3,6 +3,7 @@
 #include "patcher/boxes/jboxview.h"
 #include "patcher/editing/undomanager.h"
 #include "patcher/patcher.h"
+#include "patcher/views/eachview.h"
 #include "tests/support/folder.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
@@ -93,6 +94,33 @@ protected:
 };
 
 } // namespace
+
+// The box shows it all the time.
+TEST_F(PatchersInBoxes, HaveTheirOwnWindowWhereItWas) {
+    if (!runs_on_display())
+        return;
+    _jbox* const box =
+        add(R"(, "embed": 1, "patcher": {"rect": [100, 100, 300, 200], "boxes": []})");
+    ASSERT_TRUE(inside(box) && first_view(inside(box)));
+    const auto open = [=] {
+        object_method(box, "editobject"_sym);
+        handle_messages(30);
+        return view_withwindow(inside(box));
+    };
+    void* const window = open();
+    ASSERT_TRUE(window);
+    const _rect place{180, 160, 420, 310};
+    patcherview_set_rect(window, &place);
+    handle_messages(30);
+    object_method(window, "wclose"_sym);
+    ASSERT_FALSE(view_withwindow(inside(box)));
+    _rect rect{};
+    jpatcher_getrect_imp(inside(box), &rect, 1); // for its file
+    EXPECT_EQ(rect.x, place.x);
+    patcherview_get_rect(open(), &rect);
+    EXPECT_EQ(rect.x, place.x);
+    EXPECT_EQ(rect.width, place.width);
+}
 
 TEST_F(PatchersInBoxes, ShowScrollAndPlay) {
     _jbox* const box = add(R"(, "name": "small.zubpat")");
