@@ -146,6 +146,7 @@ bool save_edits(_jpatcher* x, _dictionary* d) {
     if (!whole)
         return false;
     jpatcher_appendtodictionary(x, whole);
+    dictionary_appendsym(whole, "##file##"_sym, x->filename);
     if (x->editedabstraction)
         dictionary_appendlong(whole, "allowmod"_sym, 1);
     append_version(x, whole);
@@ -156,6 +157,8 @@ bool save_edits(_jpatcher* x, _dictionary* d) {
 
 void take_edits(_jpatcher* x, _dictionary* d) {
     _dictionary* const edits = dictionary_in(d, "##edits##"_sym);
+    if (symbol* const file = text_at(edits, "##file##"_sym); *file->name && file != x->filename)
+        return; // the box shows another one
     _dictionary* const whole = edits ? dictionary_clone(edits) : nullptr; // undo may need it again
     if (!whole)
         return;

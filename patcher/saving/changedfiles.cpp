@@ -111,6 +111,7 @@ static _dictionary* box_in(_dictionary* d, const symbol* id) {
 
 // Whether the file still has the box that leads to the part, with the same file in it.
 static bool has_part(_dictionary* file, const _jpatcher* x, const _jpatcher* part) {
+    const std::string_view shown = part->filename->name;
     std::vector<const _jbox*> way; // from the part up; others that have files bring their own
     for (; part != x; part = (_jpatcher*)part->box->patcher) {
         if (!part->box)
@@ -122,6 +123,8 @@ static bool has_part(_dictionary* file, const _jpatcher* x, const _jpatcher* par
     for (size_t i = way.size(); i-- > 0 && file;)
         file = box_in(file, way[i]->id);
     const char* text = "";
+    if (symbol* const name = text_at(file, "name"_sym); !way.front()->text && *name->name)
+        return shown.starts_with(name->name); // the suffix may be missing
     if (!file || !way.front()->text || dictionary_getstring(file, "text"_sym, &text))
         return file;
     long count = 0;

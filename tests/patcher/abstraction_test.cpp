@@ -756,6 +756,35 @@ TEST_F(Abstraction, KeepsUnsavedEditsOfItsPartsWhenTheirArgumentsChange) {
     EXPECT_FALSE(part());
 }
 
+TEST_F(Abstraction, KeepsUnsavedEditsFromOtherFilesInItsBox) {
+    const auto write_voice = [&](const char* part) {
+        write("voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "bpatcher", "id": "part", "name": ")" +
+                                  std::string(part) + "\"}}]}}");
+    };
+    write("twice.zubpat", read("adder.zubpat"));
+    write_voice("adder.zubpat");
+    _jbox* const shown =
+        new_box(open_chain({"int"}), R"({"id": "shown", "name": "voice.zubpat"})", "bpatcher");
+    const auto in = [](_jbox* x) {
+        return x ? (_jpatcher*)jpatcher_subpatcherfrombox_withindex(x, 0) : nullptr;
+    };
+    const auto part = [&] { return in(box(in(shown), "part")); };
+    ASSERT_TRUE(part());
+    object_method(part(), "allowmod"_sym);
+    new_box(part(), R"({"id": "edit"})");
+    jpatcher_set_dirty(part(), 1);
+    write_voice("twice.zubpat");
+    object_method(in(shown), "filechanged"_sym);
+    ASSERT_TRUE(part());
+    EXPECT_EQ(part()->filename, "adder.zubpat"_sym);
+    EXPECT_TRUE(box(part(), "edit"));
+    object_attr_setsym(box(in(shown), "part"), "name"_sym, "twice.zubpat"_sym);
+    ASSERT_TRUE(part());
+    EXPECT_EQ(part()->filename, "twice.zubpat"_sym);
+    EXPECT_FALSE(box(part(), "edit"));
+}
+
 // What it sets around it follows the new file, as it did when the patcher was opened.
 TEST_F(Abstraction, SendsItsFirstMessagesOutOfItsBoxWhenItsFileChanges) {
     load_shippedboxes();
