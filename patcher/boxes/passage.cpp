@@ -155,10 +155,15 @@ bool save_edits(_jpatcher* x, _dictionary* d) {
     return add_record(d, "##edits##"_sym, whole);
 }
 
-void take_edits(_jpatcher* x, _dictionary* d) {
+// Null when the box shows another file by now.
+static _dictionary* edits_for(const _jpatcher* x, _dictionary* d) {
     _dictionary* const edits = dictionary_in(d, "##edits##"_sym);
-    if (symbol* const file = text_at(edits, "##file##"_sym); *file->name && file != x->filename)
-        return; // the box shows another one
+    symbol* const file = text_at(edits, "##file##"_sym);
+    return *file->name && file != x->filename ? nullptr : edits;
+}
+
+void take_edits(_jpatcher* x, _dictionary* d) {
+    _dictionary* const edits = edits_for(x, d);
     _dictionary* const whole = edits ? dictionary_clone(edits) : nullptr; // undo may need it again
     if (!whole)
         return;
@@ -348,7 +353,7 @@ static void history_take(const Traveller& x, _dictionary* d) {
 
 static void history_give(const Traveller& x, _dictionary* d) {
     // The steps of a file are none of the embedded patcher that takes its place.
-    if (x.own && (has_file(x) ? dictionary_hasentry(d, "##edits##"_sym) ||
+    if (x.own && (has_file(x) ? edits_for(x.own, d) ||
                                     version_in(d) == peek_record<ReadFile>(x.own).stamp
                               : x.recorded)) {
         if (dictionary_hasentry(d, "##changed##"_sym))

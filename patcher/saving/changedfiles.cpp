@@ -35,6 +35,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cstring>
 #include <string_view>
 #include <tuple>
 #include <vector>
@@ -111,21 +112,24 @@ static _dictionary* box_in(_dictionary* d, const symbol* id) {
 
 // Whether the file still has the box that leads to the part, with the same file in it.
 static bool has_part(_dictionary* file, const _jpatcher* x, const _jpatcher* part) {
-    const std::string_view shown = part->filename->name;
+    std::string_view shown;
     std::vector<const _jbox*> way; // from the part up; others that have files bring their own
     for (; part != x; part = (_jpatcher*)part->box->patcher) {
         if (!part->box)
             return true;
-        if (part->path)
+        if (part->path) {
             way.clear();
+            shown = part->filename->name;
+        }
         way.push_back(part->box);
     }
     for (size_t i = way.size(); i-- > 0 && file;)
         file = box_in(file, way[i]->id);
     const char* text = "";
     if (symbol* const name = text_at(file, "name"_sym); !way.front()->text && *name->name)
-        return shown.starts_with(name->name); // the suffix may be missing
-    if (!file || !way.front()->text || dictionary_getstring(file, "text"_sym, &text))
+        return shown.starts_with(name->name) || strchr(name->name, '#'); // the suffix may be missing
+    if (!file || !way.front()->text || dictionary_getstring(file, "text"_sym, &text) ||
+        *text == '#') // an argument names it
         return file;
     long count = 0;
     atom* words = nullptr;
