@@ -112,10 +112,7 @@ static void transport_appendprogress(transport* x, _dictionary* d) {
 static void transport_takeprogress(transport* x, _dictionary* d) {
     long count = 0;
     atom* state = NULL;
-    long numerator, denominator;
-    itm_gettimesignature(x->time, &numerator, &denominator);
     if (x->time == itm_getglobal() || itm_getstate(x->time) || itm_getticks(x->time) != 0 ||
-        itm_gettempo(x->time) != 120 || numerator != 4 || denominator != 4 ||
         dictionary_getatoms(d, gensym("state"), &count, &state) || count != 5)
         return; // it has stayed; after undo it is a new one
     transport_tempo(x, atom_getfloat(state));

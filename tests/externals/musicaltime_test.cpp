@@ -190,28 +190,4 @@ TEST_F(MusicalTime, LeavesTheTransportOfAllAsItIs) {
     object_free(progress);
 }
 
-TEST_F(MusicalTime, LeavesATransportThatOthersHaveSetAsItIs) {
-    load_external("transport");
-    itm_initclass();
-    for (const char* const message : {"tempo 90.", "timesig 3 4"}) {
-        SCOPED_TRACE(message);
-        Network net("t: transport song\no: transport song");
-        net.listen("o");
-        const auto state = [&] {
-            net.send("o", "bang");
-            return heard();
-        };
-        const std::string before = state();
-        _dictionary* const progress = dictionary_new();
-        object_method(net["t"], "appendprogress"_sym, progress);
-        net.send("o", message);
-        const std::string set = state();
-        EXPECT_NE(set, before);
-        object_method(net["t"], "takeprogress"_sym, progress); // as one that undo brings back
-        EXPECT_EQ(state(), set);
-        object_free(progress);
-        sched_dequeue(); // it was kept for the edit
-    }
-}
-
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
