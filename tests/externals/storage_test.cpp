@@ -993,7 +993,6 @@ TEST_F(Storage, AsksAboutWhatIsBeingTypedBeforeAnyWindowCloses) {
             _jbox* const part = new_box(patcher, "newobj", R"({"text": "p part"})");
             auto* const inner = (_jpatcher*)jbox_get_object(part);
             inner->path = 1;
-            inner->editedabstraction = 1;
             _jbox* const box = new_box(inside ? inner : patcher, "newobj",
                                        (R"({"text": ")" + std::string(text) + "\"}").c_str());
             type_into(box, typed);

@@ -48,7 +48,7 @@ static void* patcher_of(const _jwind* x) {
 static void show_edits_inside(_jwind* x) {
     std::vector<symbol*> inside; // by their ids: a window that opens may free others
     const auto collect = [](_jpatcher* inner, std::vector<symbol*>* all) -> long {
-        if (jpatcher_folder(inner) && object_attr_getlong(inner, "editedabstraction"_sym))
+        if (jpatcher_folder(inner))
             all->push_back(jpatcher_patcherid(inner));
         return 0;
     };
@@ -59,7 +59,7 @@ static void show_edits_inside(_jwind* x) {
             openeditors_take(each); // which may be its only edits
         if (_jpatcher* const each = jpatcher_frompatcherid(id);
             each && jpatcher_get_box(each) && jpatcher_getdirty(each) &&
-            !jpatcher_getview(each, GETVIEW_FRAMED))
+            object_attr_getlong(each, "editedabstraction"_sym) && !jpatcher_getview(each, GETVIEW_FRAMED))
             object_method(each, "vis"_sym);
     }
 }
