@@ -17,7 +17,8 @@ typedef struct message {
     systhread_mutex* lock;
     atombuf* text; // what is sent; any thread may change it under the lock
     qelem* show;
-    atomic_bool told; // messages have changed the text since its patcher began, or somebody typed it
+    atomic_bool
+        told; // messages have changed the text since its patcher began, or somebody typed it
     bool pressed;
     _jrgba bgcolor;
     _jrgba edgecolor;

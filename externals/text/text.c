@@ -54,8 +54,7 @@ static void text_merge(void* owner, const char* old, const char* typed, long len
     uint64_t before = strlen(old);
     bool open = before && old[before - 1] != '\n'; // "append" has ended that line
     if (now && whole && sysmem_handlesize(now) > before && !memcmp(*now, old, before) &&
-        (!open || (*now)[before] == '\n') &&
-        !sysmem_ptrandhand(typed, whole, (uint64_t)length)) {
+        (!open || (*now)[before] == '\n') && !sysmem_ptrandhand(typed, whole, (uint64_t)length)) {
         if (length && typed[length - 1] != '\n')
             sysmem_ptrandhand("\n", whole, 1);
         before += open;

@@ -353,9 +353,9 @@ static void history_take(const Traveller& x, _dictionary* d) {
 
 static void history_give(const Traveller& x, _dictionary* d) {
     // The steps of a file are none of the embedded patcher that takes its place.
-    if (x.own && (has_file(x) ? edits_for(x.own, d) ||
-                                    version_in(d) == peek_record<ReadFile>(x.own).stamp
-                              : x.recorded)) {
+    if (x.own &&
+        (has_file(x) ? edits_for(x.own, d) || version_in(d) == peek_record<ReadFile>(x.own).stamp
+                     : x.recorded)) {
         if (dictionary_hasentry(d, "##changed##"_sym))
             controller_of(x)->contentschanged = true;
         steps_take(x.own, d);

@@ -38,7 +38,7 @@ struct _jpatchline {
     jgraphics_path* path;
     jgraphics_path* strokedpath;
     jgraphics_path* widepath; // the outline of a cord with several signals
-    double pathcurveheight; // with which `path` was built
+    double pathcurveheight;   // with which `path` was built
     int64_t pathcurved;
     _rect bounds;
     const jpatchline_paintmethod* paintmethod; // null: a plain cord

@@ -127,7 +127,8 @@ static bool has_part(_dictionary* file, const _jpatcher* x, const _jpatcher* par
         file = box_in(file, way[i]->id);
     const char* text = "";
     if (symbol* const name = text_at(file, "name"_sym); !way.front()->text && *name->name)
-        return shown.starts_with(name->name) || strchr(name->name, '#'); // the suffix may be missing
+        return shown.starts_with(name->name) ||
+               strchr(name->name, '#'); // the suffix may be missing
     if (!file || !way.front()->text || dictionary_getstring(file, "text"_sym, &text) ||
         *text == '#') // an argument names it
         return file;

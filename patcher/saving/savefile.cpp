@@ -106,7 +106,7 @@ void jpatcher_filename(void* patcher, const char* filename, short path) {
     record_of<ReadFile>(x).stamp = filestamp(filename, path);
     watch_file(x, gensym((std::to_string(path) + "-" + filename).c_str()));
     jpatcher_notifyzubworkspacechange(x); // after a crash its edits are for this file
-    const WalkedPatcher walked(x); // whoever hears of it may close the patcher
+    const WalkedPatcher walked(x);        // whoever hears of it may close the patcher
     jpatcher_patchernotify(x, "filepath"_sym);
     if (walked.there())
         jpatcher_patchernotify(x, "title"_sym);

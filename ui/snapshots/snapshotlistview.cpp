@@ -55,7 +55,7 @@ public:
             return;
         const auto last = (long)object_method(box->refobject, "getnumsnapshots"_sym);
         long to = std::min(getInsertionRow(e), last); // "New..." stays behind them
-        to -= to > from; // without the dragged one
+        to -= to > from;                              // without the dragged one
         if (to == from) {
             list.repaint();
             return;

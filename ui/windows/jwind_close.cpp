@@ -59,7 +59,8 @@ static void show_edits_inside(_jwind* x) {
             openeditors_take(each); // which may be its only edits
         if (_jpatcher* const each = jpatcher_frompatcherid(id);
             each && jpatcher_get_box(each) && jpatcher_getdirty(each) &&
-            object_attr_getlong(each, "editedabstraction"_sym) && !jpatcher_getview(each, GETVIEW_FRAMED))
+            object_attr_getlong(each, "editedabstraction"_sym) &&
+            !jpatcher_getview(each, GETVIEW_FRAMED))
             object_method(each, "vis"_sym);
     }
 }

@@ -289,7 +289,8 @@ void PatcherComponent::newBoxToType(_pt place, bool below) {
         const bool inCord = !boxSelection.getNumSelected() && lineselectcount() == 1;
         if (boxSelection.getNumSelected() != 1 && !inCord)
             return;
-        void* const chosen = (inCord ? lineSelection : boxSelection).getSelectedItem(0)->getObject();
+        void* const chosen =
+            (inCord ? lineSelection : boxSelection).getSelectedItem(0)->getObject();
         _rect rect{};
         jbox_get_rect_for_view(inCord ? jpatchline_get_box1(chosen) : chosen, view, &rect);
         constexpr double gap = 20;

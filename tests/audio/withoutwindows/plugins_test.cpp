@@ -286,7 +286,7 @@ protected:
         return replaced(text, "~/", folder.string() + "/");
     }
     std::string told() {
-        pass_time(3); // patchers' clocks follow in steps of 2
+        pass_time(3);                 // patchers' clocks follow in steps of 2
         for (int i = 0; i < 3; ++i) { // what one puts off may put off more
             sched_dequeue();
             sysqelem_dequeue();

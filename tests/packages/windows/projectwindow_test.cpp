@@ -319,7 +319,8 @@ TEST_F(ProjectWindow, AsksAboutEditsBeforeItIsCopied) {
     const KeptDesktop desktop;
     g_desktop.advise = [](void*, const char*, const char*, const char*, const char*, const char*,
                           long, long, long) { return answer; };
-    const juce::Component& frame = *((_patcherview*)jpatcher_get_firstview(x->projectwindow))->frame;
+    const juce::Component& frame =
+        *((_patcherview*)jpatcher_get_firstview(x->projectwindow))->frame;
     for (const long each : {3L, 2L}) { // Cancel, Don't Save
         jpatcher_set_dirty(main->document, 1);
         answer = each;

@@ -988,10 +988,11 @@ TEST_F(Snapshots, KnowTheirPlaceByAnId) {
     _dictionary* const d = dictionary_new();
     for (symbol* const place : {"/a"_sym, "/a/"_sym}) {
         snapshot_append_fileref(d, "my take"_sym, "take.zubsnap"_sym, place, "song"_sym, 0);
-        EXPECT_EQ(json(d), R"({"fileref":{"name":"my take","filename":"take.zubsnap",)"
-                           R"("filepath":")" +
-                               std::string(place->name) +
-                               R"(","filepos":0,"snapshotfileid":"8e76846df84f637ca708baa261373be4"}})");
+        EXPECT_EQ(json(d),
+                  R"({"fileref":{"name":"my take","filename":"take.zubsnap",)"
+                  R"("filepath":")" +
+                      std::string(place->name) +
+                      R"(","filepos":0,"snapshotfileid":"8e76846df84f637ca708baa261373be4"}})");
     }
     object_free(d);
 }
@@ -1000,7 +1001,8 @@ TEST_F(Snapshots, ProposeNamesOfFilesToTheUser) {
     static std::string asked;
     const KeptDesktop desktop;
     g_desktop.savefile = [](char* name, short*, uint32_t* type, const uint32_t* types, long count,
-                            short, const char*, const char* prompt, const char* message, long suffix) {
+                            short, const char*, const char* prompt, const char* message,
+                            long suffix) {
         asked += std::string(name) + " (" + (prompt ? prompt : "-") + ", " +
                  (message ? message : "-") + ") " + OSTypeString(*type);
         for (long i = 0; i < count; ++i)

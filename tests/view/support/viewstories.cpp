@@ -245,7 +245,7 @@ void ViewStoryTest::settle() {
         juce::MessageManager::getInstance()->runDispatchLoopUntil(5);
         pass_time(5);
         sched_dequeue(); // what a message has put off belongs to this step, too
-        if (!resting) // boxes that move come under the mouse
+        if (!resting)    // boxes that move come under the mouse
             view->canvas->offerInspectorButton(nullptr);
         const bool moves = juce::Desktop::getInstance().getAnimator().isAnimating() ||
                            ((juce::Timer&)tinges).isTimerRunning() ||
@@ -312,9 +312,9 @@ void ViewStoryTest::report() {
     std::vector<ShownComponent> parts = shown ? shown_in(*shown) : std::vector<ShownComponent>();
     if (shown && s_findsstale && !looks.empty() && !isNew)
         mark_stale(*shown, parts);
-    const juce::Rectangle<int> stale_area =
-        shown && s_comparespixels && shown->isShowing() ? stale_pixels(*shown)
-                                                        : juce::Rectangle<int>();
+    const juce::Rectangle<int> stale_area = shown && s_comparespixels && shown->isShowing()
+                                                ? stale_pixels(*shown)
+                                                : juce::Rectangle<int>();
     if (shown)
         have_seen(*shown, parts);
     std::vector<juce::String> lines;
