@@ -17,8 +17,7 @@ typedef struct message {
     systhread_mutex* lock;
     atombuf* text; // what is sent; any thread may change it under the lock
     qelem* show;
-    atomic_bool
-        told; // messages have changed the text since its patcher began, or somebody typed it
+    atomic_bool told; // messages have changed the text since its patcher began, or it was typed
     bool pressed;
     _jrgba bgcolor;
     _jrgba edgecolor;

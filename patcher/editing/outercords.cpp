@@ -9,7 +9,6 @@
 #include "patcher/editing/newobjects.h"
 #include "patcher/editing/waitingcords.h"
 #include "patcher/patcher.h"
-#include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -96,10 +95,8 @@ static long newoutercords(jpatchercontroller* x, symbol*, long count, atom* atom
         atom line = {};
         if (!gone)
             jpatcher_newpatchline(outer, "newpatchline"_sym, 1, atoms + i, &line);
-        if (const _jpatcher* const document = owner_of_file(outer);
-            atom_getobj(&line) && x->patcher->path && // another file, which may be saved without
-            (!document->box || document->editedabstraction))
-            jpatcher_set_dirty(outer, 1);
+        if (atom_getobj(&line) && x->patcher->path)
+            mark_edited(outer);
         if (returns && !atom_getobj(&line) && (gone || lacks_port(editor, atoms + i)))
             let_wait(editor, atoms + i);
     }

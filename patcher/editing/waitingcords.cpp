@@ -6,6 +6,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/movedfiles.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
@@ -233,11 +234,17 @@ WaitingCords::~WaitingCords() {
         const Cord now =
             ends.from.box == id || ends.to.box == id ? come_back(around, cord) : Cord::waits;
         if (now == Cord::made && patcher)
-            jpatcher_set_dirty(around, 1); // it may have been saved without
+            mark_edited(around);
         return now != Cord::waits;
     });
     if (patcher)
         x->waiting->cords.splice(x->waiting->cords.end(), cords);
+}
+
+void mark_edited(_jpatcher* around) {
+    const _jpatcher* const document = owner_of_file(around);
+    if (!document->box || document->editedabstraction)
+        jpatcher_set_dirty(around, 1);
 }
 
 bool lacks_port(const jpatchercontroller* x, const atom* cord) {

@@ -8,6 +8,7 @@
 #include <memory>
 
 struct _jbox;
+struct _jpatcher;
 struct atom;
 struct jpatchercontroller;
 
@@ -32,6 +33,9 @@ bool lacks_port(const jpatchercontroller* x, const atom* cord);
 void let_wait(jpatchercontroller* x, const atom* cord);
 // They have run: what came may be what cords wait for, in this patcher and around it.
 void make_waitingcords(const jpatchercontroller* x);
+// One has come back: the document around may have been saved without. Parts that nobody edits in
+// place follow their file.
+void mark_edited(_jpatcher* around);
 // They remove a cord, by its moniker, that isn't there: it doesn't come back with its port.
 void forget_waitingcord(const jpatchercontroller* x, const atom* moniker);
 

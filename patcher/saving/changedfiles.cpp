@@ -36,6 +36,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string>
 #include <string_view>
 #include <tuple>
 #include <vector>
@@ -125,18 +126,22 @@ static bool has_part(_dictionary* file, const _jpatcher* x, const _jpatcher* par
     }
     for (size_t i = way.size(); i-- > 0 && file;)
         file = box_in(file, way[i]->id);
+    if (!file || dictionary_in(file, "patcher"_sym)) // it is embedded now
+        return false;
+    const auto is_given = [](const char* name) { return strchr(name, '#') != nullptr; }; // later
+    if (!way.front()->text) {
+        const std::string name = text_at(file, "name"_sym)->name; // the suffix may be missing
+        return !name.empty() &&
+               (is_given(name.c_str()) || (std::string(shown) + ".").starts_with(name + "."));
+    }
     const char* text = "";
-    if (symbol* const name = text_at(file, "name"_sym); !way.front()->text && *name->name)
-        return shown.starts_with(name->name) ||
-               strchr(name->name, '#'); // the suffix may be missing
-    if (!file || !way.front()->text || dictionary_getstring(file, "text"_sym, &text) ||
-        *text == '#') // an argument names it
-        return file;
+    dictionary_getstring(file, "text"_sym, &text);
     long count = 0;
     atom* words = nullptr;
     atom_setparse(&count, &words, text);
     const atombuf* const before = way.front()->text;
-    const bool same = count && before->count && atom_equal(words, before->atoms);
+    const bool same = count && before->count &&
+                      (is_given(atom_getsym(words)->name) || atom_equal(words, before->atoms));
     sysmem_freeptr(words);
     return same;
 }
