@@ -2,31 +2,84 @@
 #include "objects/keepvalues.h"
 #include "objects/object_class.h"
 #include "zub/bus.h"
+#include "zub/eventcontext.h"
+#include "zub/qelem.h"
 
 #include <algorithm>
 #include <mutex>
+#include <unordered_map>
+#include <utility>
 
 struct value {
     object ob;
     through* bus;
-    bool typed; // its box has a message, which it stores when it is made
+    bool held; // an edit makes it anew: its patcher, which begins, sets nothing
 };
 
 static zubclass* s_value_class;
 
 static std::mutex s_messages; // guards what all buses hold: their objects may run on any thread
 
+// What buses held when boxes came that store a message of their own, by their names. Until another
+// one is stored, or the edit that made the boxes is over. Guarded by the same lock.
+static auto& s_before = *new std::unordered_map<symbol*, std::vector<atom>>;
+
+static std::vector<atom> stored_in(through* bus) {
+    long count = 0;
+    const atom* const stored = through_getdata(bus, &count);
+    return stored ? std::vector<atom>(stored, stored + count) : std::vector<atom>();
+}
+
 static void store(value* x, symbol* selector, long argc, const atom* argv) {
     const long count = argc + (selector ? 1 : 0);
     if (count > INT16_MAX)
         return object_error(x, "message too long: %ld atoms", count);
+    if (x->held && eventcontext_isloading())
+        return;
     std::lock_guard hold(s_messages);
+    s_before.erase(through_getname(x->bus));
     atom* stored = through_newdata(x->bus, (short)count);
     if (!stored)
         return;
     if (selector)
         *stored++ = symbol_value(selector);
     std::copy_n(argv, argc, stored);
+}
+
+static void forget_before(void*, symbol* name) {
+    std::lock_guard hold(s_messages);
+    s_before.erase(name);
+}
+
+static void store_typed(value* x, long argc, const atom* argv) {
+    symbol* const name = through_getname(x->bus);
+    std::vector<atom> before;
+    {
+        std::lock_guard hold(s_messages);
+        const auto known = s_before.find(name); // several may come in one edit
+        before = known == s_before.end() ? stored_in(x->bus) : known->second;
+    }
+    store(x, nullptr, argc, argv);
+    std::lock_guard hold(s_messages);
+    s_before[name] = std::move(before);
+    defer_low(nullptr, (method)forget_before, name, 0, nullptr);
+}
+
+// An edit brings it back. What others have kept, or set meanwhile, stays.
+static void go_on_with(value* x, long count, const atom* message) {
+    std::vector<atom> others;
+    {
+        std::lock_guard hold(s_messages);
+        const auto before = s_before.find(through_getname(x->bus));
+        if (before != s_before.end())
+            others = before->second;
+        else if (!stored_in(x->bus).empty())
+            return;
+    }
+    if (others.empty())
+        store(x, nullptr, count, message);
+    else
+        store(x, nullptr, (long)others.size(), others.data());
 }
 
 static void value_free(value* x) {
@@ -48,9 +101,8 @@ static void* value_new(symbol*, long argc, atom* argv) {
         return nullptr;
     }
     outlet_new(x, nullptr);
-    x->typed = argc > 1;
-    if (x->typed)
-        store(x, nullptr, argc - 1, argv + 1);
+    if (argc > 1)
+        store_typed(x, argc - 1, argv + 1);
     return x;
 }
 
@@ -94,14 +146,9 @@ static void value_anything(value* x, symbol* selector, long argc, atom* argv) {
     store(x, selector, argc, argv);
 }
 
-constexpr auto stored_message = [](value* x) {
-    std::lock_guard hold(s_messages);
-    long count = 0;
-    const atom* const stored = through_getdata(x->bus, &count);
-    std::vector<atom> message;
-    message.assign(stored, stored + count);
-    return message;
-};
+static void value_holdshared(value* x, long held) {
+    x->held = held != 0;
+}
 
 static void value_dblclick(value* x) {
     through_dblclick(x->bus);
@@ -125,10 +172,14 @@ extern "C" void value_initclass() {
     class_addmethod(c, (method)value_anything, "anything", ATYPE_GIMME, 0);
     class_addmethod(c, (method)value_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)value_assist, "assist", ATYPE_CANT, 0);
-    class_keeplist<value>(c, stored_message, [](auto* x, long count, const atom* message) {
-        if (x->typed || stored_message(x).empty()) // else others of that name have kept theirs
-            store(x, nullptr, count, message);
-    });
+    class_addmethod(c, (method)value_holdshared, "holdshared", ATYPE_CANT, 0);
+    class_keeplist<value>(
+        c,
+        [](auto* x) {
+            std::lock_guard hold(s_messages);
+            return stored_in(x->bus);
+        },
+        [](auto* x, long count, const atom* message) { go_on_with(x, count, message); });
     s_value_class = c;
     class_register("box"_sym, c);
     class_alias(c, "v"_sym);

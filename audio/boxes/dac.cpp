@@ -19,6 +19,7 @@ namespace {
 struct dac {
     object ob;
     signalnode* signal;
+    bool held; // an edit makes it anew: its patcher, which begins, switches nothing
 };
 
 zubclass* s_class;
@@ -26,7 +27,8 @@ zubclass* s_class;
 // What plays already is everybody's: a patcher that opens doesn't switch it off. On only if a
 // "loadbang" in it says so, not because a control was left on: all other patchers would sound, too.
 void dac_int(dac* x, long on) {
-    if (eventcontext_isloading() && (!on || eventcontext_get()->variant != EVENTVARIANT_LOADBANG))
+    if (eventcontext_isloading() &&
+        (!on || x->held || eventcontext_get()->variant != EVENTVARIANT_LOADBANG))
         return;
     atom a{};
     atom_setlong(&a, on);
@@ -35,6 +37,10 @@ void dac_int(dac* x, long on) {
         (method) + [](dac* self, symbol*, long,
                       atom* value) { patcherbus_switch(self, atom_getlong(value)); },
         nullptr, 1, &a);
+}
+
+void dac_holdshared(dac* x, long held) {
+    x->held = held != 0;
 }
 
 void dac_assist(dac* x, void*, long, long index, char* text) {
@@ -75,6 +81,7 @@ void dac_initclass() {
     zubclass* const c =
         class_new("dac~", (method)dac_new, (method)dac_free, sizeof(dac), nullptr, ATYPE_GIMME, 0);
     class_addmethod(c, (method)dac_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)dac_holdshared, "holdshared", ATYPE_CANT, 0);
     class_addmethod(c, (method)dac_assist, "assist", ATYPE_CANT, 0);
     graph_addsignal(c);
     class_register(gensym("box"), c);

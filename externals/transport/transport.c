@@ -14,12 +14,19 @@ typedef struct transport {
     outlet* outlets[OUTLETS];
     itm* time;
     qelem* changed;
+    bool held; // an edit makes it anew: its patcher, which begins, sets nothing
 } transport;
 
 static zubclass* transport_class;
 
+static bool is_held(transport* x) {
+    return x->held && eventcontext_isloading();
+}
+
 // A patcher that opens stops no time that others follow.
 static void transport_int(transport* x, long on) {
+    if (is_held(x))
+        return;
     if (on)
         itm_resume(x->time);
     else if (!eventcontext_isloading())
@@ -31,10 +38,13 @@ static void transport_float(transport* x, double on) {
 }
 
 static void transport_tempo(transport* x, double tempo) {
-    object_attr_setfloat(x->time, gensym("tempo"), tempo);
+    if (!is_held(x))
+        object_attr_setfloat(x->time, gensym("tempo"), tempo);
 }
 
 static void transport_timesig(transport* x, long numerator, long denominator) {
+    if (is_held(x))
+        return;
     if (numerator > 0 && denominator > 0)
         itm_settimesignature(x->time, numerator, denominator);
     else
@@ -46,6 +56,8 @@ static void transport_position(transport* x, symbol* selector, long argc, atom* 
     symbol* unit;
     itm_barbeatunits record;
     char filled;
+    if (is_held(x))
+        return;
     if (itm_parse(x->time, argc, argv, TIME_POSITION | TIME_TICKSONLY | TIME_POSITIVE, &ticks, &ms,
                   &unit, &record, &filled))
         object_error(x, "position: that is no time");
@@ -112,14 +124,18 @@ static void transport_appendprogress(transport* x, _dictionary* d) {
 static void transport_takeprogress(transport* x, _dictionary* d) {
     long count = 0;
     atom* state = NULL;
-    if (x->time == itm_getglobal() || itm_getstate(x->time) || itm_getticks(x->time) != 0 ||
+    if (x->time == itm_getglobal() || !object_attr_getchar(x->time, gensym("untouched")) ||
         dictionary_getatoms(d, gensym("state"), &count, &state) || count != 5)
-        return; // it has stayed; after undo it is a new one
+        return; // it has stayed, as others have set it since; after undo it may be a new one
     transport_tempo(x, atom_getfloat(state));
     transport_timesig(x, atom_getlong(state + 1), atom_getlong(state + 2));
     itm_seek(x->time, 0, atom_getfloat(state + 3));
     if (atom_getlong(state + 4))
         itm_resume(x->time);
+}
+
+static void transport_holdshared(transport* x, long held) {
+    x->held = held != 0;
 }
 
 static void transport_assist(transport* x, void* box, long kind, long index, char* text) {
@@ -170,6 +186,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)transport_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)transport_appendprogress, "appendprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)transport_takeprogress, "takeprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)transport_holdshared, "holdshared", ATYPE_CANT, 0);
     class_addmethod(c, (method)transport_assist, "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     transport_class = c;

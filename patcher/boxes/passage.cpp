@@ -247,6 +247,28 @@ static void typed_give(const Traveller& x, _dictionary* d) {
         jbox_settypedsettings(x.box, dictionary_clone(typed));
 }
 
+// --- What it shares with others, such as a tempo. Messages of a patcher that begins may set that
+// when the patcher is opened, not when it goes on.
+
+static void shared_take(const Traveller& x, _dictionary* d) {
+    if (zgetfn(x.held, "holdshared"_sym))
+        dictionary_appendlong(d, "##shared##"_sym, 1);
+}
+
+static void hold_shared(const Traveller& x, _dictionary* d, long held) {
+    const bool has = dictionary_hasentry(d, "##shared##"_sym);
+    if (const method hold = has ? zgetfn(x.held, "holdshared"_sym) : nullptr)
+        hold(x.held, held);
+}
+
+static void shared_prepare(const Traveller& x, _dictionary* d) {
+    hold_shared(x, d, 1);
+}
+
+static void shared_goon(const Traveller& x, _dictionary* d) {
+    hold_shared(x, d, 0);
+}
+
 // --- What it plays, counts and was told
 
 static void play_take(const Traveller& x, _dictionary* d) {
@@ -503,6 +525,7 @@ static constexpr struct Kind {
     {Road::cut, typing_take, nullptr, typing_give},
     {Road::cut, mappings_take, nullptr, mappings_give},
     {Road::reread, typed_take, typed_give, nullptr},
+    {Road::reread, shared_take, shared_prepare, shared_goon},
     {Road::reread, play_take, nullptr, play_give},
     {Road::reread, told_take, nullptr, told_give},
     {Road::reread, shown_take, nullptr, shown_give},

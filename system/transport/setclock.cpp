@@ -16,6 +16,7 @@
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/dictionary.h"
+#include "zub/eventcontext.h"
 #include "zub/format.h"
 #include "zub/inlet.h"
 #include "zub/jbox.h"
@@ -69,6 +70,7 @@ struct setclock {
     run* runs;
     bool kept;  // an edit may make it anew: its clocks wait for that
     bool typed; // just now: its text says how fast it goes
+    bool held;  // an edit makes it anew: its patcher, which begins, sets nothing
 };
 
 namespace {
@@ -219,9 +221,17 @@ static void setclock_tick(setclock* x) {
         schedule_tick(x, x->interval);
 }
 
+static void setclock_holdshared(setclock* x, long held) {
+    x->held = held != 0;
+}
+
+static bool is_held(const setclock* x) {
+    return x->held && eventcontext_isloading();
+}
+
 // Once its time is no number, nothing makes it one again.
 static void setclock_float(setclock* x, double number) {
-    if (!std::isfinite(number))
+    if (!std::isfinite(number) || is_held(x))
         return;
     const Region region;
     x = master_of(x);
@@ -263,7 +273,7 @@ static void setclock_int(setclock* x, long number) {
 }
 
 static void setclock_ft1(setclock* x, double interval) {
-    if (!std::isfinite(interval))
+    if (!std::isfinite(interval) || is_held(x))
         return;
     const Region region;
     x = master_of(x);
@@ -277,7 +287,7 @@ static void setclock_ft1(setclock* x, double interval) {
 }
 
 static void setclock_set(setclock* x, double time) {
-    if (!std::isfinite(time))
+    if (!std::isfinite(time) || is_held(x))
         return;
     const Region region;
     x = master_of(x);
@@ -286,7 +296,7 @@ static void setclock_set(setclock* x, double time) {
 }
 
 static void setclock_reset(setclock* x, double time) {
-    if (!std::isfinite(time))
+    if (!std::isfinite(time) || is_held(x))
         return;
     const Region region;
     x = master_of(x);
@@ -305,6 +315,8 @@ static void setclock_bang(setclock* x) {
 
 // Another time base for the tick, or the scheduler's.
 static void setclock_clock(setclock* x, symbol* name) {
+    if (is_held(x))
+        return;
     const Region region;
     x = master_of(x);
     if (x->mode == NONE)
@@ -545,6 +557,7 @@ static void setclock_define() {
     c_addmess((method)setclock_assist, ps_assist, ATYPE_CANT, 0);
     c_addmess((method)setclock_appendprogress, "appendprogress"_sym, ATYPE_CANT, 0);
     c_addmess((method)setclock_takeprogress, "takeprogress"_sym, ATYPE_CANT, 0);
+    c_addmess((method)setclock_holdshared, "holdshared"_sym, ATYPE_CANT, 0);
 }
 
 void* setclock_new(symbol*, long count, atom* atoms) {

@@ -198,6 +198,7 @@ void itm_settimesignature_base(itm* x, long numerator, long denominator, double 
     {
         const Hold hold(x);
         transport& t = *x->state;
+        t.untouched = false;
         if (origin != -1 || bar != -1)
             t.origin = {origin, bar, 1, 0};
         else

@@ -257,6 +257,7 @@ static long settempo(itm* x, void*, long count, atom* atoms) {
     }
     const Hold hold(x);
     transport& t = *x->state;
+    t.untouched = false;
     if (tempo == t.lasttempo)
         return KERR_NONE;
     const double ticks = itm_getticks(x); // at the old rate
@@ -276,6 +277,7 @@ void itm_seek(itm* x, double oldticks, double newticks) {
         return;
     const Hold hold(x);
     transport& t = *x->state;
+    t.untouched = false;
     set_line(x, newticks);
     t.permstart = newticks;
     t.stretch = itm_newstretch();
@@ -410,6 +412,10 @@ static long setclocksource(itm* x, void*, long count, atom* atoms) {
 
 static long getexternalsync(itm* x, void*, long* count, atom** atoms) {
     return atom_setformat(count, atoms, "x", (int64_t)!itm_isinternal(x));
+}
+
+static long getuntouched(itm* x, void*, long* count, atom** atoms) {
+    return atom_setformat(count, atoms, "x", (int64_t)x->state->untouched);
 }
 
 // Life.
@@ -574,6 +580,8 @@ void itm_initclass() {
                                      offsetof(itm, resetbarcount)));
     add_attribute(c, "externalsync", "char", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET,
                   (method)getexternalsync, (method)refuse);
+    add_attribute(c, "untouched", "char", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET,
+                  (method)getuntouched, (method)refuse);
     class_register("nobox"_sym, c);
     s_class = c;
     itmclock_initclass();

@@ -73,7 +73,8 @@ struct transport {
     std::atomic<long> numerator{4}, denominator{4};
     std::atomic<itm_clocksource*> source{nullptr};
     symbol* sourcename = nullptr;
-    double lasttempo = 120; // set through the attribute
+    double lasttempo = 120;            // set through the attribute
+    std::atomic<bool> untouched{true}; // nobody has set it or moved it since it was made
 
     struct clock* tick = nullptr; // runs `regular`
     clocklist regular;

@@ -1,0 +1,181 @@
+// What several boxes share, wherever they are: an edit that makes one of them anew sets it back for
+// nobody.
+#include "kernel/containers/dictionaryparts.h"
+#include "kernel/object/owned.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/saving/patcherfile.h"
+#include "tests/patcher/support/edits.h"
+#include "tests/patcher/support/shippedboxes.h"
+#include "tests/support/folder.h"
+#include "tests/support/objects.h"
+#include "tests/support/searched.h"
+#include "zub/attr.h"
+#include "zub/clock.h"
+#include "zub/dictionary.h"
+#include "zub/itm.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/qelem.h"
+#include "zub/typedmess.h"
+
+namespace {
+
+class SharedState : public EditingTest, public TestFolder {
+protected:
+    void SetUp() override {
+        EditingTest::SetUp();
+        start_objects();
+        itm_initclass();
+        load_shippedboxes();
+    }
+    void make(const char* id, const std::string& text) const {
+        new_box(p, (R"({"id": ")" + std::string(id) + R"(", "text": ")" + text + "\"}").c_str(),
+                "newobj");
+    }
+    void tell(const char* id, const char* message) const {
+        send_text(jbox_get_object(box(id)), 0, message);
+    }
+    // What all boxes of that name share.
+    static std::string shared_by(_jbox* box) {
+        const Owned<_dictionary> d(new_record());
+        object_method(jbox_get_object(box), "appendprogress"_sym, d.get());
+        forget_entries(d.get(), {"time"_sym}); // which a clock reads
+        return ::json(d.get());
+    }
+    std::string shared(const char* id) const { return shared_by(box(id)); }
+    void clean() {
+        for (const char* const id : {"part", "one", "two", "other"})
+            if (_jbox* const made = box(id))
+                object_free(made);
+        sched_dequeue(); // edits let some things stay until they are over
+        posted();
+    }
+};
+
+} // namespace
+
+TEST_F(SharedState, StaysWhenUndoBringsBackOneOfItsBoxes) {
+    const struct {
+        const char *text, *other, *first, *then;
+    } cases[] = {
+        {"value speed 120", "value speed", "133", "150"},
+        {"value speed", "value speed", "133", "150"},
+        {"value speed 120", "value speed 110", "133", "150"},
+        {"transport speed", "transport speed", "tempo 133.", "tempo 150."},
+        {"transport speed", "transport speed", "tempo 133.", "tempo 120."},
+        {"transport speed", "transport speed", "timesig 3 4", "timesig 4 4"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(std::string(each.text) + ", " + each.then);
+        make("other", each.other);
+        make("one", each.text);
+        make("two", each.text);
+        tell("other", each.first);
+        const std::string first = shared("other");
+        send("removeobjects", boxes("one two"));
+        sched_dequeue();
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(shared("other"), first);
+        jpatchercontroller_redo(x);
+        tell("other", each.then);
+        const std::string then = shared("other");
+        EXPECT_NE(then, first);
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(shared("other"), then);
+        EXPECT_EQ(shared("two"), then);
+
+        // Nobody has it any more: it comes back with them.
+        object_free(box("other"));
+        sched_dequeue();
+        tell("one", each.first);
+        send("removeobjects", boxes("one two"));
+        sched_dequeue();
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(shared("one"), first);
+        clean();
+    }
+}
+
+// While people play, somebody saves the original of a part that sets it when it opens.
+TEST_F(SharedState, StaysWhenAPartOfThePatcherBeginsAnew) {
+    const struct {
+        const char *text, *begins, *now, *later;
+    } cases[] = {
+        {"value song", "120", "90", "80"},
+        {"value song 110", "120", "90", "80"},
+        {"transport", "tempo 120.", "tempo 90.", "tempo 80."},
+        {"transport song", "tempo 120.", "tempo 90.", "tempo 80."},
+        {"transport song", "timesig 4 4", "timesig 3 4", "timesig 5 4"},
+        {"setclock song mul", "2.", "0.5", "0.25"},
+    };
+    write("part.zubpat", "{}");
+    const Searched searched(id());
+    const auto part = [&] {
+        void* const inner = jpatcher_subpatcherfrombox_withindex(box("part"), 0);
+        return inner ? jpatcher_getboxfromid(inner, "shared"_sym) : nullptr;
+    };
+    for (const auto& each : cases)
+        for (const bool alone : {true, false}) {
+            SCOPED_TRACE(std::string(each.text) + (alone ? ", alone" : ""));
+            const auto write_part = [&](const std::string& more) {
+                write("part.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [)" + more + R"(
+                    {"box": {"zubclass": "newobj", "id": "begins", "text": "loadmess )" +
+                                         each.begins + R"("}},
+                    {"box": {"zubclass": "newobj", "id": "shared", "text": ")" +
+                                         each.text + R"("}}],
+                    "lines": [{"patchline": {"source": ["begins", 0],
+                                             "destination": ["shared", 0]}}]}})");
+            };
+            write_part("");
+            if (!alone)
+                make("other", each.text);
+            new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+            ASSERT_TRUE(part());
+            const std::string first = shared_by(part());
+            send_text(jbox_get_object(part()), 0, each.now);
+            const std::string now = shared_by(part());
+            EXPECT_NE(now, first);
+            write_part(R"({"box": {"zubclass": "newobj", "id": "new", "text": "t b"}}, )");
+            object_method(jpatcher_subpatcherfrombox_withindex(box("part"), 0), "filechanged"_sym);
+            ASSERT_TRUE(part());
+            EXPECT_EQ(shared_by(part()), now);
+            send("removeobjects", boxes("part"));
+            if (!alone)
+                tell("other", each.later);
+            const std::string then = alone ? now : shared("other");
+            jpatchercontroller_undo(x);
+            ASSERT_TRUE(part());
+            EXPECT_EQ(shared_by(part()), then);
+            clean();
+            // A copy begins as the file says.
+            new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+            EXPECT_EQ(shared_by(part()), first);
+            clean();
+        }
+    object_attr_setfloat(itm_getglobal(), "tempo"_sym, 120);
+}
+
+// Nobody wants to be surprised by it.
+TEST_F(SharedState, IsNoSoundThatAPartSwitchesOnWhenItBeginsAnew) {
+    load_soundingboxes();
+    void* const engine = "dsp"_sym->thing;
+    ASSERT_TRUE(engine);
+    object_attr_setsym(engine, "driver"_sym, "None"_sym);
+    write("part.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "on", "text": "loadmess 1"}},
+        {"box": {"zubclass": "newobj", "id": "out", "text": "dac~"}}],
+        "lines": [{"patchline": {"source": ["on", 0], "destination": ["out", 0]}}]}})");
+    const Searched searched(id());
+    const auto plays = [&] { return object_attr_getlong(engine, "attr_dspstate"_sym) != 0; };
+    new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+    EXPECT_TRUE(plays());
+    object_attr_setlong(engine, "attr_dspstate"_sym, 0);
+    object_method(jpatcher_subpatcherfrombox_withindex(box("part"), 0), "filechanged"_sym);
+    EXPECT_FALSE(plays());
+    send("removeobjects", boxes("part"));
+    jpatchercontroller_undo(x);
+    EXPECT_TRUE(jpatcher_subpatcherfrombox_withindex(box("part"), 0));
+    EXPECT_FALSE(plays());
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
