@@ -14,6 +14,7 @@
 #include "patcher/presets/presetedits.h"
 #include "patcher/startupclasses.h"
 #include "patcher/views/obtrusiveerrors.h"
+#include "system/schedulerregion.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -79,9 +80,16 @@ static void tell_storage(object* storage, symbol* message, long slot) {
     object_method_typed(storage, message, slot > 0, &a, nullptr);
 }
 
+static long s_naming; // presets that name one
+
+static void name_storage(jpreset* x, symbol* name) {
+    s_naming += (name != ps_) - (x->data->storagename != ps_);
+    x->data->storagename = name;
+}
+
 static void attach_storage(jpreset* x, symbol* name, long, atom*) {
     leave_storage(x);
-    x->data->storagename = name;
+    name_storage(x, name);
     jpreset_getstorage(x);
     jbox_redraw(&x->box);
 }
@@ -90,9 +98,16 @@ static symbol* get_storagename(jpreset* x) {
     return x->data ? x->data->storagename : ps_;
 }
 
+// A plug-in brings storages. Without it nobody needs to know of them, unless a patcher names one.
+static long hides_storagename(void*, void*, long* count, atom** atoms) {
+    return give_atoms(1, count, atoms, [](atom* a) {
+        atom_setlong(a, !s_naming && !class_getifloaded("box"_sym, "pattrstorage"_sym));
+    });
+}
+
 static long set_storagename(jpreset* x, void*, long count, atom* atoms) {
     symbol* const name = count > 0 ? atom_getsym(atoms) : ps_;
-    x->data->storagename = name; // so that it is saved in any case
+    name_storage(x, name); // so that it is saved in any case
     defer_low(x, (method)attach_storage, name, 0, nullptr);
     return KERR_NONE;
 }
@@ -120,6 +135,11 @@ presetstate jpreset_getstate(const jpreset* x, long slot) {
     return slot == d.pressed ? PRESET_PRESSED : slot == d.current ? PRESET_CURRENT : PRESET_STORED;
 }
 
+bool jpreset_isbusy(jpreset* x) {
+    const SchedulerRegion region(x->box.patcher);
+    return x->data->busy;
+}
+
 // 0 stands for the current slot. 0 when there is no such one.
 static long slot_meant(jpreset* x, long n) {
     presetdata& d = *x->data;
@@ -132,7 +152,7 @@ static long slot_meant(jpreset* x, long n) {
 
 static void store(jpreset* x, long n) {
     presetdata& d = *x->data;
-    n = d.busy ? 0 : slot_meant(x, n);
+    n = jpreset_isbusy(x) ? 0 : slot_meant(x, n);
     if (!n)
         return;
     if (object* const storage = jpreset_getstorage(x)) {
@@ -159,7 +179,7 @@ static void store(jpreset* x, long n) {
 
 static void clear(jpreset* x, long n) {
     presetdata& d = *x->data;
-    if (d.busy || (n != -1 && !(n = slot_meant(x, n))))
+    if (jpreset_isbusy(x) || (n != -1 && !(n = slot_meant(x, n))))
         return;
     if (object* const storage = jpreset_getstorage(x)) {
         tell_storage(storage, "delete"_sym, n);
@@ -178,7 +198,7 @@ static void clear(jpreset* x, long n) {
 // False when the box is gone afterwards.
 static bool recall(jpreset* x, long n) {
     presetdata& d = *x->data;
-    if (n < 1 || d.busy || !is_stored(x, n))
+    if (n < 1 || !is_stored(x, n))
         return true;
     const ObjectWatch there(x);
     if (object* const storage = jpreset_getstorage(x)) {
@@ -186,7 +206,12 @@ static bool recall(jpreset* x, long n) {
         if (!there.x)
             return false;
     } else if (const presetslot content = d.slots.get(n)) {
-        d.busy = true;
+        const auto begin = [&] {
+            const SchedulerRegion region(x->box.patcher);
+            return !d.busy.exchange(true);
+        };
+        if (!begin())
+            return true;
         if (!d.slots.recall(content))
             return false;
         d.busy = false;
@@ -389,6 +414,7 @@ static void* jpreset_new(symbol*, long argc, atom* argv) {
 static void jpreset_free(jpreset* x) {
     if (x->data) {
         leave_storage(x);
+        name_storage(x, ps_);
         x->data->slots.detach();
     }
     jbox_free(&x->box);
@@ -426,6 +452,9 @@ static void add_attributes(zubclass* c) {
     };
     class_addrows(c, rows);
     attr_addfilterset_clip(class_attr_get(c, "bubblesize"_sym), 2, 0, 1, 0);
+    class_attr_addattr(
+        c, "pattrstorage"_sym,
+        attribute_new("invisible", "char"_sym, 0, (method)hides_storagename, nullptr));
     const struct {
         const char* name;
         const char* label;

@@ -14,7 +14,7 @@ struct presetdata {
     presetdata(_jpatcher* patcher, void* owner) : slots(patcher, owner) {}
 
     PresetSlots slots;
-    std::atomic<bool> busy{false}; // a slot is being recalled
+    std::atomic<bool> busy{false}; // a slot is being recalled: see jpreset_isbusy
     std::atomic<long> current{0};  // recalled last; 0: none, as the next ones
     long pressed = 0;
     bool storing = false;     // when the mouse goes up
@@ -49,6 +49,8 @@ long jpreset_slotat(const jpreset* x, const _rect& rect, _pt point); // any poin
 symbol* jpreset_slotname(const jpreset* x, long slot);               // or null
 void jpreset_paint(jpreset* x, void* view);
 object* jpreset_getstorage(jpreset* x); // that keeps the slots, or null
+// What a slot brings back has led here again. A clock that brings one back has finished by then.
+bool jpreset_isbusy(jpreset* x);
 
 // Files: see presetfiles.cpp.
 void jpreset_jsave(jpreset* x, _dictionary* d);

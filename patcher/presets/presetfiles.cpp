@@ -27,11 +27,12 @@
 
 static zubclass* s_vpreset_class;
 
+// Those of a storage are saved with that. As long as there is none, the box has its own.
 template <class Wanted> static void append_slots(jpreset* x, _dictionary* d, Wanted wanted) {
-    if (x->data->storagename != ps_) {
+    if (x->data->storagename != ps_)
         dictionary_appendsym(d, "pattrstorage"_sym, x->data->storagename);
+    if (jpreset_getstorage(x))
         return;
-    }
     const PresetSlots& slots = x->data->slots;
     std::vector<atom> records;
     for (long n = 1; n <= slots.count(); ++n) {
@@ -58,7 +59,7 @@ void jpreset_jsave(jpreset* x, _dictionary* d) {
 
 _dictionary* jpreset_describeslot(jpreset* x, long slot) {
     main_thread_only();
-    if (x->data->storagename != ps_ || !x->data->slots.get(slot))
+    if (jpreset_getstorage(x) || !x->data->slots.get(slot))
         return nullptr;
     x->data->slots.convert();
     _dictionary* const d = new_record();
@@ -68,7 +69,7 @@ _dictionary* jpreset_describeslot(jpreset* x, long slot) {
 
 void jpreset_setslot(jpreset* x, long slot, _dictionary* described) {
     main_thread_only();
-    if (x->data->busy)
+    if (jpreset_isbusy(x))
         return;
     x->data->slots.clear(slot);
     x->data->told.insert(slot);
@@ -98,7 +99,7 @@ void jpreset_taketold(jpreset* x, _dictionary* d) {
     main_thread_only();
     long count = 0;
     atom* numbers = nullptr;
-    if (x->data->busy || dictionary_getatoms(d, "told"_sym, &count, &numbers))
+    if (jpreset_isbusy(x) || dictionary_getatoms(d, "told"_sym, &count, &numbers))
         return;
     for (long i = 0; i < count; ++i) {
         x->data->slots.clear(atom_getlong(numbers + i));
@@ -110,7 +111,7 @@ void jpreset_taketold(jpreset* x, _dictionary* d) {
 
 long jpreset_setdata(jpreset* x, void*, long count, atom* atoms) {
     main_thread_only();
-    if (x->data->busy)
+    if (jpreset_isbusy(x))
         return KERR_GENERIC;
     PresetSlots& slots = x->data->slots;
     for (long i = 0; i < count; ++i) {

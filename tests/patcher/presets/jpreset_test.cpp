@@ -1,9 +1,11 @@
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/inspecting/attributequeries.h"
 #include "patcher/presets/jpreset.h"
 #include "patcher/presets/preset.h"
 #include "patcher/saving/patcherfile.h"
+#include "system/schedulerregion.h"
 #include "tests/patcher/support/notedwindows.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/textbox.h"
@@ -28,10 +30,13 @@
 #include "zub/typedmess.h"
 
 #include <array>
+#include <atomic>
+#include <chrono>
 #include <cmath>
 #include <cstring>
 #include <functional>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -454,6 +459,31 @@ TEST_F(Preset, ChangesNothingWhileASlotIsRecalled) {
     s_react = [&](keeper*) { object_free(brief); };
     object_method_parse(brief, "int"_sym, "1", nullptr);
     EXPECT_EQ(a->value + b->value, 3);
+}
+
+// In Overdrive a clock brings slots back while a hand stores one.
+TEST_F(Preset, StoresWhatAHandSaysWhileAClockBringsASlotBack) {
+    keeper *const a = add("a"), *const b = add("b");
+    a->value = b->value = 1;
+    send("store", "1");
+    a->value = b->value = 0;
+    std::atomic<bool> recalls = false, stored = false;
+    s_react = [&](keeper*) {
+        recalls = true;
+        for (int i = 0; i < 50 && !stored; ++i) // a hand that doesn't wait is done at once
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    };
+    std::thread clock([&] {
+        const SchedulerRegion region(p);
+        ((void (*)(void*, long))zgetfn(x, "int"_sym))(x, 1);
+    });
+    while (!recalls)
+        std::this_thread::yield();
+    send("store", "2");
+    stored = true;
+    clock.join();
+    s_react = nullptr;
+    EXPECT_EQ(recalled(), "1: b 1 a 1, 2: b 1 a 1, ");
 }
 
 // The boxes that have the same ids in another patcher are others.
@@ -970,6 +1000,27 @@ TEST_F(Preset, HandsItsSlotsToAStorage) {
         ((mousemethod)zgetfn(x, "mouseup"_sym))(x, nullptr, {32, 8}, 0);
         object_free(again);
     }
+}
+
+// It may come later, or never: the record that makes the box anew has the slots.
+TEST_F(Preset, KeepsItsSlotsWhileItsStorageIsMissing) {
+    const auto is_shown = [this] { return object_attr_inspectable(x, "pattrstorage"_sym) != 0; };
+    EXPECT_FALSE(is_shown()) << "no program has such a class";
+    object_attr_setsym(x, "pattrstorage"_sym, "nowhere"_sym);
+    sched_dequeue();
+    EXPECT_TRUE(is_shown());
+    typedef void (*mousemethod)(void*, void*, _pt, long);
+    add("a")->value = 5;
+    ((mousemethod)zgetfn(x, "mousedown"_sym))(x, nullptr, {8, 8}, MODIFIER_SHIFT);
+    ((mousemethod)zgetfn(x, "mouseup"_sym))(x, nullptr, {8, 8}, 0);
+    const std::string record = saved_box(&x->box);
+    EXPECT_NE(record.find("nowhere"), std::string::npos);
+    object_free(x);
+    x = (jpreset*)make("preset", record.c_str());
+    EXPECT_EQ(recalled(), "1: a 5, ");
+    object_attr_setsym(x, "pattrstorage"_sym, ps_);
+    sched_dequeue();
+    EXPECT_FALSE(is_shown());
 }
 
 // It may hold any slots, and change them itself.
