@@ -211,8 +211,9 @@ void* templates_load(symbol* name) {
     _dictionary* const d = read_template(name);
     void* patcher = nullptr;
     if (_dictionary* const inner = dictionary_in(d, "patcher"_sym)) {
-        // The new patcher has no file: saving it must not replace that of another.
-        forget_entries(inner, {"###box###"_sym, "filename"_sym, "vol"_sym});
+        // The new patcher has no file: saving it must not replace that of another. Nor is it a
+        // snippet when its template was one.
+        forget_entries(inner, {"###box###"_sym, "filename"_sym, "vol"_sym, "snippetinfo"_sym});
         if (!dictionary_hasentry(inner, "outputlevel"_sym)) // it may be older than levels
             dictionary_appendfloat(inner, "outputlevel"_sym, outputlevel_ofnew);
         atom argument;

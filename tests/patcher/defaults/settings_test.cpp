@@ -140,7 +140,8 @@ TEST_F(Settings, OfTheUsersOwnTemplateCountBeforeThoseOfAPackage) {
 // Or saving what was made from it would write into that file.
 TEST_F(Settings, OfTemplatesDontMakeANewPatcherAnotherFile) {
     write("second/Thief.zubpat",
-          R"({"patcher": {"filename": "song.zubpat", "vol": -1, "outputlevel": -3, "boxes": []}})");
+          R"({"patcher": {"filename": "song.zubpat", "vol": -1, "outputlevel": -3, "boxes": [],
+                          "snippetinfo": {"name": "verse"}}})");
     symbol* const name = "Thief"_sym;
     templates_setdefaultname(name, "box"_sym);
     auto* const made = (_jpatcher*)templates_loaddefault("box"_sym);
@@ -148,6 +149,10 @@ TEST_F(Settings, OfTemplatesDontMakeANewPatcherAnotherFile) {
     ASSERT_TRUE(made);
     EXPECT_EQ(made->path, 0);
     EXPECT_EQ(made->filename, ps_);
+    _dictionary* const saved = dictionary_new();
+    jpatcher_appendtodictionary(made, saved);
+    EXPECT_EQ(::json(saved).find("snippetinfo"), std::string::npos);
+    object_free(saved);
     EXPECT_EQ(object_attr_getfloat(made, "outputlevel"_sym), -3) << "what it says of it";
     object_free(made);
 }
