@@ -124,6 +124,8 @@ void fileutils_saveprefs() {
 static void remember(uint32_t key, t_pathid folder, bool cancelled) {
     if (key)
         fileutils_savedialogpath(key, folder, cancelled);
+    if (key && !cancelled)
+        fileutils_saveprefs();
 }
 
 short open_dialog(char* name, t_pathid* path, uint32_t* type, const uint32_t* types, short count) {
@@ -182,7 +184,7 @@ short getfolder(t_pathid* path) {
     const IgnoreCancel ignore;
     const auto result = (short)g_desktop.choosefolder(path, start);
     if (!result)
-        fileutils_savedialogpath(key_folder, *path, 0);
+        remember(key_folder, *path, false);
     return result;
 }
 

@@ -111,41 +111,56 @@ long write_file(const File& place, _dictionary* values) {
 
 // --- Lists of what was used
 
-using Records = std::vector<_dictionary*>;
+struct Used {
+    symbol* text;
+    _dictionary* record; // null: the text alone, as those under "recent" may be
+};
+using UsedList = std::vector<Used>;
 
-symbol* used_text(_dictionary* record) {
-    symbol* text = ps_;
-    dictionary_getsym(record, "text"_sym, &text);
-    return text;
+UsedList used_in(_dictionary* d, symbol* key) {
+    UsedList all;
+    for (_dictionary* const each : dictionaries_in(d, key)) {
+        all.push_back({ps_, each});
+        dictionary_getsym(each, "text"_sym, &all.back().text);
+    }
+    long count = 0;
+    atom* texts = nullptr;
+    if (key == "recent"_sym && all.empty() && !dictionary_getatoms(d, key, &count, &texts))
+        for (long i = 0; i < count; ++i)
+            all.push_back({atom_getsym(texts + i), nullptr});
+    return all;
 }
 
-std::set<symbol*> used_texts(const Records& records) {
+std::set<symbol*> used_texts(const UsedList& all) {
     std::set<symbol*> texts;
-    for (_dictionary* const each : records)
-        texts.insert(used_text(each));
+    for (const Used& each : all)
+        texts.insert(each.text);
     return texts;
 }
 
 // Puts those that were used here since in front of the others. False when these are no such lists.
 bool take_used(_dictionary* before, _dictionary* now, _dictionary* into, symbol* key) {
-    const Records old = dictionaries_in(before, key), ours = dictionaries_in(now, key),
-                  theirs = dictionaries_in(into, key);
+    const UsedList old = used_in(before, key), ours = used_in(now, key),
+                   theirs = used_in(into, key);
     const std::set<symbol*> known = used_texts(old), kept = used_texts(ours);
     if (dictionary_in(now, key) || ours.empty() || theirs.empty() || kept.contains(ps_) ||
         used_texts(theirs).contains(ps_))
         return false;
     size_t fresh = ours.size(); // the others stand in their old order
     for (auto each = old.rbegin(); each != old.rend() && fresh > 0; ++each)
-        fresh -= used_text(*each) == used_text(ours[fresh - 1]);
-    Records all(ours.begin(), ours.begin() + (long)fresh);
+        fresh -= each->text == ours[fresh - 1].text;
+    UsedList all(ours.begin(), ours.begin() + (long)fresh);
     const std::set<symbol*> newest = used_texts(all);
-    std::copy_if(theirs.begin(), theirs.end(), std::back_inserter(all), [&](_dictionary* each) {
-        symbol* const text = used_text(each);
-        return !newest.contains(text) && (kept.contains(text) || !known.contains(text));
+    std::copy_if(theirs.begin(), theirs.end(), std::back_inserter(all), [&](const Used& each) {
+        return !newest.contains(each.text) &&
+               (kept.contains(each.text) || !known.contains(each.text));
     });
     std::vector<atom> atoms(all.size());
     for (size_t i = 0; i < all.size(); ++i)
-        atom_setobj(&atoms[i], dictionary_clone(all[i]));
+        if (all[i].record)
+            atom_setobj(&atoms[i], dictionary_clone(all[i].record));
+        else
+            atom_setsym(&atoms[i], all[i].text);
     dictionary_appendatoms(into, key, (long)atoms.size(), atoms.data());
     return true;
 }

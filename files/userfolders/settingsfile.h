@@ -4,8 +4,9 @@
 // Main thread. A file holds the values themselves or, with a key, {"key": {values}}. All these take
 // the dictionary. A file that settings_begin doesn't know is written whole.
 //
-// A list of records that have a "text" tells what was used, the newest first: what each program has
-// added stays. A file of messages (".txt") has its lines as keys.
+// A list of records that have a "text", or of texts under the key "recent", tells what was used,
+// the newest first: what each program has added stays. A file of messages (".txt") has its lines as
+// keys.
 #pragma once
 
 #include "zub/dictionary.h"

@@ -1,6 +1,7 @@
 #include "ui/dialogs/fontpanel.h"
 
 #include "files/userfolders/preferencefolder.h"
+#include "files/userfolders/settingsfile.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
@@ -13,7 +14,6 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
-#include "zub/dictionary_files.h"
 #include "zub/jbox.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
@@ -23,8 +23,8 @@
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/path.h"
-#include "zub/post.h"
 #include "zub/preferences.h"
+#include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -45,6 +45,7 @@ struct fontpanel {
     _dictionary* favorites;
     bool dragging;
     bool freshtargets; // the next recent font is a new one, not another try for the same objects
+    qelem* saves;      // both lists, soon
 };
 
 static zubclass* s_class;
@@ -55,15 +56,19 @@ static fontpanel* s_instance;
 static _dictionary* read_list(const char* name) {
     _dictionary* list = nullptr;
     preferences_readdictionary(name, &list);
-    return list ? list : dictionary_new();
+    if (!list)
+        list = dictionary_new();
+    if (t_pathid folder = 0; !preferences_path(nullptr, 0, &folder))
+        settings_begin(name, folder, dictionary_clone(list));
+    return list;
 }
 
-static void write_list(_dictionary* list, const char* name) {
-    t_pathid folder = 0;
-    if (preferences_savefolder(name, &folder))
-        return;
-    if (const int failed = dictionary_write(list, name, folder))
-        error("error %d writing %s", failed, name);
+static void save(const fontpanel* x, decltype(settings_save)* write) {
+    const std::pair<const char*, _dictionary*> lists[] = {{recent_file, x->recent},
+                                                          {favorite_file, x->favorites}};
+    for (const auto& [name, list] : lists)
+        if (t_pathid folder = 0; !preferences_savefolder(name, &folder))
+            write(name, folder, nullptr, dictionary_clone(list));
 }
 
 static void add_recent(fontpanel* x, symbol* name) {
@@ -77,6 +82,7 @@ static void add_recent(fontpanel* x, symbol* name) {
     dictionary_appendsym(x->recent, name, ""_sym);
     for (size_t i = 0; i + most_recent < names.size() + 1; ++i)
         dictionary_deleteentry(x->recent, names[i]);
+    qelem_set(x->saves);
 }
 
 _dictionary* fontpanel_getrecent(long fixedwidthonly) {
@@ -100,8 +106,10 @@ _dictionary* fontpanel_getfavorites() {
 void fontpanel_addfavorite(symbol* name) {
     main_thread_only();
     auto* const x = (fontpanel*)fontpanel_getinstance();
-    if (*name->name && !dictionary_hasentry(x->favorites, name))
-        dictionary_appendsym(x->favorites, name, ""_sym);
+    if (!*name->name || dictionary_hasentry(x->favorites, name))
+        return;
+    dictionary_appendsym(x->favorites, name, ""_sym);
+    qelem_set(x->saves);
 }
 
 symbol* fontpanel_enforce_fixedwidth(symbol* name) {
@@ -407,6 +415,8 @@ static void* fontpanel_new() {
     x->targets = new std::vector<atom>;
     x->recent = read_list(recent_file);
     x->favorites = read_list(favorite_file);
+    x->saves = qelem_new(
+        x, (method) + [](fontpanel* panel) { save(panel, settings_save_later); });
     if (void* const zub = "zub"_sym->thing)
         object_attach_byptr_register(x, zub, "nobox"_sym);
     return x;
@@ -417,6 +427,7 @@ static void fontpanel_free(fontpanel* x) {
         object_detach_byptr(x, x->view);
     if (void* const zub = "zub"_sym->thing)
         object_detach_byptr(x, zub);
+    qelem_free(x->saves);
     for (_dictionary* const each : {x->recent, x->filtered, x->favorites})
         object_free(each);
     delete x->targets;
@@ -454,8 +465,7 @@ void fontpanel_shutdown() {
     main_thread_only();
     if (!s_instance)
         return;
-    write_list(s_instance->recent, recent_file);
-    write_list(s_instance->favorites, favorite_file);
+    save(s_instance, settings_save);
     object_free(s_instance);
 }
 

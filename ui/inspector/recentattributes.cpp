@@ -1,5 +1,6 @@
 #include "ui/inspector/recentattributes.h"
 
+#include "files/userfolders/settingsfile.h"
 #include "kernel/checks.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
@@ -71,8 +72,7 @@ void jinspector_saverecent(t_pathid folder) {
     append(d, "jboxattr"_sym, ofboxes());
     for (const auto& [classname, list] : s_ofclasses)
         append(d, gensym(classname.c_str()), list);
-    dictionary_write(d, file_name, folder);
-    object_free(d);
+    settings_save_later(file_name, folder, nullptr, d);
 }
 
 void jinspector_loadrecent(t_pathid folder) {
@@ -93,7 +93,7 @@ void jinspector_loadrecent(t_pathid folder) {
             fifo_symbols_fromatoms(list, count, atoms, 0);
         }
     }
-    object_free(d);
+    settings_begin(file_name, folder, d);
 }
 
 void jinspector_preferences(long event, t_pathid folder) {

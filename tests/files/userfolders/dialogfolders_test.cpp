@@ -85,7 +85,6 @@ TEST_F(FileDialogs, RememberOneFolderForEachPurpose) {
     const auto written = [] {
         t_pathid folder = 0;
         char file[PATH_NAME_SIZE] = "";
-        fileutils_saveprefs();
         preferences_path(nullptr, 1, &folder);
         path_toabsolutesystempath(folder, "zubdialogpaths.txt", file);
         std::ifstream in(file);
@@ -96,6 +95,7 @@ TEST_F(FileDialogs, RememberOneFolderForEachPurpose) {
     dialog_setkey(key);
     s_dialog.result = -1;
     EXPECT_NE(save(&path), 0);
+    fileutils_saveprefs();
     EXPECT_EQ(written().find("setdialogpath ab "), std::string::npos);
 }
 

@@ -6,6 +6,7 @@
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
 #include "tests/support/kept.h"
+#include "zub/atom.h"
 #include "zub/object.h"
 #include "zub/sysmem.h"
 
@@ -89,6 +90,30 @@ TEST_F(SettingsFile, TakesOnlyWhatWasChangedHere) {
             ASSERT_EQ(dictionary_read(name.c_str(), id(), &found), 0);
             EXPECT_EQ(text(found), text(dictionary_fromjson(whole(c.then).c_str())));
         }
+}
+
+// The newest first. Other lists belong to whoever changed them last.
+TEST_F(SettingsFile, KeepsWhatOthersHaveUsed) {
+    const std::pair<const char*, const char*> cases[] = {{"recent", "d c a"}, {"order", "d a"}};
+    for (const auto& [key, expected] : cases) {
+        const auto list = [key](const std::string& texts) {
+            return "{\"" + std::string(key) + "\": [" + texts + "]}";
+        };
+        const std::string begin = list(R"("a", "b")");
+        settings_begin("settings", id(), dictionary_fromjson(begin.c_str()));
+        write("settings", list(R"("c", "a", "b")")); // by another program
+        save(list(R"("d", "a")").c_str());           // "b" was too old
+        _dictionary* d = nullptr;
+        dictionary_read("settings", id(), &d);
+        std::string all;
+        long count = 0;
+        atom* texts = nullptr;
+        dictionary_getatoms(d, gensym(key), &count, &texts);
+        for (long i = 0; i < count; ++i)
+            all += (i ? " " : "") + std::string(atom_getsym(texts + i)->name);
+        object_free(d);
+        EXPECT_EQ(all, expected);
+    }
 }
 
 // What was written last is what later changes are told by.

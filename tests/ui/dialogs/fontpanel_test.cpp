@@ -1,5 +1,6 @@
 // The Fonts window and the objects that it changes.
 #include "app/zubobject.h"
+#include "files/paths/writingthread.h"
 #include "graphics/fonts.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
@@ -28,6 +29,8 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/preferences.h"
+#include "zub/qelem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -219,6 +222,33 @@ TEST_F(FontPanel, KeepsFavoritesOnce) {
     fontpanel_getinstance(); // as at the next start
     EXPECT_TRUE(dictionary_hasentry(fontpanel_getfavorites(), "Some Font"_sym));
     dictionary_deleteentry(fontpanel_getfavorites(), "Some Font"_sym);
+}
+
+// The program may be killed, and another one may run beside it.
+TEST_F(FontPanel, SavesFavoritesBesideThoseOfOthers) {
+    constexpr char file[] = "favoritefonts.zubfonts";
+    const auto saved = [&] {
+        _dictionary* d = nullptr;
+        writing_finish();
+        preferences_readdictionary(file, &d);
+        return d ? d : dictionary_new();
+    };
+    fontpanel_getinstance();
+    _dictionary* const theirs = saved();
+    dictionary_appendsym(theirs, "Their Font"_sym, ps_);
+    preferences_writedictionary(theirs, file);
+    object_free(theirs);
+    fontpanel_addfavorite("Own Font"_sym);
+    sched_dequeue();
+    sysqelem_dequeue();
+    _dictionary* const all = saved();
+    for (symbol* const name : {"Their Font"_sym, "Own Font"_sym}) {
+        EXPECT_TRUE(dictionary_hasentry(all, name)) << name->name;
+        dictionary_deleteentry(all, name);
+    }
+    preferences_writedictionary(all, file);
+    object_free(all);
+    dictionary_deleteentry(fontpanel_getfavorites(), "Own Font"_sym);
 }
 
 // As the window that "Fonts..." opens.

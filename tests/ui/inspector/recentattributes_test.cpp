@@ -1,3 +1,4 @@
+#include "files/paths/writingthread.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
@@ -19,6 +20,7 @@ namespace {
 class RecentAttributes : public InspectorTest, public TestFolder {
 protected:
     std::string saved() const {
+        writing_finish();
         std::string text = read("inspector_recent.zubpref");
         std::erase_if(text, [](unsigned char c) { return isspace(c); });
         return text;
@@ -52,6 +54,13 @@ TEST_F(RecentAttributes, KeepTheNewestAndComeBackFromTheirFile) {
     check();
     jinspector_saverecent(id());
     EXPECT_EQ(saved(), first);
+
+    const std::string other = R"("other class":["by another program"])";
+    write("inspector_recent.zubpref", first.substr(0, first.size() - 1) + "," + other + "}");
+    jinspector_addrecent(slider, "thickness"_sym, 0);
+    jinspector_saverecent(id());
+    EXPECT_NE(saved().find("thickness"), std::string::npos) << saved();
+    EXPECT_NE(saved().find("byanotherprogram"), std::string::npos) << saved();
 
     write("inspector_recent.zubpref", R"({"slider": [], "button": ["blink")");
     jinspector_loadrecent(id());
