@@ -1,6 +1,7 @@
 // cycle~: a sine. The argument is its frequency in Hz, which a number or a signal sets in the left
 // inlet; the right one takes a phase from 0 to 1 to begin from.
 #include "classes.h"
+#include "leftbehind.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -109,6 +110,10 @@ void* cycle_new(symbol*, long argc, atom* argv) {
     x->signal = signal_new(x, 2, 1);
     x->state = new oscillator;
     x->state->frequency = argument(argc, argv, 0, 440);
+    double phase = 0; // which no text says: that of the oscillator whose text was typed over
+    if (_dictionary* const left = progress_left("cycle~");
+        left && !dictionary_getfloat(left, gensym("phase"), &phase))
+        x->state->phase = phase;
     signal_run(x->signal, perform, x->state, [](void* state) { delete (oscillator*)state; });
     attr_args_process(x, (short)argc, argv);
     return x;

@@ -645,8 +645,11 @@ void Player::goOnWithLeft(symbol* text) {
         count > 0 && *atom_getsym(chosen)->name)
         object_attr_setvalueof(x, chosen_by(x), count, chosen);
     const std::lock_guard hold(lock);
-    if (before == named || names(progress_in(left).file))
+    const Progress then = progress_in(left);
+    if (before == named || names(then.file))
         goOn(left);
+    else
+        loop(then.loops); // which no text says
 }
 
 void Player::addProgressTo(zubclass* c) {

@@ -2,6 +2,7 @@
 #include "audio/engine/blocktime.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/objectbox.h"
 #include "patcher/newpatcher.h"
 #include "tests/audio/engine.h"
 #include "tests/externals/support/externals.h"
@@ -240,6 +241,20 @@ TEST_F(Engine, MixesAndMetersEachPatcher) {
     EXPECT_EQ(level(), -200);
     object_free(gain);
     object_free(meter);
+}
+
+// A message has set it, and no text says it.
+TEST_F(Engine, KeepsThePhaseOfASineThatGetsAnotherText) {
+    make("osc: cycle~ 0\n"
+         "out: dac~ 1\n"
+         "osc 0 -> out 0");
+    send("osc", "0.25", 1);
+    EXPECT_NEAR(render(4410).back(), 1, 0.001);
+    void* box = nullptr;
+    object_obex_lookup((*this)["osc"], "#B"_sym, &box);
+    object_method(((_jbox*)box)->textfield, "settext"_sym, "cycle~ 0.");
+    jnewobj_enter((_jnewobj*)box);
+    EXPECT_NEAR(render(4410).back(), 1, 0.001);
 }
 
 // All other patchers would sound, too.
@@ -601,7 +616,8 @@ TEST_F(Engine, SurvivesAnyEdit) {
     }
     render(3000);
     EXPECT_LE(peak(render(1000)), (double)names.size());
-    make("out: dac~ 1 2"); // waves that began at different times don't sound the same when made anew
+    make(
+        "out: dac~ 1 2"); // waves that began at different times don't sound the same when made anew
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -272,6 +272,23 @@ TEST_F(PlayedFiles, GoOnWhereTheNewTextStillNamesThem) {
     }
 }
 
+// No text says whether they do.
+TEST_F(PlayedFiles, GoRoundAndRoundAlsoWhenTheTextNamesAnother) {
+    const std::string play = "sfplay~ 1 @audiofile ", second = play + save("b.wav", 44100);
+    make("play: " + play + save("a.wav", 44100) + "\nout: dac~ 1\nplay 0 -> out 0");
+    send("out", "1");
+    send("play", "loop 1");
+    void* box = nullptr;
+    object_obex_lookup((*this)["play"], "#B"_sym, &box);
+    symbol* const id = jbox_get_id((_jbox*)box);
+    object_method(((_jbox*)box)->textfield, "settext"_sym, second.c_str());
+    jnewobj_enter((_jnewobj*)box);
+    sched_dequeue();
+    send_text(jbox_get_object(jpatcher_getboxfromid(p, id)), 0, "1");
+    render(44100 + 22050);
+    EXPECT_GT(peak(render(441)), 0);
+}
+
 // The position counts from the frame in which the file began. An edit may make the box anew before.
 TEST_F(PlayedFiles, KeepTheDistanceAtWhichTheyWereStarted) {
     start_player();
