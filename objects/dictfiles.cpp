@@ -184,7 +184,10 @@ static void export_to(dictobj* x, symbol* given, long, atom*) {
     t_pathid folder = 0;
     uint32_t type = 0;
     if (given && *given->name) {
-        newfile_forobject(x, given->name, name, &folder);
+        char whole[PATH_NAME_SIZE];
+        strncpy_zero(whole, given->name, sizeof whole);
+        enforce_suffix(whole, sizeof whole, &type);
+        newfile_forobject(x, whole, name, &folder);
     } else {
         const uint32_t types[] = {type_dict, type_json, type_yaml};
         saveas_promptset("Export as file...");

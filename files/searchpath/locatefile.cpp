@@ -4,6 +4,7 @@
 #include "files/paths/folderplace.h"
 #include "files/paths/pathfiles.h"
 #include "files/paths/pathobject.h"
+#include "files/searchpath/pathcache.h"
 #include "files/searchpath/searchpath.h"
 #include "files/types/filesuffixes.h"
 #include "files/types/filetype.h"
@@ -443,6 +444,14 @@ short locatefile_extended(char* name, t_pathid* id, uint32_t* type, const uint32
                    ? KERR_GENERIC
                    : KERR_NONE;
     return locatefile_extended_flags_internal(name, id, type, types, count, 0);
+}
+
+short locatefile_inproject(char* name, t_pathid* folder) {
+    uint32_t type = 0;
+    return g_upcalls.event_getproject(nullptr)
+               ? locatefile_extended_flags(name, folder, &type, nullptr, 0,
+                                           LOCATE_NO_COLLECTIVES | LOCATE_PROJECTFOLDER)
+               : (short)KERR_GENERIC;
 }
 
 short locatefile_extended_flags(char* name, t_pathid* id, uint32_t* type, const uint32_t* types,

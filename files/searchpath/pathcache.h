@@ -5,6 +5,9 @@
 
 #include <vector>
 
+// For locatefile_extended_flags, beside those in path.h: only what lies in the project's folder.
+constexpr long LOCATE_PROJECTFOLDER = 16;
+
 // The folders of all files of this name, in the order of the search path. Some may have gone.
 std::vector<t_pathid> pathcache_foldersof(pathcache_fast* cache, const char* name);
 

@@ -30,10 +30,14 @@ static inline short locatefile_forobject(void* x, char* name, t_pathid* folder, 
 // thread.
 t_pathid collective_ownfolder(t_pathid volume, long make);
 
+// The file in the folder of the current project that its patchers read by this name, which becomes
+// that on disk. Not 0: there is none. Main thread.
+short locatefile_inproject(char* name, t_pathid* folder);
+
 // Where `x`, an object or a patcher, writes a file of this name: where a path name says, and
-// otherwise beside the file of its patcher, or in the user's folder when that has none yet or comes
-// out of a collective. locatefile_forobject finds it there. `found` has room for a path name. Main
-// thread.
+// otherwise over the one that its project has, or else beside the file of its patcher, or in the
+// user's folder when that has none yet or comes out of a collective. locatefile_forobject finds it
+// there. `found` has room for a path name. Main thread.
 static inline void newfile_forobject(void* x, const char* name, char* found, t_pathid* folder) {
     char whole[PATH_NAME_SIZE];
     short relative;
@@ -45,8 +49,16 @@ static inline void newfile_forobject(void* x, const char* name, char* found, t_p
         object_obex_lookup(x, gensym("#P"), &patcher);
     void* top = patcher ? jpatcher_get_toppatcher(patcher) : NULL;
     t_pathid own = top ? (t_pathid)object_attr_getlong(top, gensym("vol")) : (t_pathid)0;
-    if (own > 0)
+    if (own > 0) {
         own = collective_ownfolder(own, 1);
+    } else if (top) {
+        strncpy_zero(found, name, PATH_NAME_SIZE);
+        eventcontext_watch(x);
+        const short missing = locatefile_inproject(found, folder);
+        eventcontext_unwatch();
+        if (!missing)
+            return;
+    }
     if (own >= 0) {
         t_pathid documents = top ? path_userdocfolder() : (t_pathid)0;
         if (!documents || path_createfolder(documents, path_userzubfoldername(), &own))

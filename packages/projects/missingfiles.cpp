@@ -103,6 +103,12 @@ static bool wants_saved(_project* x, const std::string& path) {
     return true;
 }
 
+// Patchers that name it have just written one of their own, which they want to read from now on.
+static bool lies_outside(_project* x, const dataspec* item) {
+    return !project_spec_ispatcher((dataspec*)item) && item->folder &&
+           !path_inpath(item->folder->path, x->path);
+}
+
 void project_take_savedfiles() {
     std::vector<std::string> saved;
     {
@@ -115,11 +121,13 @@ void project_take_savedfiles() {
             dataspec* item = nullptr;
             if (!wants_saved(x, path))
                 return;
-            if (project_itemname_is_unique(x, name.c_str(), &item) || item->missing)
-                project_add_file(x, name.c_str(), pathid_fromdiskpath(disk_foldername(path)),
-                                 nullptr, nullptr);
-            else
+            if (!project_itemname_is_unique(x, name.c_str(), &item) && lies_outside(x, item))
+                item->missing = true; // so that the new one takes its place
+            if (item && !item->missing)
                 project_take_opened(x, item);
+            else if (!project_add_file(x, name.c_str(), pathid_fromdiskpath(disk_foldername(path)),
+                                       nullptr, nullptr))
+                project_check_missing(x);
         });
 }
 

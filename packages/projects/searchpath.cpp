@@ -539,12 +539,23 @@ static bool find(_project* x, char* name, short* path, uint32_t* type, const uin
     return false;
 }
 
+// Whether it is the file of that name, with the folders that were asked for: "takes/2.txt" isn't
+// the one in another folder. Others may use those outside.
+static bool is_inproject(_project* x, const std::string& asked, const char* name, t_pathid path) {
+    if (path >= 0 || !path_inpath(path, project_getprojectfolder(x)))
+        return false;
+    const std::vector<std::string> wanted = folders_in(asked),
+                                   there = folders_in(full_pathname(path) + "/" + name);
+    return wanted.size() <= there.size() && std::equal(wanted.begin(), wanted.end(), there.begin());
+}
+
 long project_locatefile_flags(_project* x, char* name, short* path, uint32_t* type,
                               const uint32_t* types, short count, long* local, long flags) {
     if (!name || !*name)
         return KERR_GENERIC;
     const std::string before = name;
-    if (find(x, name, path, type, types, count, local, flags))
+    if (find(x, name, path, type, types, count, local, flags) &&
+        (!(flags & LOCATE_PROJECTFOLDER) || is_inproject(x, before, name, *path)))
         return KERR_NONE;
     strncpy_zero(name, before.c_str(), PATH_NAME_SIZE);
     if (local)

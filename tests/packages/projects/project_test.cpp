@@ -428,6 +428,57 @@ TEST_F(Projects, FindWhatTheirPatchersHaveJustWritten) {
     object_free(patcher);
 }
 
+// Wherever the project keeps the file. What lies outside stays as it is, for all others.
+TEST_F(Projects, ReadWhatTheirPatchersHaveWrittenOver) {
+    jpatcher_api_init();
+    start_objects();
+    write("song/patchers/main.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "a", "text": "play needed.txt"}}]}})");
+    const std::string own[] = {"song/data/scenes.txt", "song/data/a/take.txt",
+                               "song/data/b/take.txt"},
+                      others[] = {"aside/words.txt", "library/needed.txt"};
+    for (const std::string& each : own)
+        write(each, "old");
+    for (const std::string& each : others)
+        write(each, "theirs");
+    search("library");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "autolocalize": 0, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}},
+        "data": {"scenes.txt": {"kind": "textfile", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    x->autolocalize = 0;
+    ASSERT_TRUE(project_add_file(x, "words.txt", id("aside"), nullptr, nullptr));
+    project_set_showdependencies(x, 1);
+    project_read_needs(x, 0);
+    ASSERT_TRUE(item(x, "needed.txt"));
+    void* const patcher = project_open_patcher(x, "main.zubpat", 0);
+    ASSERT_TRUE(patcher);
+    for (const char* const name :
+         {"scenes.txt", "b/take.txt", "words.txt", "needed.txt", "fresh.txt"}) {
+        SCOPED_TRACE(name);
+        char found[PATH_NAME_SIZE] = "";
+        t_pathid path = 0;
+        uint32_t type = 0;
+        newfile_forobject(patcher, name, found, &path);
+        const sysmem_handle text = sysmem_newhandle(3);
+        memcpy(*text, "new", 3);
+        EXPECT_EQ(writefromhandle(found, path, text), 0);
+        sysmem_freehandle(text);
+        turn();
+        snprintf(found, sizeof found, "%s", name);
+        ASSERT_EQ(locatefile_forobject(patcher, found, &path, &type, nullptr, 0), 0);
+        sysmem_handle now = nullptr;
+        long size = 0;
+        ASSERT_EQ(readtohandle(found, path, &now, &size), 0);
+        EXPECT_EQ(std::string(*now, 3), "new") << full_pathname(path);
+        sysmem_freehandle(now);
+    }
+    EXPECT_EQ(read(own[1]), "old");
+    for (const std::string& each : others)
+        EXPECT_EQ(read(each), "theirs") << each;
+    object_free(patcher);
+}
+
 TEST_F(Projects, NeverWriteOverAFileThatTheyCouldNotRead) {
     _project* const x = open(R"({"name": "song", "contents")");
     ASSERT_TRUE(x);
