@@ -15,6 +15,7 @@
 #include "packages/pagefiles.h"
 #include "packages/projects/records.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/activewindow.h"
 #include "zub/attr.h"
@@ -123,7 +124,7 @@ void project_follow_items(_project* x) {
         const t_pathid now = project_dataspec_topath(x, item, name).path;
         if (now < 0 && (now != old || strcmp(name, before) != 0) &&
             (!path_exists(old, before) || same_content(old, before, now, name)))
-            jpatcher_filename(patcher, name, now);
+            jpatcher_filemoved(patcher, name, now);
     }
 }
 

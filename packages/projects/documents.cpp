@@ -8,6 +8,7 @@
 #include "packages/projects/opened.h"
 #include "packages/projects/records.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/movedfiles.h"
 #include "patcher/saving/parts.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/views/openwindows.h"
@@ -170,7 +171,7 @@ void project_bring_opened(_project* x, const char* name, t_pathid from, const ch
                           t_pathid to) {
     void* const opened = opened_before(name, from);
     if (opened && may_join(x, opened) && !is_device(opened) && !opened_before(newname, to))
-        jpatcher_filename((_jpatcher*)opened, newname, to);
+        jpatcher_filemoved((_jpatcher*)opened, newname, to);
 }
 
 void project_take_patcher(_project* x, void* patcher) {

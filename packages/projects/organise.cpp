@@ -1,6 +1,7 @@
 // Files come into a project, and each finds its way into the folder of its category.
 #include "files/paths/diskname.h"
 #include "files/paths/disktree.h"
+#include "files/paths/pathobject.h"
 #include "files/types/filetype.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
@@ -14,6 +15,7 @@
 #include "patcher/newpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/movedfiles.h"
+#include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/views/openwindows.h"
 #include "platform/desktop.h"
@@ -71,20 +73,21 @@ struct Organising {
     bool moved = false;
 };
 
-// Also as a part of another patcher: it would be saved over its namesake.
-bool is_worked_on(const char* name, t_pathid folder) {
+// The patchers that show the file, also as parts of others.
+std::set<_jpatcher*> open_from(const char* name, t_pathid folder) {
     struct Wanted {
         const symbol* name;
         t_pathid folder;
-        bool found;
-    } wanted{gensym(name), folder, false};
+        std::set<_jpatcher*> found;
+    } wanted{gensym(name), folder, {}};
     const auto look = +[](_jpatcher* each, Wanted* w) -> long {
-        w->found |= each->filename == w->name && each->path == w->folder;
-        return w->found;
+        if (each->filename == w->name && each->path == w->folder)
+            w->found.insert(each);
+        return 0;
     };
     patcher_inwindow([&](_jpatcher* each, void*) {
         jpatcher_traverse(each, (method)look, &wanted, nullptr);
-        return wanted.found;
+        return false;
     });
     return wanted.found;
 }
@@ -128,8 +131,12 @@ void organize_file(Organising& run, const diskfolder& folder, const std::string&
         return;
     if (exists_exactly(there, name)) {
         if (is_copy(folder, name, there)) {
-            if (disk_delete(disk_join(folder.path, disk_name(name))))
+            std::set<_jpatcher*> open = open_from(name, pathid_fromdiskpath(folder.path));
+            std::erase_if(open, jpatcher_filediffers);
+            if (disk_delete(path))
                 return;
+            for (_jpatcher* const each : open) // it has read the other one as well
+                jpatcher_filename(each, name, target);
             object_warn(x,
                         "Multiple identical files named %s were found in the project folder. "
                         "Merged to %s.",
@@ -137,7 +144,7 @@ void organize_file(Organising& run, const diskfolder& folder, const std::string&
         } else if (same_content(folder, name, there, name)) {
             return; // one file under two names
         } else if (folder.path == run.top.path) {
-            if (!is_worked_on(name, x->path))
+            if (open_from(name, x->path).empty()) // it would be saved over its namesake
                 set_aside(run, folder, name);
             return;
         } else {
@@ -219,7 +226,7 @@ void project_follow_files(_project* x) {
     });
     for (_jpatcher* const each : moved.all)
         if (t_pathid now = 0; !project_doresolvefile(x, each->filename->name, &now, 0))
-            jpatcher_filename(each, each->filename->name, now);
+            jpatcher_filemoved(each, each->filename->name, now);
     for (_jpatcher* const each : strangers)
         jpatcher_setproject(each, x);
     const InProject context(x);

@@ -275,8 +275,8 @@ static long jpatcher_resolvepath(_jpatcher* x, t_pathid before) {
     if (!*name || locatefile_extended(name, &folder, &type, nullptr, 0))
         return 0;
     if (folder == before && x->filename == gensym(name))
-        return 0; // named again, it would pass for the version that was read
-    jpatcher_filename(x, name, folder);
+        return 0;
+    jpatcher_filemoved(x, name, folder);
     constexpr t_pathid nowhere = 32767;
     if (folder == nowhere || folder == before)
         return 0;

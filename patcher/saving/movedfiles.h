@@ -45,6 +45,10 @@ FilesBeside files_beside(_jpatcher* x, _dictionary* copies); // all that are in 
 // their own.
 std::string files_stayfindable(const FilesBeside& files, t_pathid folder);
 
+// As jpatcher_filename: its own file, or a copy of that. Nobody has read it again, so one that was
+// newer still is.
+void jpatcher_filemoved(_jpatcher* x, const char* filename, short path);
+
 // Files of the document lie in other folders now. Objects that remember where theirs was look for it
 // there, and read nothing.
 void jpatcher_filesmoved(_jpatcher* x);

@@ -112,6 +112,15 @@ void jpatcher_filename(void* patcher, const char* filename, short path) {
         jpatcher_patchernotify(x, "title"_sym);
 }
 
+void jpatcher_filemoved(_jpatcher* x, const char* filename, short path) {
+    const FileStamp read = peek_record<ReadFile>(x).stamp;
+    const bool copied = read == filestamp(x->filename->name, (short)x->path); // it gets a new date
+    const WalkedPatcher walked(x);
+    jpatcher_filename(x, filename, path);
+    if (read && !copied && walked.there())
+        record_of<ReadFile>(x).stamp = read;
+}
+
 static symbol* path_name(long path, const char* filename) {
     char text[PATH_NAME_SIZE];
     return path < 0 && !path_topathname((t_pathid)path, filename, text) ? gensym(text) : nullptr;
@@ -268,6 +277,11 @@ bool jpatcher_fileiswrittenhere(_jpatcher* x) {
            found->second == filestamp(x->filename->name, (short)x->path);
 }
 
+static const char* unsaved_notice() {
+    return str_tr("Not saved: the file has changed since. \"Save\" in the File menu asks before it "
+                  "replaces that.");
+}
+
 // A subpatcher that gets a file of its own plays there as loud as it was heard.
 class HeardLevel {
 public:
@@ -384,6 +398,7 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
             return KERR_NONE; // whoever heard of the new name has closed it
         jpatcher_marksaved(x);
         editorlog_saved(x);
+        jpatcher_withdraw(x, unsaved_notice());
     }
     if (same) {
         if (x->filewatcher)
@@ -452,10 +467,13 @@ void jpatcher_writeas(_jpatcher* x) {
         jpatcher_saveto(x, first_view(x), name, path, 0);
 }
 
+// A message can't wait for an answer to whether a newer file may go.
 void jpatcher_write(_jpatcher* x) {
     _jpatcher* const owner = owner_of_file(x);
-    if (owner->path && owner->filename != ps_ &&
-        !path_isoriginal((t_pathid)owner->path, owner->filename->name))
+    if (jpatcher_filediffers(owner))
+        jpatcher_warning(owner, owner, unsaved_notice());
+    else if (owner->path && owner->filename != ps_ &&
+             !path_isoriginal((t_pathid)owner->path, owner->filename->name))
         jpatcher_saveto(x, first_view(x), owner->filename->name, (short)owner->path,
                         SAVETO_OWNFILE);
     else

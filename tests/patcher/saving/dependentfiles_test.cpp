@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/dependencies.h"
+#include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/textbox.h"
@@ -183,6 +184,42 @@ TEST_F(DependentFiles, StayNewerThanWhatWasReadWhenPlacesChange) {
     object_method(song, "updatepathids"_sym);
     EXPECT_EQ(song->path, id());
     EXPECT_TRUE(jpatcher_filediffers(song));
+}
+
+TEST_F(DependentFiles, StayNewerWhenTheyAreMoved) {
+    namespace fs = std::filesystem;
+    int number = 0;
+    for (const bool changed : {false, true})
+        for (const bool copied : {false, true}) {
+            const std::string from = std::to_string(number++), to = std::to_string(number++);
+            write(from + "/song.zubpat", "{}");
+            jpatcher_filename(song, "song.zubpat", id(from)); // as if it had been read there
+            if (changed)
+                write(from + "/song.zubpat", R"({"patcher": {"boxes": []}})");
+            const t_pathid there = id(to);
+            if (copied)
+                fs::copy_file(folder / from / "song.zubpat", folder / to / "song.zubpat");
+            else
+                fs::rename(folder / from / "song.zubpat", folder / to / "song.zubpat");
+            jpatcher_filemoved(song, "song.zubpat", there);
+            EXPECT_EQ(song->path, there);
+            EXPECT_EQ(jpatcher_filediffers(song), changed) << (copied ? "copied" : "moved");
+        }
+}
+
+// Nobody can answer a question in the middle of a piece.
+TEST_F(DependentFiles, StayWhenAMessageWouldReplaceNewerOnes) {
+    const std::string theirs = R"({"patcher": {"fileversion": 1, "boxes": []}})";
+    write("song.zubpat", theirs);
+    object_method(song, "write"_sym);
+    EXPECT_EQ(read("song.zubpat"), theirs);
+    EXPECT_NE(posted().find("Not saved"), std::string::npos);
+    EXPECT_EQ(jpatcher_saveto(song, nullptr, "song.zubpat", id(), 0), 0); // as the user wants
+    edit(song);
+    ASSERT_TRUE(jpatcher_getdirty(song));
+    object_method(song, "write"_sym);
+    EXPECT_EQ(posted(), "");
+    EXPECT_FALSE(jpatcher_getdirty(song));
 }
 
 TEST_F(DependentFiles, AreListedOnRequest) {
