@@ -10,6 +10,7 @@
 #include "parameters/hub.h"
 #include "parameters/mapping.h"
 #include "parameters/mapping/banks.h"
+#include "parameters/mapping/undoableedits.h"
 #include "parameters/parameters.h"
 #include "parameters/uniquenames.h"
 #include "parameters/valueof.h"
@@ -419,6 +420,7 @@ void param_object_loadfn(param_object* p) {
     if (former && former != name) {
         parameter_map_parameterrenamed(holder, former, name);
         param_banks_parameterrenamed(hub, former, name);
+        mappings_renamerecorded(holder, former, name);
         jpatcher_snapshots_parameterrenamed(holder, former, name);
     }
 

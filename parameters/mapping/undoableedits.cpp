@@ -1,6 +1,7 @@
 #include "parameters/mapping/undoableedits.h"
 
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/banks.h"
 #include "parameters/mapping/parameter_map.h"
@@ -282,6 +283,56 @@ static long change_bank(jpatchercontroller* x, symbol* message, long count, atom
                       : describe_bank(x, box, hub,
                                       index < 0 ? param_banks_getbankcount(hub) - 1 : index));
     return result;
+}
+
+// --- Names in steps
+
+static symbol* exchanged(symbol* name, symbol* from, symbol* to) {
+    return name == from ? to : name == to ? from : name;
+}
+
+// In their order, in which they come back.
+static void rename_table(_dictionary* all, symbol* from, symbol* to) {
+    for (symbol* const type : keys_of(all)) {
+        _dictionary *const oftype = dictionary_in(all, type), *const renamed = dictionary_new();
+        for (symbol* const name : keys_of(oftype))
+            if (_dictionary* const form = dictionary_in(oftype, name))
+                dictionary_appenddictionary(renamed, exchanged(name, from, to),
+                                            dictionary_clone(form));
+        dictionary_appenddictionary(all, type, renamed); // in place of the old one
+    }
+}
+
+static void rename_recorded(const invocation* x, symbol* from, symbol* to) {
+    const bool isbank = x->message == "parameterbanks_newbank"_sym ||
+                        x->message == "parameterbanks_editbank"_sym ||
+                        x->message == "parameterbanks_putback"_sym;
+    const long first = x->message == "parameterbanks_putback"_sym ? 4 : 3; // behind the bank's name
+    for (long i = isbank ? first : 0; i < x->count; ++i) {
+        atom& each = x->atoms[i];
+        _dictionary* const d = dictionary_in(x->count, x->atoms, i);
+        symbol* name = nullptr;
+        if (isbank && each.type == ATYPE_SYM)
+            atom_setsym(&each, exchanged(each.value.as_sym, from, to));
+        else if (_dictionary* const all = dictionary_in(d, "parameter_map"_sym))
+            rename_table(all, from, to);
+        else if (d && !dictionary_getsym(d, "dstname"_sym, &name))
+            dictionary_appendsym(d, "dstname"_sym, exchanged(name, from, to));
+    }
+}
+
+void mappings_renamerecorded(void* patcher, symbol* from, symbol* to) {
+    main_thread_only();
+    const std::vector<symbol*> messages{
+        "mapping_state"_sym,           "mapping_update"_sym,        "mapping_create"_sym,
+        "mapping_delete"_sym,          "mapping_return"_sym,        "parameterbanks_newbank"_sym,
+        "parameterbanks_editbank"_sym, "parameterbanks_putback"_sym};
+    jpatcher_each([&](_jpatcher* inside) {
+        const auto* const x = (const jpatchercontroller*)jpatcher_get_controller(inside);
+        if (x && x->undo && jpatcher_get_hubholder(inside) == patcher)
+            for (const invocation* const each : undomanager_recorded(x->undo, messages))
+                rename_recorded(each, from, to);
+    });
 }
 
 const editmessage mapping_edits[] = {

@@ -25,6 +25,10 @@ void jpatchercontroller_mapping_lost(void* patcher, _dictionary* mapping);
 void jpatchercontroller_mapping_followed(void* patcher, _dictionary* before, _dictionary* now);
 }
 
+// A parameter has another name, also in what steps would bring back. One that is gone may have had
+// the new name: it goes by the other one until it is back.
+void mappings_renamerecorded(void* patcher, symbol* from, symbol* to);
+
 // Undo or redo has run a step: mappings that went with it at other times may have changed since.
 void mappings_forgetlost(void* patcher);
 

@@ -217,7 +217,7 @@ bool editorlog_isread() {
     return s_replayed;
 }
 
-void editorlog_freed(undoable_command* command) {
+void editorlog_willchange(undoable_command* command) {
     if (Event* const event = event_of(command))
         make_text(*event);
 }

@@ -53,7 +53,8 @@ bool editorlog_maycontinue(const jpatchercontroller* x, const undoable_command* 
 void editorlog_willrun(jpatchercontroller* x, undoable_command* command, bool undo);
 // A step that was to be continued is undone and dropped.
 void editorlog_dropped(jpatchercontroller* x, undoable_command* command);
-void editorlog_freed(undoable_command* command);
+// A step is about to go, or others change what it holds: the log tells of it as it was.
+void editorlog_willchange(undoable_command* command);
 // While the edits that a log tells are done again.
 bool editorlog_isread();
 class ReadingLog {

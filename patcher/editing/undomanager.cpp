@@ -19,6 +19,7 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -122,7 +123,7 @@ undoable_command* undoable_command_new(const char* name) {
 
 void undoable_command_free(undoable_command* x) {
     main_thread_only();
-    editorlog_freed(x);
+    editorlog_willchange(x);
     forget_waitingboxes(x);
     undoable_command_endmerging(x);
     free_object(x->do_list);
@@ -400,6 +401,26 @@ long undomanager_inside_loadfromlogfile(const undomanager* x) {
 undoable_command* undomanager_currentcommand(const undomanager* x) {
     main_thread_only();
     return x->current;
+}
+
+std::vector<invocation*> undomanager_recorded(const undomanager* x,
+                                              const std::vector<symbol*>& messages) {
+    main_thread_only();
+    std::vector<invocation*> all;
+    for (const _linklist* const stack : {x->undostack, x->redostack})
+        for (const linklistelem* e = stack->head; e; e = e->next) {
+            auto* const step = (undoable_command*)e->thing;
+            const size_t before = all.size();
+            for (const _linklist* const list : {step->do_list, step->undo_list})
+                for (const linklistelem* each = list->head; each; each = each->next)
+                    if (auto* const message = (invocation*)each->thing;
+                        std::find(messages.begin(), messages.end(), message->message) !=
+                        messages.end())
+                        all.push_back(message);
+            if (all.size() > before)
+                editorlog_willchange(step);
+        }
+    return all;
 }
 
 void undomanager_initclass() {

@@ -8,6 +8,7 @@
 #include "zub/base.h"
 
 #include <unordered_map>
+#include <vector>
 
 struct _dictionary;
 struct _linklist;
@@ -124,5 +125,10 @@ long undomanager_appendtodictionary(undomanager* x, _dictionary* d, long all);
 long undomanager_fromdictionary(undomanager* x, _dictionary* d);
 void undomanager_loadfromlogfile(undomanager* x);
 }
+
+// The messages of these names in all steps that can be undone or redone, for whoever is about to
+// change what they hold. Not those of the step that is just recorded or run.
+std::vector<invocation*> undomanager_recorded(const undomanager* x,
+                                              const std::vector<symbol*>& messages);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -99,6 +99,20 @@ TEST_F(Banks, FollowTheNamesOfTheirParameters) {
     EXPECT_EQ(banks(), "0:one b b, 1:");
 }
 
+TEST_F(Banks, FollowTheNamesInStepsToo) {
+    dial* const x = new_dial(p, {.name = "a"});
+    make(0, "one", {symbol_atom("a")});
+    void* const controller = jpatcher_get_controller(p);
+    std::vector<atom> atoms{symbol_atom(""), long_atom(0), symbol_atom("a")};
+    object_method_typed(controller, "parameterbanks_editbank"_sym, (long)atoms.size(), atoms.data(),
+                        nullptr);
+    object_attr_setsym(parameter(x), "parameter_longname"_sym, "b"_sym);
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(banks(), "0:one b, 1:");
+    jpatchercontroller_redo(controller);
+    EXPECT_EQ(banks(), "0:a b, 1:"); // a is the name of the bank
+}
+
 // Without the host they stay as the file has them, but for the name.
 TEST_F(Banks, FollowTheNamesInFilesToo) {
     new_dial(p, {.name = "a"});

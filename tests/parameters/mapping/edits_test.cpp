@@ -368,6 +368,46 @@ static std::string saved(_jpatcher* p) {
     return text;
 }
 
+// Whoever has renamed them: the steps of a subpatcher are its own.
+TEST_F(MapEdits, ComeBackForParametersThatHaveNewNames) {
+    dial* const a = new_dial(p, {.name = "a"});
+    new_dial(p, {.name = "b"});
+    const auto rename = [=](const char* to) {
+        object_attr_setsym(parameter(a), "parameter_longname"_sym, gensym(to));
+    };
+    const auto first = [this] { return parameter_map_getmaps(table(), "midi"_sym)[0]; };
+    const std::function<void()> edits[] = {
+        [&] {
+            const _parameter_mapinfo m = first();
+            parameter_map_dodelete(table(), &m);
+        },
+        [&] { parameter_map_dodeletemaps(table(), nullptr); },
+        [&] {
+            const _parameter_mapinfo before = first();
+            _parameter_mapinfo now = before;
+            now.max = 0.5;
+            parameter_map_doupdate(table(), &before, &now);
+        },
+    };
+    for (const auto& edit : edits) {
+        map("7.ctrl.0.chan.midi", "a");
+        map("8.ctrl.0.chan.midi", "b");
+        const std::string before = maps();
+        ((jpatchercontroller*)controller)->endtime = -1000;
+        edit();
+        const std::string after = maps();
+        EXPECT_NE(before, after);
+        rename("c");
+        jpatchercontroller_undo(controller);
+        EXPECT_EQ(maps(), "7.ctrl.0.chan.midi -> c 0..1\n8.ctrl.0.chan.midi -> b 0..1");
+        jpatchercontroller_redo(controller);
+        rename("a");
+        EXPECT_EQ(maps(), after);
+        jpatchercontroller_undo(controller);
+        EXPECT_EQ(maps(), before);
+    }
+}
+
 TEST_F(MapEdits, AreSavedWithWhatDiffersFromTheUsual) {
     for (const char* name : {"a", "b"})
         new_dial(p, {.name = name});
