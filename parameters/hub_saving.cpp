@@ -28,6 +28,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <map>
 #include <string>
@@ -458,6 +459,14 @@ static _dictionary* param_hub_getblob_dictionary(param_hub* hub) {
     return d;
 }
 
+static kept_atoms kept_value(const param_object* p, long count, const atom* atoms) {
+    kept_atoms value(keep_atoms(count, atoms));
+    for (long i = 0; value && is_whole(p) && i < value->ac; ++i)
+        if (value->av[i].type == ATYPE_FLOAT)
+            atom_setlong(value->av + i, (int64_t)round_away((float)value->av[i].value.as_float));
+    return value;
+}
+
 static void param_hub_setblob_dictionary(param_hub* hub, _dictionary* d) {
     kept_values values;
     for (const param_object* p : param_hub_parameters(hub)) {
@@ -466,15 +475,8 @@ static void param_hub_setblob_dictionary(param_hub* hub, _dictionary* d) {
         if (!param_object_keeps_value(p) || dictionary_getatoms(d, p->longname, &count, &atoms) ||
             count < 1)
             continue;
-        kept_atoms value(keep_atoms(count, atoms));
-        if (!value)
-            continue;
-        if (is_whole(p))
-            for (long i = 0; i < value->ac; ++i)
-                if (value->av[i].type == ATYPE_FLOAT)
-                    atom_setlong(value->av + i,
-                                 (int64_t)round_away((float)value->av[i].value.as_float));
-        values[p->longname] = std::move(value);
+        if (kept_atoms value = kept_value(p, count, atoms))
+            values[p->longname] = std::move(value);
     }
     if (hub->data->restoring) {
         for (auto& [name, value] : values)
@@ -663,30 +665,80 @@ static long param_hub_saveparamstodictionary(param_hub* hub, _dictionary* d) {
     return KERR_NONE;
 }
 
+namespace {
+struct SavedValues {
+    _dictionary* all = nullptr;
+    // Numbers lie on the linear scale as it was then. Here are the real ones that differ from that;
+    // null: none are known.
+    _dictionary* real = nullptr;
+};
+} // namespace
+
+// Both may have got other settings since: what a parameter is now counts, not what it was.
+static bool is_linear(const param_object* p) {
+    return is_numeric(p) && p->invisible == VISIBLE_AUTOMATED;
+}
+
+static kept_atoms linear_value(const param_object* p, double linear) {
+    return one_value(param_object_clip_and_step(p, linear));
+}
+
+// As a restore gives it to the parameter; null when that leaves it alone.
+static kept_atoms value_in(const SavedValues& saved, const param_object* p) {
+    symbol* const name = p->longname;
+    if (symbol* path = nullptr;
+        p->type == PARAMETER_TYPE_FILE &&
+        !dictionary_getsym(dictionary_in(saved.all, param_sym(fileref)), name, &path)) {
+        atom a;
+        atom_setsym(&a, path);
+        return kept_atoms(keep_atoms(1, &a));
+    }
+    if (!is_linear(p) && !param_object_keeps_value(p))
+        return nullptr;
+    _dictionary* const blobs = dictionary_in(saved.all, param_sym(blob));
+    long count = 0;
+    atom* atoms = nullptr;
+    if (blobs && (!is_taken(name) || dictionary_entryisatomarray(blobs, name)) &&
+        !dictionary_getatoms(blobs, name, &count, &atoms) && count > 0) {
+        if (!is_linear(p))
+            return kept_value(p, count, atoms);
+        const bool number = count == 1 && (atoms->type == ATYPE_FLOAT || atoms->type == ATYPE_LONG);
+        return number ? linear_value(p, param_object_real2linear(p, atom_getfloat(atoms)))
+                      : nullptr;
+    }
+    double linear = 0;
+    if (dictionary_getfloat(is_taken(name) && blobs ? blobs : saved.all, name, &linear))
+        return nullptr;
+    const double now = param_object_linear2owner(p, linear);
+    double real = saved.real ? linear : now;
+    if (saved.real)
+        dictionary_getfloat(saved.real, name, &real);
+    if (is_linear(p))
+        return linear_value(p, real == now ? linear : param_object_real2linear(p, real));
+    atom a;
+    atom_setfloat(&a, real);
+    return kept_value(p, 1, &a);
+}
+
+// What the first don't know may stand in the others.
+static void restore_values(param_hub* hub, const SavedValues& saved, const SavedValues& others) {
+    param_hub_beginrestore(hub);
+    for (const param_object* p : param_hub_parameters(hub)) {
+        if (is_linear(p) && p->index < 0)
+            continue;
+        kept_atoms value = value_in(saved, p);
+        if (!value && others.all)
+            value = value_in(others, p);
+        if (value)
+            param_hub_keep_for_restore(hub, p->longname, std::move(value));
+    }
+    param_hub_endrestore(hub);
+}
+
 static long param_hub_restoreparamsfromdictionary(param_hub* hub, _dictionary* d) {
     if (!d)
         return KERR_GENERIC;
-    param_hub_beginrestore(hub);
-    _dictionary* const blobs = dictionary_in(d, param_sym(blob));
-    if (hub->data->current)
-        for (param_object* p : hub->data->current->indexed) {
-            double value;
-            if (p && !dictionary_getfloat(is_taken(p->longname) && blobs ? blobs : d, p->longname,
-                                          &value))
-                param_hub_keep_for_restore(hub, p->longname,
-                                           one_value(param_object_clip_and_step(p, value)));
-        }
-    if (blobs)
-        param_hub_setblob_dictionary(hub, blobs);
-    if (_dictionary* const inner = dictionary_in(d, param_sym(fileref)))
-        for (const param_object* p : param_hub_parameters(hub))
-            if (symbol * path;
-                p->type == PARAMETER_TYPE_FILE && !dictionary_getsym(inner, p->longname, &path)) {
-                atom a;
-                atom_setsym(&a, path);
-                param_hub_keep_for_restore(hub, p->longname, kept_atoms(keep_atoms(1, &a)));
-            }
-    param_hub_endrestore(hub);
+    restore_values(hub, {d}, {});
     return KERR_NONE;
 }
 
@@ -734,14 +786,69 @@ static long param_hub_getvaluedictionary(param_hub* hub, _dictionary* d) {
     return KERR_GENERIC;
 }
 
+// For snapshots, which outlive the curves of their parameters.
+static long param_hub_appendrealvalues(param_hub* hub, _dictionary* d) {
+    _dictionary* const real = d ? dictionary_new() : nullptr;
+    if (!real)
+        return KERR_GENERIC;
+    if (hub->data->current)
+        for (const param_object* p : hub->data->current->indexed)
+            if (const double linear = p ? (double)p->automation.value : 0;
+                p && param_object_linear2owner(p, linear) != linear)
+                dictionary_appendfloat(real, p->longname, param_object_linear2owner(p, linear));
+    if (!dictionary_appenddictionary(d, "real_values"_sym, real))
+        return KERR_NONE;
+    object_free(real);
+    return KERR_GENERIC;
+}
+
+static SavedValues saved_values(_dictionary* d) {
+    return {dictionary_in(d, "parameter_values"_sym), dictionary_in(d, "real_values"_sym)};
+}
+
+static long param_hub_takesvalue(param_hub* hub, _dictionary* d, symbol* name) {
+    const SavedValues saved = saved_values(d);
+    void* p = nullptr;
+    if (saved.all && hub->data->names)
+        hashtab_lookup(hub->data->names, name, &p);
+    return p && value_in(saved, (param_object*)p);
+}
+
+static bool is_same(const atom& a, const atom& b) {
+    const auto is_number = [](const atom& x) {
+        return x.type == ATYPE_FLOAT || x.type == ATYPE_LONG;
+    };
+    if (!is_number(a) || !is_number(b))
+        return a.type == ATYPE_OBJ ? b.type == ATYPE_OBJ // nobody compares what is in there
+                                   : atom_equal(&a, &b) != 0;
+    constexpr double digits = 1e-6; // that all owners keep
+    const double x = atom_getfloat(&a), y = atom_getfloat(&b);
+    return x == y || std::abs(x - y) <= digits * std::max(std::abs(x), std::abs(y));
+}
+
+static long param_hub_hasvalues(param_hub* hub, _dictionary* d) {
+    const Owned<_dictionary> present(dictionary_new());
+    if (!present || param_hub_getvaluedictionary(hub, present.get()) ||
+        param_hub_appendrealvalues(hub, present.get()))
+        return 0;
+    const SavedValues now = saved_values(present.get()), saved = saved_values(d);
+    const std::vector<param_object*>& all = param_hub_parameters(hub);
+    return std::all_of(all.begin(), all.end(), [&](const param_object* p) {
+        const kept_atoms is = value_in(now, p), was = saved.all ? value_in(saved, p) : nullptr;
+        return !is ||
+               (was && std::equal(is->av, is->av + is->ac, was->av, was->av + was->ac, is_same));
+    });
+}
+
 static long param_hub_setvaluedictionary(param_hub* hub, _dictionary* d) {
-    _dictionary* const values = dictionary_in(d, "parameter_values"_sym);
-    if (!values)
+    const SavedValues saved = saved_values(d);
+    if (!saved.all)
         return KERR_GENERIC;
     if (!hub->data->current || hub->data->current->count < 0 || param_hub_hasbogusparameters(hub) ||
         param_hub_hasnewparameters(hub))
         param_hub_gatherandswap(hub);
-    return param_hub_restoreparamsfromdictionary(hub, values);
+    restore_values(hub, saved, saved_values(dictionary_in(d, "others"_sym)));
+    return KERR_NONE;
 }
 
 // Remotes.
@@ -845,6 +952,9 @@ void param_hub_addsavingmethods(zubclass* c) {
                {"restoreremotesfromjson", (method)param_hub_restoreremotesfromjson},
                {"getvaluedictionary", (method)param_hub_getvaluedictionary},
                {"setvaluedictionary", (method)param_hub_setvaluedictionary},
+               {"appendrealvalues", (method)param_hub_appendrealvalues},
+               {"takesvalue", (method)param_hub_takesvalue},
+               {"hasvalues", (method)param_hub_hasvalues},
                {"beginrestore", (method)param_hub_beginrestore},
                {"endrestore", (method)param_hub_endrestore},
                {"endrestorepreset", (method)param_hub_endrestorepreset},

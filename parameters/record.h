@@ -353,6 +353,7 @@ inline double param_object_real2distance(const param_object* p, double real) {
     return param_object_linear2distance(p, param_object_real2linear(p, real));
 }
 
+double param_object_linear2owner(const param_object* p, double linear); // as the owner gets it
 double param_object_step(const param_object* p, double within);
 
 inline double param_object_clip_and_step(const param_object* p, double linear) {

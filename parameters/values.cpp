@@ -146,6 +146,10 @@ static inline double real_value(const param_object* p, double linear) {
     return is_whole(p) || std::abs(real - whole) < 1e-9 * (std::abs(whole) + 1) ? whole : real;
 }
 
+double param_object_linear2owner(const param_object* p, double linear) {
+    return real_value(p, linear);
+}
+
 static inline double store(param_object* p, double linear) {
     return p->liveval = param_object_allowed(p, linear);
 }

@@ -509,6 +509,17 @@ static void place_take(const Traveller& x, _dictionary* d) {
     dictionary_appendsym(d, "##boxpath##"_sym, jbox_get_boxpath(x.box));
 }
 
+// --- By which names steps know its own snapshots
+
+static void snapshots_take(const Traveller& x, _dictionary* d) {
+    snapshotlist_appendids(x.held ? snapshotlist_of(x.held) : nullptr, d);
+}
+
+static void snapshots_give(const Traveller& x, _dictionary* d) {
+    if (dictionary_hasentry(d, "##snapshots##"_sym))
+        snapshotlist_takeids(x.held ? snapshotlist_of(x.held) : nullptr, d);
+}
+
 // --- All of it
 
 using Part = void (*)(const Traveller&, _dictionary*);
@@ -530,6 +541,7 @@ static constexpr struct Kind {
     {Road::reread, told_take, nullptr, told_give},
     {Road::reread, shown_take, nullptr, shown_give},
     {Road::reread, history_take, nullptr, history_give},
+    {Road::reread, snapshots_take, snapshots_give, nullptr},
     {Road::reread, windows_take, nullptr, windows_give},
     {Road::reread, editor_take, nullptr, editor_give},
     {Road::moved, outside_take, outside_give, nullptr},

@@ -412,6 +412,8 @@ void editorlog_willrun(jpatchercontroller* x, undoable_command* command, bool un
     if (Event* const event = event_of(command))
         make_text(*event);
     look_anew_after(*log, command);
+    if (command->category == "snapshotlist"_sym && !log->complete)
+        log->whole = true; // it knows them by IDs, which the file doesn't hold
     tell_unrecorded(*log);
     tell_changes_in(*log, x, undo ? command->undo_list : command->do_list);
     Event event{in, undo ? "undo" : "redo", command->log == log->number ? nullptr : command,
@@ -720,6 +722,7 @@ static std::string whole_text(EditorLog& log) {
     const double before = time_spent();
     _dictionary* const d = dictionary_new();
     if (d) {
+        const WithSnapshotIds ids;
         eventcontext_begin(EVENTCONTEXT_SAVING, EVENTVARIANT_LOG, nullptr, nullptr);
         jpatcher_appendtodictionary(log.document->patcher, d);
         eventcontext_end();

@@ -41,10 +41,13 @@ public:
         dictionary_appendatoms_flags(record, "arguments"_sym, count, arguments, objects);
         atom_setobj(&messages[undo].emplace_back(), record);
     }
-    void finish(_dictionary* d, const char* name, symbol* kind, long serialnumber) {
+    void finish(_dictionary* d, const char* name, symbol* kind, symbol* category,
+                long serialnumber) {
         dictionary_appendstring(d, "name"_sym, name);
         if (*kind->name)
             dictionary_appendsym(d, "kind"_sym, kind);
+        if (*category->name)
+            dictionary_appendsym(d, "category"_sym, category);
         dictionary_appendlong(d, "serialnumber"_sym, serialnumber);
         add_records(d, "do_invocations"_sym, (long)messages[0].size(), messages[0].data());
         add_records(d, "undo_invocations"_sym, (long)messages[1].size(), messages[1].data());
@@ -61,6 +64,7 @@ public:
     bool take(const undoable_command* x) {
         name = x->name;
         kind = x->kind;
+        category = x->category;
         serialnumber = x->serialnumber;
         return take(x->do_list, messages[0]) && take(x->undo_list, messages[1]);
     }
@@ -78,7 +82,7 @@ public:
                     atoms.push_back(atom_of(words[next]));
                 step.add(undo, each.name, (long)atoms.size(), atoms.data(), KFLAG_OBJ, false);
             }
-        step.finish(d, name.c_str(), kind, serialnumber);
+        step.finish(d, name.c_str(), kind, category, serialnumber);
         return d;
     }
 
@@ -130,7 +134,7 @@ private:
     }
 
     std::string name;
-    symbol* kind = nullptr;
+    symbol *kind = nullptr, *category = nullptr;
     long serialnumber = 0;
     std::vector<Message> messages[2]; // do, undo
     std::vector<Word> words;
@@ -146,7 +150,7 @@ static void append_command(const undoable_command* x, _dictionary* d, long objec
             const auto* const each = (const invocation*)e->thing;
             step.add(undo, each->message, each->count, each->atoms, objects, each->withbefore);
         }
-    step.finish(d, x->name, x->kind, x->serialnumber);
+    step.finish(d, x->name, x->kind, x->category, x->serialnumber);
 }
 
 void undoable_command_appendtodictionary(const undoable_command* x, _dictionary* d) {
@@ -193,6 +197,7 @@ undoable_command* undoable_command_new_fromdictionary(_dictionary* d, void* rece
     if (!x)
         return nullptr;
     x->kind = text_at(d, "kind"_sym);
+    x->category = text_at(d, "category"_sym);
     dictionary_getlong(d, "serialnumber"_sym, &x->serialnumber);
     read_invocations(d, "do_invocations"_sym, x->do_list, receiver);
     x->changes = x->do_list->count;

@@ -19,6 +19,7 @@
 #include "patcher/saving/recoveryrecords.h"
 #include "patcher/saving/savedsettings.h"
 #include "patcher/saving/workspace.h"
+#include "patcher/snapshots/snapshotlist.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/walkedpatcher.h"
 #include "patcher/windowcalls.h"
@@ -129,6 +130,7 @@ LogRecord editorlog_recordofbox(_jbox* box) {
     atom one;
     atom_setobj(&one, box);
     LogRecord d(new_record());
+    const WithSnapshotIds ids;
     if (d)
         jpatcher_appendboxestodictionary((_jpatcher*)box->patcher, d.get(), 1, &one);
     if (const char* const typed = holds_object(box) ? nullptr : text_typed(box))

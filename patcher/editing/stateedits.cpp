@@ -1,6 +1,7 @@
 #include "patcher/editing/stateedits.h"
 
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
@@ -18,6 +19,7 @@
 
 #include <string>
 #include <utility>
+#include <vector>
 
 // --- Snapshots: object, then what the message says
 
@@ -174,6 +176,29 @@ void jpatchercontroller_movestates(void* controller, const BoxMoves& moves) {
     };
     append_do(x, "movestates"_sym, describe(1));
     append_undo(x, "movestates"_sym, describe(0));
+}
+
+std::vector<_dictionary*> jpatchercontroller_recordedsnapshots(void* patcher) {
+    main_thread_only();
+    const auto* const x = (const jpatchercontroller*)jpatcher_get_controller(patcher);
+    std::vector<_dictionary*> all;
+    if (!x || !x->undo)
+        return all;
+    const std::vector<symbol*> messages{"addsnapshot"_sym, "replacesnapshot"_sym,
+                                        "setsnapshots"_sym};
+    for (const invocation* const each : undomanager_recorded(x->undo, messages)) {
+        if (object_from_atom(x, each->atoms) != patcher)
+            continue; // those of a plug-in
+        _dictionary* const held =
+            dictionary_in(each->count, each->atoms, each->message == "replacesnapshot"_sym ? 2 : 1);
+        if (each->message != "setsnapshots"_sym)
+            all.push_back(snapshot_in(held));
+        else
+            for (_dictionary* const container : dictionaries_in(held, "entries"_sym))
+                all.push_back(snapshot_in(container));
+    }
+    std::erase(all, nullptr);
+    return all;
 }
 
 // --- From the object itself

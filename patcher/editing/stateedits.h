@@ -40,4 +40,7 @@ long jpatchercontroller_removedependencyat(void* controller, long index);
 long jpatchercontroller_cleardependencies(void* controller);
 }
 
+// What steps of the patcher hold of its own snapshots, for whoever changes those in its list.
+std::vector<_dictionary*> jpatchercontroller_recordedsnapshots(void* patcher);
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

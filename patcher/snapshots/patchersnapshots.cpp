@@ -7,6 +7,8 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
+#include "patcher/editing/editorlog.h"
+#include "patcher/editing/stateedits.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -101,6 +103,7 @@ static long jpatcher_createsnapshotpayload(_jpatcher* x, symbol** type, symbol**
     if (hub) {
         _dictionary* const values = dictionary_new();
         object_method(hub, "getvaluedictionary"_sym, values);
+        object_method(hub, "appendrealvalues"_sym, values);
         dictionary_appenddictionary(*payload, "valuedictionary"_sym, values);
     }
     if (alone)
@@ -108,6 +111,26 @@ static long jpatcher_createsnapshotpayload(_jpatcher* x, symbol** type, symbol**
     else
         dictionary_appenddictionary(*payload, "childsnapshots"_sym, children);
     return KERR_NONE;
+}
+
+static _dictionary* values_in(_dictionary* payload) {
+    return dictionary_in(payload, "valuedictionary"_sym);
+}
+
+bool jpatcher_hasvalues(void* patcher, _dictionary* payload) {
+    void* const hub = values_in(payload) ? hub_of((_jpatcher*)patcher) : nullptr;
+    return !hub || object_method(hub, "hasvalues"_sym, values_in(payload));
+}
+
+bool jpatcher_takesvalue(void* patcher, _dictionary* payload, symbol* parameter) {
+    void* const hub = values_in(payload) ? hub_of((_jpatcher*)patcher) : nullptr;
+    return hub && object_method(hub, "takesvalue"_sym, values_in(payload), parameter);
+}
+
+void jpatcher_addvalues(_dictionary* payload, _dictionary* others) {
+    _dictionary *const values = values_in(payload), *const more = values_in(others);
+    if (values && more)
+        dictionary_appenddictionary(values, "others"_sym, dictionary_clone(more));
 }
 
 // Of what the user sets. A button is only pressed.
@@ -156,7 +179,7 @@ static void mark_valid(_jpatcher* x) {
 static void jpatcher_applysnapshotpayload(_jpatcher* x, _dictionary* payload) {
     const WalkedPatcher walked(x);
     void* const hub = hub_of(x);
-    _dictionary* const values = dictionary_in(payload, "valuedictionary"_sym);
+    _dictionary* const values = values_in(payload);
     if (hub && values)
         object_method(hub, "setvaluedictionary"_sym, values);
     if (!walked.there())
@@ -175,8 +198,6 @@ static void jpatcher_applysnapshotpayload(_jpatcher* x, _dictionary* payload) {
 // Values stand under the names of their parameters. A parameter that is gone may have had the new
 // name, and come back: its value goes under the other one until then.
 static void exchange_names(_dictionary* values, symbol* from, symbol* to) {
-    if (!dictionary_hasentry(values, from))
-        return;
     std::vector<std::pair<symbol*, atom>> moved;
     for (const linklistelem* e = values->order->head; e; e = e->next) {
         const auto* const entry = (_dictionary_entry*)e->thing;
@@ -189,14 +210,19 @@ static void exchange_names(_dictionary* values, symbol* from, symbol* to) {
         dictionary_appendatom(values, name == from ? to : from, &value);
 }
 
-// The states in the patcher's snapshots, to change names in them: their files keep the old ones.
+// The states in the patcher's snapshots, also in those that undo may bring back, to change names in
+// them: their files keep the old ones.
 static std::vector<_dictionary*> payloads_of(void* patcher) {
     std::vector<_dictionary*> all;
     _snapshotlist* const list = jpatcher_get_snapshotlist(patcher);
-    if (list)
-        list->momentaryvalid = 0;
-    for (long i = 0; list && i < snapshotlist_count(list); ++i) {
-        _dictionary* const d = snapshotlist_at(list, i);
+    if (!list)
+        return all;
+    list->momentaryvalid = 0;
+    std::vector<_dictionary*> snapshots = jpatchercontroller_recordedsnapshots(patcher);
+    for (long i = 0; i < snapshotlist_count(list); ++i)
+        snapshots.push_back(snapshotlist_at(list, i));
+    snapshots.push_back(list->data->lastsaved);
+    for (_dictionary* const d : snapshots) {
         if (d && !dictionary_hasentry(d, "snapshot"_sym))
             snapshot_holdpayload(d);
         if (_dictionary* const payload = dictionary_in(d, "snapshot"_sym))
@@ -275,17 +301,25 @@ bool jpatcher_snapshots_boxesmoved(void* patcher, const BoxMoves& moves) {
 void jpatcher_snapshots_parameterrenamed(void* patcher, symbol* from, symbol* to) {
     main_thread_only();
     symbol *const blobs = "blob"_sym, *const files = "fileref"_sym;
-    for (_dictionary* d : payloads_of(patcher)) {
-        for (symbol* const key : {"valuedictionary"_sym, "parameter_values"_sym})
-            d = dictionary_in(d, key);
-        if (!d)
-            continue;
-        for (symbol* const key : {blobs, files})
-            if (_dictionary* const inner = dictionary_in(d, key))
-                exchange_names(inner, from, to);
+    bool changed = false;
+    for (_dictionary* const payload : payloads_of(patcher)) {
+        _dictionary* const d = dictionary_in(values_in(payload), "parameter_values"_sym);
+        _dictionary* const real = dictionary_in(values_in(payload), "real_values"_sym);
+        std::vector<_dictionary*> holders{dictionary_in(d, blobs), dictionary_in(d, files)};
         if (from != blobs && from != files && to != blobs && to != files) // its own entries
-            exchange_names(d, from, to);
+            holders.push_back(d);
+        bool known = false;
+        for (_dictionary* const each : holders)
+            if (each && dictionary_hasentry(each, from)) {
+                exchange_names(each, from, to);
+                known = true;
+            }
+        if (known && real)
+            exchange_names(real, from, to);
+        changed |= known;
     }
+    if (changed) // also by a script, which no step tells
+        editorlog_documentchanged((_jpatcher*)patcher);
 }
 
 _snapshotlist* jpatcher_get_snapshotlist(void* patcher) {

@@ -361,10 +361,43 @@ _dictionary* snapshotlist_payload(const _snapshotlist* x, _dictionary* snapshot)
     return reader ? snapshotlist_readpayload(x, reader) : nullptr;
 }
 
+static int s_withids;
+
+WithSnapshotIds::WithSnapshotIds() {
+    main_thread_only();
+    ++s_withids;
+}
+
+WithSnapshotIds::~WithSnapshotIds() {
+    --s_withids;
+}
+
+void snapshotlist_appendids(const _snapshotlist* x, _dictionary* d) {
+    main_thread_only();
+    std::vector<atom> ids(x ? x->data->containers.size() : 0);
+    for (size_t i = 0; i < ids.size(); ++i)
+        atom_setsym(&ids[i], container_id(x->data->containers[i]));
+    if (!ids.empty())
+        dictionary_appendatoms(d, "##snapshots##"_sym, (long)ids.size(), ids.data());
+}
+
+void snapshotlist_takeids(_snapshotlist* x, _dictionary* d) {
+    main_thread_only();
+    long count = 0;
+    atom* ids = nullptr;
+    if (!x || dictionary_getatoms(d, "##snapshots##"_sym, &count, &ids) ||
+        count != snapshotlist_count(x))
+        return;
+    for (long i = 0; i < count; ++i)
+        dictionary_appendsym(snapshotlist_container(x, i), "ID"_sym, atom_getsym(ids + i));
+}
+
 static _dictionary* new_list(const _snapshotlist* x) {
     _dictionary* const list = dictionary_new();
     dictionary_appendlong(list, "current_snapshot"_sym, x->current);
     append_entries(x, list, snapshotlist_at);
+    if (s_withids)
+        snapshotlist_appendids(x, list);
     return list;
 }
 
@@ -414,6 +447,7 @@ bool snapshotlist_accepts(const _snapshotlist* x, _snapshotreader* reader) {
 static void read_entries(_snapshotlist* x, _dictionary* list) {
     for (_dictionary* const each : dictionaries_in(list, "entries"_sym))
         snapshotlist_append(x, new_container(dictionary_clone(each)), false);
+    snapshotlist_takeids(x, list);
 }
 
 bool snapshotlist_read(_snapshotlist* x, _snapshotreader* reader, long target, long* position,
@@ -522,6 +556,7 @@ static void read_box(_snapshotlist* x, _dictionary* box) {
         !snapshotlist_read(x, reader, -1, &x->current, &x->data->lastsaved))
         x->data->unread = dictionary_clone(saved);
     x->data->saved = true;
+    x->data->unopened = !x->data->unread;
 }
 
 _snapshotlist* snapshotlist_setup(void* client, symbol*, symbol*, long typecount, symbol** types,

@@ -9,11 +9,11 @@
 // ObjectWatch tells.
 #pragma once
 
+#include "kernel/object/owned.h"
 #include "kernel/object/watch.h"
 #include "patcher/snapshots/snapshot.h"
 #include "zub/jpatcher.h"
 
-#include <memory>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -43,10 +43,11 @@ struct snapshotlistdata {
     bool busy = false;     // while they are looked for: nobody is told
     bool saved = false;    // the snapshots came with the client, and weren't looked for since
     bool restoring = false;
-    bool opening = false; // the client is getting its first state
-    bool opened = false;  // it had that
-    // Parameters that get their value with that state.
-    std::unique_ptr<std::unordered_set<symbol*>> awaited;
+    bool opening = false;       // the client is getting its first state
+    bool opened = false;        // it had that
+    bool unopened = false;      // ... which its file holds, but hasn't yet
+    bool chosen = false;        // somebody restored one before
+    Owned<_dictionary> awaited; // that state, once somebody has asked for it
 };
 
 struct _snapshotlist {
@@ -77,6 +78,14 @@ public:
     SnapshotEdit(const SnapshotEdit&) = delete;
 };
 
+// While the log tells what a list holds: with the IDs, which files don't have.
+class WithSnapshotIds {
+public:
+    WithSnapshotIds();
+    ~WithSnapshotIds();
+    WithSnapshotIds(const WithSnapshotIds&) = delete;
+};
+
 extern "C" {
 void jpatcher_init_snapshotlist(void* patcher, _dictionary* d); // d may be null
 void jpatcher_free_snapshotlist(void* patcher);
@@ -103,6 +112,12 @@ void snapshotlist_notify(_snapshotlist* x, symbol* name, symbol* message, void* 
 using BoxMoves = std::vector<std::pair<symbol*, symbol*>>; // paths: from, to
 bool jpatcher_snapshots_boxesmoved(void* patcher, const BoxMoves& moves);
 
+// A patcher's state: whether its parameters are as it says, whether it sets that one, and what
+// other states say of parameters that it doesn't know.
+bool jpatcher_hasvalues(void* patcher, _dictionary* payload);
+bool jpatcher_takesvalue(void* patcher, _dictionary* payload, symbol* parameter);
+void jpatcher_addvalues(_dictionary* payload, _dictionary* others);
+
 _snapshotlist* snapshotlist_of(void* client);                  // or null
 bool snapshotlist_awaits(_snapshotlist* x, symbol* parameter); // see `awaited`
 void snapshotlist_changed(_snapshotlist* x);                   // tells, unless it is busy
@@ -122,6 +137,9 @@ void snapshotlist_replace(_snapshotlist* x, _dictionary* container, long index);
 void snapshotlist_append(_snapshotlist* x, _dictionary* container, bool tell);
 void snapshotlist_remove(_snapshotlist* x, long index);
 void snapshotlist_removewithfile(_snapshotlist* x, long index);
+// Their IDs, to another list that was made from the same record. Nothing without snapshots.
+void snapshotlist_appendids(const _snapshotlist* x, _dictionary* d); // x may be null, as below
+void snapshotlist_takeids(_snapshotlist* x, _dictionary* d);
 void snapshotlist_move(_snapshotlist* x, symbol* id, long to);
 void snapshotlist_name(_snapshotlist* x, symbol* id, symbol* name);
 // All of them with their IDs, as a new dictionary, and back. Files stay as they are.

@@ -249,10 +249,24 @@ void snapshotlist_autosave(_snapshotlist* x) {
     take(x, wish);
 }
 
+// A value that was set in the same message as the snapshot was restored passes for the snapshot's.
+static bool is_current(_snapshotlist* x) {
+    if (!x->valid)
+        return false;
+    const Owned<_dictionary> payload(snapshotlist_payload(x, snapshotlist_at(x, x->current)));
+    return !payload || jpatcher_hasvalues(x->client, payload.get());
+}
+
 _dictionary* snapshotlist_changedstate(_snapshotlist* x) {
     _dictionary* now = nullptr;
-    if (!x->valid && !x->nested && snapshotlist_hascurrent(x) && snapshotlist_saving())
-        snapshotlist_momentary_snapshot(x, &now);
+    if (x->nested || !snapshotlist_hascurrent(x) || !snapshotlist_saving())
+        return nullptr;
+    if (x->valid && x->data->unopened) // its parameters have yet to get their values
+        return x->data->lastsaved ? dictionary_clone(x->data->lastsaved) : nullptr;
+    if (is_current(x))
+        return nullptr;
+    x->momentaryvalid = 0;
+    snapshotlist_momentary_snapshot(x, &now);
     // Their boxes are saved with them.
     if (_dictionary* const payload = dictionary_in(now, "snapshot"_sym))
         dictionary_deleteentry(payload, "childsnapshots"_sym);
@@ -291,6 +305,7 @@ static void restore(_snapshotlist* x, long argc, const atom* argv) {
     if (!apply(x, payload))
         return;
     x->current = index;
+    x->data->chosen = true;
     snapshotlist_setvalid(x, 1);
     if (lives)
         snapshotlist_changed(x);
@@ -352,28 +367,17 @@ long snapshotlist_will_restore(_snapshotlist* x) {
     return snapshotlist_hascurrent(x);
 }
 
-static void add_names(_dictionary* values, std::unordered_set<symbol*>& names) {
-    for (symbol* const name : keys_of(values)) {
-        names.insert(name);
-        if (name == "blob"_sym || name == "fileref"_sym) // the others stand there
-            add_names(dictionary_in(values, name), names);
-    }
-}
-
 bool snapshotlist_awaits(_snapshotlist* x, symbol* parameter) {
     main_thread_only();
     if (!snapshotlist_will_restore(x))
         return false;
     snapshotlistdata& data = *x->data;
-    if (!data.awaited) {
-        data.awaited = std::make_unique<std::unordered_set<symbol*>>();
-        _dictionary* const payload = snapshotlist_payload(
-            x, data.lastsaved ? data.lastsaved : snapshotlist_at(x, x->current));
-        _dictionary* const values = dictionary_in(payload, "valuedictionary"_sym);
-        add_names(dictionary_in(values, "parameter_values"_sym), *data.awaited);
-        object_free(payload);
-    }
-    return data.awaited->count(parameter) > 0;
+    if (!data.awaited)
+        data.awaited.reset(snapshotlist_payload(
+            x, data.lastsaved ? data.lastsaved : snapshotlist_at(x, x->current)));
+    if (!data.awaited)
+        data.awaited.reset(dictionary_new());
+    return jpatcher_takesvalue(x->client, data.awaited.get(), parameter);
 }
 
 static void mark_changed(void* client) {
@@ -402,22 +406,30 @@ long snapshotlist_initial_restore(_snapshotlist* x) {
     if (x) {
         x->data->searched = false;
         x->data->opened = true;
+        x->data->unopened = false;
         x->data->awaited.reset();
     }
     if (!restores)
         return false;
     const Opening opening(x);
-    _dictionary* const last = std::exchange(x->data->lastsaved, nullptr);
-    _dictionary* const payload = snapshotlist_payload(x, last);
-    object_free(last);
-    if (!payload) {
+    const Owned<_dictionary> last(std::exchange(x->data->lastsaved, nullptr));
+    _dictionary* const saved = snapshotlist_payload(x, last.get());
+    if (!saved) {
         snapshotlist_dorestore(x->client, nullptr, 0, nullptr);
         return true;
     }
-    x->data->restoring = true; // no value may bring another one over it
-    if (apply(x, payload)) {   // marks it as the snapshot a little later
+    // A "loadbang" has restored a snapshot: only what that doesn't know is as it was saved.
+    _dictionary* const chosen =
+        x->data->chosen ? snapshotlist_payload(x, snapshotlist_at(x, x->current)) : nullptr;
+    if (chosen) {
+        jpatcher_addvalues(chosen, saved);
+        object_free(saved);
+    }
+    x->data->restoring = true;               // no value may bring another one over it
+    if (apply(x, chosen ? chosen : saved)) { // marks it as the snapshot a little later
         x->data->restoring = false;
-        defer_low(x->client, (method)mark_changed, nullptr, 0, nullptr);
+        if (!chosen)
+            defer_low(x->client, (method)mark_changed, nullptr, 0, nullptr);
     }
     return true;
 }

@@ -2,12 +2,14 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/class.h"
 #include "kernel/object/messagerow.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/fields.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "tests/parameters/support/dial.h"
 #include "tests/patcher/support/records.h"
@@ -74,10 +76,11 @@ protected:
     void send(const char* message, const char* arguments = "") { send(p, message, arguments); }
 
     // By hand, in a window: one step of undo, however fast the next one follows.
-    template <class Edit> void by_hand(Edit edit) {
-        const SnapshotEdit editing(p);
+    template <class Edit> void by_hand(Edit edit) { by_hand(p, p, edit); }
+    template <class Edit> static void by_hand(_jpatcher* in, void* client, Edit edit) {
+        const SnapshotEdit editing(client);
         edit();
-        ((jpatchercontroller*)p->controller)->endtime = -1000;
+        ((jpatchercontroller*)in->controller)->endtime = -1000;
     }
 
     // The values that the snapshots hold, behind their names. A star marks the current one.
@@ -132,6 +135,23 @@ protected:
         const double value = ((dial*)again->boxes->head->thing)->value;
         object_free(again);
         return value;
+    }
+
+    // The program ends, and the patcher comes back from its log, or from its file with that.
+    void crash() {
+        editorlog_writeall();
+        char log[512];
+        jpatchercontroller_getlogfilepath(p->controller, nullptr, log);
+        const Owned<_dictionary> whole(editorlog_whole(log));
+        p = (_jpatcher*)(whole ? jpatcher_load_fromdictionary("", 0, whole.get(), 0, nullptr)
+                               : jpatcher_load("verse.zubpat", id(), 0, nullptr));
+        ASSERT_TRUE(p);
+        show(p);
+        jpatchercontroller_setlogfilename(p->controller, log);
+        jpatchercontroller_restorependingchanges(p->controller);
+        jpatcher_loadbang(p);
+        settle();
+        knob = (dial*)p->boxes->head->thing;
     }
 
     std::string files() const {
@@ -317,6 +337,211 @@ TEST_F(Snapshots, CanBeUndoneWhenTheyAreEditedByHand) {
     EXPECT_EQ((long)((jpatchercontroller*)p->controller)->undo->undostack->count, 7);
 }
 
+// Whenever the program ends, undo and redo go on from there: a takes one more, t takes the first
+// one anew, n names it, d deletes it, s saves the patcher, u and r undo and redo.
+TEST_F(Snapshots, CanBeUndoneAfterACrash) {
+    const auto run = [this](const std::string& edits, size_t end, bool logged) {
+        std::string states;
+        p = new_patcher();
+        p->name = "song"_sym;
+        show(p);
+        knob = new_dial(p, {.name = "level"});
+        for (size_t i = 0; i < edits.size(); ++i) {
+            const double value = (double)i + 1;
+            switch (edits[i]) {
+            case 'a':
+                by_hand([&] { take("addsnapshot", "0 verse", value); });
+                break;
+            case 't':
+                by_hand([&] { take("snapshot", "0", value); });
+                break;
+            case 'n':
+                by_hand([&] { send("setsnapshotname", "0 bridge"); });
+                break;
+            case 'd':
+                by_hand([&] { send("deletesnapshot", "0"); });
+                break;
+            case 's':
+                EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
+                break;
+            case 'u':
+                undo();
+                break;
+            default:
+                redo();
+            }
+            settle();
+            if (logged)
+                editorlog_writeall();
+            if (i == end)
+                crash();
+            states += listed() + "\n";
+        }
+        states.erase(std::remove(states.begin(), states.end(), '*'), states.end());
+        return states;
+    };
+    g_editorlogs_folder = id("logs");
+    for (const std::string edits : {"atuur", "aurru", "atnuuurrr", "aaduurru", "atsuurr"}) {
+        const std::string expected = run(edits, edits.npos, false);
+        const size_t saved = edits.find('s');
+        for (size_t end = saved == edits.npos ? 0 : saved + 1; end < edits.size(); ++end)
+            for (const bool logged : {false, true})
+                EXPECT_EQ(run(edits, end, logged), expected) << edits << " " << end << logged;
+    }
+    g_editorlogs_folder = 0;
+}
+
+namespace {
+// A box that has snapshots of its own, as a plug-in.
+struct voice {
+    _jbox box;
+    double pitch;
+};
+} // namespace
+
+static zubclass* s_voiceclass;
+
+static void* voice_new(symbol*, long count, atom* atoms) {
+    auto* const x = (voice*)object_alloc(s_voiceclass);
+    if (!x || jbox_new(&x->box, boxflag_drawfirstin, count, atoms))
+        return nullptr;
+    x->box.firstin = &x->box.header;
+    symbol* types[] = {"plugin"_sym, "list"_sym};
+    snapshotlist_setup(x, nullptr, nullptr, 2, types, object_dictionaryarg(count, atoms), 0);
+    jbox_ready(&x->box);
+    return x;
+}
+
+static void make_voiceclass() {
+    if (s_voiceclass)
+        return;
+    zubclass* const c = class_new("voice", (method)voice_new, (method)jbox_free, sizeof(voice),
+                                  nullptr, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, 0);
+    class_addmessages(
+        c, {
+               {"cansnapshot", (method) + [](voice*) { return 1L; }},
+               {"snapshotname", (method) + [](voice*) { return "bass"_sym; }},
+               {"getsearchdata", (method) + [](voice*, symbol**, symbol** origin, symbol**,
+                                               symbol**) { *origin = "voice"_sym; }},
+               {"createsnapshotpayload", (method) +
+                                             [](voice* x, symbol** type, symbol** kind,
+                                                symbol** origin, _dictionary** payload) {
+                                                 *type = "plugin"_sym;
+                                                 *kind = *origin = "voice"_sym;
+                                                 *payload = dictionary_new();
+                                                 dictionary_appendfloat(*payload, "pitch"_sym,
+                                                                        x->pitch);
+                                             }},
+               {"applysnapshotpayload", (method) +
+                                            [](voice* x, _dictionary* payload) {
+                                                dictionary_getfloat(payload, "pitch"_sym,
+                                                                    &x->pitch);
+                                            }},
+               {"jsave", (method) +
+                             [](voice* x, _dictionary* d) {
+                                 snapshotlist_appendtodictionary(snapshotlist_of(x), d);
+                             }},
+           });
+    class_register("box"_sym, c);
+    s_voiceclass = c;
+}
+
+TEST_F(Snapshots, OfABoxAreUndoneAfterItCameBack) {
+    start_objects();
+    load_shippedboxes();
+    make_voiceclass();
+    newobject_sprintf(p, "@zubclass newobj @id s @text \"p verse\"");
+    const auto part = [this] {
+        return (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(p, "s"_sym));
+    };
+    const auto pitches = [](_jpatcher* in) {
+        auto* const x = (voice*)jpatcher_getboxfromid(in, "v"_sym);
+        std::string all;
+        for (long i = 0; i < snapshotlist_count(snapshotlist_of(x)); ++i) {
+            double pitch = -1;
+            dictionary_getfloat(
+                dictionary_in(snapshotlist_at(snapshotlist_of(x), i), "snapshot"_sym), "pitch"_sym,
+                &pitch);
+            all += std::to_string((long)pitch) + " ";
+        }
+        return all;
+    };
+    const auto edit = [&](_jpatcher* in) { // adds one, then takes it anew
+        const Making making(in);
+        auto* const x = (voice*)new_box(in, R"({"id": "v"})", "voice");
+        for (const char* const message : {"addsnapshot", "snapshot"}) {
+            ++x->pitch;
+            by_hand(in, x, [&] { object_method_parse(x, gensym(message), "0", nullptr); });
+        }
+        EXPECT_EQ(pitches(in), "2 ");
+    };
+    const auto expect_steps = [&](_jpatcher* in) {
+        jpatchercontroller_undo(in->controller);
+        EXPECT_EQ(pitches(in), "1 ");
+        jpatchercontroller_redo(in->controller);
+        EXPECT_EQ(pitches(in), "2 ");
+        jpatchercontroller_undo(in->controller);
+        jpatchercontroller_undo(in->controller);
+        EXPECT_EQ(pitches(in), "");
+    };
+    edit(part()); // in a patcher with steps of its own
+    const atom boxes[] = {symbol_atom("s"), symbol_atom("v")};
+    jpatchercontroller_removeobjects(p->controller, 1, boxes);
+    undo();
+    ASSERT_TRUE(part());
+    expect_steps(part());
+    edit(p);
+    jpatchercontroller_removeobjects(p->controller, 1, boxes + 1);
+    undo();
+    expect_steps(p);
+}
+
+// Whoever has renamed them, and wherever: the steps of a subpatcher are its own.
+TEST_F(Snapshots, ThatUndoBringsBackKnowParametersUnderTheirNewNames) {
+    const auto rename = [this](const char* to) {
+        object_attr_setsym(parameter(knob), "parameter_longname"_sym, gensym(to));
+    };
+    const auto restored = [this] {
+        set(knob, 50);
+        settle();
+        send("restore", "0");
+        settle();
+        return knob->value.load();
+    };
+    const std::string theirs = "\"" + (folder / "theirs.zubsnap").string() + "\"";
+    const std::pair<const char*, const char*> edits[] = {
+        {"deletesnapshot", "0"}, {"snapshot", "0"}, {"importsnapshot", theirs.c_str()}};
+    for (const auto& [message, arguments] : edits) {
+        SCOPED_TRACE(message);
+        take("addsnapshot", "0 soft", 10);
+        take("addsnapshot", "1 loud", 100);
+        send("exportsnapshot", ("1 " + theirs).c_str());
+        by_hand([&, message = message, arguments = arguments] { send(message, arguments); });
+        rename("volume");
+        undo();
+        EXPECT_EQ(restored(), 10);
+        redo();
+        rename("level");
+        undo();
+        EXPECT_EQ(restored(), 10);
+    }
+}
+
+TEST_F(Snapshots, ThatUndoBringsBackKnowWhereBoxesAreNow) {
+    send("addsnapshot", "0 soft");
+    dictionary_appenddictionary(
+        dictionary_in(snapshotlist_at(jpatcher_get_snapshotlist(p), 0), "snapshot"_sym),
+        "childsnapshots"_sym, parse(R"({"one": {"boxpath": "s::plugin"}})"));
+    by_hand([&] { send("deletesnapshot", "0"); });
+    EXPECT_TRUE(jpatcher_snapshots_boxesmoved(p, {{"s::plugin"_sym, "s::t"_sym}}));
+    undo();
+    _dictionary* const payload =
+        dictionary_in(snapshotlist_at(jpatcher_get_snapshotlist(p), 0), "snapshot"_sym);
+    EXPECT_EQ(json(dictionary_in(payload, "childsnapshots"_sym)), R"({"one":{"boxpath":"s::t"}})");
+}
+
 TEST_F(Snapshots, SetAParameterThatCameBack) {
     take("addsnapshot", "0 verse", 7);
     set(knob, 9);
@@ -374,6 +599,115 @@ TEST_F(Snapshots, DontGiveTheirOldStateWhenItsReplacementIsUndone) {
     send("snapshot", "0");
     EXPECT_EQ(listed(), "chorus:4 verse:3*");
     EXPECT_EQ(reopened(), 4);
+}
+
+// A "loadbang" in it restores one: that counts, and the rest is as it was saved.
+TEST_F(Snapshots, AreRestoredByTheLoadbangOfTheirPatcher) {
+    take("addsnapshot", "0 soft", 10);
+    take("addsnapshot", "1 loud", 100);
+    plain_dial(p);
+    dial* const late = new_dial(p, {.name = "late"});
+    turn(knob, 55);
+    turn(late, 7);
+    settle();
+    ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
+    for (const bool restores : {true, false}) {
+        auto* const again = (_jpatcher*)jpatcher_load("verse.zubpat", id(), 0, nullptr);
+        ASSERT_TRUE(again);
+        if (restores)
+            object_addmethod(
+                again->boxes->head->next->thing,
+                (method) + [](_jbox* x) { send((_jpatcher*)x->patcher, "restore", "0"); },
+                "loadbang", ATYPE_CANT, 0);
+        jpatcher_loadbang(again);
+        settle();
+        EXPECT_EQ(listed(again), "soft:10* loud:100");
+        const auto value = [=](symbol* name) {
+            auto* const x = (param_object*)object_parameter_get_param_object(again, name);
+            return x ? ((dial*)x->owner)->value.load() : -1;
+        };
+        EXPECT_EQ(value("level"_sym), 10);
+        EXPECT_EQ(value("late"_sym), 7);
+        ASSERT_EQ(jpatcher_saveto(again, nullptr, "verse.zubpat", id(), 0), 0);
+        object_free(again);
+    }
+}
+
+TEST_F(Snapshots, AreSavedWithWhatTheSameMessageChangedAfterThem) {
+    take("addsnapshot", "0 soft", 10);
+    take("addsnapshot", "1 loud", 100);
+    settle();
+    send("restore", "0");
+    set(knob, 3);
+    settle();
+    EXPECT_EQ(reopened(), 3);
+    EXPECT_NE(read("verse.zubpat").find("momentary_snapshot"), std::string::npos);
+    send("restore", "0");
+    settle();
+    EXPECT_EQ(reopened(), 10);
+    EXPECT_EQ(read("verse.zubpat").find("momentary_snapshot"), std::string::npos);
+}
+
+// It is the real value that counts, not where it lay on the curve of that time.
+TEST_F(Snapshots, KeepValuesWhenTheirCurveChanges) {
+    const auto change = [this](double exponent, double max) {
+        object_attr_setfloat(parameter(knob), "parameter_exponent"_sym, exponent);
+        const atom range[] = {float_atom(0), float_atom(max)};
+        object_attr_setvalueof(parameter(knob), "parameter_range"_sym, 2, (atom*)range);
+        settle();
+    };
+    const auto restored = [this] {
+        set(knob, 1);
+        settle();
+        send("restore", "0");
+        settle();
+        return knob->value.load();
+    };
+    take("addsnapshot", "0 verse", 64);
+    settle();
+    change(2, 127);
+    EXPECT_NEAR(reopened(), 64, 1e-9);
+    EXPECT_NEAR(restored(), 64, 1e-9);
+    take("snapshot", "0", 25);
+    for (const auto& [exponent, max] : {std::pair(2., 400.), std::pair(0.5, 127.), {1., 127.}}) {
+        change(exponent, max);
+        EXPECT_NEAR(restored(), 25, 1e-9) << exponent;
+        EXPECT_NEAR(reopened(), 25, 1e-9) << exponent;
+    }
+    // Older ones have nothing but that place.
+    change(2, 100);
+    dictionary_deleteentry(
+        dictionary_in(
+            dictionary_in(snapshotlist_at(jpatcher_get_snapshotlist(p), 0), "snapshot"_sym),
+            "valuedictionary"_sym),
+        "real_values"_sym);
+    EXPECT_NEAR(restored(), 25. * 127 / 100, 1e-9);
+}
+
+// 0: automated and stored, 1: stored only, 2: hidden. Only who gets a value with the snapshot waits
+// for that when the patcher opens.
+TEST_F(Snapshots, KeepValuesWhenTheirVisibilityChanges) {
+    const auto show = [this](long visibility) {
+        object_attr_setlong(parameter(knob), "parameter_invisible"_sym, visibility);
+        settle();
+    };
+    for (const long before : {0, 1})
+        for (const long now : {0, 1, 2}) {
+            SCOPED_TRACE(std::to_string(before) + " " + std::to_string(now));
+            show(before);
+            take("snapshot", "0 verse", 30);
+            settle();
+            show(now);
+            ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
+            set(knob, 1);
+            settle();
+            send("restore", "0");
+            settle();
+            EXPECT_EQ(knob->value, now == 2 ? 1 : 30);
+            auto* const again = (_jpatcher*)jpatcher_load("verse.zubpat", id(), 0, nullptr);
+            EXPECT_EQ(snapshotlist_awaits(jpatcher_get_snapshotlist(again), "level"_sym), now != 2);
+            object_free(again);
+        }
 }
 
 TEST_F(Snapshots, StayInThePatchersFile) {
