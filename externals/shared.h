@@ -47,6 +47,13 @@ static inline void shared_leave(void* x, void* data) {
     object_release(data);
 }
 
+// Whether what comes now is sent by a patcher that an edit lets begin anew: then it changes
+// nothing. `held`: the last "holdshared" to an object that found data there which messages have
+// changed.
+static inline bool shared_stays(bool held) {
+    return held && eventcontext_isloading();
+}
+
 // For the free function of the data.
 static inline void shared_free(void* data) {
     shared* s = data;

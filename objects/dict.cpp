@@ -15,6 +15,7 @@
 #include "zub/atomtext.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
+#include "zub/eventcontext.h"
 #include "zub/fileusage.h"
 #include "zub/json.h"
 #include "zub/obex.h"
@@ -34,11 +35,25 @@ static void dictobj_bang(dictobj* x) {
     outlet_anything(x->out, common_sym(dictionary), 1, &name);
 }
 
+// While an edit makes it anew, its patcher, which begins, leaves the contents that others have
+// kept.
+static void dictobj_holdshared(dictobj* x, long held) {
+    x->held = held && !x->first && dictobj_istold(x);
+}
+
+template <auto change> struct UnlessHeld;
+template <class... Arguments, void (*change)(dictobj*, Arguments...)> struct UnlessHeld<change> {
+    static void call(dictobj* x, Arguments... arguments) {
+        if (!x->held || !eventcontext_isloading())
+            change(x, arguments...);
+    }
+};
+
 static void dictobj_dict(dictobj* x, symbol* name) {
     const bool sends = !proxy_getinlet(x);
     Sender x_lives(x);
     const bool itself = name == __atomic_load_n(&x->name, __ATOMIC_RELAXED);
-    dictobj_clone(x, name);
+    UnlessHeld<dictobj_clone>::call(x, name);
     if (!sends || itself || !x_lives)
         return;
     dictobj_bang(x);
@@ -420,27 +435,27 @@ extern "C" void dictobj_initclass() {
     s_dictobj_class = c;
     class_addmethod(c, (method)dictobj_bang, "bang", 0);
     class_addmethod(c, (method)dictobj_dict, "dictionary", ATYPE_SYM, 0);
-    class_addmethod(c, (method)dictobj_clone, "clone", ATYPE_SYM, 0);
-    class_addmethod(c, (method)dictobj_clear, "clear", 0);
+    class_addmethod(c, (method)UnlessHeld<dictobj_clone>::call, "clone", ATYPE_SYM, 0);
+    class_addmethod(c, (method)UnlessHeld<dictobj_clear>::call, "clear", 0);
     class_addmethod(c, (method)dictobj_get, "get", ATYPE_GIMME, 0);
-    class_addmethod(c, (method)dictobj_set, "set", ATYPE_GIMME, 0);
-    class_addmethod(c, (method)dictobj_set, "replace", ATYPE_GIMME, 0);
-    class_addmethod(c, (method)dictobj_append, "append", ATYPE_GIMME, 0);
-    class_addmethod(c, (method)dictobj_parse, "parse", ATYPE_GIMME, 0);
-    class_addmethod(c, (method)dictobj_setparse, "setparse", ATYPE_GIMME, 0);
-    class_addmethod(c, (method)dictobj_remove, "remove", ATYPE_SYM, 0);
+    class_addmethod(c, (method)UnlessHeld<dictobj_set>::call, "set", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)UnlessHeld<dictobj_set>::call, "replace", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)UnlessHeld<dictobj_append>::call, "append", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)UnlessHeld<dictobj_parse>::call, "parse", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)UnlessHeld<dictobj_setparse>::call, "setparse", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)UnlessHeld<dictobj_remove>::call, "remove", ATYPE_SYM, 0);
     class_addmethod(c, (method)dictobj_contains_box, "contains", ATYPE_SYM, 0);
     class_addmethod(c, (method)dictobj_getsize_box, "getsize", ATYPE_SYM, 0);
     class_addmethod(c, (method)dictobj_gettype_box, "gettype", ATYPE_SYM, 0);
     class_addmethod(c, (method)dictobj_getkeys, "getkeys", ATYPE_DEFLONG, 0);
     class_addmethod(c, (method)dictobj_getnames, "getnames", ATYPE_DEFLONG, 0);
     for (const char* name : {"read", "readany", "import"})
-        class_addmethod(c, (method)dictobj_import, name, ATYPE_GIMME, 0);
+        class_addmethod(c, (method)UnlessHeld<dictobj_import>::call, name, ATYPE_GIMME, 0);
     for (const char* name : {"write", "export"})
         class_addmethod(c, (method)dictobj_export, name, ATYPE_DEFSYM, 0);
     class_addmethod(c, (method)dictobj_writeagain, "writeagain", 0);
-    class_addmethod(c, (method)dictobj_readagain, "readagain", 0);
-    class_addmethod(c, (method)dictobj_pullcoll, "pull_from_coll", ATYPE_SYM, 0);
+    class_addmethod(c, (method)UnlessHeld<dictobj_readagain>::call, "readagain", 0);
+    class_addmethod(c, (method)UnlessHeld<dictobj_pullcoll>::call, "pull_from_coll", ATYPE_SYM, 0);
     class_addmethod(c, (method)dictobj_pushcoll, "push_to_coll", ATYPE_SYM, 0);
     class_addmethod(c, (method)dictobj_dblclick, "edit", 0);
     class_addmethod(c, (method)dictobj_wclose, "wclose", 0);
@@ -450,6 +465,7 @@ extern "C" void dictobj_initclass() {
         {"appendtodictionary", (method)dictobj_appendtodictionary},
         {"appendprogress", (method)dictobj_appendprogress},
         {"takeprogress", (method)dictobj_takeprogress},
+        {"holdshared", (method)dictobj_holdshared},
         {"fileusage", (method)dictobj_fileusage},
         {"dblclick", (method)dictobj_dblclick},
         {"edclose", (method)dictobj_edclose},

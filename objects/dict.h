@@ -25,6 +25,7 @@ struct dictobj {
     char embed;
     char quiet;
     char first;       // of its name: others that came with it have the contents from here
+    char held;        // by an edit, and others have what messages told them: see dictobj_holdshared
     _string* text;    // the last answer to "stringify"
     symbol* filepath; // the last file, or null
     t_pathid folder;
@@ -66,6 +67,7 @@ extern "C" long dictobj_modify(dictobj* x, _dictionary* changed); // tells every
 // The same after somebody wrote into the dictionary of that name without any of them.
 void dictobj_written(symbol* name, _dictionary* d);
 bool dictobj_isalone(dictobj* x);        // no other has its name
+bool dictobj_istold(dictobj* x);         // others have, and messages have changed the contents
 dictobj* dictobj_witheditor(dictobj* x); // of those with its name; or null
 bool dictobj_isnamed(const dictobj* x);  // by somebody: unique names are used again
 void dictobj_clone(dictobj* x, symbol* name);

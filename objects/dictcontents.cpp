@@ -360,6 +360,12 @@ bool dictobj_isalone(dictobj* x) {
     return instances_of(x->name).size() < 2;
 }
 
+bool dictobj_istold(dictobj* x) {
+    return std::ranges::any_of(instances_of(x->name), [x](const dictobj* each) {
+        return each != x && __atomic_load_n(&each->ahead, __ATOMIC_RELAXED);
+    });
+}
+
 dictobj* dictobj_witheditor(dictobj* x) {
     for (dictobj* const each : instances_of(x->name))
         if (each->editor)

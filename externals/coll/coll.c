@@ -34,6 +34,7 @@ typedef struct coll {
     rows* rows;
     contents contents;
     bool first; // nobody had its rows before
+    bool held;  // see shared_stays
     char embed;
 } coll;
 
@@ -225,7 +226,7 @@ static void coll_notify(coll* x, symbol* name, symbol* message, void* sender, vo
 }
 
 static void coll_store(coll* x, symbol* selector, long argc, atom* argv) {
-    if (argc < 1)
+    if (argc < 1 || shared_stays(x->held))
         return;
     systhread_mutex_lock(x->rows->data.lock);
     bool stored = rows_store(x->rows, argv, argc - 1, argv + 1);
@@ -237,7 +238,7 @@ static void coll_store(coll* x, symbol* selector, long argc, atom* argv) {
 }
 
 static void coll_remove(coll* x, symbol* selector, long argc, atom* argv) {
-    if (argc < 1)
+    if (argc < 1 || shared_stays(x->held))
         return;
     systhread_mutex_lock(x->rows->data.lock);
     bool removed = rows_remove(x->rows, argv);
@@ -247,6 +248,8 @@ static void coll_remove(coll* x, symbol* selector, long argc, atom* argv) {
 }
 
 static void coll_clear(coll* x) {
+    if (shared_stays(x->held))
+        return;
     systhread_mutex_lock(x->rows->data.lock);
     rows_clear(x->rows);
     systhread_mutex_unlock(x->rows->data.lock);
@@ -436,7 +439,8 @@ static void coll_doread(coll* x, symbol* name, long argc, atom* argv) {
 }
 
 static void coll_read(coll* x, symbol* name) {
-    defer(x, (method)coll_doread, name, 0, NULL);
+    if (!shared_stays(x->held))
+        defer(x, (method)coll_doread, name, 0, NULL);
 }
 
 static void coll_dowrite(coll* x, symbol* name, long argc, atom* argv) {
@@ -549,6 +553,10 @@ static bool coll_restore(coll* x, _dictionary* d) {
 static void coll_takeprogress(coll* x, _dictionary* d) {
     if (x->first) // else others have kept them
         coll_restore(x, d);
+}
+
+static void coll_holdshared(coll* x, long held) {
+    x->held = held && !x->first && x->rows->told;
 }
 
 static void coll_taketold(coll* x, _dictionary* d) {
@@ -686,6 +694,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)coll_appendtold, "appendtold", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_taketold, "taketold", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_takeprogress, "takeprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_holdshared, "holdshared", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_assist, "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

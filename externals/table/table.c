@@ -33,6 +33,7 @@ typedef struct table {
     outlet* out;
     tabledata* data;
     bool joined; // others had the numbers already
+    bool held;   // see shared_stays
     contents contents;
 } table;
 
@@ -129,16 +130,22 @@ static void table_told(table* x) {
 
 static void table_list(table* x, symbol* selector, long argc, atom* argv) {
     long index = argc ? atom_getlong(argv) : 0;
-    if (argc < 2 || index < 0 || index >= x->data->size)
+    if (argc < 2 || index < 0 || index >= x->data->size || shared_stays(x->held))
         return;
     *tabledata_at(x->data, index) = atom_getlong(argv + 1);
     table_told(x);
 }
 
 static void table_fill(table* x, long number) {
+    if (shared_stays(x->held))
+        return;
     for (long i = 0; i < x->data->size; ++i)
         x->data->numbers[i] = number;
     table_told(x);
+}
+
+static void table_holdshared(table* x, long held) {
+    x->held = held && x->joined && x->data->told;
 }
 
 static void table_notify(table* x, symbol* name, symbol* message, void* sender, void* data) {
@@ -223,7 +230,8 @@ static void table_doread(table* x, symbol* name, long argc, atom* argv) {
 }
 
 static void table_read(table* x, symbol* name) {
-    defer(x, (method)table_doread, name, 0, NULL);
+    if (!shared_stays(x->held))
+        defer(x, (method)table_doread, name, 0, NULL);
 }
 
 static void table_dowrite(table* x, symbol* name, long argc, atom* argv) {
@@ -393,6 +401,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)table_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_appendtold, "appendtold", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_taketold, "taketold", ATYPE_CANT, 0);
+    class_addmethod(c, (method)table_holdshared, "holdshared", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_assist, "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

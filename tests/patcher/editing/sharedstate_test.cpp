@@ -38,7 +38,10 @@ protected:
     // What all boxes of that name share.
     static std::string shared_by(_jbox* box) {
         const Owned<_dictionary> d(new_record());
-        object_method(jbox_get_object(box), "appendprogress"_sym, d.get());
+        void* const held = jbox_get_object(box);
+        for (symbol* const message : {"appendprogress"_sym, "appendtodictionary"_sym})
+            if (const method append = zgetfn((object*)held, message))
+                append(held, d.get());
         forget_entries(d.get(), {"time"_sym}); // which a clock reads
         return ::json(d.get());
     }
@@ -107,6 +110,10 @@ TEST_F(SharedState, StaysWhenAPartOfThePatcherBeginsAnew) {
         {"transport song", "tempo 120.", "tempo 90.", "tempo 80."},
         {"transport song", "timesig 4 4", "timesig 3 4", "timesig 5 4"},
         {"setclock song mul", "2.", "0.5", "0.25"},
+        {"coll song", "clear", "store 1 a", "store 2 b"},
+        {"coll song @embed 0", "clear", "store 1 a", "store 2 b"},
+        {"table song", "fill 1", "fill 2", "3 4"},
+        {"dict song", "clear", "set a 1", "set b 2"},
     };
     write("part.zubpat", "{}");
     const Searched searched(id());
@@ -127,32 +134,77 @@ TEST_F(SharedState, StaysWhenAPartOfThePatcherBeginsAnew) {
                                              "destination": ["shared", 0]}}]}})");
             };
             write_part("");
-            if (!alone)
+            if (!alone) {
                 make("other", each.text);
+                tell("other", each.later);
+            }
             new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
             ASSERT_TRUE(part());
-            const std::string first = shared_by(part());
+            // Contents are saved with one of their boxes only.
+            const auto state = [&] { return alone ? shared_by(part()) : shared("other"); };
+            const std::string first = state();
             send_text(jbox_get_object(part()), 0, each.now);
-            const std::string now = shared_by(part());
+            const std::string now = state();
             EXPECT_NE(now, first);
             write_part(R"({"box": {"zubclass": "newobj", "id": "new", "text": "t b"}}, )");
             object_method(jpatcher_subpatcherfrombox_withindex(box("part"), 0), "filechanged"_sym);
             ASSERT_TRUE(part());
-            EXPECT_EQ(shared_by(part()), now);
+            EXPECT_EQ(state(), now);
             send("removeobjects", boxes("part"));
             if (!alone)
                 tell("other", each.later);
-            const std::string then = alone ? now : shared("other");
+            const std::string then = alone ? now : state();
             jpatchercontroller_undo(x);
             ASSERT_TRUE(part());
-            EXPECT_EQ(shared_by(part()), then);
-            clean();
+            EXPECT_EQ(state(), then);
+
             // A copy begins as the file says.
+            object_free(box("part"));
             new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
-            EXPECT_EQ(shared_by(part()), first);
+            EXPECT_EQ(state(), first);
             clean();
         }
     object_attr_setfloat(itm_getglobal(), "tempo"_sym, 120);
+}
+
+// Unless messages have changed it since.
+TEST_F(SharedState, FollowsAPartWhoseFileFillsItOtherwise) {
+    write("part.zubpat", "{}");
+    const Searched searched(id());
+    for (const char* const text : {"coll song", "coll song @embed 0", "table song", "dict song"})
+        for (const bool alone : {true, false}) {
+            SCOPED_TRACE(std::string(text) + (alone ? ", alone" : ""));
+            if (alone && *text == 'd') // which always goes on with what it held
+                continue;
+            const auto part = [&] {
+                return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("part"), 0);
+            };
+            const auto filled_with = [&](const char* number) {
+                const std::string message = *text == 'c'   ? "store 1 "
+                                            : *text == 't' ? "fill "
+                                                           : "set a ";
+                write("part.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+                    {"box": {"zubclass": "newobj", "id": "begins", "text": "loadmess )" +
+                                         message + number + R"("}},
+                    {"box": {"zubclass": "newobj", "id": "shared", "text": ")" +
+                                         text + R"("}}],
+                    "lines": [{"patchline": {"source": ["begins", 0],
+                                             "destination": ["shared", 0]}}]}})");
+                if (box("part"))
+                    object_method(part(), "filechanged"_sym);
+                else
+                    new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+                const std::string all = alone
+                                            ? shared_by(jpatcher_getboxfromid(part(), "shared"_sym))
+                                            : shared("other");
+                return all.find(number) != all.npos;
+            };
+            if (!alone)
+                make("other", text);
+            EXPECT_TRUE(filled_with("5"));
+            EXPECT_TRUE(filled_with("6"));
+            clean();
+        }
 }
 
 // Nobody wants to be surprised by it.
