@@ -13,6 +13,7 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/foreignboxes.h"
 #include "patcher/saving/movedfiles.h"
+#include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/binbuf.h"
@@ -346,31 +347,48 @@ struct Moved {
     Owned<_dictionary> boxes;
     symbol* patcher; // where they were
     std::vector<symbol*> ids;
+    bool pasted; // and not undone
 };
 } // namespace
 
-static auto& s_moved = *new Moved; // until they are pasted
+static auto& s_moved = *new Moved;
 
 void clipboard_moves(const _jpatcher* from, std::vector<symbol*> ids, Owned<_dictionary> boxes) {
-    s_moved = {std::move(boxes), jpatcher_patcherid(from), std::move(ids)};
+    s_moved = {std::move(boxes), jpatcher_patcherid(from), std::move(ids), false};
 }
 
 static void* back_in() { // the patcher, or null
-    void* const from = s_moved.boxes ? jpatcher_frompatcherid(s_moved.patcher) : nullptr;
+    void* const from =
+        s_moved.boxes && !s_moved.pasted ? jpatcher_frompatcherid(s_moved.patcher) : nullptr;
     const bool back = from && std::ranges::any_of(s_moved.ids, [from](symbol* id) {
                           return jpatcher_getboxfromid(from, id) != nullptr;
                       });
     return back ? from : nullptr;
 }
 
+bool clipboard_isown() {
+    return s_copied == systemclip_changenumber();
+}
+
 bool clipboard_isbackin(const _jpatcher* x) {
-    return back_in() == x && s_copied == systemclip_changenumber();
+    return back_in() == x && clipboard_isown();
 }
 
 Owned<_dictionary> clipboard_takemoved() {
-    const bool back = back_in() != nullptr;
-    Moved moved = std::exchange(s_moved, {});
-    return back || s_copied != systemclip_changenumber() ? nullptr : std::move(moved.boxes);
+    if (back_in() || !clipboard_isown())
+        s_moved = {};
+    const bool first = s_moved.boxes && !std::exchange(s_moved.pasted, true);
+    return Owned<_dictionary>(first ? dictionary_clone(s_moved.boxes.get()) : nullptr);
+}
+
+_dictionary* clipboard_moved(const symbol* move) {
+    _dictionary* const boxes = clipboard_isown() ? s_moved.boxes.get() : nullptr;
+    return boxes && text_at(boxes, "##move##"_sym) == move ? boxes : nullptr;
+}
+
+void clipboard_setpasted(const symbol* move, bool pasted) {
+    if (clipboard_moved(move))
+        s_moved.pasted = pasted;
 }
 
 void clipboard_copiedfrom(_jpatcher* x, long count, const atom* boxes, _dictionary* copies) {

@@ -14,6 +14,7 @@
 struct _dictionary;
 struct _jpatcher;
 struct binbuf;
+struct symbol;
 struct t_jsurface;
 
 enum { // what the clipboard holds
@@ -61,6 +62,11 @@ void clipboard_bringfiles(_jpatcher* x); // the boxes are about to be pasted the
 void clipboard_moves(const _jpatcher* from, std::vector<symbol*> ids, Owned<_dictionary> boxes);
 Owned<_dictionary> clipboard_takemoved();
 bool clipboard_isbackin(const _jpatcher* x); // undo has brought them back there, until then
+// Undo of that pasting lets them go on once more, as they are then: their records, until something
+// else lies on the clipboard. `move` is the name under "##move##".
+_dictionary* clipboard_moved(const symbol* move);
+void clipboard_setpasted(const symbol* move, bool pasted);
+bool clipboard_isown(); // what lies there comes from a patcher of this program
 
 // For pasting it once: many boxes come out of the text one after the other. The dictionary goes
 // when the function returns.

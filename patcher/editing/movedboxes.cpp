@@ -3,10 +3,12 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/passage.h"
+#include "patcher/editing/clipboard.h"
 #include "patcher/editing/repacking.h"
 #include "patcher/editing/waitingcords.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/linklist.h"
@@ -106,6 +108,35 @@ static void bring_cords(jpatchercontroller* x, const BoxIds& ids, const invocati
     }
 }
 
+// The clipboard holds them, too, until something else lies there. Where they were cut stays as it
+// was: undo of the pasting leads back there.
+static void renew_clipboard(const jpatchercontroller* x, const invocation* move, BoxRecords& made) {
+    BoxRecords there;
+    for (_dictionary* const each :
+         records_in(clipboard_moved(atom_getsym(move->atoms)), "boxes"_sym, "box"_sym))
+        there[text_at(each, "id"_sym)] = each;
+    BoxIds ids;
+    for (long i = 1; i + 1 < move->count; i += 2)
+        ids[atom_getsym(move->atoms + i + 1)] = atom_getsym(move->atoms + i);
+    if (move->count == 1) // there
+        for (const auto& [id, record] : there)
+            ids[id] = id;
+    const Passage passage(Road::moved);
+    for (const auto& [here, id] : ids) {
+        _jbox* const box = jpatcher_getboxfromid(x->patcher, here);
+        _dictionary* const record = there[id];
+        if (!box || !is_sameobject(made[here], record))
+            continue;
+        const Record before(dictionary_clone(dictionary_in(record, "progress"_sym)));
+        renew(record, box, made[here], ids);
+        if (_dictionary* const now = dictionary_in(record, "progress"_sym); now && move->count > 1)
+            for (symbol* const key :
+                 {"##document##"_sym, "##boxpath##"_sym, "##outside##"_sym, "##wasin##"_sym})
+                copy_entry(before.get(), now, key);
+    }
+    clipboard_setpasted(atom_getsym(move->atoms), false);
+}
+
 void movedboxes_renew(jpatchercontroller* x, const undoable_command* running,
                       const BoxesWithCords& before, const invocation* cords) {
     const bool undo = undomanager_insideundo(x->undo) != 0;
@@ -113,6 +144,8 @@ void movedboxes_renew(jpatchercontroller* x, const undoable_command* running,
     for (const invocation* const each : moves_in(running)) {
         if ((each->count > 1) != undo)
             continue;
+        if (clipboard_moved(atom_getsym(each->atoms)))
+            renew_clipboard(x, each, made);
         const Move other = find(x, running, !undo, atom_getsym(each->atoms), !undo);
         const invocation* const pasted = undo ? each : other.message;
         BoxIds ids;
@@ -132,6 +165,8 @@ void movedboxes_renew(jpatchercontroller* x, const undoable_command* running,
 
 // Undo of "Cut" alone leaves two of them, which are others from then on.
 static long movedboxes(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+    if (count > 1)
+        clipboard_setpasted(atom_getsym(atoms), true);
     if (count == 1 && undomanager_insideundo(x->undo))
         if (const Move pasted = find(x, nullptr, false, atom_getsym(atoms), true); pasted.message)
             atom_setsym(pasted.message->atoms, ps_);

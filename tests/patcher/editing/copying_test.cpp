@@ -346,6 +346,58 @@ TEST_F(Copying, LeavesABoxTheSameWhereverItWasCutAndPasted) {
     expect_all();
 }
 
+// Who pasted them in the wrong place undoes that, and pastes them elsewhere.
+TEST_F(Copying, LetsBoxesGoOnWhereTheyArePastedOnceTheFirstPlaceIsUndone) {
+    load_shippedboxes();
+    newobject_sprintf(p, "@zubclass newobj @id c @text \"coll @embed 0\"");
+    newobject_sprintf(p, "@zubclass newobj @id s @text \"p verse\"");
+    _jpatcher *const wrong = new_patcher(), *const right = new_patcher();
+    const auto held = [](const _jpatcher* in, bool patcher) {
+        void* found = nullptr;
+        for (const linklistelem* e = in->boxes->head; e; e = e->next)
+            if (void* const each = jbox_get_object(e->thing);
+                (jpatcher_is_patcher(each) != 0) == patcher)
+                found = each;
+        return found;
+    };
+    const auto rows = [&](const _jpatcher* in) {
+        const Owned<_dictionary> d(dictionary_new());
+        object_method(held(in, false), "appendprogress"_sym, d.get());
+        return ::json(d.get());
+    };
+    const auto store = [&](const _jpatcher* in, const char* row) {
+        send_text(held(in, false), 0, (std::string("store ") + row).c_str());
+    };
+    const auto undo_inside = [&](const _jpatcher* in) {
+        return jpatchercontroller_undo(((_jpatcher*)held(in, true))->controller);
+    };
+    _dictionary* const d = parse(R"({"zubclass": "textbox"})");
+    jpatchercontroller_createobject(((_jpatcher*)held(p, true))->controller, d, 0);
+    object_free(d);
+    store(p, "1 477");
+    send("cut", {"c", "s"});
+    jpatchercontroller_undo(x);
+    store(p, "2 488");
+    jpatchercontroller_redo(x); // cut again, as they are now
+    jpatchercontroller_paste(wrong->controller);
+    record_waitingboxes();
+    store(wrong, "3 499");
+    jpatchercontroller_undo(wrong->controller);
+    EXPECT_EQ(wrong->boxes->count, 0);
+    jpatchercontroller_paste(right->controller);
+    ASSERT_EQ(right->boxes->count, 2);
+    for (const char* const row : {"477", "488", "499"})
+        EXPECT_NE(rows(right).find(row), std::string::npos) << row;
+    EXPECT_EQ(undo_inside(right), 0);
+    // They are there now. Others begin anew, also once that was undone and redone.
+    record_waitingboxes();
+    jpatchercontroller_undo(right->controller);
+    jpatchercontroller_redo(right->controller);
+    jpatchercontroller_paste(wrong->controller);
+    EXPECT_EQ(rows(wrong).find("477"), std::string::npos);
+    EXPECT_NE(undo_inside(wrong), 0);
+}
+
 TEST_F(Copying, BringsBackTheCordsOutsideOfInletsThatWereCut) {
     make({"a"});
     _dictionary* const d = parse(R"({"zubclass": "newobj", "id": "s", "text": "p verse",
@@ -404,6 +456,9 @@ TEST_F(Copying, LeavesSnapshotsTheStatesOfWhatWasCut) {
     EXPECT_EQ(paths(), "s::plugin other ");
     jpatchercontroller_redo(x);
     jpatchercontroller_redo(inside("t"));
+    EXPECT_EQ(paths(), "t::s::plugin other ");
+    jpatchercontroller_undo(inside("t"));
+    jpatchercontroller_paste(inside("t")); // once more, maybe elsewhere
     EXPECT_EQ(paths(), "t::s::plugin other ");
 
     // Two that change places, and one that comes where another was deleted.
