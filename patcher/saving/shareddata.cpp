@@ -25,6 +25,7 @@
 
 #include <cstdio>
 #include <map>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -38,8 +39,15 @@ struct OwnData {
 };
 } // namespace
 
-// The patchers, by their ids, whose files the open data belong to. Never destroyed: see objects.
-static auto& s_owners = *new std::map<Data, symbol*>;
+namespace {
+// Patchers, by their ids.
+struct OpenData {
+    symbol* owner;             // whose file they belong to
+    std::set<symbol*> goingon; // others that have edited them
+};
+} // namespace
+
+static auto& s_open = *new std::map<Data, OpenData>; // never destroyed: see objects
 
 static Data data_of(void* x, symbol* name) {
     return {object_classname(x), name};
@@ -65,7 +73,7 @@ static bool lies_in(_jpatcher* x, const _jpatcher* outer) {
     return x;
 }
 
-// Pasted boxes, and those that an edit brings back, join what their patcher has.
+// Others are pasted, or an edit brings them back.
 static bool is_read_from_file(const _jpatcher* file) {
     return file && (file->constructing || Passage::road() == Road::reread);
 }
@@ -150,7 +158,7 @@ long shareddata_take(void* x, symbol* name, long state, void (*append)(void*, _d
     _jpatcher* const file = file_of(x);
     if (state == SHAREDDATA_NEW) {
         go_on_with_open(file, data);
-        s_owners[data] = file ? file->patcherid : ps_;
+        s_open[data] = {file ? file->patcherid : ps_, {}};
         return 1;
     }
     if (editorlog_tellscontents()) // others of the name have what the file says
@@ -159,11 +167,13 @@ long shareddata_take(void* x, symbol* name, long state, void (*append)(void*, _d
         return 0;
     const bool empty = state == SHAREDDATA_EMPTY;
     auto* const saved = (_dictionary*)common_sym(hash_D)->thing;
-    if (!saved || !is_read_from_file(file))
+    if (!saved || !file)
         return empty;
-    const auto known = s_owners.find(data);
-    _jpatcher* const owner =
-        known == s_owners.end() ? nullptr : jpatcher_frompatcherid(known->second);
+    const bool reads = is_read_from_file(file);
+    const OpenData& known = s_open[data];
+    _jpatcher* const owner = jpatcher_frompatcherid(known.owner);
+    if (!reads && (empty || known.goingon.contains(file->patcherid)))
+        return empty;
     if (!empty && brought(owner, file))
         return 0;
     Owned<_dictionary> own = entries_in(saved, keys);
@@ -182,16 +192,17 @@ long shareddata_take(void* x, symbol* name, long state, void (*append)(void*, _d
     if (any && (empty || (owner && lies_in(owner, file)))) {
         if (owner && owner != file)
             record_of<OwnData>(owner).all[data].reset(dictionary_clone(open.get()));
-        s_owners[data] = file->patcherid;
+        s_open[data] = {file->patcherid, {}};
         return 1;
     }
     // Not all boxes of a name need hold the data. What the file had before it changed counts no
     // more.
-    const bool again = Passage::road() == Road::reread;
+    const bool again = Passage::road() == Road::reread,
+               told = !reads && holds_any(kept_by(file, data));
     if (const auto [place, first] = all.try_emplace(data);
         first || (any && (place->second || again)))
         place->second = std::move(own);
-    if (any && !(owner && lies_in(file, owner))) {
+    if (any && !told && !(owner && lies_in(file, owner))) {
         atom argument = symbol_value(name);
         defer_low(file, (method)show_notice, data.first, 1, &argument);
     }
@@ -213,8 +224,11 @@ long shareddata_isown(void* x, symbol* name) {
 
 void shareddata_edited(void* x, symbol* name) {
     main_thread_only();
-    if (name)
-        go_on_with_open(file_of(x), data_of(x, name));
+    _jpatcher* const file = name ? file_of(x) : nullptr;
+    if (!file)
+        return;
+    s_open[data_of(x, name)].goingon.insert(file->patcherid);
+    go_on_with_open(file, data_of(x, name));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -228,6 +228,68 @@ TEST_F(OpenAndSave, KeepDataThatAnotherOpenFileHasUnderTheirName) {
     object_free(copy);
 }
 
+// Undo and Paste bring back what their own file had.
+TEST_F(OpenAndSave, KeepDataOfBoxesThatComeBackBesideAnotherFile) {
+    const struct {
+        std::string box, key, first, second;
+    } cases[] = {
+        {object("coll words"), "rows", R"([1, 1, "a"])", R"([1, 1, "b"])"},
+        {object("table curve"), "numbers", "[1]", "[2, 3]"},
+        {object("dict songs @embed 1"), "data", R"({"k": 1})", R"({"k": 2})"},
+    };
+    const std::string notice = "shows the data of another open file";
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.box);
+        const auto with = [&](const std::string& data) {
+            return patcher({c.box + ", \"" + c.key + "\": " + data}, {});
+        };
+        const auto data = [&](_jpatcher* p) {
+            EXPECT_EQ(jpatcher_saveto(p, nullptr, "saved.zubpat", id(), 0), 0);
+            return json_value::parse(read("saved.zubpat"))["patcher"]["boxes"][0]["box"][c.key];
+        };
+        const auto tell = [](_jpatcher* p, const char* message) {
+            atom box;
+            atom_setobj(&box, jpatcher_get_firstobject(p));
+            object_method_typed(p->controller, gensym(message), 1, &box, nullptr);
+        };
+        _jpatcher* const first = open(with(c.first));
+        tell(first, "removeobjects");
+        _jpatcher* const second = open(with(c.second));
+        EXPECT_EQ(posted(), "");
+        jpatchercontroller_undo(first->controller);
+        settle();
+        EXPECT_NE(posted().find(notice), std::string::npos);
+        EXPECT_EQ(data(first), json_value::parse(c.first));
+        EXPECT_EQ(data(second), json_value::parse(c.second));
+        // The first one's own data go where its box goes.
+        tell(first, "cut");
+        _jpatcher* const third = open(patcher({}, {}));
+        jpatchercontroller_paste(third->controller);
+        settle();
+        EXPECT_EQ(data(third), json_value::parse(c.first));
+        // Whoever has edited the open data goes on with them.
+        const char* const stored = c.key == "rows"   ? "store 5 5"
+                                   : c.key == "data" ? "set n 5"
+                                                     : "1 5";
+        send_text(jbox_get_object(jpatcher_get_firstobject(third)), 0, stored);
+        settle();
+        const json_value edited = data(third);
+        EXPECT_NE(edited, json_value::parse(c.first));
+        tell(third, "removeobjects");
+        send_text(jbox_get_object(jpatcher_get_firstobject(second)), 0,
+                  c.key == "rows"   ? "store 6 6"
+                  : c.key == "data" ? "set m 6"
+                                    : "0 6");
+        settle();
+        jpatchercontroller_undo(third->controller);
+        settle();
+        EXPECT_EQ(data(third), data(second));
+        for (_jpatcher* const each : {first, second, third})
+            object_free(each);
+        posted();
+    }
+}
+
 // Whoever switches that on wants the rows that there are. Any thread may do it.
 TEST_F(OpenAndSave, TakeDataOverThatSomebodyWantsSaved) {
     _jpatcher *const first = open(patcher({object("coll words") + R"(, "rows": [1, 1, "a"])"}, {})),
