@@ -195,6 +195,18 @@ static void keep_messages(_jnewobj* x, const std::string& text, _dictionary* rec
     object_free(messages);
 }
 
+// With its name, its range and all else that people set there.
+static void keep_parameter(_jnewobj* x, _dictionary* record) {
+    object* const held = x->box.firstin;
+    if (!held || !object_attr_get(held, "parameter_enable"_sym) ||
+        !object_attr_getlong(held, "parameter_enable"_sym))
+        return;
+    jbox_appendattrattributes(held, record, "save"_sym, 0, "saved_attribute_attributes"_sym);
+    _dictionary* const settings = new_record();
+    if (settings && add_record(record, "saved_object_attributes"_sym, settings))
+        dictionary_appendlong(settings, "parameter_enable"_sym, 1);
+}
+
 static _dictionary* wrap_box(_dictionary* record) {
     _dictionary *const box = new_record(), *const patcher = new_record();
     dictionary_appenddictionary(box, "box"_sym, record);
@@ -258,6 +270,7 @@ static void enter(_jnewobj* x, bool anew) {
     if (name == first_word(x) && !same) {
         passage_take(&x->box, record);
         keep_messages(x, text, record);
+        keep_parameter(x, record);
     }
     _dictionary* const old = describe_old_object(x);
     if (old && same) // the box's record brings it all

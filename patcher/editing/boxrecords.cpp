@@ -116,6 +116,29 @@ static Owned<_dictionary> with_usual(_dictionary* record) {
     return all;
 }
 
+// The first word of an object's text names its class.
+static bool hold_sameclass(_dictionary* a, _dictionary* b) {
+    const char *one = text_at(a, "text"_sym)->name, *other = text_at(b, "text"_sym)->name;
+    const size_t length = strcspn(one, " ");
+    return *one && text_at(a, "zubclass"_sym) == text_at(b, "zubclass"_sym) &&
+           length == strcspn(other, " ") && !strncmp(one, other, length);
+}
+
+// What the object has got since it took the old one's place with the same.
+static void follow_contents(_dictionary* record, _dictionary* was, _dictionary* now,
+                            const std::set<symbol*>& others) {
+    std::set<symbol*> keys;
+    for (_dictionary* const each : {was, now})
+        for (symbol* const key : keys_of(each))
+            if (!others.contains(key) && !is_sameentry(was, now, key))
+                keys.insert(key);
+    for (symbol* const key : keys)
+        if (_dictionary* const inner = dictionary_in(record, key); inner && key == "progress"_sym)
+            follow_contents(inner, dictionary_in(was, key), dictionary_in(now, key), {});
+        else if (is_sameentry(record, was, key))
+            copy_entry(now, record, key);
+}
+
 static void follow(_dictionary* record, _dictionary* wasmade, _dictionary* present) {
     const Owned<_dictionary> before = with_usual(wasmade), after = with_usual(present);
     _dictionary *const was = before.get(), *const now = after.get();
@@ -128,12 +151,20 @@ static void follow(_dictionary* record, _dictionary* wasmade, _dictionary* prese
     for (symbol* const key : {"patching_rect"_sym, "presentation_rect"_sym})
         if (keys.erase(key))
             follow_place(record, was, now, key);
+    std::set<symbol*> others = keys; // than the contents
     for (symbol* const key :
          {"id"_sym, "text"_sym, "patcher"_sym, "numinlets"_sym, "numoutlets"_sym, "outlettype"_sym})
         keys.erase(key);
     for (symbol* const key : keys)
         if (!is_sameentry(was, now, key))
             copy_entry(now, record, key);
+    if (!hold_sameclass(record, now))
+        return;
+    others.insert({"id"_sym, "text"_sym, "patcher"_sym, "numinlets"_sym, "numoutlets"_sym,
+                   "outlettype"_sym, "patching_rect"_sym, "presentation_rect"_sym,
+                   "orderbefore"_sym, "orderfront"_sym, "unfitted"_sym, "linecount"_sym,
+                   "presentation_linecount"_sym});
+    follow_contents(record, was, now, others);
 }
 
 using Cords = std::map<CordKey, const atom*>;

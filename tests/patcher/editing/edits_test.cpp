@@ -1,8 +1,10 @@
 // Edits that make, change and remove boxes.
 
 #include "kernel/messaging/debugger.h"
+#include "kernel/object/owned.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/scripting/scripting.h"
+#include "tests/patcher/support/shippedboxes.h"
 #include "tests/patcher/support/steps.h"
 #include "zub/attr.h"
 #include "zub/object_attr.h"
@@ -451,6 +453,73 @@ TEST_F(Edits, LeaveWhatOthersDoToABoxThatIsTypedInto) {
     jpatchercontroller_entertext(x, box("d"), 0, nullptr);
     jpatchercontroller_undo(x);
     EXPECT_EQ(text("d"), "set");
+}
+
+// The object with the old text has them, too, unless they belong to the new one's name.
+TEST_F(Edits, LeaveContentsThatCameSinceABoxGotAnotherText) {
+    load_shippedboxes();
+    const auto contents = [this] {
+        const Owned<_dictionary> d(new_record());
+        void* const held = jbox_get_object(box("b"));
+        for (symbol* const message : {"appendtodictionary"_sym, "appendprogress"_sym})
+            if (zgetfn(held, message))
+                object_method(held, message, d.get());
+        return ::json(d.get());
+    };
+    const struct {
+        const char *text, *typed, *before, *since, *last;
+        bool others = false;
+    } cases[] = {
+        {"text", "text words", "append 477", "append 488", "append 499"},
+        {"coll", "coll retyped", "store 1 477", "store 2 488", "store 3 499"},
+        {"coll @embed 0", "coll retyped @embed 0", "store 1 477", "store 2 488", "store 3 499"},
+        {"table", "table retyped", "1 477", "2 488", "3 499"},
+        {"dict @embed 1", "dict retyped @embed 1", "set a 477", "set b 488", "set c 499"},
+        {"dict", "dict retyped", "set a 477", "set b 488", "set c 499"},
+        {"coll", "coll taken", "store 1 477", "store 2 488", "store 3 499", true},
+    };
+    newobject_sprintf(p, "@zubclass newobj @id other @text \"coll taken\"");
+    send_text(jbox_get_object(box("other")), 0, "store 7 7");
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.text) + ", " + c.typed);
+        new_box(p, (R"({"id": "b", "text": ")" + std::string(c.text) + "\"}").c_str(), "newobj");
+        const auto expect = [&](const char* number, bool there) {
+            EXPECT_EQ(contents().find(number) != std::string::npos, there) << number << contents();
+        };
+        const auto tell = [&](const char* message) {
+            send_text(jbox_get_object(box("b")), 0, message);
+        };
+        tell(c.before);
+        jpatchercontroller_beginentertext(x, box("b"));
+        jpatchercontroller_entertext(x, box("b"), 0, c.typed);
+        tell(c.since);
+        jpatchercontroller_undo(x);
+        expect("477", true);
+        expect("488", !c.others);
+        tell(c.last);
+        jpatchercontroller_redo(x);
+        expect("477", !c.others);
+        expect("488", true);
+        expect("499", !c.others);
+        object_free(box("b"));
+    }
+}
+
+TEST_F(Edits, LeaveAParameterOneWhoseObjectGetsAnotherText) {
+    newobject_sprintf(p, "@zubclass newobj @id b @text \"dict verses\"");
+    const auto held = [this] { return jbox_get_object(box("b")); };
+    object_attr_setlong(held(), "parameter_enable"_sym, 1);
+    atom name = symbol_atom("Verses");
+    object_attr_attr_setvalueof(held(), "valueof"_sym, "parameter_longname"_sym, 1, &name);
+    jpatchercontroller_beginentertext(x, box("b"));
+    jpatchercontroller_entertext(x, box("b"), 0, "dict others");
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(object_attr_getsym(held(), "name"_sym), i % 2 ? "verses"_sym : "others"_sym);
+        EXPECT_TRUE(object_attr_getlong(held(), "parameter_enable"_sym));
+        EXPECT_NE(saved_box(box("b"), "saved_attribute_attributes").find("Verses"),
+                  std::string::npos);
+        i % 2 ? jpatchercontroller_redo(x) : jpatchercontroller_undo(x);
+    }
 }
 
 // As when a button is played while a box is dragged.
