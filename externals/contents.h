@@ -9,6 +9,12 @@
 #include <stdbool.h>
 #include <string.h>
 
+// A part of contents that several owners may have in common.
+typedef struct sharing {
+    struct contents* open; // of the owner whose editor shows them, or null
+    long owners;
+} sharing;
+
 typedef struct contents {
     void* owner;
     // The text is a new handle for the caller, or null.
@@ -20,13 +26,12 @@ typedef struct contents {
     // Takes over only what the editor has changed since it showed `old`, as messages have changed
     // more meanwhile. Null: all is replaced.
     void (*merge)(void* owner, const char* old, const char* text, long length);
-    struct contents** open; // whose editor shows them, of all that share these contents; or null
-    const char* embed;      // points to 0 when the patcher doesn't keep them. Null: it does
-    symbol* name;           // by which others may share them; or null
-    symbol* place; // the last file that was read, by a name that holds in other patchers, too
+    sharing* sharing;  // or null
+    const char* embed; // points to 0 when the patcher doesn't keep them. Null: it does
+    symbol* name;      // by which others may share them; or null
+    symbol* place;     // the last file that was read, by a name that holds in other patchers, too
     void* editor;
-    sysmem_handle shown; // what the editor began with
-    atomic_bool edited;  // through this owner
+    atomic_bool edited; // through this owner
 } contents;
 
 enum { CONTENTS_FILETYPE = 0x54455854 }; // "TEXT"
@@ -80,15 +85,30 @@ static inline void contents_init(contents* c, void* owner, sysmem_handle (*gette
     *c = (contents){.owner = owner, .gettext = gettext, .settext = settext};
 }
 
+static inline void contents_share(contents* c, sharing* with, symbol* name) {
+    c->sharing = with;
+    c->name = name;
+    ++with->owners;
+}
+
+// For "isshared": they stay when this owner goes.
+static inline long contents_isshared(const contents* c) {
+    return c->sharing && c->sharing->owners > 1;
+}
+
+static inline void contents_closes(contents* c) {
+    c->editor = NULL;
+    if (c->sharing && c->sharing->open == c)
+        c->sharing->open = NULL;
+}
+
 static inline void contents_free(contents* c) {
     void* editor = c->editor;
-    if (c->open && *c->open == c)
-        *c->open = NULL;
-    c->editor = NULL;
+    contents_closes(c);
+    if (c->sharing)
+        --c->sharing->owners;
     if (editor)
         freeobject(editor);
-    if (c->shown)
-        sysmem_freehandle(c->shown);
 }
 
 // Without a name the user is asked. False when nothing was read.
@@ -139,6 +159,24 @@ static inline void contents_write(contents* c, symbol* name) {
     sysmem_freehandle(text);
 }
 
+// What the editor began with lies in the editor itself: whoever opens it again, after a crash or
+// where an edit has made the owner anew, puts that back beside what was typed.
+static inline void contents_setshown(contents* c, const char* text) {
+    object_obex_store(c->editor, gensym("##shown##"), string_new(text));
+}
+
+// A new handle, or null.
+static inline sysmem_handle contents_getshown(contents* c) {
+    void* shown = NULL;
+    object_obex_lookup(c->editor, gensym("##shown##"), &shown);
+    const char* text = shown ? string_getptr(shown) : NULL;
+    uint64_t size = text ? strlen(text) + 1 : 0;
+    sysmem_handle copy = text ? sysmem_newhandle(size) : NULL;
+    if (copy)
+        memcpy(*copy, text, size);
+    return copy;
+}
+
 // What stands in the editor, which showed `old`. Contents that nobody edited keep what came in the
 // meantime, and what their text leaves out, such as the last digits of numbers.
 static inline void contents_taketyped(contents* c, sysmem_handle old, const char* text,
@@ -161,8 +199,8 @@ static inline void contents_taketyped(contents* c, sysmem_handle old, const char
 
 // Nothing happens while there is no text editor.
 static inline void contents_edit(contents* c, const char* title) {
-    if (c->open && *c->open)
-        c = *c->open;
+    if (c->sharing && c->sharing->open)
+        c = c->sharing->open;
     if (c->editor) {
         object_attr_setchar(c->editor, gensym("visible"), 1);
         return;
@@ -176,10 +214,11 @@ static inline void contents_edit(contents* c, const char* title) {
     if (text) {
         sysmem_nullterminatehandle(text);
         object_method(c->editor, gensym("settext"), *text, gensym("utf-8"));
-        c->shown = text;
+        contents_setshown(c, *text);
+        sysmem_freehandle(text);
     }
-    if (c->open)
-        *c->open = c;
+    if (c->sharing)
+        c->sharing->open = c;
     object_method(c->editor, gensym("openwindow"));
 }
 
@@ -187,31 +226,26 @@ static inline void contents_edit(contents* c, const char* title) {
 static inline void contents_edclose(contents* c, char** text, long length) {
     if (!c->editor)
         return;
-    sysmem_handle old = c->shown;
-    c->editor = NULL;
-    c->shown = NULL;
-    if (c->open && *c->open == c)
-        *c->open = NULL;
+    sysmem_handle old = contents_getshown(c);
+    contents_closes(c);
     contents_taketyped(c, old, *text, length);
     if (old)
         sysmem_freehandle(old);
 }
 
-// For "taketext": the patcher is about to be saved. The editor goes on from there.
+// For "taketext": the patcher is about to be saved, or the owner to leave its contents to others.
+// The editor goes on from there.
 static inline void contents_taketext(contents* c) {
     char* text = NULL;
     if (c->editor)
         object_method(c->editor, gensym("gettext"), &text);
     if (!text)
         return;
-    uint64_t length = strlen(text);
-    sysmem_handle old = c->shown;
-    c->shown = sysmem_newhandle(length + 1);
-    if (c->shown)
-        memcpy(*c->shown, text, length + 1);
+    sysmem_handle old = contents_getshown(c);
+    contents_setshown(c, text);
     if (!c->embed || *c->embed) // else the patcher's file won't have it
         object_method(c->editor, gensym("textwastaken"));
-    contents_taketyped(c, old, text, (long)length);
+    contents_taketyped(c, old, text, (long)strlen(text));
     if (old)
         sysmem_freehandle(old);
     sysmem_freeptr(text);

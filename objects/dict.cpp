@@ -23,6 +23,7 @@
 #include "zub/registry.h"
 #include "zub/saving.h"
 #include "zub/sysmem.h"
+#include "zub/zubstring.h"
 
 #include <algorithm>
 #include <string>
@@ -223,9 +224,18 @@ static void dictobj_fileusage(dictobj* x, void* collector) {
 
 // --- The text editor: one for all boxes of a name
 
-static void go_on_from(dictobj* x, _dictionary* shown) {
-    if (_dictionary* const before = std::exchange(x->shown, shown))
-        object_free(before);
+// What the editor began with lies in the editor itself: whoever opens it again, after a crash or
+// where an edit has made the box anew, puts that back beside what was typed.
+static void go_on_from(dictobj* x, const char* shown) {
+    object_obex_store(x->editor, "##shown##"_sym, string_new(shown));
+}
+
+static Owned<_dictionary> shown_in(void* editor) {
+    void* shown = nullptr;
+    _dictionary* d = nullptr;
+    if (!object_obex_lookup(editor, "##shown##"_sym, &shown))
+        dictobj_dictionaryfromstring(&d, string_getptr((_string*)shown), 1, nullptr);
+    return Owned<_dictionary>(d);
 }
 
 static void open_editor(dictobj* x, symbol*, long, atom*) {
@@ -244,7 +254,6 @@ static void open_editor(dictobj* x, symbol*, long, atom*) {
         DictInUse dict(x);
         if (dictionary_serializeblob(dict.root, &json))
             json = nullptr;
-        go_on_from(x, dictionary_clone(dict.root));
     }
     if (json) {
         std::string text = *json; // "$5 off" needs no escape to come back to the box as it is
@@ -252,6 +261,7 @@ static void open_editor(dictobj* x, symbol*, long, atom*) {
         for (size_t at = 0; (at = text.find(escaped, at)) != text.npos; ++at)
             text.replace(at, escaped.size(), "\"$");
         object_method(x->editor, "settext"_sym, text.c_str(), "utf-8"_sym);
+        go_on_from(x, text.c_str());
         sysmem_freehandle(json);
     }
     if (x->filename)
@@ -265,6 +275,15 @@ static char* editor_text(dictobj* x) {
     if (x->editor)
         object_method(x->editor, "gettext"_sym, &text);
     return text;
+}
+
+// Nothing when there is anything else.
+static std::vector<_dictionary*> only_dictionaries_in(_dictionary* d, symbol* key) {
+    long count = 0;
+    atom* atoms = nullptr;
+    std::vector<_dictionary*> all = dictionaries_in(d, key);
+    dictionary_getatoms(d, key, &count, &atoms);
+    return all.size() == (size_t)count ? all : std::vector<_dictionary*>();
 }
 
 static std::string entry_text(_dictionary* d, symbol* key) {
@@ -281,26 +300,28 @@ static std::string entry_text(_dictionary* d, symbol* key) {
 
 // What was typed, and nothing else: messages may have changed the dictionary since the editor
 // showed it. False when nothing was.
-static bool merge(dictobj* x, _dictionary* typed) {
-    Owned<_dictionary> now;
-    {
-        DictInUse dict(x);
-        now.reset(dictionary_clone(dict.root));
-    }
+static bool merge(_dictionary* now, _dictionary* shown, _dictionary* typed) {
     bool any = false;
-    for (symbol* const key : keys_of(x->shown))
+    for (symbol* const key : keys_of(shown))
         if (!dictionary_hasentry(typed, key)) {
-            dictionary_deleteentry(now.get(), key);
+            dictionary_deleteentry(now, key);
             any = true;
         }
-    for (symbol* const key : keys_of(typed))
-        if (entry_text(typed, key) != entry_text(x->shown, key)) {
+    for (symbol* const key : keys_of(typed)) {
+        if (entry_text(typed, key) == entry_text(shown, key))
+            continue;
+        any = true;
+        const std::vector<_dictionary*> inside = only_dictionaries_in(now, key),
+                                        before = only_dictionaries_in(shown, key),
+                                        after = only_dictionaries_in(typed, key);
+        if (inside.empty() || inside.size() != before.size() || inside.size() != after.size()) {
             symbol* keys[] = {key, nullptr};
-            dictionary_copyentries(typed, now.get(), keys);
-            any = true;
+            dictionary_copyentries(typed, now, keys);
+        } else {
+            for (size_t i = 0; i < inside.size(); ++i)
+                merge(inside[i], before[i], after[i]);
         }
-    if (any)
-        dictobj_replace(x, now.get());
+    }
     return any;
 }
 
@@ -310,9 +331,20 @@ static bool take_text(dictobj* x, const char* text, char* problem = nullptr,
     _dictionary* parsed = nullptr;
     if (text && *text && dictobj_dictionaryfromstring(&parsed, text, 1, problem))
         return false;
-    const bool any = parsed && merge(x, parsed);
-    if (parsed)
-        go_on_from(x, parsed);
+    const Owned<_dictionary> typed(parsed);
+    bool any = false;
+    if (typed) {
+        const Owned<_dictionary> shown = shown_in(x->editor);
+        Owned<_dictionary> now;
+        {
+            DictInUse dict(x);
+            now.reset(dictionary_clone(dict.root));
+        }
+        go_on_from(x, text);
+        any = merge(now.get(), shown.get(), typed.get());
+        if (any)
+            dictobj_replace(x, now.get());
+    }
     if (changed)
         *changed = any;
     return true;
@@ -374,6 +406,10 @@ static void dictobj_taketext(dictobj* x) {
         keep_typed(x);
     }
     sysmem_freeptr(text);
+}
+
+static long dictobj_isshared(dictobj* x) {
+    return !dictobj_isalone(x);
 }
 
 static void dictobj_okclose(dictobj* x, char*, short* answer) {
@@ -473,6 +509,7 @@ extern "C" void dictobj_initclass() {
         {"edsave", (method)dictobj_edsave},
         {"okclose", (method)dictobj_okclose},
         {"taketext", (method)dictobj_taketext},
+        {"isshared", (method)dictobj_isshared},
         {"getsyntax", (method)dictobj_getsyntax},
         {"assist", (method)dictobj_assist},
         {"inletinfo", (method)stdinletinfo},

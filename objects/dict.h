@@ -21,7 +21,6 @@ struct dictobj {
     symbol* name;
     _dictionary* dictionary; // retained. Use a DictInUse
     void* editor;
-    _dictionary* shown; // what the editor began with, or null
     char embed;
     char quiet;
     char first;       // of its name: others that came with it have the contents from here

@@ -872,8 +872,6 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
 void dictobj_free(dictobj* x) {
     if (void* const editor = std::exchange(x->editor, nullptr))
         object_free(editor); // first, as it may still tell the box something
-    if (x->shown)
-        object_free(x->shown);
     if (x->watcher)
         object_free(x->watcher);
     {

@@ -20,7 +20,7 @@ typedef struct rows {
     uint64_t mask;
     uint64_t shift;
     change changed;        // the colls are told
-    contents* open;        // of the coll whose editor is open
+    sharing sharing;       // by colls
     _Atomic(symbol*) file; // that holds the same rows, or null
     symbol* own;           // the file of their name, once it was read
     bool emptied;          // there were some: that file doesn't bring them back
@@ -463,6 +463,10 @@ static void coll_taketext(coll* x) {
     contents_taketext(&x->contents);
 }
 
+static long coll_isshared(coll* x) {
+    return contents_isshared(&x->contents);
+}
+
 // --- Life
 
 // What nobody has changed is read from the file of its name again, while that is there.
@@ -648,8 +652,7 @@ static void* coll_new(symbol* selector, long argc, atom* argv) {
     }
     x->contents.embed = &x->embed;
     x->contents.merge = coll_merge;
-    x->contents.open = &x->rows->open;
-    x->contents.name = x->rows->data.name;
+    contents_share(&x->contents, &x->rows->sharing, x->rows->data.name);
     attr_args_process(x, (short)argc, argv);
 
     _dictionary* d = gensym("#D")->thing;
@@ -688,6 +691,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)coll_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_edclose, "edclose", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_taketext, "taketext", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_isshared, "isshared", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_appendprogress, "appendprogress", ATYPE_CANT, 0);

@@ -24,7 +24,7 @@ typedef struct tabledata {
     atomic_long size;
     block* newest;
     change changed;
-    contents* open;   // of the table whose editor is open
+    sharing sharing;  // by tables
     atomic_bool told; // messages have changed the numbers since their patcher began
 } tabledata;
 
@@ -254,6 +254,10 @@ static void table_taketext(table* x) {
     contents_taketext(&x->contents);
 }
 
+static long table_isshared(table* x) {
+    return contents_isshared(&x->contents);
+}
+
 // --- Life
 
 static long table_getsize(table* x, void* attribute, long* count, atom** atoms) {
@@ -356,9 +360,8 @@ static void* table_new(symbol* selector, long argc, atom* argv) {
         object_free(x);
         return NULL;
     }
-    x->contents.open = &x->data->open;
+    contents_share(&x->contents, &x->data->sharing, x->data->shared.name);
     x->contents.merge = table_merge;
-    x->contents.name = x->data->shared.name;
     x->joined = x->data != made;
     const char* const entries[] = {"numbers", NULL};
     long state = !x->joined                 ? SHAREDDATA_NEW
@@ -397,6 +400,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)table_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_edclose, "edclose", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_taketext, "taketext", ATYPE_CANT, 0);
+    class_addmethod(c, (method)table_isshared, "isshared", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_appendtold, "appendtold", ATYPE_CANT, 0);

@@ -7,6 +7,7 @@
 #include "parameters/parameters.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
+#include "patcher/editing/clipboard.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/keptsteps.h"
 #include "patcher/editing/newobjects.h"
@@ -338,11 +339,17 @@ static void shown_give(const Traveller& x, _dictionary* d) {
 // --- What is being typed in its text editor
 
 static void typing_take(const Traveller& x, _dictionary* d) {
-    openeditors_keep(x.held, d);
+    const bool onclipboard = Passage::road() == Road::cut;
+    if (openeditors_keep(x.held, d, !onclipboard) && onclipboard)
+        dictionary_appendlong(d, "##onclipboard##"_sym, 1);
 }
 
+// The clipboard's text goes on telling it once the box is pasted, or back. There it is for other
+// programs, and for contents that nobody there has.
 static void typing_give(const Traveller& x, _dictionary* d) {
-    openeditors_bringback(x.held, d);
+    if (!dictionary_hasentry(d, "##onclipboard##"_sym) ||
+        !(clipboard_isown() || openeditors_isshared(x.held)))
+        openeditors_bringback(x.held, d);
 }
 
 // --- Its open text editor
@@ -533,13 +540,13 @@ static constexpr struct Kind {
     {Road::copy, parameters_take, parameters_give, nullptr},
     {Road::cut, edits_take, edits_give, nullptr},
     {Road::cut, parts_take, parts_prepare, parts_goon},
-    {Road::cut, typing_take, nullptr, typing_give},
     {Road::cut, mappings_take, nullptr, mappings_give},
     {Road::reread, typed_take, typed_give, nullptr},
     {Road::reread, shared_take, shared_prepare, shared_goon},
     {Road::reread, play_take, nullptr, play_give},
     {Road::reread, told_take, nullptr, told_give},
     {Road::reread, shown_take, nullptr, shown_give},
+    {Road::cut, typing_take, nullptr, typing_give}, // its editor opens on what the object holds
     {Road::reread, history_take, nullptr, history_give},
     {Road::reread, snapshots_take, snapshots_give, nullptr},
     {Road::reread, windows_take, nullptr, windows_give},

@@ -13,6 +13,7 @@
 #include "patcher/editing/newobjects.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/foreignboxes.h"
+#include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/stack.h"
 #include "patcher/styles/namedstyles.h"
@@ -114,6 +115,7 @@ static long copy(jpatchercontroller* x, symbol*, long count, atom* boxes) {
 
 static long cut(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
     const Transaction step(x, jpatchercontroller_begintransaction_command, message);
+    openeditors_leave(x->patcher, count, boxes);
     {
         const Passage passage(Road::cut);
         // What isn't on the clipboard must not leave the patcher.

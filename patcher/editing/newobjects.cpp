@@ -18,6 +18,7 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/movedboxes.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/stack.h"
 #include "patcher/views/eachview.h"
@@ -137,8 +138,17 @@ static invocation* describe_cords(jpatchercontroller* x, long count, const atom*
     return made;
 }
 
+// Those that are packed take what is typed along.
+static void leave_texts(const jpatchercontroller* x, long count, const atom* boxes) {
+    if (Passage::road() != Road::across)
+        openeditors_leave(x->patcher, count, boxes);
+}
+
 bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* list, long bits,
                 long count, const atom* boxes) {
+    const bool undo = list == command->undo_list;
+    if (undo) // they go
+        leave_texts(x, count, boxes);
     Arguments records = describe_boxes(x, bits | NEWOBJECTS_ASTHEYWERE, count, boxes);
     if (records.count() < 2)
         return false;
@@ -152,7 +162,6 @@ bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* lis
             add(outside.send_to(x, "newoutercords"_sym));
     };
     // The boxes are there before their cords: undo begins with what is added last.
-    const bool undo = list == command->undo_list;
     if (undo)
         add_outside();
     add(undo ? cords : made);
@@ -333,6 +342,7 @@ static invocation* cords_behind(const _linklist* records, const invocation* made
 // boxes of the same names more than once, the last ones are the first to go.
 static void refresh_boxes(jpatchercontroller* x, const undoable_command* running, long count,
                           const atom* boxes) {
+    leave_texts(x, count, boxes);
     invocation* const now =
         describe_boxes(x, NEWOBJECTS_SELECT, count, boxes).send_to(x, "newobjects"_sym);
     if (!now)

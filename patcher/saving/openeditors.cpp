@@ -22,8 +22,11 @@
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
+#include "zub/zubstring.h"
 
+#include <cstring>
 #include <functional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -75,6 +78,33 @@ void openeditors_take(_jpatcher* x) {
     });
 }
 
+static bool lies_in(const _jbox* box, _jpatcher* x, const std::set<const _jbox*>& boxes) {
+    while (box && (_jpatcher*)box->patcher != x)
+        box = ((_jpatcher*)box->patcher)->box;
+    return boxes.contains(box);
+}
+
+bool openeditors_isshared(object* owner) {
+    main_thread_only();
+    const method ask = zgetfn(owner, "isshared"_sym);
+    return ask && ask(owner);
+}
+
+void openeditors_leave(_jpatcher* x, long count, const atom* boxes) {
+    main_thread_only();
+    std::set<const _jbox*> all; // known once there is such an editor
+    each_editor([&](object* editor) {
+        const _jbox* const box = has_edits(editor) ? box_of(editor) : nullptr;
+        if (!box || !openeditors_isshared(owner_of(editor)))
+            return false;
+        for (long i = 0; i < count && (i || all.empty()); ++i)
+            all.insert(jpatcher_boxfromatom(x, boxes + i));
+        if (lies_in(box, x, all))
+            object_method(owner_of(editor), "taketext"_sym);
+        return false;
+    });
+}
+
 long openeditors_count() {
     main_thread_only();
     long count = 0;
@@ -89,6 +119,18 @@ static void append_name(object* editor, _dictionary* record, symbol* attribute) 
     symbol* const name = object_attr_getsym(editor, attribute);
     if (name && *name->name)
         dictionary_appendsym(record, attribute, name);
+}
+
+// What the editor began with, where the owner brings that back: then only what was typed since
+// changes it. Elsewhere the whole text takes its place.
+static void append_shown(object* editor, _dictionary* record, symbol* key) {
+    void* shown = nullptr;
+    if (!object_obex_lookup(editor, "##shown##"_sym, &shown))
+        dictionary_appendstring(record, key, string_getptr((_string*)shown));
+}
+
+static bool is_saved(object* owner) {
+    return !object_attr_get(owner, "embed"_sym) || object_attr_getlong(owner, "embed"_sym);
 }
 
 long openeditors_append(_jpatcher* document, _dictionary* d) {
@@ -106,6 +148,8 @@ long openeditors_append(_jpatcher* document, _dictionary* d) {
             if (box) {
                 dictionary_appendsym(record, "in"_sym, jpatcher_get_boxpath(around));
                 dictionary_appendsym(record, "box"_sym, box->id);
+                if (is_saved(owner_of(editor)))
+                    append_shown(editor, record, "shown"_sym);
             } else {
                 append_name(editor, record, "filepath"_sym);
                 append_name(editor, record, "title"_sym);
@@ -160,20 +204,6 @@ static object* editor_of(const object* owner) {
     return editor_where([=](object* each) { return owner_of(each) == owner; });
 }
 
-static void type_later(object* owner, symbol*, long, atom* text) {
-    if (object* const editor = editor_of(owner))
-        type(editor, atom_getsym(text)->name);
-}
-
-static void type_for_object(object* owner, const char* text) {
-    object_method(owner, "dblclick"_sym);
-    if (object* const editor = editor_of(owner))
-        return type(editor, text);
-    atom copy; // some open their editors later
-    atom_setsym(&copy, gensym(text));
-    defer_low(owner, (method)type_later, nullptr, 1, &copy);
-}
-
 static void type_for_file(const char* place, const char* title, const char* text) {
     t_pathid folder = 0;
     char name[PATH_NAME_SIZE] = "";
@@ -187,6 +217,29 @@ static void type_for_file(const char* place, const char* title, const char* text
         object_attr_setsym(editor, "title"_sym, gensym(title));
     if (editor)
         type(editor, text);
+}
+
+// The editor of another object may show the same contents: then the text gets a window of its own.
+static void type_later(object* owner, symbol*, long, atom* text) {
+    if (object* const editor = editor_of(owner))
+        type(editor, atom_getsym(text)->name);
+    else
+        type_for_file("", object_classname(owner)->name, atom_getsym(text)->name);
+}
+
+// `shown`: what the editor had begun with; or null.
+static void type_for_object(object* owner, const char* text, const char* shown) {
+    object_method(owner, "dblclick"_sym);
+    if (object* const editor = editor_of(owner)) {
+        if (shown)
+            object_obex_store(editor, "##shown##"_sym, string_new(shown));
+        return type(editor, text);
+    }
+    if (shown && !strcmp(shown, text)) // the contents have it
+        return;
+    atom copy; // some open their editors later
+    atom_setsym(&copy, gensym(text));
+    defer_low(owner, (method)type_later, nullptr, 1, &copy);
 }
 
 static void* object_at(_jpatcher* document, symbol* path, symbol* id) {
@@ -206,16 +259,17 @@ static void* object_at(_jpatcher* document, symbol* path, symbol* id) {
 void openeditors_restore(_jpatcher* document, _dictionary* d) {
     main_thread_only();
     for (_dictionary* const record : dictionaries_in(d, "texts"_sym)) {
-        const char *text = "", *place = "", *title = "";
+        const char *text = "", *place = "", *title = "", *shown = nullptr;
         symbol *path = ps_, *id = ps_;
         dictionary_getdefstring(record, "text"_sym, &text, "");
         dictionary_getdefstring(record, "filepath"_sym, &place, "");
         dictionary_getdefstring(record, "title"_sym, &title, "");
+        dictionary_getstring(record, "shown"_sym, &shown);
         dictionary_getsym(record, "in"_sym, &path);
         dictionary_getsym(record, "box"_sym, &id);
         auto* const owner = document ? (object*)object_at(document, path, id) : nullptr;
         if (owner && zgetfn(owner, "edclose"_sym)) // not one that stands for a missing object
-            type_for_object(owner, text);
+            type_for_object(owner, text, shown);
         else
             type_for_file(place, title, text);
     }
@@ -240,7 +294,7 @@ void openeditors_openagain(object* owner) {
         object_method(owner, "dblclick"_sym);
 }
 
-bool openeditors_keep(object* owner, _dictionary* progress) {
+bool openeditors_keep(object* owner, _dictionary* progress, bool goeson) {
     main_thread_only();
     object* const editor = open_editor(owner);
     char* text = nullptr;
@@ -250,16 +304,19 @@ bool openeditors_keep(object* owner, _dictionary* progress) {
         return false;
     dictionary_appendstring(progress, "##typed##"_sym, text);
     sysmem_freeptr(text);
+    if (goeson || is_saved(owner))
+        append_shown(editor, progress, "##shown##"_sym);
     return true;
 }
 
 void openeditors_bringback(object* owner, _dictionary* progress) {
     main_thread_only();
-    const char* text = nullptr;
+    const char *text = nullptr, *shown = nullptr;
     if (dictionary_getstring(progress, "##typed##"_sym, &text))
         return;
+    dictionary_getstring(progress, "##shown##"_sym, &shown);
     const AppearBehind behind;
-    type_for_object(owner, text);
+    type_for_object(owner, text, shown);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -2,6 +2,7 @@
 // a crash it stands in an open editor again, and has yet to be saved. Main thread.
 #pragma once
 
+#include "zub/atom.h"
 #include "zub/base.h"
 
 struct _dictionary;
@@ -9,6 +10,11 @@ struct _jpatcher;
 
 // The objects that are saved with the patcher take what is being typed in their editors.
 void openeditors_take(_jpatcher* x);
+
+// These boxes are about to go: objects that have their contents in common with others leave them
+// what is being typed. The boxes that stay show it, and undo has nothing to bring back.
+void openeditors_leave(_jpatcher* x, long count, const atom* boxes);
+bool openeditors_isshared(object* owner);
 
 long openeditors_count();
 // Adds the texts of objects in the document, or with null those of files, as "texts". How many.
@@ -20,8 +26,9 @@ void openeditors_tellfailure(long code);
 void openeditors_restore(_jpatcher* document, _dictionary* d);
 
 // The same where an edit makes an object anew, which takes its editor with it (see passage.h): the
-// text goes along in what the object goes on with. False when there is none.
-bool openeditors_keep(object* owner, _dictionary* progress);
+// text goes along in what the object goes on with. False when there is none. `goeson`: so do
+// contents that files don't hold.
+bool openeditors_keep(object* owner, _dictionary* progress, bool goeson);
 void openeditors_bringback(object* owner, _dictionary* progress);
 
 // An editor in which nothing is typed.

@@ -4,6 +4,7 @@
 #include "kernel/object/sendquickly.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
+#include "kernel/object/watch.h"
 #include "kernel/text/atomtext.h"
 #include "patcher/boxes/box.h"
 #include "patcher/editing/editorlog.h"
@@ -12,6 +13,7 @@
 #include "patcher/keptpatcher.h"
 #include "patcher/names/freenames.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
@@ -168,6 +170,12 @@ void script_nth(const Arguments& a) {
 void script_delete(const Arguments& a) {
     _jbox* const box = a.box(0);
     if (!box)
+        return;
+    const ObjectWatch there(box);
+    atom one;
+    atom_setobj(&one, box);
+    openeditors_leave(a.x, 1, &one);
+    if (!there)
         return;
     jbox_set_varname(box, ps_);
     jpatcher_deleteobj(a.x, box);

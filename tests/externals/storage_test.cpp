@@ -34,6 +34,7 @@
 #include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
+#include "zub/systemclip.h"
 #include "zub/table.h"
 #include "zub/typedmess.h"
 
@@ -961,16 +962,196 @@ TEST_F(Storage, KeepsWhatIsTypedWhenAnEditMakesTheBoxAnew) {
         }
 }
 
+// Null: none is open.
+static void* open_editor() {
+    for (long i = 0; i < jwind_getcount(); ++i) // patchers have windows, too
+        if (void* const owner = jwind_owner(jwind_getat(i)); object_classname(owner) == "jed"_sym)
+            return owner;
+    return nullptr;
+}
+
 // Into its editor, which opens for that.
 static void type_into(_jbox* box, const char* typed) {
     object_method(box->firstin, "dblclick"_sym);
-    long i = 0; // patchers have windows, too
-    while (i + 1 < jwind_getcount() && object_classname(jwind_owner(jwind_getat(i))) != "jed"_sym)
-        ++i;
-    void* const editor = jwind_owner(jwind_getat(i));
+    void* const editor = open_editor();
     atom answer;
     object_method_typed(editor, "selectall"_sym, 0, nullptr, &answer);
     object_method(editor, "inserttext"_sym, typed, "utf-8"_sym);
+}
+
+static _jbox* box_of_editor() {
+    void* box = nullptr;
+    object_obex_lookup(object_method(open_editor(), "getowner"_sym), "#B"_sym, &box);
+    return (_jbox*)box;
+}
+
+// Messages store more while an editor is open. Closing it changes what was typed and nothing else,
+// also when it has opened again since, for a box that was made anew.
+TEST_F(Storage, ChangesOnlyWhatWasTypedWhereItsEditorOpensAgain) {
+    if (!runs_on_display())
+        return;
+    const struct {
+        const char *text, *before, *typed, *since, *ask, *answers;
+        const char* aftercrash = nullptr; // where the patcher doesn't keep the rest
+    } cases[] = {
+        {"coll", "store 1 a; store 2 b", "1, c; 2, b;", "store 2 x; store 3 d", "dump",
+         "1: int 1, 0: c, 1: int 2, 0: x, 1: int 3, 0: d"},
+        {"coll @embed 0", "store 1 a; store 2 b", "1, c; 2, b;", "store 2 x; store 3 d", "dump",
+         "1: int 1, 0: c, 1: int 2, 0: x, 1: int 3, 0: d", "1: int 1, 0: c, 1: int 2, 0: b"},
+        {"text", "append a", "c\n", "append b", "bang", "0: c, 0: b"},
+        {"table", "0 1; 1 1", "7 1", "1 5", "0; 1", "0: int 7, 0: int 5"},
+        {"dict @embed 1", "set a 1; set b 1", R"({"a": 5, "b": 1})", "set b 2", "get a; get b",
+         "1: a 5, 1: b 2"},
+        {"dict", "set a 1; set b 1", R"({"a": 5, "b": 1})", "set b 2", "get a; get b",
+         "1: a 5, 1: b 2", "1: a 5, 1: b 1"},
+        {"dict @embed 1", "setparse song title : old tempo : 90",
+         R"({"song": {"title": "new", "tempo": 90}})", "set song::tempo 120",
+         "get song::title; get song::tempo", "1: song::title new, 1: song::tempo 120"},
+    };
+    void* const controller = jpatcher_get_controller(patcher);
+    const auto do_with = [=](_jbox* box, const char* message) {
+        atom a;
+        atom_setobj(&a, box);
+        object_method_typed(controller, gensym(message), 1, &a, nullptr);
+    };
+    const std::pair<const char*, std::function<void(_jbox*)>> roads[] = {
+        {"it stays", [](_jbox*) {}},
+        {"packed", [=](_jbox* box) { do_with(box, "encapsulate"); }},
+        {"deleted, and back by undo",
+         [=](_jbox* box) {
+             do_with(box, "removeobjects");
+             jpatchercontroller_undo(controller);
+         }},
+        {"cut and pasted",
+         [=](_jbox* box) {
+             do_with(box, "cut");
+             jpatchercontroller_paste(controller);
+         }},
+        {"typed anew", [](_jbox* box) { jnewobj_enter((_jnewobj*)box); }},
+        {"after a crash",
+         [this](_jbox* box) {
+             const Owned<_dictionary> kept(dictionary_new());
+             openeditors_append(patcher, kept.get());
+             reload(box);
+             ASSERT_FALSE(open_editor());
+             openeditors_restore(patcher, kept.get());
+         }},
+    };
+    for (const auto& c : cases)
+        for (const auto& [name, walk] : roads) {
+            SCOPED_TRACE(std::string(c.text) + " " + name);
+            _jbox* const box = object_box(c.text);
+            send(box, c.before);
+            type_into(box, c.typed);
+            send(box, c.since);
+            walk(box);
+            ASSERT_TRUE(open_editor());
+            EXPECT_TRUE(object_attr_getchar(open_editor(), "dirty"_sym));
+            _jbox* const again = box_of_editor();
+            const bool crashed = name == std::string("after a crash");
+            if (!crashed && name != std::string("it stays")) // else it has its listeners
+                listen(again);
+            object_method(open_editor(), "wclose"_sym);
+            sent();
+            send(again, c.ask);
+            EXPECT_EQ(sent(), crashed && c.aftercrash ? c.aftercrash : c.answers);
+            object_free(again);
+        }
+}
+
+// ... go on showing what was typed in the editor of the one that goes. It has nothing to bring back
+// then.
+TEST_F(Storage, LeavesWhatIsTypedToOthersOfItsName) {
+    if (!runs_on_display())
+        return;
+    void* const controller = jpatcher_get_controller(patcher);
+    const struct {
+        const char *text, *typed, *ask, *typedanswer, *store, *laststored;
+    } cases[] = {
+        {"coll staying", "1, c;", "1", "1: int 1, 0: c", "store 1 d", "1: int 1, 0: d"},
+        {"coll staying @embed 0", "1, c;", "1", "1: int 1, 0: c", "store 1 d", "1: int 1, 0: d"},
+        {"table staying", "0 7", "1", "0: int 7", "1 8", "0: int 8"},
+        {"dict staying", R"({"a": 5})", "get a", "1: a 5", "set a 6", "1: a 6"},
+    };
+    for (const auto& c : cases)
+        for (const char* const way : {"removeobjects", "cut", "script"}) {
+            SCOPED_TRACE(std::string(c.text) + " " + way);
+            _jbox *const box = object_box(c.text), *const other = object_box(c.text);
+            type_into(box, c.typed);
+            atom a[2];
+            atom_setobj(a, box);
+            if (way == std::string("script")) {
+                jbox_set_varname(box, "goes"_sym);
+                atom_setsym(a, "delete"_sym);
+                atom_setsym(a + 1, "goes"_sym);
+                object_method_typed(patcher, "script"_sym, 2, a, nullptr);
+            } else {
+                object_method_typed(controller, gensym(way), 1, a, nullptr);
+            }
+            EXPECT_FALSE(open_editor());
+            send(other, c.ask);
+            EXPECT_EQ(sent(), c.typedanswer);
+            send(other, c.store);
+            if (way == std::string("removeobjects"))
+                jpatchercontroller_undo(controller);
+            else if (way == std::string("cut"))
+                jpatchercontroller_paste(controller);
+            if (void* const editor = open_editor())
+                object_method(editor, "wclose"_sym);
+            send(other, c.ask);
+            EXPECT_EQ(sent(), c.laststored);
+            while (void* const each = jpatcher_get_firstobject(patcher))
+                object_free(each);
+        }
+}
+
+// The text on the clipboard goes on saying it. Another program opens it, too, unless others have
+// the contents there.
+TEST_F(Storage, OpensOnceWhatWasBeingTypedInACutBox) {
+    if (!runs_on_display())
+        return;
+    void* const controller = jpatcher_get_controller(patcher);
+    _jbox* const box = object_box("coll pasted");
+    send(box, "store 1 a");
+    type_into(box, "1, c;");
+    atom a;
+    atom_setobj(&a, box);
+    object_method_typed(controller, "cut"_sym, 1, &a, nullptr);
+    jpatchercontroller_paste(controller);
+    ASSERT_TRUE(open_editor());
+    _jbox* const first = listen(box_of_editor());
+    object_method(open_editor(), "wclose"_sym);
+    send(first, "store 1 d");
+    jpatchercontroller_paste(controller);
+    EXPECT_FALSE(open_editor());
+    const sysmem_handle text = sysmem_newhandle(0);
+    long length = 0;
+    systemclip_gettext(&length, text);
+    systemclip_puttext(*text, length); // as if it came from elsewhere
+    jpatchercontroller_paste(controller);
+    EXPECT_FALSE(open_editor());
+    send(first, "1");
+    EXPECT_EQ(sent(), "1: int 1, 0: d");
+    while (void* const each = jpatcher_get_firstobject(patcher))
+        object_free(each);
+    jpatchercontroller_paste(controller);
+    EXPECT_TRUE(open_editor());
+    // Others have the name by now, and an editor that is open.
+    _jbox* const last = box_of_editor();
+    atom_setobj(&a, last);
+    object_method_typed(controller, "cut"_sym, 1, &a, nullptr);
+    _jbox* const other = object_box("coll pasted");
+    send(other, "store 1 e");
+    object_method(other->firstin, "dblclick"_sym);
+    jpatchercontroller_paste(controller);
+    sched_dequeue();
+    std::set<std::string> texts;
+    for (long i = 0; i < jwind_getcount(); ++i)
+        texts.insert(text_in(jwind_owner(jwind_getat(i))));
+    EXPECT_EQ(texts, (std::set<std::string>{"1, e;\n", "1, c;"}));
+    for (void* editor; (editor = open_editor());)
+        object_free(editor);
+    sysmem_freehandle(text);
 }
 
 // Who cancels that question finds the edits of all others.
