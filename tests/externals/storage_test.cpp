@@ -1195,6 +1195,38 @@ TEST_F(Storage, AsksAboutWhatIsBeingTypedBeforeAnyWindowCloses) {
         }
 }
 
+// As the lens shows it.
+TEST_F(Storage, AsksAboutWhatIsBeingTypedWhileAnotherViewHasNoWindow) {
+    if (!runs_on_display())
+        return;
+    const KeptDesktop desktop;
+    static std::string s_asked;
+    g_desktop.advise = [](void*, const char* question, const char*, const char* one,
+                          const char* two, const char*, long, long, long) -> long {
+        s_asked += question;
+        return !strcmp("Cancel", one) ? 1 : !strcmp("Cancel", two) ? 3 : 2;
+    };
+    object_method(patcher, "vis"_sym);
+    atom arguments[] = {object_atom(patcher), symbol_atom("")};
+    void* const lens = object_new_typed("nobox"_sym, "patcherview"_sym, 2, arguments);
+    for (const auto& [text, typed] : {std::pair("table", "0 477"),
+                                      {"coll", "1, verse;"},
+                                      {"text", "verse"},
+                                      {"dict", "{\"a\": \"verse\"}"}}) {
+        SCOPED_TRACE(text);
+        _jbox* const box =
+            new_box(patcher, "newobj", (R"({"text": ")" + std::string(text) + "\"}").c_str());
+        type_into(box, typed);
+        jpatcher_marksaved(patcher);
+        s_asked = "";
+        object_method(patcher, "wclose"_sym);
+        EXPECT_NE(s_asked.find("Save changes"), std::string::npos) << s_asked;
+        ASSERT_EQ(object_attr_getlong(patcher, "numwindowviews"_sym), 1);
+        object_free(box);
+    }
+    object_free(lens);
+}
+
 // After a crash, when its plug-in has gone.
 TEST_F(Storage, LeavesWhatWasBeingTypedInANewWindowWhereItsObjectIsMissing) {
     if (!runs_on_display())

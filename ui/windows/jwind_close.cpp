@@ -14,7 +14,6 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/jpatcher.h"
-#include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/quit.h"
 #include "zub/stringutil.h"
@@ -96,8 +95,8 @@ template <class Function> static bool find_editor(const _jpatcher* patcher, Func
 // that it is asked about and saved. False when one of them stays, as its text makes no sense.
 static bool close_editors(_jwind* x) {
     auto* const patcher = (_jpatcher*)patcher_of(x);
-    return !patcher || jpatcher_get_box(patcher) || !jpatcher_viewlist(patcher) ||
-           jpatcher_viewlist(patcher)->count != 1 ||
+    return !patcher || jpatcher_get_box(patcher) ||
+           object_attr_getlong(patcher, "numwindowviews"_sym) != 1 ||
            !find_editor(patcher, [](_jwind* editor) { return jwind_close(editor) == -1; });
 }
 
