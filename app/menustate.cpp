@@ -143,10 +143,14 @@ static bool is_enabled(_jcommand* command, void* window) {
                                   [](const t_jmenuitem* item) { return item->enabled != 0; });
 }
 
+// A plug-in's window can only close. All else is for the document behind it.
+static bool has_itself(void* window, _jcommand* command) {
+    return (command->name == "close"_sym || jwind_owner(window)) && is_enabled(command, window);
+}
+
 long interface_processkey(long id, void* window) {
     _jcommand* const command = jcommand_fromid(id);
-    // A plug-in's window has few commands of its own. The others are for the document behind it.
-    if (command && window && !jwind_isopen(window) && !is_enabled(command, window))
+    if (command && window && !jwind_isopen(window) && !has_itself(window, command))
         window = frontmost_window();
     return command && is_enabled(command, window) ? interface_process(id, window)
                                                   : (long)KERR_GENERIC;

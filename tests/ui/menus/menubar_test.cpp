@@ -1,8 +1,12 @@
 // The menus that a patcher brings. Each test has a display and a process of its own: they change
 // the menus of the whole program.
+#include "kernel/object/messagerow.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
+#include "patcher/saving/patcherfile.h"
 #include "tests/support/atoms.h"
+#include "tests/support/folder.h"
 #include "tests/support/goingon.h"
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
@@ -11,12 +15,14 @@
 #include "tests/view/support/view.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/menus/jmenu.h"
+#include "zub/attr.h"
 #include "zub/binbuf.h"
 #include "zub/evaluate.h"
 #include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
+#include "zub/window.h"
 
 namespace {
 
@@ -130,6 +136,51 @@ TEST_F(OwnMenus, ComeAndGo) {
     net.free("bar");
     EXPECT_EQ(menus(), usual);
     handle_messages(); // the old bars go
+}
+
+// The window in front has no document, and no commands but "close".
+TEST_F(OwnMenus, SaveWhatLiesBehindTheWindowOfAPlugIn) {
+    if (!display)
+        return;
+    const TestFolder files;
+    _jpatcher* const patcher = new_patcher(R"({"rect": [100, 100, 400, 300]})");
+    ASSERT_EQ(jpatcher_saveto(patcher, nullptr, "song.zubpat", files.id(), 0), 0);
+    object_method(patcher, "vis"_sym);
+    handle_messages(30);
+    static int s_closed;
+    zubclass* const c = class_new("pluginwindow", nullptr, nullptr, sizeof(object), nullptr, 0);
+    const messagerow messages[] = {
+        {"canclose", (method) + [](void*) { return 1L; }},
+        {"close", (method) + [](void*, symbol*, long, atom*) { ++s_closed; }, {ATYPE_GIMME}},
+    };
+    class_addmessages(c, messages);
+    const Owned<object> plugin((object*)object_alloc(c));
+    void* const zub = "zub"_sym->thing;
+    juce::Component window;
+    const auto press = [&](char key) {
+        object_attr_setobj(zub, "activewindow"_sym, plugin.get());
+        jm_shortcuts().keyPressed(juce::KeyPress(key, juce::ModifierKeys::ctrlModifier, 0),
+                                  &window);
+    };
+    Network net("bar: menubar 5");
+    evaluate("#X about Mine; #X closeitem; #X end;");
+    for (const char* const menus : {"usual", "usual, opened before", "own"}) {
+        SCOPED_TRACE(menus);
+        object_attr_setobj(zub, "activewindow"_sym, jwind_getat(0));
+        if (strcmp(menus, "usual"))
+            open("File"); // which enables what it has
+        if (!strcmp(menus, "own"))
+            net.send("bar", "1");
+        jpatcher_set_dirty(patcher, 1);
+        press('s');
+        EXPECT_FALSE(jpatcher_get_dirty(patcher));
+        s_closed = 0;
+        press('w');
+        EXPECT_EQ(s_closed, 1);
+        EXPECT_EQ(jwind_getcount(), 1);
+    }
+    object_attr_setobj(zub, "activewindow"_sym, nullptr);
+    object_free(patcher);
 }
 
 TEST_F(OwnMenus, GoWhileOneIsOpen) {
