@@ -93,7 +93,7 @@ struct Session {
 };
 
 Session s_own;
-qelem* s_queue;
+sysqelem* s_queue;           // it also runs while a message is paused
 std::string s_written;       // the list as it is on the disk
 std::atomic<long> s_failure; // ... or would be, but for this code
 bool s_changed, s_kept, s_ended;
@@ -631,7 +631,7 @@ void rescue_begin() {
     g_editorlogs_folder = folder;
     s_ended = false;
     if (!s_queue)
-        s_queue = qelem_new(nullptr, (method)write_waiting);
+        s_queue = (sysqelem*)object_new("nobox"_sym, "sysqelem"_sym, nullptr, (void*)write_waiting);
     g_zubworkspace_changed = [] {
         s_changed = true;
         rescue_soon();
@@ -680,7 +680,7 @@ void rescue_reopen() {
 
 void rescue_soon() {
     if (s_queue)
-        writing_wake(delay, [] { qelem_set(s_queue); });
+        writing_wake(delay, [] { sysqelem_set(s_queue); });
 }
 
 long rescue_edits() {

@@ -1245,7 +1245,7 @@ TEST_F(PatcherWorkspace, SaysWhileThereIsNoFolderForLogs) {
     const auto* const controller = (jpatchercontroller*)x->controller;
     for (int i = 0; i < 1000 && !controller->logfolder; ++i) {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        sched_dequeue();
+        sysqelem_dequeue(); // all that runs while a message is paused
     }
     writing_finish();
     _dictionary* const whole = editorlog_whole(controller->logname);

@@ -311,11 +311,11 @@ TEST_F(TextWindows, SayWhileACrashWouldTakeTheText) {
     rescue_begin();
     fill_disk(true);
     type(typed, "more");
-    EXPECT_TRUE(wait_until([&] { return sched_dequeue(), bar(typed) != nullptr; }));
+    EXPECT_TRUE(wait_until([&] { return sysqelem_dequeue(), bar(typed) != nullptr; }));
     EXPECT_FALSE(bar(read)); // which has nothing to lose
     EXPECT_GT(place(typed), top);
     fill_disk(false);
-    EXPECT_TRUE(wait_until([&] { return sched_dequeue(), !bar(typed); }));
+    EXPECT_TRUE(wait_until([&] { return sysqelem_dequeue(), !bar(typed); }));
     EXPECT_EQ(place(typed), top);
     rescue_end();
     posted();
