@@ -61,7 +61,7 @@ void ChromiumPage::abandonTarget() {
     window = 0;
     bare = false;
     ready = begun = leaving = listening = unsure = unresponsive = moving = loading = false;
-    unseenFrames = 0;
+    castNumber = unseenFrames = 0;
     if (std::exchange(openDialogs, 0))
         tell([](PageEvents& e) { e.OnJSDialogClosed(); });
     move = {};
@@ -115,7 +115,7 @@ void ChromiumPage::opened(const std::string& target, const std::string& session,
     mainSession = session;
     window = itsWindow;
     author = Author::file;
-    view = {};
+    view = cast = {};
     scale = 0;
     prepare(session);
     call("WebAuthn.enable", parameters("enableUI", false)); // or it asks for keys in the window
@@ -126,8 +126,6 @@ void ChromiumPage::opened(const std::string& target, const std::string& session,
     SendFocusEvent(focus);
     if (window)
         awaitBareWindow();
-    if (!window || transparent) // windows are always opaque
-        call("Page.startScreencast", parameters("format", "png", "everyNthFrame", 1));
     // The address may load in another process, which is only told what this one has confirmed. So
     // wait for an answer first.
     call("Runtime.evaluate", parameters("expression", ""),
@@ -393,13 +391,22 @@ void ChromiumPage::WasResized() {
     call("Emulation.setDeviceMetricsOverride",
          parameters("width", view.getWidth(), "height", view.getHeight(), "deviceScaleFactor",
                     (double)scale, "mobile", false));
+    castAnew();
+}
+
+// What comes as texts: pages without a window, and transparent ones, as windows are opaque. The
+// engine may drop the first picture in another size, and a page that stands still draws no second.
+void ChromiumPage::castAnew() {
+    call("Page.stopScreencast");
+    call("Page.startScreencast", parameters("format", "png", "everyNthFrame", 1));
 }
 
 namespace {
 // What changed since the main thread last looked.
 struct Changes {
-    std::mutex lock; // guards the rectangles
+    std::mutex lock; // guards what follows
     std::vector<juce::Rectangle<int>> pixels;
+    juce::Rectangle<int> whole;
 };
 } // namespace
 
@@ -454,13 +461,15 @@ void ChromiumPage::watchWindow() {
     const auto tell_page = [changes, weak = weak_from_this(), itsWindow = window] {
         juce::MessageManager::callAsync([=] {
             std::vector<juce::Rectangle<int>> pixels;
+            juce::Rectangle<int> whole;
             {
                 std::lock_guard hold(changes->lock);
                 pixels.swap(changes->pixels);
+                whole = changes->whole;
             }
             const auto page = weak.lock();
             if (page && page->window == itsWindow && !pixels.empty())
-                page->windowDrawn(pixels);
+                page->windowDrawn(pixels, whole);
         });
     };
     engine.getDisplay()->watch(
@@ -470,21 +479,28 @@ void ChromiumPage::watchWindow() {
             std::lock_guard hold(changes->lock);
             if (changes->pixels.empty())
                 tell_page();
+            changes->whole = {frame.width, frame.height};
             for (const EngineDisplay::Rect& r : frame.changed)
                 changes->pixels.emplace_back(r.x, r.y, r.width, r.height);
         });
 }
 
-void ChromiumPage::windowDrawn(const std::vector<juce::Rectangle<int>>& changed) {
+void ChromiumPage::windowDrawn(const std::vector<juce::Rectangle<int>>& changed,
+                               juce::Rectangle<int> whole) {
     if (!transparent)
         return tell([&](PageEvents& e) { e.OnPaint(picture, changed); });
+    if (std::exchange(cast, whole) != whole)
+        castAnew();
     // The pictures come another way. While nobody looks at them, the window rests, too.
     if (unseenFrames < 2)
         engine.getDisplay()->frameShown(window);
 }
 
 void ChromiumPage::screencastFrame(const ScreencastFrame& frame) {
-    castNumber = frame.number;
+    if (frame.number < castNumber) // in an earlier size
+        return;
+    if (std::exchange(castNumber, frame.number) != frame.number)
+        unseenFrames = 0;
     ++unseenFrames;
     if (frame.image.isNull() || !begun)
         return FrameShown();

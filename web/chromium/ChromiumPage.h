@@ -82,9 +82,10 @@ private:
     void goInHistory(int distance);
     void readHistory();
     void sendMove();
+    void castAnew();
     void awaitBareWindow(int patience = 10); // seconds after which it is shown all the same
     void watchWindow();
-    void windowDrawn(const std::vector<juce::Rectangle<int>>& changed);
+    void windowDrawn(const std::vector<juce::Rectangle<int>>& changed, juce::Rectangle<int> whole);
     void schemeRequested(const std::string& url, Author from);
     void refuseWindow(const std::string& url);
     void releaseContexts(const std::string& session, int id);
@@ -145,8 +146,9 @@ private:
     float scale = 0;
     bool focus = false;
     std::shared_ptr<PagePicture> picture = std::make_shared<PagePicture>();
-    int castNumber = 0;   // to acknowledge its frames
-    int unseenFrames = 0; // that were not acknowledged, because nobody saw them
+    juce::Rectangle<int> cast; // of the window, when its pictures were last asked for
+    int castNumber = 0;        // of the latest, to acknowledge its frames
+    int unseenFrames = 0;      // that were not acknowledged, because nobody saw them
 
     Value move;                // of the mouse, that waits for the last one to be handled
     bool moving = false;       // the page handles one

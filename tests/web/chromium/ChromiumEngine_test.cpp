@@ -217,6 +217,31 @@ TEST_F(Chromium, ShowsPagesThatTalk) {
     EXPECT_TRUE(processes().empty());
 }
 
+// Also one that stands still, and while somebody drags the corner of its box.
+TEST_F(Chromium, DrawsPagesInTheSizeOfTheirBoxes) {
+    const struct {
+        bool windows, transparent;
+    } cases[] = {{false, false}, {true, false}, {true, true}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(std::string(each.windows ? "windowed" : "headless") +
+                     (each.transparent ? ", transparent" : ""));
+        const auto engine = start(each.windows);
+        const auto page = open(*engine, s_page, each.transparent);
+        ASSERT_TRUE(eventually([&] { return page->pictureWidth() == 200; }));
+        const auto resize = [&](int width) {
+            page->width = width;
+            page->page->WasResized();
+        };
+        for (int i = 0; i < 10; ++i) {
+            for (int step = 0; step < (i % 2 ? 1 : 9); ++step) {
+                resize(page->width == 300 ? 150 : page->width + 10);
+                handle_messages(5);
+            }
+            ASSERT_TRUE(eventually([&] { return page->pictureWidth() == page->width; })) << i;
+        }
+    }
+}
+
 // What pages find in their windows, and what they get: pagescript.txt. A line that begins with "do"
 // runs in the page, and "send" is what the program says to it.
 TEST_F(Chromium, GivesPagesWhatIsStored) {
