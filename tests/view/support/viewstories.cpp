@@ -437,7 +437,9 @@ void ViewStoryTest::send_mouse(juce::Point<int> onScreen, const std::vector<int>
         peer->handleMouseEvent(juce::MouseInputSource::mouse,
                                peer->globalToLocal(onScreen.toFloat()), juce::ModifierKeys(each), 0,
                                0, now += 20);
-        juce::ModifierKeys::currentModifiers = {};
+        // While a button is held: else the display's pointer, which a new window may find below
+        // itself a little later, would count as a release.
+        juce::ModifierKeys::currentModifiers = juce::ModifierKeys(each).withOnlyMouseButtons();
     }
 }
 
