@@ -136,6 +136,11 @@ static void append_views(_jpatcher* x, _dictionary* d) {
         dictionary_appendtrect(record, "rect"_sym, &rect);
         for (symbol* name : {"presentation"_sym, "locked"_sym, "title"_sym, "zoomfactor"_sym})
             dictionary_appendattribute(record, name, name, e->thing);
+        double seen[4] = {};
+        if (object_attr_getdouble_array(e->thing, "visiblecanvasrect"_sym, 4, seen) == 4) {
+            const _pt corner{seen[0], seen[1]};
+            dictionary_appendtpt(record, "scrolled"_sym, &corner);
+        }
         atom_setobj(&records.emplace_back(), record);
     }
     add_records(d, "views"_sym, (long)records.size(), records.data());
@@ -258,6 +263,12 @@ static bool jpatcher_restoreviewsfromzubworkspace(_jpatcher* x, _dictionary* d) 
             jpatcher_vis_imp(x, 0);
         if (!walked.there())
             return false;
+        _pt corner{};
+        if (!dictionary_gettpt(record, "scrolled"_sym, &corner) &&
+            linklist_objptr2index(x->views, view) >= 0) {
+            double seen[] = {corner.x, corner.y, 0, 0}; // of any size: the zoom stays
+            object_attr_setdouble_array(view, "visiblecanvasrect"_sym, 4, seen);
+        }
     }
     return true;
 }

@@ -231,6 +231,46 @@ TEST_F(RestoredWindows, LeaveTheKeysToTheOneInWhichAnEditIsUndone) {
     EXPECT_TRUE(jpatcher_get_firstview(part()));
 }
 
+TEST_F(RestoredWindows, ShowWhatWasSeen) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const x = new_patcher(R"({"rect": [100, 100, 400, 300], "boxes": [
+        {"box": {"zubclass": "newobj", "id": "a", "text": "p deep",
+                 "patcher": {"rect": [300, 200, 300, 200], "boxes": [
+            {"box": {"zubclass": "newobj", "id": "near", "text": "int",
+                     "patching_rect": [10, 10, 50, 22]}},
+            {"box": {"zubclass": "newobj", "id": "far", "text": "int",
+                     "patching_rect": [1900, 1700, 50, 22]}}]}}}]})");
+    const auto seen = [x] {
+        void* const part = jbox_get_object(jpatcher_getboxfromid(x, "a"_sym));
+        std::vector<double> rect(4);
+        object_attr_getdouble_array(jpatcher_get_firstview(part), "visiblecanvasrect"_sym, 4,
+                                    rect.data());
+        return rect;
+    };
+    jpatcher_vis_imp(x, 1);
+    void* const view =
+        jpatcher_vis_imp((_jpatcher*)jbox_get_object(jpatcher_getboxfromid(x, "a"_sym)), 1);
+    settle();
+    patcherview_set_zoomfactor(view, 1.5);
+    const double place[] = {700, 500, 0, 0};
+    object_attr_setdouble_array(view, "visiblecanvasrect"_sym, 4, place);
+    settle();
+    const std::vector<double> before = seen();
+    ASSERT_NEAR(before[0], 700, 1);
+    const atom part = symbol_atom("a");
+    jpatchercontroller_removeobjects(x->controller, 1, &part);
+    for (int i = 0; i < 2; ++i) {
+        jpatchercontroller_undo(x->controller);
+        settle();
+        const std::vector<double> now = seen();
+        for (int side = 0; side < 4; ++side)
+            EXPECT_NEAR(now[side], before[side], 1) << side;
+        jpatchercontroller_redo(x->controller);
+    }
+    object_free(x);
+}
+
 TEST_F(RestoredWindows, ObeyOldTextFiles) {
     if (!runs_on_display())
         return;
