@@ -735,6 +735,19 @@ static std::string whole_text(EditorLog& log) {
     return text;
 }
 
+// A log that begins anew has to tell again what is being typed.
+static void note_typed(EditorLog& log) {
+    const auto look = +[](_jpatcher* x, EditorLog* log) -> long {
+        const auto* const controller = (const jpatchercontroller*)x->controller;
+        std::string in;
+        if (const _jbox* const box = controller ? typed_box(controller) : nullptr;
+            box && document_of(controller, in) == log->document)
+            add(log->typed, {in, box->id});
+        return 0;
+    };
+    jpatcher_traverse_flags(log.document->patcher, (method)look, &log, nullptr, PT_SKIPFILES);
+}
+
 bool editorlog_isamidstep(_jpatcher* document) {
     bool found = false;
     const auto look = +[](_jpatcher* x, bool* amid) -> long {
@@ -824,6 +837,9 @@ static void write(EditorLog& log) {
         log.outcome->failure = failure; // until this is written
         texts.push_back(made_text(whole_text(log)));
         log.complete = true;
+        note_typed(log);
+        for (const Change& each : std::exchange(log.typed, {}))
+            texts.push_back(made_text(text_of_typing(log, each)));
     } else {
         if (!log.begun) {
             _dictionary* const first = new_record();
@@ -928,6 +944,11 @@ void editorlog_saved(_jpatcher* document) {
         log->disregarded = log->missed = false;
     editorlog_surveyanew(document);
     jpatchercontroller_deletelogfile(x, 1);
+    if (EditorLog* const log = log_of(x)) {
+        note_typed(*log);
+        if (!log->typed.empty())
+            rescue_soon();
+    }
     if (!document->box ||
         !jpatcher_getdirty(jpatcher_get_toppatcher(document))) // whose window it is
         jpatcher_withdraw(document, restored_notice);

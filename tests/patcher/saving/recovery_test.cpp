@@ -1147,7 +1147,7 @@ TEST_F(PatcherRestart, BringsBackWhatIsBeingTyped) {
 
 // The object plays on, and its text is there for whoever wants to go on with it.
 TEST_F(PatcherRestart, OffersWhatWasBeingTypedIntoAnObject) {
-    for (const char* const end : {"killed", "typed back", "entered"}) {
+    for (const char* const end : {"killed", "told anew", "saved", "typed back", "entered"}) {
         SCOPED_TRACE(end);
         write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
             {"box": {"zubclass": "newobj", "id": "i", "text": "int 7"}}]}})");
@@ -1157,6 +1157,11 @@ TEST_F(PatcherRestart, OffersWhatWasBeingTypedIntoAnObject) {
         type(crashed, "i", "int 7 8");
         editorlog_writeall();
         _jbox* const old = jpatcher_getboxfromid(crashed, "i"_sym);
+        if (!strcmp(end, "told anew")) // all of the patcher
+            editorlog_contentschanged((jpatchercontroller*)crashed->controller, nullptr);
+        if (!strcmp(end, "saved")) {
+            ASSERT_EQ(jpatcher_saveto(crashed, nullptr, "song.zubpat", id(), 0), 0);
+        }
         if (!strcmp(end, "typed back"))
             type_text((jpatchercontroller*)crashed->controller, old, "int 7");
         if (!strcmp(end, "entered"))
@@ -1167,7 +1172,7 @@ TEST_F(PatcherRestart, OffersWhatWasBeingTypedIntoAnObject) {
         ASSERT_TRUE(x);
         const bool offered =
             posted().find("This was being typed here: int 7 8") != std::string::npos;
-        EXPECT_EQ(offered, !strcmp(end, "killed"));
+        EXPECT_EQ(offered, strcmp(end, "typed back") && strcmp(end, "entered"));
         static std::string typed;
         typed = "";
         object_addmethod(
