@@ -6,6 +6,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/codecs/fontinfo.h"
+#include "kernel/containers/atomlist.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/header.h"
 #include "kernel/object/messagerow.h"
@@ -43,6 +44,7 @@
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/post.h"
+#include "zub/stringutil.h"
 #include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/textfield.h"
@@ -55,6 +57,7 @@
 #include <cstddef>
 #include <cstring>
 #include <set>
+#include <span>
 #include <string>
 #include <utility>
 #include <vector>
@@ -292,17 +295,101 @@ static void make_subpatcher(_jnewobj* x, _dictionary* d) {
 }
 
 // Objects that wrote messages when they were saved. Those make the object and restore its state.
-static bool evaluate_saved(_dictionary* d, symbol* key, _jpatcher* patcher) {
+// Like a text, they may have placeholders for the arguments of the patcher. What the object writes
+// next time has the arguments: the box keeps such messages as they were, by what became of them.
+
+static symbol* text_of_message(const atom* begin, const atom* end) {
+    long size = 0;
+    char* text = nullptr;
+    atom_gettext(end - begin, begin, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE);
+    symbol* const name = gensym(text ? text : "");
+    sysmem_freeptr(text);
+    return name;
+}
+
+template <class Message> static void each_message(long count, atom* atoms, Message message) {
+    atom* const end = atoms + count;
+    for (atom* from = atoms; from < end;) {
+        atom* const to =
+            std::find_if(from, end, [](const atom& a) { return a.type == ATYPE_SEMI; });
+        message(from, to);
+        from = to + (to < end);
+    }
+}
+
+static _dictionary* kept_messages(const _jnewobj* x) {
+    void* kept = nullptr;
+    object_obex_lookup((void*)x, "##typedmessages##"_sym, &kept);
+    return (_dictionary*)kept;
+}
+
+static void keep_message(_jnewobj* x, symbol* now, std::vector<atom> before) {
+    _dictionary* kept = kept_messages(x);
+    if (!kept && (kept = new_record()))
+        object_obex_store(x, "##typedmessages##"_sym, kept);
+    if (kept)
+        dictionary_appendatoms(kept, now, (long)before.size(), before.data());
+}
+
+static atombuf* read_messages(_dictionary* d, symbol* key) {
     long count = 0;
     atom* atoms = nullptr;
-    if (dictionary_getatoms(d, key, &count, &atoms))
-        return false;
+    if (d)
+        dictionary_getatoms(d, key, &count, &atoms);
     atombuf* const messages = count > 0 ? atombuf_new(count, atoms) : nullptr;
+    if (messages)
+        atombuf_set(messages, 0, 0);
+    return messages;
+}
+
+static void fill_in(_jnewobj* x, _dictionary* d, symbol* key, atombuf* messages) {
+    const AttributeValue arguments(x->box.patcher, "arguments"_sym);
+    if (arguments.count < 1)
+        return;
+    std::vector<atom> typed(messages->atoms, messages->atoms + messages->count);
+    // The box has filled in "#1" by now.
+    if (atombuf* const before = read_messages(dictionary_in(d, "replaced_args"_sym), key)) {
+        typed.assign(before->atoms, before->atoms + std::min(before->count, messages->count));
+        typed.resize(messages->count);
+        atombuf_free(before);
+    }
+    for (atom& each : std::span(messages->atoms, messages->count))
+        if (each.type != ATYPE_SYM) // a text may begin like one
+            atom_replacearg(&each, arguments.count, arguments.atoms, '$', 0, 0);
+    each_message(messages->count, messages->atoms, [&](const atom* begin, const atom* end) {
+        const auto from = typed.begin() + (begin - messages->atoms);
+        std::vector<atom> before(from, from + (end - begin));
+        if (symbol* const now = text_of_message(begin, end);
+            now != text_of_message(before.data(), before.data() + before.size()))
+            keep_message(x, now, std::move(before));
+    });
+}
+
+static void put_back_placeholders(const _jnewobj* x, std::vector<atom>& messages) {
+    _dictionary* const kept = kept_messages(x);
+    if (!kept)
+        return;
+    std::vector<atom> all;
+    each_message((long)messages.size(), messages.data(), [&](const atom* begin, const atom* end) {
+        long count = 0;
+        atom* before = nullptr;
+        if (!dictionary_getatoms(kept, text_of_message(begin, end), &count, &before))
+            all.insert(all.end(), before, before + count);
+        else
+            all.insert(all.end(), begin, end);
+        all.push_back({ATYPE_SEMI, {}});
+    });
+    messages = std::move(all);
+}
+
+static bool evaluate_saved(_jnewobj* x, _dictionary* d, symbol* key) {
+    if (!dictionary_hasentry(d, key))
+        return false;
+    atombuf* const messages = read_messages(d, key);
     if (!messages)
         return true;
-    atombuf_set(messages, 0, 0);
-    if (const AttributeValue arguments(patcher, "arguments"_sym); arguments.count > 0)
-        atombuf_replaceargs(messages, arguments.count, arguments.atoms, '$', 0);
+    if (key == "save"_sym)
+        fill_in(x, d, key, messages);
     atombuf_eval(messages, 0, nullptr, nullptr);
     atombuf_free(messages);
     return true;
@@ -333,7 +420,7 @@ static bool make_object(_jnewobj* x, _dictionary* d, bool done) {
     dictionary_getdeflong(d, "noeval"_sym, &noeval, 0);
     if (!done && jnewobj_containspatcher(x) && name_space_of(patcher) == "box"_sym) {
         make_subpatcher(x, d);
-    } else if (evaluate_saved(d, "save"_sym, patcher)) {
+    } else if (evaluate_saved(x, d, "save"_sym)) {
         // it left the object there
     } else if (!done && text && atombuf_misc(text) & 2) {
         object_error((object*)x, "%s", str_tr("object box has comma or semicolon"));
@@ -509,7 +596,7 @@ static void* jnewobj_new(symbol*, long argc, atom* argv) {
     }
     if (x->box.bogus)
         jbogus_makeports(&x->box); // before the cords: their ends depend on how many there are
-    evaluate_saved(d, "save2"_sym, nullptr);
+    evaluate_saved(x, d, "save2"_sym);
     long parameter = restore_attributes(x, d, "saved_object_attributes"_sym, false);
     parameter |= restore_attributes(x, d, "frozen_object_attributes"_sym, true);
     jnewobj_getattrattributes(x, d);
@@ -579,14 +666,36 @@ long jnewobj_stdargs(_dictionary* d, symbol* selector, long argc, atom* argv) {
 
 // Saving.
 
-static void append_messages(object* held, _dictionary* d, symbol* selector) {
+// A text that a file would give back as something else, as "$20" or a comma.
+static void escape(atom& a) {
+    atombuf* const read = a.type == ATYPE_SYM ? atombuf_new(1, &a) : nullptr;
+    if (!read)
+        return;
+    atombuf_set(read, 0, 0);
+    if (!atom_equal(read->atoms, &a)) {
+        std::vector<char> text(32768); // what a symbol can hold
+        if (slash(text.data(), a.value.as_sym->name))
+            atom_setsym(&a, gensym(text.data()));
+    }
+    atombuf_free(read);
+}
+
+std::vector<atom> messages_to_itself(const _jnewobj* x, symbol* selector) {
+    std::vector<atom> atoms;
+    object* const held = x->box.firstin;
     const method save = zgetfn(held, selector);
     binbuf* const messages = save ? binbuf_new() : nullptr;
     if (!messages)
-        return;
+        return atoms;
     save(held, messages);
-    dictionary_appendbinbuf(d, selector, messages);
+    long type = 0, value = 0;
+    for (atom next; !binbuf_getatom(messages, &type, &value, &next);)
+        atoms.push_back(next);
     object_free(messages);
+    put_back_placeholders(x, atoms);
+    for (atom& each : atoms)
+        escape(each);
+    return atoms;
 }
 
 static void jnewobj_jsave(_jnewobj* x, _dictionary* d) {
@@ -595,8 +704,9 @@ static void jnewobj_jsave(_jnewobj* x, _dictionary* d) {
         return;
     if (jpatcher_is_patcher(held) && !jnewobj_containspatcher(x))
         return; // a file of its own holds an abstraction
-    append_messages(held, d, "save"_sym);
-    append_messages(held, d, "save2"_sym);
+    for (symbol* const selector : {"save"_sym, "save2"_sym})
+        if (std::vector<atom> all = messages_to_itself(x, selector); !all.empty())
+            dictionary_appendatoms(d, selector, (long)all.size(), all.data());
     if (const method append = zgetfn(held, "appendtodictionary"_sym))
         append(held, d);
     jbox_appendobjectattributes(held, d, "save"_sym, 0, "saved_object_attributes"_sym);

@@ -1,9 +1,11 @@
 // Object boxes, and the inlets and outlets of the subpatchers that they hold.
 #pragma once
 
+#include "zub/atom.h"
 #include "zub/jbox.h"
 
 #include <functional>
+#include <vector>
 
 struct _dictionary;
 
@@ -20,6 +22,10 @@ zubclass* ui_class(_jpatcher* patcher, symbol* name); // that has a box of its o
 // Scripts and drops say what is in a message, but not how wide it is: it will fit its text. To be
 // called before the record gets its defaults.
 void fit_message(const zubclass* c, _dictionary* record);
+
+// What the object writes down as messages to itself, by "save" or "save2", as files have it: with
+// the placeholders from which it was read.
+std::vector<atom> messages_to_itself(const _jnewobj* x, symbol* selector);
 
 // To be called once the text of its box has made an object: files needn't hold the settings that
 // the text gives.

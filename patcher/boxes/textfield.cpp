@@ -6,6 +6,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/saving/patcherfile.h"
 #include "patcher/windowcalls.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -233,6 +234,7 @@ static const char* textfield_getptr_forview(_textfield* x, void* view) {
 static void textfield_seteditview(_textfield* x, object* view) {
     x->editview = view;
     x->isediting = view != nullptr;
+    parts_hold(owner_of(x), view != nullptr);
 }
 
 static void textfield_appendtodictionary(_textfield* x, _dictionary* d) {
@@ -462,6 +464,8 @@ static void* textfield_new(symbol*, long argc, atom* argv) {
 }
 
 static void textfield_free(_textfield* x) {
+    if (x->editview)
+        parts_hold(owner_of(x), false);
     sysmem_freeptr(x->text);
     forget_layout(x);
 }

@@ -172,27 +172,21 @@ static void keep_messages(_jnewobj* x, const std::string& text, _dictionary* rec
     object* const held = x->box.firstin;
     const bool can = held && !jpatcher_is_patcher(held) && has_onlyarguments(x, text) &&
                      text.find_first_of(",;") == std::string::npos;
-    const method save = can ? zgetfn(held, "save"_sym) : nullptr;
-    binbuf* const messages =
-        save && !zgetfn(held, "appendtodictionary"_sym) ? binbuf_new() : nullptr;
-    if (!messages)
+    if (!can || zgetfn(held, "appendtodictionary"_sym))
         return;
-    save(held, messages);
-    long type = 0, value = 0, count = 0;
-    atom one, *typed = nullptr;
-    while (!binbuf_getatom(messages, &type, &value, &one) && one.type != ATYPE_SEMI) {
-    }
+    const std::vector<atom> messages = messages_to_itself(x, "save"_sym);
+    if (messages.empty())
+        return;
+    const auto first = std::ranges::find(messages, ATYPE_SEMI, &atom::type);
+    long count = 0;
+    atom* typed = nullptr;
     std::vector<atom> all(1);
     atom_setsym(all.data(), "#N"_sym);
     if (!atom_setparse(&count, &typed, text.c_str()))
         all.insert(all.end(), typed, typed + count);
-    one = {ATYPE_SEMI, {}};
-    do
-        all.push_back(one);
-    while (!binbuf_getatom(messages, &type, &value, &one));
+    all.insert(all.end(), first, messages.end());
     dictionary_appendatoms(record, "save"_sym, (long)all.size(), all.data());
     sysmem_freeptr(typed);
-    object_free(messages);
 }
 
 // With its name, its range and all else that people set there.

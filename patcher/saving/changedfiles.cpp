@@ -30,15 +30,18 @@
 #include "zub/loader.h"
 #include "zub/obex.h"
 #include "zub/path.h"
+#include "zub/qelem.h"
 #include "zub/sysfile.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
 #include <cstring>
+#include <set>
 #include <string>
 #include <string_view>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -71,10 +74,43 @@ private:
 };
 } // namespace
 
+// --- While somebody types. Else the editor would close, the next letters would be keys of the
+// patcher, and half a word would become the text of a new box.
+
+static auto& s_typed = *new std::vector<const _jbox*>; // whose editors are open
+static auto& s_waiting = *new std::set<symbol*>;       // patchers whose files changed meanwhile
+
+static bool is_held(const _jpatcher* x) {
+    return x->box && std::ranges::any_of(s_typed, [x](const _jbox* box) {
+               while (box && box != x->box)
+                   box = ((const _jpatcher*)box->patcher)->box;
+               return box != nullptr;
+           });
+}
+
+static void read_waiting() {
+    for (symbol* const id : std::exchange(s_waiting, {}))
+        if (_jpatcher* const x = jpatcher_frompatcherid(id)) // else its box has another one by now
+            jpatcher_filechanged(x);
+}
+
+void parts_hold(const _jbox* typed, bool on) {
+    std::erase(s_typed, typed);
+    if (on)
+        s_typed.push_back(typed);
+    static qelem* const soon = qelem_new(nullptr, (method)read_waiting);
+    if (!on && !s_waiting.empty())
+        qelem_set(soon); // once the text is entered
+}
+
 long jpatcher_pupdate(void* patcher, void* owner) {
     auto* x = (_jpatcher*)patcher;
     if (!x || !owner)
         return 0;
+    if (is_held(x)) {
+        s_waiting.insert(x->patcherid);
+        return 0;
+    }
     const t_pathid before = path_getdefault();
     path_setdefault((t_pathid)x->path, 0);
     eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr,

@@ -756,6 +756,117 @@ TEST_F(Abstraction, KeepsUnsavedEditsOfItsPartsWhenTheirArgumentsChange) {
     EXPECT_FALSE(part());
 }
 
+// Whoever types into its box, or into one inside it, goes on there.
+TEST_F(Abstraction, WaitsForItsNewFileWhileSomebodyTypes) {
+    const auto write_voice = [&](const std::string& id) {
+        write("voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": "i", "text": "int"}},
+            {"box": {"zubclass": "testbox", "id": ")" +
+                                  id + "\"}}]}}");
+    };
+    for (const bool within : {false, true})
+        for (const char* const typed : {"", "voi"}) {
+            SCOPED_TRACE(typed);
+            write_voice("old");
+            _jpatcher* const p = open_chain({"voice 1"});
+            ASSERT_TRUE(p);
+            void* const view = show(p);
+            const auto part = [p] { return inside(box(p, "obj-1")); };
+            ASSERT_TRUE(part() && box(part(), "old"));
+            _jbox* const edited = within ? box(part(), "i") : box(p, "obj-1");
+            object_method(edited->textfield, "seteditview"_sym, view);
+            auto* const controller = (jpatchercontroller*)jpatcher_get_controller(edited->patcher);
+            if (*typed && !within) { // else it is an edit of the part, which keeps it
+                jpatchercontroller_beginentertext(controller, edited);
+                type_text(controller, edited, typed);
+            }
+            write_voice("new");
+            object_method(part(), "filechanged"_sym);
+            ASSERT_EQ(within ? box(part(), "i") : box(p, "obj-1"), edited);
+            EXPECT_STREQ((const char*)object_method(edited->textfield, "getptr"_sym),
+                         within   ? "int"
+                         : *typed ? typed
+                                  : "voice 1");
+            EXPECT_TRUE(box(part(), "old"));
+            object_method(edited->textfield, "seteditview"_sym, nullptr);
+            if (*typed && !within)
+                jpatchercontroller_entertext(controller, edited, 0, "voice 1");
+            sched_dequeue();
+            ASSERT_TRUE(part());
+            EXPECT_TRUE(box(part(), "new"));
+        }
+}
+
+// An object that writes messages to itself, as "menubar" does.
+namespace {
+struct diary {
+    object header;
+    void* obex;
+    std::vector<std::vector<atom>>* lines;
+};
+zubclass* s_diary;
+} // namespace
+
+static void make_diaries() {
+    if (s_diary)
+        return;
+    s_diary = class_new(
+        "diary",
+        (method) +
+            [] {
+                auto* const x = (diary*)object_alloc(s_diary);
+                x->lines = new std::vector<std::vector<atom>>;
+                "#X"_sym->thing = &x->header;
+                return x;
+            },
+        (method) + [](diary* x) { delete x->lines; }, sizeof(diary), nullptr, ATYPE_NOTHING);
+    class_obexoffset_set(s_diary, offsetof(diary, obex));
+    class_addmethod(
+        s_diary,
+        (method) + [](diary* x, symbol*, long count,
+                      atom* atoms) { x->lines->emplace_back(atoms, atoms + count); },
+        "write", ATYPE_GIMME, 0);
+    class_addmethod(
+        s_diary,
+        (method) +
+            [](diary* x, binbuf* messages) {
+                std::vector<atom> line = {symbol_atom("#N"), symbol_atom("diary")};
+                binbuf_insert(messages, nullptr, 2, line.data());
+                for (const std::vector<atom>& each : *x->lines) {
+                    line = {symbol_atom("#X"), symbol_atom("write")};
+                    line.insert(line.end(), each.begin(), each.end());
+                    binbuf_insert(messages, nullptr, (long)line.size(), line.data());
+                }
+            },
+        "save", ATYPE_CANT, 0);
+    class_register("box"_sym, s_diary);
+}
+
+TEST_F(Abstraction, KeepsPlaceholdersInWhatItsObjectsWriteDown) {
+    make_diaries();
+    write("told.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "d", "text": "diary", "save": ["#N", "diary", ";",
+            "#X", "write", "to", "#1", ";", "#X", "write", "$2-x", 3, ";",
+            "#X", "write", "for", "\\$20", ";"]}}]}})");
+    const auto lines = [](_jpatcher* p) {
+        std::string all;
+        for (const std::vector<atom>& each :
+             *((const diary*)jbox_get_object(box(inside(box(p, "obj-1")), "d")))->lines)
+            all += describe(each) + "; ";
+        return all;
+    };
+    _jpatcher* p = open_chain({"told 5 you"});
+    ASSERT_TRUE(p && inside(box(p, "obj-1")));
+    EXPECT_EQ(lines(p), "sto l5; syou-x l3; sfor s$20; ");
+    object_method_parse(jbox_get_object(box(inside(box(p, "obj-1")), "d")), "write"_sym, "more",
+                        nullptr);
+    ASSERT_EQ(jpatcher_saveto(inside(box(p, "obj-1")), nullptr, "told.zubpat", id(), 0), 0);
+    EXPECT_EQ(posted(), "");
+    p = open_chain({"told 7 me"});
+    EXPECT_EQ(lines(p), "sto l7; sme-x l3; sfor s$20; smore; ");
+    EXPECT_EQ(posted(), "");
+}
+
 TEST_F(Abstraction, KeepsUnsavedEditsFromOtherFilesInItsBox) {
     const auto write_voice = [&](const char* part) {
         write("voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
