@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+struct atom;
+
 // A document that somebody chose: a warning tells when it can't be opened. With `reuse`, an open
 // window of the file gives its patcher.
 void* open_chosen(const char* name, short path, uint32_t type, long reuse);
@@ -17,6 +19,11 @@ bool locate_document(const char* name, const uint32_t* types, short count, char*
 bool loader_holdspatcher(const char* name, short path, uint32_t type);
 // Whether a file in JSON has a patcher's suffix. Others hold presets, colours or other data.
 bool named_aspatcher(const char* name);
+
+// argpad, for the next patcher in a box. One that is made anew has the number again that "#0" stood
+// for: `g_loader_numberofnext`, once, unless that is 0.
+void loader_padarguments(long argc, const atom* argv, long* count, atom* list);
+extern int64_t g_loader_numberofnext;
 
 // Whether patchers that are made now wait for their loadbangs.
 bool loader_holdsloadbangs();

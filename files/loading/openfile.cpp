@@ -365,13 +365,21 @@ void* intload(const char* name, short path, long ignored, long argc, atom* argv,
                : intload_type(name, path, info.type, ignored, argc, argv, textfallback);
 }
 
+int64_t g_loader_numberofnext;
+
+void loader_padarguments(long argc, const atom* argv, long* count, atom* list) {
+    argpad(argc, argv, count, list);
+    if (const int64_t number = std::exchange(g_loader_numberofnext, 0))
+        list[0].value.as_long = number;
+}
+
 void* intload_type(const char* name, short path, uint32_t type, long, long argc, atom* argv,
                    long textfallback) {
     if (g_zub_memislow)
         return nullptr;
     atom padded[ARGPAD_COUNT];
     long count;
-    argpad(argc, argv, &count, padded);
+    loader_padarguments(argc, argv, &count, padded);
     return lowload_type(name, path, type, count, padded, textfallback);
 }
 

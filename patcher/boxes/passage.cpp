@@ -38,6 +38,8 @@
 #include <iterator>
 #include <map>
 #include <set>
+#include <span>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -128,6 +130,13 @@ static bool has_arguments(_jpatcher* x, _dictionary* whole) {
                       [](const atom& a, const atom& b) { return atom_equal(&a, &b) != 0; });
 }
 
+static bool names_argument(const char* text) {
+    while ((text = strchr(text, '#')))
+        if (*++text >= '1' && *text <= '9')
+            return true;
+    return false;
+}
+
 // Boxes that are made with the patcher's arguments begin with the new ones.
 static void forget_arguments(_dictionary* whole) {
     for (_dictionary* const each :
@@ -136,16 +145,17 @@ static void forget_arguments(_dictionary* whole) {
         _dictionary* const progress = dictionary_in(box, "progress"_sym);
         const char* text = "";
         dictionary_getstring(box, "text"_sym, &text);
-        if (progress && strchr(text, '#') && !has_edits(progress))
+        if (progress && names_argument(text) && !has_edits(progress))
             forget_entries(box, {"progress"_sym});
         forget_arguments(box);
     }
 }
 
-bool save_edits(_jpatcher* x, _dictionary* d) {
-    _dictionary* const whole = jpatcher_folder(x) && jpatcher_getdirty(x) ? new_record() : nullptr;
-    if (!whole)
-        return false;
+static void edits_take(const Traveller& traveller, _dictionary* d) {
+    _jpatcher* const x = traveller.own;
+    _dictionary* const whole = has_file(traveller) && jpatcher_getdirty(x) ? new_record() : nullptr;
+    if (!whole) // nobody has to be asked whether edits may go
+        return;
     jpatcher_appendtodictionary(x, whole);
     dictionary_appendsym(whole, "##file##"_sym, x->filename);
     if (x->editedabstraction)
@@ -153,7 +163,7 @@ bool save_edits(_jpatcher* x, _dictionary* d) {
     append_version(x, whole);
     if (const AttributeValue made(x, "arguments"_sym); made.count > 1) // behind its own number
         dictionary_appendatoms(whole, "##arguments##"_sym, made.count - 1, made.atoms + 1);
-    return add_record(d, "##edits##"_sym, whole);
+    add_record(d, "##edits##"_sym, whole);
 }
 
 // Null when the box shows another file by now.
@@ -163,8 +173,9 @@ static _dictionary* edits_for(const _jpatcher* x, _dictionary* d) {
     return *file->name && file != x->filename ? nullptr : edits;
 }
 
-void take_edits(_jpatcher* x, _dictionary* d) {
-    _dictionary* const edits = edits_for(x, d);
+static void edits_give(const Traveller& traveller, _dictionary* d) {
+    _jpatcher* const x = traveller.own;
+    _dictionary* const edits = x ? edits_for(x, d) : nullptr;
     _dictionary* const whole = edits ? dictionary_clone(edits) : nullptr; // undo may need it again
     if (!whole)
         return;
@@ -179,16 +190,6 @@ void take_edits(_jpatcher* x, _dictionary* d) {
     if (walked.there())
         jpatcher_set_dirty(x, 1);
     object_free(whole);
-}
-
-static void edits_take(const Traveller& x, _dictionary* d) {
-    if (has_file(x))
-        save_edits(x.own, d);
-}
-
-static void edits_give(const Traveller& x, _dictionary* d) {
-    if (x.own)
-        take_edits(x.own, d);
 }
 
 // --- What the patcher around keeps of the parameters in a file
@@ -236,6 +237,36 @@ static void outside_give(const Traveller& x, _dictionary* d) {
     outercords_bringback(x.box, d);
 }
 
+// --- What "#0" stands for in its patcher, which is made with it
+
+static void number_take(const Traveller& x, _dictionary* d) {
+    if (const int64_t number = own_number(x.own))
+        dictionary_appendlong(d, "##number##"_sym, number);
+}
+
+static int64_t number_in(_dictionary* d) {
+    long number = 0;
+    if (d)
+        dictionary_getlong(d, "##number##"_sym, &number);
+    return number;
+}
+
+static _dictionary* s_parts; // what goes along into the boxes of the patcher that is being made
+
+static _dictionary* record_for(_dictionary* made) {
+    if (!g_loader_depth)
+        return dictionary_in(made, "progress"_sym);
+    return s_parts ? dictionary_in(s_parts, text_at(made, "id"_sym)) : nullptr;
+}
+
+SameNumbers::SameNumbers(_dictionary* record)
+    : outer(std::exchange(s_parts, record_for(record))), next(number_in(s_parts)) {
+}
+
+SameNumbers::~SameNumbers() {
+    s_parts = outer;
+}
+
 // --- The settings of its parameter as they were typed. Its record has what they are.
 
 static void typed_take(const Traveller& x, _dictionary* d) {
@@ -273,13 +304,46 @@ static void shared_goon(const Traveller& x, _dictionary* d) {
 // --- What it plays, counts and was told
 
 static void play_take(const Traveller& x, _dictionary* d) {
-    if (const method append = zgetfn(x.held, "appendprogress"_sym))
-        append(x.held, d);
+    const method append = zgetfn(x.held, "appendprogress"_sym);
+    if (!append)
+        return;
+    append(x.held, d);
+    const char* const text = x.recorded ? jbox_frozentext(x.box) : nullptr;
+    if (text && strstr(text, "#0"))
+        dictionary_appendlong(d, "##madewith##"_sym, number_inside((_jpatcher*)x.box->patcher));
+}
+
+// Names that are made with it have the number of the patcher around, which may be another one by
+// now.
+static void rename_all(_dictionary* d, const std::string& before, const std::string& now) {
+    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+    for (symbol* const key : keys_of(d)) {
+        long count = 0;
+        atom* atoms = nullptr;
+        if (*key->name == '#' ||
+            dictionary_getatoms(d, key, &count, &atoms)) // none of the object's
+            continue;
+        for (atom& each : std::span(atoms, (size_t)count)) {
+            std::string name = each.type == ATYPE_SYM ? each.value.as_sym->name : "";
+            const size_t at = name.find(before), end = at + before.size();
+            if (at != name.npos && (!at || !is_digit(name[at - 1])) && !is_digit(name[end]))
+                atom_setsym(&each, gensym(name.replace(at, before.size(), now).c_str()));
+        }
+    }
 }
 
 static void play_give(const Traveller& x, _dictionary* d) {
-    if (const method take = zgetfn(x.held, "takeprogress"_sym))
-        take(x.held, d);
+    const method take = zgetfn(x.held, "takeprogress"_sym);
+    if (!take)
+        return;
+    long before = 0;
+    dictionary_getlong(d, "##madewith##"_sym, &before);
+    const int64_t now = number_inside((_jpatcher*)x.box->patcher);
+    if (before && before != now) {
+        rename_all(d, std::to_string(before), now ? std::to_string(now) : "#0");
+        dictionary_appendlong(d, "##madewith##"_sym, now);
+    }
+    take(x.held, d);
 }
 
 // --- What messages have changed of that which the file of its patcher holds, since that was read
@@ -541,6 +605,7 @@ static constexpr struct Kind {
     {Road::cut, edits_take, edits_give, nullptr},
     {Road::cut, parts_take, parts_prepare, parts_goon},
     {Road::cut, mappings_take, nullptr, mappings_give},
+    {Road::reread, number_take, nullptr, nullptr},
     {Road::reread, typed_take, typed_give, nullptr},
     {Road::reread, shared_take, shared_prepare, shared_goon},
     {Road::reread, play_take, nullptr, play_give},

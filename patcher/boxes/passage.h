@@ -8,6 +8,7 @@
 #pragma once
 
 #include "kernel/object/owned.h"
+#include "patcher/names/ownnumbers.h"
 #include "patcher/views/activewindow.h"
 #include "zub/atom.h"
 #include "zub/base.h"
@@ -55,6 +56,19 @@ void passage_take(_jbox* box, _dictionary* record);
 void passage_give(_jbox* box, _dictionary* record);
 void passage_arrive(); // patchers have begun
 
+// While a box, or what it shows, is made from such a record: its patcher and the parts inside have
+// their own numbers again.
+class SameNumbers {
+public:
+    explicit SameNumbers(_dictionary* record);
+    ~SameNumbers();
+    SameNumbers(const SameNumbers&) = delete;
+
+private:
+    _dictionary* const outer;
+    const NumberOfNext next;
+};
+
 // A newer file has brought the box, which has yet to begin.
 bool passage_isnew(const _jbox* box);
 
@@ -67,11 +81,6 @@ Owned<_dictionary> passage_pack(_jbox* box);
 // For a box that stays while the patcher in it is made anew, from wherever: all boxes in there that
 // are the same go on. Not when memory runs out.
 void passage_takeinside(_jbox* box, _dictionary* record);
-
-// The contents of a patcher that differs from its file, and those in place of what has just been
-// read from there: nobody was asked whether the edits may go. False when there are none.
-bool save_edits(_jpatcher* x, _dictionary* d);
-void take_edits(_jpatcher* x, _dictionary* d);
 
 // An object that runs on when its text is typed anew does so in the next box of its kind, too, with
 // the settings of the new object. Null: it is none of these.

@@ -23,6 +23,7 @@
 #include "patcher/functions.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/loadbangs.h"
+#include "patcher/names/ownnumbers.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/saving/movedfiles.h"
@@ -85,7 +86,7 @@ struct _jbpatcher {
     uint32_t filetype;
     _jpatcher* extractedfrom; // owns the patcher that is shown
     char extract;
-    _dictionary* edits; // which undo adds to the next file
+    _dictionary* before; // what undo gives to the next file
 };
 
 zubclass* s_class;
@@ -123,14 +124,15 @@ private:
 // The cords of the box, which outlast the change of its patcher.
 class KeptCords {
 public:
-    explicit KeptCords(_jbpatcher* x) : x(x) {
+    explicit KeptCords(_jbpatcher* x) : box(x) {
         jpatcher_baglines(x->box.patcher, x, &count, &cords);
         jbox_applytolines(&x->box, (method)jpatcher_freeifconnected_func, x);
     }
     ~KeptCords() {
         if (!cords)
             return;
-        jpatcher_restorelines(x->box.patcher, count, cords);
+        if (const auto* const x = (const _jbpatcher*)box.x)
+            jpatcher_restorelines(x->box.patcher, count, cords);
         for (long i = 0; i < count; ++i)
             if (void* const d = atom_getobj(cords + i))
                 object_free(d);
@@ -139,7 +141,7 @@ public:
     KeptCords(const KeptCords&) = delete;
 
 private:
-    _jbpatcher* const x;
+    const ObjectWatch box;
     long count = 0;
     atom* cords = nullptr;
 };
@@ -316,7 +318,7 @@ long count_args(const _jbpatcher* x) {
 void* load(_jbpatcher* x, const char* filename, short path, uint32_t type) {
     atom arguments[ARGPAD_COUNT];
     long count = 0;
-    argpad(count_args(x), x->args, &count, arguments);
+    loader_padarguments(count_args(x), x->args, &count, arguments);
     const Bound patcher(common_sym(hash_P), x->box.patcher), box(common_sym(hash_B), x);
     const long before = jpatcher_get_dontshowsubpatcher();
     jpatcher_set_dontshowsubpatcher(nullptr, 1);
@@ -380,6 +382,8 @@ public:
     }
     Remade(const Remade&) = delete;
 
+    _dictionary* get() const { return record.get(); }
+
 private:
     const Passage passage{Road::reread};
     const SuspendedLoadbang suspended;
@@ -393,6 +397,17 @@ void free_names(const _jbpatcher* x) {
         object_method(old, "preparetofree"_sym);
 }
 
+// When the same patcher is made anew, with its number, this one goes first: else objects would
+// share what is named after that with those that take their place.
+void make_room(_jbpatcher* x, bool same, std::optional<KeptCords>& cords) {
+    free_names(x);
+    if (!same || !own_number(x->patcher))
+        return;
+    if (!cords)
+        cords.emplace(x);
+    drop_patcher(x);
+}
+
 // What is in the patcher will be part of the file around, and be found from there.
 void bring_files(const _jbpatcher* x, _jpatcher* shown) {
     const Owned<_dictionary> contents(new_record());
@@ -403,8 +418,9 @@ void bring_files(const _jbpatcher* x, _jpatcher* shown) {
                        (t_pathid)owner_of_file(patcher_around(x))->path);
 }
 
-void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo) {
-    const Owned<_dictionary> edits(std::exchange(x->edits, nullptr));
+// `same`: what the patcher held that is made anew; or null.
+void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo, _dictionary* same = nullptr) {
+    const Owned<_dictionary> before(std::exchange(x->before, nullptr));
     const LostCords lost(x);
     if (saveundo && x->patcher)
         x->fromfile ? save_for(x, 0, "patcheredits"_sym, "name"_sym) : save_for(x, 0);
@@ -425,24 +441,34 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo) {
         jbpatcher_setpatcher(x, nullptr);
         return;
     }
+    std::optional<Passage> passage;
     const SuspendedLoadbang suspended;
-    free_names(x);
-    void* const loaded = load(x, filename.c_str(), path, type);
-    FileStamp version; // to which the edits belong
-    if (!loaded) {
-        say_failed(x, filename.c_str());
-    } else if (edits && jpatcher_is_patcher(loaded)) {
-        take_edits((_jpatcher*)loaded, edits.get());
-        version = peek_record<ReadFile>((_jpatcher*)loaded).stamp;
+    std::optional<KeptCords> cords; // those at ports that unsaved edits brought wait for them
+    if (before) {
+        passage.emplace(Road::back);
+        cords.emplace(x);
     }
+    make_room(x, same, cords);
+    std::optional<SameNumbers> numbers;
+    if (_dictionary* const record = before ? before.get() : same)
+        numbers.emplace(record);
+    void* const loaded = load(x, filename.c_str(), path, type);
+    numbers.reset();
+    if (!loaded)
+        say_failed(x, filename.c_str());
     x->name = gensym(filename.c_str());
     x->path = path;
     x->filetype = type;
     if (x->embed && jpatcher_is_patcher(loaded))
         bring_files(x, (_jpatcher*)loaded);
     jbpatcher_setpatcher(x, loaded);
-    if (version && x->patcher)
-        record_of<ReadFile>(x->patcher).stamp = version;
+    if (before && x->patcher) {
+        const ObjectWatch there(x);
+        passage_give(&x->box, before.get());
+        if (!there)
+            return;
+        protect_edits(x);
+    }
     if (loaded && path != patcher_around(x)->path)
         warn_unlessfound(&x->box, filename.c_str());
     if (saveundo && x->embed)
@@ -452,7 +478,7 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo) {
 // With the same file.
 void remake(_jbpatcher* x, bool saveundo) {
     const Remade remade(x);
-    jbpatcher_doreplace(x, x->name, saveundo);
+    jbpatcher_doreplace(x, x->name, saveundo, remade.get());
 }
 
 // Whoever shows the name hears of another one, which has been loaded already.
@@ -481,7 +507,9 @@ void jbpatcher_pupdate(_jbpatcher* x, void*, _jpatcher*) {
     if (x->embed || !is_named(x))
         return;
     const Remade remade(x);
-    free_names(x);
+    std::optional<KeptCords> cords;
+    make_room(x, true, cords);
+    const SameNumbers numbers(remade.get());
     void* const loaded = load(x, x->name->name, x->path, x->filetype);
     if (!loaded)
         say_failed(x, x->name->name);
@@ -524,7 +552,7 @@ void jbpatcher_fromdictionary(_jbpatcher* x, _dictionary* d) {
         // Who the patcher is, and what holds it, is never up to a file. The box shows it already.
         forget_entries(
             d, {"###box###"_sym, "filename"_sym, "vol"_sym, "arguments"_sym, "visible"_sym});
-        argpad(x->argc, x->args, &count, arguments);
+        loader_padarguments(x->argc, x->args, &count, arguments);
         dictionary_appendatoms(d, "arguments"_sym, count, arguments);
         atom_setobj(&argument, d);
     }
@@ -546,6 +574,7 @@ _dictionary* describe_patcher(const _jbpatcher* x) {
     if (d && x->patcher) {
         object_method(x->patcher, "appendtodictionary"_sym, d);
         steps_append(x->patcher, d);
+        dictionary_appendlong(d, "##number##"_sym, own_number(x->patcher));
     }
     return d;
 }
@@ -566,8 +595,8 @@ long jbpatcher_attrsetpatcherdictionary(_jbpatcher* x, void*, long count, atom* 
     if (!d)
         return KERR_GENERIC;
     const bool replays = is_replaying((jpatchercontroller*)patcher_around(x)->controller);
-    if (x->embed && replays)
-        save_for(x, 0); // it may have been edited since
+    if (replays) // it may have been edited since
+        x->embed ? save_for(x, 0) : save_for(x, 0, "patcheredits"_sym);
     const ObjectWatch there(x);
     // Else the record has its edits, or is that of another patcher, with boxes of the same names.
     const bool goeson = !x->embed && x->patcher && !jpatcher_getdirty(x->patcher);
@@ -576,8 +605,15 @@ long jbpatcher_attrsetpatcherdictionary(_jbpatcher* x, void*, long count, atom* 
     std::optional<Remade> remade;
     if (goeson)
         remade.emplace(x);
-    free_names(x);
-    jbpatcher_fromdictionary(x, d.get());
+    long number = 0;
+    dictionary_getlong(d.get(), "##number##"_sym, &number);
+    forget_entries(d.get(), {"##number##"_sym});
+    {
+        std::optional<KeptCords> cords;
+        make_room(x, number == own_number(x->patcher), cords);
+        const NumberOfNext next(number);
+        jbpatcher_fromdictionary(x, d.get());
+    }
     remade.reset();
     if (replays && there.x && x->patcher) {
         object_attr_setlong(x, "embed"_sym, 1); // else its steps would be edits of the file
@@ -586,22 +622,30 @@ long jbpatcher_attrsetpatcherdictionary(_jbpatcher* x, void*, long count, atom* 
     return KERR_NONE;
 }
 
-// The edits in place that are lost with the file. Undo gives them back before its name.
+// What the file's patcher holds, and its unsaved edits, which would be lost with it. Undo gives
+// them back before its name.
 long jbpatcher_attrgetedits(_jbpatcher* x, void*, long* ac, atom** av) {
+    const Passage passage(Road::back);
     _dictionary* const d = new_record();
     if (!d)
         return KERR_GENERIC;
     if (x->patcher)
-        save_edits(x->patcher, d);
+        passage_takeinside(&x->box, d);
     return give_atoms(1, ac, av, [d](atom* a) { atom_setobj(a, d); });
 }
 
 long jbpatcher_attrsetedits(_jbpatcher* x, void*, long count, atom* atoms) {
     if (count != 1 || !atomisdictionary(atoms))
         return KERR_GENERIC;
-    if (_dictionary* const before =
-            std::exchange(x->edits, dictionary_clone((_dictionary*)atoms->value.as_obj)))
-        object_free(before);
+    Owned<_dictionary> d(dictionary_clone((_dictionary*)atoms->value.as_obj));
+    if (d && dictionary_hasentry(d.get(), "##edits##"_sym)) { // in logs of earlier versions
+        Owned<_dictionary> around(new_record());
+        dictionary_appendlong(d.get(), "##inside##"_sym, 1);
+        add_record(around.get(), "progress"_sym, d.release());
+        d = std::move(around);
+    }
+    if (_dictionary* const earlier = std::exchange(x->before, d.release()))
+        object_free(earlier);
     return KERR_NONE;
 }
 
@@ -693,7 +737,7 @@ bool hear_attribute(_jbpatcher* x, symbol* name) {
     if (name == "name"_sym) {
         // Undo brings back what was embedded by itself.
         if (!x->embed || !is_replaying((jpatchercontroller*)patcher_around(x)->controller))
-            jbpatcher_doreplace(x, x->name, x->embed || is_edited_in_place(x));
+            jbpatcher_doreplace(x, x->name, x->embed || x->fromfile);
     } else if (name == "args"_sym) {
         if (!x->embed && !is_edited_in_place(x))
             remake(x, false);
@@ -964,8 +1008,8 @@ void jbpatcher_free(_jbpatcher* x) {
         announce(x, "free"_sym); // the cords go first: they hold the ports of the patcher
         drop_patcher(x);
     }
-    if (x->edits)
-        object_free(x->edits);
+    if (x->before)
+        object_free(x->before);
     jbox_free(&x->box);
 }
 

@@ -17,6 +17,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/functions.h"
 #include "patcher/loadbangs.h"
+#include "patcher/names/ownnumbers.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/saving/foreignboxes.h"
@@ -130,6 +131,8 @@ static void take_arguments(_jpatcher* x, _dictionary* d) {
         return; // records in a file are no arguments
     object_addattr_atoms(x, "arguments", "atom"_sym, 0, count, atoms);
     object_attr_addattr_parse(x, "arguments", "invisible", "long"_sym, 0, "1");
+    if (atoms->type == ATYPE_LONG)
+        keep_number(x, atoms->value.as_long);
 }
 
 static void take_identity(_jpatcher* x, _dictionary* d) {
@@ -549,6 +552,7 @@ static long make_box(_jpatcher* x, _dictionary* record, atom* result) {
     zubclass* const c = class_findofbox(x->classnamespace, name);
     if (c)
         fit_message(c, record);
+    const SameNumbers numbers(record);
     // Only classes of boxes begin with the record of a box.
     _jbox* box = c && class_is_ui(c) ? construct(x, c, record) : nullptr;
     if (!box) {

@@ -2,10 +2,13 @@
 // its twin is packed, unpacked, deleted, cut, typed again and read anew from its file, and brought
 // back by undo and redo. Both get the same messages and send the same, and nothing on the way. A
 // class that loses something fails here.
+#include "kernel/containers/dictobj.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/fields.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
@@ -497,6 +500,104 @@ TEST_F(EveryRoad, LeavesSwitchesThatHavePlayed) {
             posted();
         }
     }
+}
+
+// Copies get others.
+TEST_F(EveryRoad, LeavesPartsTheNamesThatTheyMakeOfTheirNumbers) {
+    write("inner.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "five", "text": "loadmess 5"}},
+        {"box": {"zubclass": "slider", "id": "s"}}],
+        "lines": [{"patchline": {"source": ["five", 0], "destination": ["s", 0]}}]}})");
+    const std::string contents = R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "inner", "text": "inner #0"}},
+        {"box": {"zubclass": "newobj", "id": "d", "text": "dict #0-state"}})";
+    write("part.zubpat", contents + "]}}");
+    const Searched searched(id());
+    const auto in = [](void* patcher, const char* id) {
+        return jbox_get_object(jpatcher_getboxfromid(patcher, gensym(id)));
+    };
+    const auto part = [this] { return jpatcher_subpatcherfrombox_withindex(place("first"), 0); };
+    const auto state = [&](void* x) {
+        std::string all;
+        for (void* const each : {x, in(x, "inner")})
+            all += std::to_string(object_attr_getlong(each, "arguments"_sym)) + " ";
+        all += object_attr_getsym(in(x, "d"), "name"_sym)->name;
+        long count = 0, value = 0;
+        atom* shown = nullptr;
+        object_getvalueof(in(in(x, "inner"), "s"), &count, &shown);
+        all += " " + std::to_string(atom_getlong(shown));
+        sysmem_freeptr(shown);
+        if (auto* const d = (_dictionary*)dictobj_findregistered_retain(
+                object_attr_getsym(in(x, "d"), "name"_sym))) {
+            dictionary_getlong(d, "a"_sym, &value);
+            dictobj_release(d);
+        }
+        return all + " " + std::to_string(value);
+    };
+    int cases = 0;
+    for (const char* const record :
+         {R"("zubclass": "newobj", "text": "part")",
+          R"("zubclass": "bpatcher", "name": "part.zubpat")",
+          R"("zubclass": "bpatcher", "name": "part.zubpat", "embed": 1)"})
+        for (const bool edited : {false, true}) {
+            SCOPED_TRACE(record + std::string(edited ? ", edited" : ""));
+            name = "part";
+            walked = "first" + std::to_string(++cases);
+            make("one", ear_record("one"));
+            make(walked, R"({"box": {"patching_rect": [10, 10, 60, 22], "id": ")" + walked +
+                             "\", " + record + "}}");
+            ASSERT_TRUE(part() && in(part(), "inner") && in(part(), "d"));
+            if (edited) {
+                object_method(part(), "allowmod"_sym);
+                new_box((_jpatcher*)part(), "{}");
+                jpatcher_set_dirty(part(), 1);
+            }
+            send_text(in(in(part(), "inner"), "s"), 0, "set 77");
+            send_text(in(part(), "d"), 0, "set a 3");
+            const std::string before = state(part());
+            ASSERT_TRUE(before.ends_with("-state 77 3")) << before;
+            for (const auto& road : roads) {
+                SCOPED_TRACE(road.name);
+                for (const auto way : road.ways)
+                    (this->*way)();
+                ASSERT_TRUE(place("first") && part());
+                EXPECT_EQ(state(part()), before);
+            }
+            if (!edited && jpatcher_folder((_jpatcher*)part())) {
+                write("part.zubpat", contents + R"(, {"box": {"zubclass": "inlet"}}]}})");
+                object_method(part(), "filechanged"_sym);
+                EXPECT_EQ(jbox_numinlets(place("first")), 1);
+                EXPECT_EQ(state(part()), before);
+                write("part.zubpat", contents + "]}}");
+            }
+
+            // One that is cut here and pasted there is another one once it is back here, too.
+            const std::string original = walked;
+            send("duplicate", boxes(walked));
+            const auto newest = [](_jpatcher* x) {
+                return jpatcher_subpatcherfrombox_withindex(x->boxes->tail->thing, 0);
+            };
+            const std::string copy = state(newest(p));
+            EXPECT_TRUE(copy.ends_with("-state 5 0")) << copy;
+            EXPECT_NE(copy.substr(0, 4), before.substr(0, 4));
+            object_free(p->boxes->tail->thing);
+            cut();
+            _jpatcher* const other = new_patcher();
+            jpatchercontroller_paste(jpatcher_get_controller(other));
+            ASSERT_TRUE(newest(other));
+            EXPECT_EQ(state(newest(other)), before);
+            undo();
+            ASSERT_TRUE(part());
+            const std::string second = state(part());
+            EXPECT_NE(second.substr(0, 4), before.substr(0, 4));
+            EXPECT_NE(second.find(second.substr(0, 4) + "-state"), second.npos) << second;
+            send_text(in(part(), "d"), 0, "set a 4");
+            EXPECT_EQ(state(newest(other)), before);
+            object_free(other);
+            for (const char* const id : {walked.c_str(), "one"})
+                object_free(box(id));
+            posted();
+        }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

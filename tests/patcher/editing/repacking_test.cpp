@@ -464,7 +464,6 @@ TEST_F(Repacking, KeepsApartWhatABoxShowsByTurns) {
             {"box": {"zubclass": "slider", "id": "s"}},
             {"box": {"zubclass": "newobj", "id": "c", "text": "coll @embed 0"}}]}})");
     const Searched searched(files.id());
-    make(R"("id": "b", "zubclass": "bpatcher", "name": "one.zubpat", "embed": 1)");
     const auto shown = [this] {
         return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("b"), 0);
     };
@@ -481,17 +480,25 @@ TEST_F(Repacking, KeepsApartWhatABoxShowsByTurns) {
         x->endtime = -1000; // a step of its own
         jpatchercontroller_setattr(x, 1, &self, gensym(attribute), -1, 1, &value);
     };
-    set("77");
-    const std::string first = state();
-    choose("name", symbol_atom("two.zubpat"));
-    ASSERT_NE(state(), first);
-    set("5");
-    const std::string second = state();
-    for (int i = 0; i < 2; ++i) {
-        jpatchercontroller_undo(x);
-        EXPECT_EQ(state(), first);
-        jpatchercontroller_redo(x);
-        EXPECT_EQ(state(), second);
+    std::string second;
+    for (const char* const embed : {"0", "1"}) {
+        SCOPED_TRACE(embed);
+        if (box("b"))
+            object_free(box("b"));
+        make(R"("id": "b", "zubclass": "bpatcher", "name": "one.zubpat", "embed": )" +
+             std::string(embed));
+        set("77");
+        const std::string first = state();
+        choose("name", symbol_atom("two.zubpat"));
+        ASSERT_NE(state(), first);
+        set("5");
+        second = state();
+        for (int i = 0; i < 2; ++i) {
+            jpatchercontroller_undo(x);
+            EXPECT_EQ(state(), first);
+            jpatchercontroller_redo(x);
+            EXPECT_EQ(state(), second);
+        }
     }
 
     // The same patcher from its file goes on, but its steps are edits of the file.
@@ -511,6 +518,34 @@ TEST_F(Repacking, KeepsApartWhatABoxShowsByTurns) {
     EXPECT_EQ(state(), third);
     EXPECT_FALSE(jpatcher_getboxfromid(shown(), "new"_sym));
     EXPECT_FALSE(jpatchercontroller_canundo(jpatcher_get_controller(shown())));
+}
+
+// Edits that its file lacks come and go with the patcher that is read from there.
+TEST_F(Repacking, KeepsUnsavedEditsWhileABoxShowsWhatItEmbedded) {
+    const TestFolder files;
+    files.write("one.zubpat", R"({"patcher": {"boxes": [{"box": {"zubclass": "inlet"}}]}})");
+    const Searched searched(files.id());
+    make(R"("id": "b", "zubclass": "bpatcher", "name": "one.zubpat", "embed": 1)");
+    make(R"("id": "s", "zubclass": "slider")");
+    const auto shown = [this] {
+        return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("b"), 0);
+    };
+    const atom self = symbol_atom("b"), off = long_atom(0);
+    jpatchercontroller_setattr(x, 1, &self, "embed"_sym, -1, 1, &off);
+    object_method(shown(), "allowmod"_sym);
+    new_box(shown(), R"({"id": "second", "patching_rect": [90, 0, 20, 20]})", "inlet");
+    jpatcher_set_dirty(shown(), 1);
+    jpatcher_connectobj(p, box("s"), 0, box("b"), 1, nullptr, 0, 0);
+    for (int i = 0; i < 2; ++i) {
+        jpatchercontroller_undo(x);
+        EXPECT_FALSE(jpatcher_getboxfromid(shown(), "second"_sym));
+        EXPECT_FALSE(jpatcher_folder(shown()));
+        jpatchercontroller_redo(x);
+        EXPECT_TRUE(jpatcher_getboxfromid(shown(), "second"_sym));
+        EXPECT_TRUE(jpatcher_folder(shown()));
+        EXPECT_TRUE(jpatcher_getdirty(shown()));
+        EXPECT_EQ(jbox_numinlets(box("b")), 2);
+    }
 }
 
 // Files hold its range, too.
