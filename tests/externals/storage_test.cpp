@@ -1148,7 +1148,7 @@ TEST_F(Storage, OpensOnceWhatWasBeingTypedInACutBox) {
     std::set<std::string> texts;
     for (long i = 0; i < jwind_getcount(); ++i)
         texts.insert(text_in(jwind_owner(jwind_getat(i))));
-    EXPECT_EQ(texts, (std::set<std::string>{"1, e;\n", "1, c;"}));
+    EXPECT_EQ(texts, (std::set<std::string>{"1, e;\r", "1, c;"}));
     for (void* editor; (editor = open_editor());)
         object_free(editor);
     sysmem_freehandle(text);
