@@ -50,8 +50,8 @@ static inline void shared_leave(void* x, void* data) {
 // Whether what comes now is sent by a patcher that an edit lets begin anew: then it changes
 // nothing. `held`: the last "holdshared" to an object that found data there which messages have
 // changed.
-static inline bool shared_stays(bool held) {
-    return held && eventcontext_isloading();
+static inline bool shared_stays(const bool* held) {
+    return eventcontext_isloading() && *held; // only the main thread loads, and sets it
 }
 
 // For the free function of the data.

@@ -45,7 +45,7 @@ static void dictobj_holdshared(dictobj* x, long held) {
 template <auto change> struct UnlessHeld;
 template <class... Arguments, void (*change)(dictobj*, Arguments...)> struct UnlessHeld<change> {
     static void call(dictobj* x, Arguments... arguments) {
-        if (!x->held || !eventcontext_isloading())
+        if (!eventcontext_isloading() || !x->held)
             change(x, arguments...);
     }
 };

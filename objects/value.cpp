@@ -34,7 +34,7 @@ static void store(value* x, symbol* selector, long argc, const atom* argv) {
     const long count = argc + (selector ? 1 : 0);
     if (count > INT16_MAX)
         return object_error(x, "message too long: %ld atoms", count);
-    if (x->held && eventcontext_isloading())
+    if (eventcontext_isloading() && x->held)
         return;
     std::lock_guard hold(s_messages);
     s_before.erase(through_getname(x->bus));

@@ -226,7 +226,7 @@ static void coll_notify(coll* x, symbol* name, symbol* message, void* sender, vo
 }
 
 static void coll_store(coll* x, symbol* selector, long argc, atom* argv) {
-    if (argc < 1 || shared_stays(x->held))
+    if (argc < 1 || shared_stays(&x->held))
         return;
     systhread_mutex_lock(x->rows->data.lock);
     bool stored = rows_store(x->rows, argv, argc - 1, argv + 1);
@@ -238,7 +238,7 @@ static void coll_store(coll* x, symbol* selector, long argc, atom* argv) {
 }
 
 static void coll_remove(coll* x, symbol* selector, long argc, atom* argv) {
-    if (argc < 1 || shared_stays(x->held))
+    if (argc < 1 || shared_stays(&x->held))
         return;
     systhread_mutex_lock(x->rows->data.lock);
     bool removed = rows_remove(x->rows, argv);
@@ -248,7 +248,7 @@ static void coll_remove(coll* x, symbol* selector, long argc, atom* argv) {
 }
 
 static void coll_clear(coll* x) {
-    if (shared_stays(x->held))
+    if (shared_stays(&x->held))
         return;
     systhread_mutex_lock(x->rows->data.lock);
     rows_clear(x->rows);
@@ -439,7 +439,7 @@ static void coll_doread(coll* x, symbol* name, long argc, atom* argv) {
 }
 
 static void coll_read(coll* x, symbol* name) {
-    if (!shared_stays(x->held))
+    if (!shared_stays(&x->held))
         defer(x, (method)coll_doread, name, 0, NULL);
 }
 

@@ -130,14 +130,14 @@ static void table_told(table* x) {
 
 static void table_list(table* x, symbol* selector, long argc, atom* argv) {
     long index = argc ? atom_getlong(argv) : 0;
-    if (argc < 2 || index < 0 || index >= x->data->size || shared_stays(x->held))
+    if (argc < 2 || index < 0 || index >= x->data->size || shared_stays(&x->held))
         return;
     *tabledata_at(x->data, index) = atom_getlong(argv + 1);
     table_told(x);
 }
 
 static void table_fill(table* x, long number) {
-    if (shared_stays(x->held))
+    if (shared_stays(&x->held))
         return;
     for (long i = 0; i < x->data->size; ++i)
         x->data->numbers[i] = number;
@@ -230,7 +230,7 @@ static void table_doread(table* x, symbol* name, long argc, atom* argv) {
 }
 
 static void table_read(table* x, symbol* name) {
-    if (!shared_stays(x->held))
+    if (!shared_stays(&x->held))
         defer(x, (method)table_doread, name, 0, NULL);
 }
 

@@ -20,7 +20,7 @@ typedef struct transport {
 static zubclass* transport_class;
 
 static bool is_held(transport* x) {
-    return x->held && eventcontext_isloading();
+    return eventcontext_isloading() && x->held;
 }
 
 // A patcher that opens stops no time that others follow.

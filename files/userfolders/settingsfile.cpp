@@ -58,15 +58,19 @@ void copy_value(_dictionary* from, _dictionary* to, symbol* key) {
     dictionary_copyentries(from, to, keys);
 }
 
-std::string text_of(_dictionary* d, symbol* key) {
-    const Values alone(dictionary_new());
-    copy_value(d, alone.get(), key);
+std::string text_of(_dictionary* d) {
     sysmem_handle text = nullptr;
-    if (dictionary_serializeblob(alone.get(), &text))
+    if (dictionary_serializeblob(d, &text))
         return {};
     const std::string found = *text;
     sysmem_freehandle(text);
     return found;
+}
+
+std::string text_of(_dictionary* d, symbol* key) {
+    const Values alone(dictionary_new());
+    copy_value(d, alone.get(), key);
+    return text_of(alone.get());
 }
 
 bool has_messages(const std::string& name) {
@@ -165,6 +169,26 @@ bool take_used(_dictionary* before, _dictionary* now, _dictionary* into, symbol*
     return true;
 }
 
+// Of a list in which each place has a record of its own, as the colours of a palette, only those
+// that were changed here. False when it is no such list.
+bool take_places(_dictionary* before, _dictionary* now, _dictionary* into, symbol* key) {
+    const std::vector<_dictionary*> old = dictionaries_in(before, key),
+                                    ours = dictionaries_in(now, key),
+                                    theirs = dictionaries_in(into, key);
+    long count = 0;
+    atom* atoms = nullptr;
+    if (dictionary_in(now, key) || ours.empty() || old.size() != ours.size() ||
+        theirs.size() != ours.size() || dictionary_getatoms(now, key, &count, &atoms) ||
+        count != (long)ours.size())
+        return false;
+    std::vector<atom> all(ours.size());
+    for (size_t i = 0; i < all.size(); ++i)
+        atom_setobj(&all[i],
+                    dictionary_clone(text_of(old[i]) == text_of(ours[i]) ? theirs[i] : ours[i]));
+    dictionary_appendatoms(into, key, count, all.data());
+    return true;
+}
+
 } // namespace
 
 bool settings_takechanges(_dictionary* before, _dictionary* now, _dictionary* into) {
@@ -174,7 +198,7 @@ bool settings_takechanges(_dictionary* before, _dictionary* now, _dictionary* in
         if (ours && theirs) {
             changed |= settings_takechanges(dictionary_in(before, key), ours, theirs);
         } else if (!dictionary_hasentry(before, key) || text_of(before, key) != text_of(now, key)) {
-            if (!take_used(before, now, into, key))
+            if (!take_used(before, now, into, key) && !take_places(before, now, into, key))
                 copy_value(now, into, key);
             changed = true;
         }

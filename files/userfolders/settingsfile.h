@@ -5,8 +5,8 @@
 // the dictionary. A file that settings_begin doesn't know is written whole.
 //
 // A list of records that have a "text", or of texts under the key "recent", tells what was used,
-// the newest first: what each program has added stays. A file of messages (".txt") has its lines as
-// keys.
+// the newest first: what each program has added stays. Other lists of records keep as many places,
+// each of which counts for itself. A file of messages (".txt") has its lines as keys.
 #pragma once
 
 #include "zub/dictionary.h"

@@ -226,7 +226,7 @@ static void setclock_holdshared(setclock* x, long held) {
 }
 
 static bool is_held(const setclock* x) {
-    return x->held && eventcontext_isloading();
+    return eventcontext_isloading() && x->held;
 }
 
 // Once its time is no number, nothing makes it one again.

@@ -124,6 +124,7 @@ void swatches_init() {
         swatches_read("swatches.zubpref", folder);
     }
     s_changed = false;
+    settings_begin(s_filename, folder, describe());
     s_saves = qelem_new(
         nullptr, (method) + [] { save(settings_save_later); });
 }

@@ -116,6 +116,22 @@ TEST_F(SettingsFile, KeepsWhatOthersHaveUsed) {
     }
 }
 
+// As the colours of a palette, which keep their places.
+TEST_F(SettingsFile, KeepsRecordsThatOthersHaveChanged) {
+    const std::pair<const char*, const char*> cases[] = {
+        {R"({"all": [{"c": 1}, {"c": 5}, {"c": 3}]})",
+         R"({"all": [{"c": 9}, {"c": 5}, {"c": 3}]})"},
+        {R"({"all": [{"c": 1}, {"c": 5}]})", R"({"all": [{"c": 1}, {"c": 5}]})"}, // one is gone
+    };
+    for (const auto& [now, then] : cases) {
+        settings_begin("settings", id(),
+                       dictionary_fromjson(R"({"all": [{"c": 1}, {"c": 2}, {"c": 3}]})"));
+        write("settings", R"({"all": [{"c": 9}, {"c": 2}, {"c": 3}]})"); // by another program
+        save(now);
+        EXPECT_EQ(stored(), in_line(then));
+    }
+}
+
 // What was written last is what later changes are told by.
 TEST_F(SettingsFile, KnowsWhatItWrote) {
     write("settings", R"({"a": 7, "theirs": 1})");

@@ -86,6 +86,10 @@ TEST_F(SharedState, StaysWhenUndoBringsBackOneOfItsBoxes) {
         jpatchercontroller_undo(x);
         EXPECT_EQ(shared("other"), then);
         EXPECT_EQ(shared("two"), then);
+        send("encapsulate", boxes("one two"));
+        EXPECT_EQ(shared("other"), then);
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(shared("other"), then);
 
         // Nobody has it any more: it comes back with them.
         object_free(box("other"));
