@@ -1,6 +1,8 @@
 #include "packages/editedfiles.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/functions.h"
+#include "patcher/saving/openeditors.h"
 #include "patcher/views/openwindows.h"
 #include "platform/desktop.h"
 #include "zub/attr.h"
@@ -36,7 +38,25 @@ static std::vector<shownfile> edited(const std::function<bool(const std::string&
     return all;
 }
 
+static void* patcher_in(const shownfile& file) {
+    return object_attr_get(file.document, "patcher"_sym)
+               ? object_attr_getobj(file.document, "patcher"_sym)
+               : nullptr;
+}
+
+// What is still being typed in the text windows of their objects may be their only edits.
+static void take_typed(const std::function<bool(const std::string&)>& concerned) {
+    std::set<symbol*> patchers; // by their ids: taking it may free others
+    for (const shownfile& each : files_shown())
+        if (void* const patcher = concerned(each.path) ? patcher_in(each) : nullptr)
+            patchers.insert(jpatcher_patcherid((_jpatcher*)patcher));
+    for (symbol* const each : patchers)
+        if (_jpatcher* const patcher = jpatcher_frompatcherid(each))
+            openeditors_take(patcher);
+}
+
 bool save_editedfiles(const std::function<bool(const std::string&)>& concerned) {
+    take_typed(concerned);
     std::vector<shownfile> files = edited(concerned);
     if (files.empty())
         return true;
@@ -48,11 +68,14 @@ bool save_editedfiles(const std::function<bool(const std::string&)>& concerned) 
         str_tr("Save"), str_tr("Cancel"), str_tr("Don't Save"), 1, 1, 1);
     if (answer != ADVISE_FIRST)
         return answer == ADVISE_THIRD;
-    std::set<std::string> saved;
-    while (!(files = edited(concerned)).empty()) // saving may open and close others
-        if (!saved.insert(files.front().path).second ||
+    // Saving may open and close others. Where two have edits for one file, the second one asks.
+    std::set<const void*> saved;
+    while (!(files = edited(concerned)).empty()) {
+        void* const patcher = patcher_in(files.front());
+        if (!saved.insert(patcher ? patcher : files.front().document).second ||
             object_method(files.front().window, "save"_sym))
             return false;
+    }
     return true;
 }
 

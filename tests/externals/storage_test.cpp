@@ -2,6 +2,7 @@
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/dependencies.h"
+#include "packages/editedfiles.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
@@ -1225,6 +1226,28 @@ TEST_F(Storage, AsksAboutWhatIsBeingTypedWhileAnotherViewHasNoWindow) {
         object_free(box);
     }
     object_free(lens);
+}
+
+// As before its project is archived, which takes the file from the disk.
+TEST_F(Storage, AsksAboutWhatIsBeingTypedBeforeItsFileIsCopied) {
+    if (!runs_on_display())
+        return;
+    const KeptDesktop desktop;
+    static int s_asked;
+    s_asked = 0;
+    g_desktop.advise = [](void*, const char*, const char*, const char* one, const char*,
+                          const char*, long, long, long) -> long {
+        ++s_asked;
+        return strcmp(one, "Save") ? 0 : 1;
+    };
+    _jbox* const box = object_box("coll");
+    EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "song.zubpat", id(), 0), 0);
+    object_method(patcher, "vis"_sym);
+    type_into(box, "1, verse;");
+    EXPECT_TRUE(save_editedfiles([](const std::string& path) { return path.ends_with("pat"); }));
+    EXPECT_EQ(s_asked, 1);
+    EXPECT_NE(read("song.zubpat").find("verse"), std::string::npos);
+    object_free(box);
 }
 
 // After a crash, when its plug-in has gone.

@@ -6,6 +6,7 @@
 #include "packages/projects/messages.h"
 #include "packages/windows/ProjectViewComponent.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
@@ -499,6 +500,40 @@ TEST_F(ProjectFolders, LeaveWhatIsOpenBesideANamesake) {
     }
     object_free(jwind_owner(editor));
     object_free(verse);
+    project_free_open();
+}
+
+// Saving asks about newer ones at their new place, too, and about nothing else.
+TEST_F(ProjectFolders, KeepWhatOpenPatchersKnowOfTheirFiles) {
+    if (!runs_on_display())
+        return;
+    namespace fs = std::filesystem;
+    project_init();
+    if (!path_getcache())
+        path_buildcache();
+    const std::string text = R"({"patcher": {"fileversion": 1, "boxes": []}})";
+    const char* const names[] = {"same", "newer", "twin"};
+    for (const std::string name : names)
+        write("song/" + name + ".zubpat", text);
+    write("song/patchers/twin.zubpat", text); // both become one
+    fs::last_write_time(folder / "song/patchers/twin.zubpat", fs::file_time_type{});
+    write("song/song.zubproj", R"({"name": "song", "hideprojectwindow": 1, "autoorganize": 0})");
+    std::vector<_jpatcher*> open;
+    for (const std::string name : names) {
+        open.push_back((_jpatcher*)fileload((name + ".zubpat").c_str(), id("song")));
+        ASSERT_TRUE(open.back());
+        object_method(open.back(), "vis"_sym);
+    }
+    write("song/newer.zubpat", text + "\n");
+    _project* const x = project_load("song.zubproj", id("song"));
+    ASSERT_TRUE(x);
+    project_organize(x, 1);
+    for (_jpatcher* const each : open) {
+        const std::string name = each->filename->name;
+        EXPECT_EQ(each->path, id("song/patchers")) << name;
+        EXPECT_EQ(jpatcher_filediffers(each), name == "newer.zubpat") << name;
+        object_free(each);
+    }
     project_free_open();
 }
 

@@ -452,6 +452,22 @@ TEST_F(Windows, SaveTheEditsOfFilesThatAreWanted) {
     EXPECT_EQ(owners[2]->dirty, 1);
 }
 
+// The second one asks by itself before it replaces what the first has written.
+TEST_F(Windows, SaveAllDocumentsWithEditsOfOneFile) {
+    if (!runs_on_display())
+        return;
+    const TestFolder folder;
+    folder.write("verse.zubpat", "{}");
+    for (int i = 0; i < 2; ++i) {
+        owner* const o = open(20, 30, 300, 200, (folder.folder / "verse.zubpat").c_str());
+        o->dirty = o->keeps = 1;
+    }
+    s_button = "Save";
+    EXPECT_TRUE(save_editedfiles([](const std::string&) { return true; }));
+    EXPECT_EQ(told(), "Save the changes first? Files go in as they are on disk.\n"
+                      "saveto verse.zubpat\nsaveto verse.zubpat");
+}
+
 TEST_F(Windows, CloseOnceAllHaveAgreed) {
     if (!runs_on_display())
         return;
