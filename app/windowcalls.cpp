@@ -8,6 +8,7 @@
 #include "patcher/boxes/jboxview.h"
 #include "ui/dialogs/jdialog.h"
 #include "ui/dialogs/progress.h"
+#include "ui/editors/jed_record.h"
 #include "ui/toolbars/jtoolbar.h"
 #include "ui/viewers/wiretap.h"
 #include "view/boxes/BoxGroupComponent.h"
@@ -48,6 +49,7 @@ void fill_windowcalls() {
         .progress_new = progress_new,
         .progress_update = progress_update,
         .progress_free = progress_free,
+        .jed_filestamp = [](object* editor) { return &((jed*)editor)->stamp; },
         .project_vis = project_vis,
         .project_unvis = project_unvis,
         .project_resized = project_resized,

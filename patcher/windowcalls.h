@@ -9,6 +9,7 @@
 #include "kernel/upcalls.h"
 #include "zub/geometry.h"
 
+struct FileStamp;
 struct outlet;
 struct t_jgraphics;
 struct t_jmenu;
@@ -73,6 +74,9 @@ struct window_calls {
     void* (*progress_new)(const char* title) = neutral();
     long (*progress_update)(void* x, double done, const char* what); // by default 1: go on
     void (*progress_free)(void* x) = neutral();
+
+    // Of the file in a text editor, as it was read or written last. By default null.
+    FileStamp* (*jed_filestamp)(object* editor) = neutral();
 
     // A project's window, and what packages ask of the browser.
 

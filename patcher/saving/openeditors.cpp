@@ -5,10 +5,12 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/editing/editorlog_format.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/activewindow.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -133,6 +135,16 @@ static bool is_saved(object* owner) {
     return !object_attr_get(owner, "embed"_sym) || object_attr_getlong(owner, "embed"_sym);
 }
 
+// Of its file: the text doesn't belong to a later one.
+static void append_version(object* editor, _dictionary* record) {
+    const FileStamp* const stamp = g_windows.jed_filestamp(editor);
+    _dictionary* const version = stamp && *stamp ? new_record() : nullptr;
+    if (!version)
+        return;
+    append_stamp(version, *stamp);
+    add_record(record, "of"_sym, version);
+}
+
 long openeditors_append(_jpatcher* document, _dictionary* d) {
     main_thread_only();
     std::vector<atom> records;
@@ -153,6 +165,7 @@ long openeditors_append(_jpatcher* document, _dictionary* d) {
             } else {
                 append_name(editor, record, "filepath"_sym);
                 append_name(editor, record, "title"_sym);
+                append_version(editor, record);
             }
             dictionary_appendstring(record, "text"_sym, text);
             atom_setobj(&records.emplace_back(), record);
@@ -204,7 +217,8 @@ static object* editor_of(const object* owner) {
     return editor_where([=](object* each) { return owner_of(each) == owner; });
 }
 
-static void type_for_file(const char* place, const char* title, const char* text) {
+static void type_for_file(const char* place, const char* title, const FileStamp& version,
+                          const char* text) {
     t_pathid folder = 0;
     char name[PATH_NAME_SIZE] = "";
     object* editor = nullptr;
@@ -213,6 +227,8 @@ static void type_for_file(const char* place, const char* title, const char* text
         editor = editor_where([=](object* each) {
             return object_attr_getsym(each, "filepath"_sym) == gensym(place);
         });
+    if (FileStamp* const read = editor && version ? g_windows.jed_filestamp(editor) : nullptr)
+        *read = version; // saving asks when it has changed
     if (!editor && (editor = (object*)object_new("nobox"_sym, "jed"_sym, nullptr, 1L)))
         object_attr_setsym(editor, "title"_sym, gensym(title));
     if (editor)
@@ -224,7 +240,7 @@ static void type_later(object* owner, symbol*, long, atom* text) {
     if (object* const editor = editor_of(owner))
         type(editor, atom_getsym(text)->name);
     else
-        type_for_file("", object_classname(owner)->name, atom_getsym(text)->name);
+        type_for_file("", object_classname(owner)->name, {}, atom_getsym(text)->name);
 }
 
 // `shown`: what the editor had begun with; or null.
@@ -271,7 +287,7 @@ void openeditors_restore(_jpatcher* document, _dictionary* d) {
         if (owner && zgetfn(owner, "edclose"_sym)) // not one that stands for a missing object
             type_for_object(owner, text, shown);
         else
-            type_for_file(place, title, text);
+            type_for_file(place, title, stamp_in(record, "of"_sym), text);
     }
 }
 

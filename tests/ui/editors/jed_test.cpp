@@ -2,7 +2,10 @@
 #include "app/zubobject.h"
 #include "files/paths/writingthread.h"
 #include "files/types/filetype.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "patcher/saving/openeditors.h"
 #include "patcher/saving/recovery.h"
 #include "platform/desktop.h"
 #include "platform/launch.h"
@@ -343,6 +346,35 @@ TEST_F(TextWindows, AskBeforeTheyReplaceWhatSomebodyElseWrote) {
     EXPECT_EQ(jwind_save(x->window), 0);
     EXPECT_EQ(s_asked, ""); // once
     object_free(x);
+}
+
+// Their text belongs to the version that they have read.
+TEST_F(TextWindows, AskBeforeTheyReplaceWhatWasWrittenAfterACrash) {
+    if (!runs_on_display())
+        return;
+    const auto before = std::exchange(g_upcalls.jed_openfile, jed_openfile);
+    for (const bool changed : {false, true}) {
+        write("verse.txt", "one");
+        jed* x = open("verse.txt");
+        ASSERT_NE(x, nullptr);
+        type(x, "mine ");
+        const Owned<_dictionary> kept(dictionary_new());
+        EXPECT_EQ(openeditors_append(nullptr, kept.get()), 1);
+        object_free(x);
+        if (changed)
+            write("verse.txt", "theirs");
+        openeditors_restore(nullptr, kept.get());
+        x = newest();
+        ASSERT_NE(x, nullptr);
+        EXPECT_EQ(text(x), "mine one");
+        s_asked.clear();
+        s_button = "Cancel";
+        EXPECT_EQ(jwind_save(x->window), changed ? -1 : 0);
+        EXPECT_EQ(s_asked, changed ? "verse.txt was changed by another program. Replace it?" : "");
+        EXPECT_EQ(read("verse.txt"), changed ? "theirs" : "mine one");
+        object_free(x);
+    }
+    g_upcalls.jed_openfile = before;
 }
 
 TEST_F(TextWindows, ColourTheTextByTheNameUnderWhichItIsSaved) {
