@@ -6,6 +6,7 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/movedfiles.h"
 #include "ui/windows/jclue.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/filekind.h"
 #include "zub/patcherview.h"
@@ -221,14 +222,14 @@ static t_pathid home_of(void* view) {
 }
 
 // A file that lies beside the receiver's, or that the search path finds, is known by its name
-// alone.
+// alone. A snippet is read now, and nobody looks for it later.
 static void shorten_names(_jdrag* drag, t_pathid home) {
     for (const dragitem& item : *drag->items) {
         const method getname = zgetfn(item.object, "getname"_sym);
         char name[FILE_NAME_SIZE], found[FILE_NAME_SIZE];
         t_pathid folder = 0, place = 0;
         uint32_t type = 0;
-        if (!getname ||
+        if (!getname || object_attr_getsym(item.object, "dragrole"_sym) == "snippetfile"_sym ||
             path_frompathname(((symbol*)getname(item.object, nullptr))->name, &folder, name) ||
             !*name)
             continue;

@@ -697,10 +697,10 @@ void set_program(vst* x, Plugin& p, long, atom* atoms) {
 // Of files: a program's, and a bank's where there are any.
 struct PresetTypes {
     explicit PresetTypes(const Plugin& p) {
-        symbol* suffixes[2];
         object_method(p.wrapper, gensym("presetfiletypes"), all, suffixes, &count);
     }
     uint32_t all[2] = {};
+    symbol* suffixes[2] = {};
     int16_t count = 0;
 };
 
@@ -728,12 +728,22 @@ void read_preset(vst* x, Plugin& p, long count, atom* atoms) {
     tell_change(x);
 }
 
+// Of a new file. It gets its suffix if need be, so the project may have it already.
+void find_place(vst* x, const Plugin& p, const std::string& given, char* name, t_pathid* path) {
+    newfile_forobject(x, given.c_str(), name, path);
+    const PresetTypes types(p);
+    const std::string suffix = types.count ? std::string(".") + types.suffixes[0]->name : "";
+    char whole[PATH_NAME_SIZE];
+    if (given.find('/') == given.npos && !given.ends_with(suffix))
+        newfile_forobject(x, (given + suffix).c_str(), whole, path);
+}
+
 void write_preset(vst* x, Plugin& p, long count, atom* atoms) {
     char name[PATH_NAME_SIZE] = "";
     t_pathid path = 0;
     uint32_t type = 0;
     if (count)
-        newfile_forobject(x, atom_getsym(atoms)->name, name, &path);
+        find_place(x, p, atom_getsym(atoms)->name, name, &path);
     eventcontext_watch(x);
     const bool cancelled =
         !count && saveasdialog_extended(name, &path, &type, PresetTypes(p).all, 1);

@@ -219,6 +219,22 @@ TEST_F(CanvasDrops, InsertAFileThatLiesBesideThePatcher) {
     EXPECT_EQ(object_classname(jpatcher_get_firstobject(p)), "viewbox"_sym);
 }
 
+TEST_F(CanvasDrops, InsertASnippetThatLiesBesideThePatcher) {
+    write("song/Part.zubsnip", R"({"patcher": {"boxes": [{"box": {"zubclass": "viewbox",
+        "id": "a", "patching_rect": [0, 0, 50, 20]}}], "lines": [],
+        "snippetinfo": {"name": "Part"}}})");
+    _jpatcher* const p = new_patcher();
+    p->path = id("song");
+    _patcherview* const view = show(p);
+    patcherview_set_locked(view, 0);
+    const juce::StringArray files{(folder / "song/Part.zubsnip").string()};
+    EXPECT_TRUE(view->canvas->isInterestedInFileDrag(files));
+    view->canvas->fileDragEnter(files, 20, 20);
+    view->canvas->filesDropped(files, 20, 20);
+    ASSERT_EQ(jpatcher_boxlist(p)->count, 1);
+    EXPECT_EQ(object_classname(jpatcher_get_firstobject(p)), "viewbox"_sym);
+}
+
 // One of that name for another class, or in a package, is another one.
 TEST_F(CanvasDrops, MakeABoxOfThePrototypeThatFell) {
     fileformat_add(".zubproto"_sym, "JSON"_sym, FILEFORMAT_KEEP_SUFFIX, "Prototype"_sym,
