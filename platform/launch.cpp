@@ -3,6 +3,7 @@
 #include "kernel/checks.h"
 #include "platform/userlanguage.h"
 #include "zub/class.h"
+#include "zub/clock.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"
@@ -14,6 +15,7 @@
 #include <cstring>
 #include <spawn.h>
 #include <sstream>
+#include <string_view>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -118,8 +120,61 @@ static long open_item(long folder, const char* name, const char* program) {
     return failed;
 }
 
-static long workspace_reveal(void*, long folder, const char*) {
-    return open_item(folder, "", "");
+// --- Selecting a file in the file manager, which hears of it through the desktop's message bus
+
+static struct {
+    pid_t program; // that asks
+    long folder;
+    struct clock* later;
+} s_reveal;
+
+static std::string uri_of(const char* path) {
+    static const char digits[] = "0123456789ABCDEF";
+    const std::string_view plain =
+        "/-._~0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
+    std::string uri = "file://";
+    for (; *path; ++path) {
+        const auto letter = (unsigned char)*path;
+        if (plain.find(*path) != plain.npos)
+            uri += *path;
+        else
+            uri += {'%', digits[letter >> 4], digits[letter & 15]};
+    }
+    return uri;
+}
+
+// Not every desktop has such a file manager: then the folder opens.
+static void check_revealed(void*) {
+    const std::optional<int> result = launch_result(s_reveal.program);
+    if (!result)
+        clock_delay(s_reveal.later, 50);
+    else if (*result)
+        open_item(s_reveal.folder, "", "");
+}
+
+static bool select_item(long folder, const char* name) {
+    char path[PATH_NAME_SIZE];
+    if (!name || !*name || !getenv("DBUS_SESSION_BUS_ADDRESS") ||
+        path_toabsolutesystempath(t_pathid(folder), name, path) || access(path, F_OK) ||
+        launch_program({"dbus-send", "--session", "--print-reply",
+                        "--dest=org.freedesktop.FileManager1", "/org/freedesktop/FileManager1",
+                        "org.freedesktop.FileManager1.ShowItems", "array:string:" + uri_of(path),
+                        "string:"},
+                       &s_reveal.program))
+        return false;
+    s_reveal.folder = folder;
+    if (s_reveal.later)
+        freeobject(s_reveal.later);
+    s_reveal.later = clock_new(nullptr, (method)check_revealed);
+    if (s_reveal.later) {
+        clock_set_mainthread(s_reveal.later, 1);
+        clock_delay(s_reveal.later, 50);
+    }
+    return true;
+}
+
+static long workspace_reveal(void*, long folder, const char* name) {
+    return select_item(folder, name) ? 0 : open_item(folder, "", "");
 }
 
 static long workspace_open(void*, long folder, const char* name, const char* program) {

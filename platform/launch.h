@@ -22,8 +22,9 @@ pid_t launch_latest(); // the program that was started last, by any of these but
 std::optional<int> launch_result(pid_t program);
 
 extern "C" {
-// The class "workspace": "revealinfinder" (folder, name) opens a file's folder in the file manager,
-// "open" (folder, name, program) opens the file. Names and program are texts and may be empty.
+// The class "workspace": "revealinfinder" (folder, name) selects a file in the file manager, or at
+// least opens its folder there, "open" (folder, name, program) opens the file. Names and program
+// are texts and may be empty.
 void workspace_initclass();
 }
 

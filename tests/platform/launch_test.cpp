@@ -1,5 +1,6 @@
 #include "platform/launch.h"
 #include "tests/support/fakeopener.h"
+#include "tests/support/soon.h"
 #include "zub/class.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
@@ -18,6 +19,7 @@ class Launching : public FolderTest {
 protected:
     void SetUp() override {
         FolderTest::SetUp();
+        unsetenv("DBUS_SESSION_BUS_ADDRESS"); // it would ask the user's file manager
         opener.emplace(*this, "#!/bin/sh\nprintf '%s\\n' \"$@\" > \"${0%/*}/part\"\n"
                               "mv \"${0%/*}/part\" \"${0%/*}/opened\"\n");
         std::filesystem::copy(folder / "bin/xdg-open", folder / "bin/editor");
@@ -32,6 +34,24 @@ protected:
         const std::string arguments = read("bin/opened");
         std::filesystem::remove(folder / "bin/opened");
         return arguments;
+    }
+
+private:
+    std::optional<FakeOpener> opener;
+};
+
+class Revealing : public SchedulerTest, public TestFolder {
+protected:
+    void SetUp() override {
+        SchedulerTest::SetUp();
+        setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere", 1);
+        opener.emplace(*this, "#!/bin/sh\nprintf '%s' \"$1\" > \"${0%/*}/part\"\n"
+                              "mv \"${0%/*}/part\" \"${0%/*}/opened\"\n");
+    }
+    void TearDown() override {
+        opener.reset();
+        unsetenv("DBUS_SESSION_BUS_ADDRESS");
+        SchedulerTest::TearDown();
     }
 
 private:
@@ -131,6 +151,33 @@ TEST_F(Launching, OpensFilesAndTheirFolders) {
     EXPECT_EQ(opened(), (folder / "music").string() + "\n");
     object_method(workspace, gensym("open"), -30000L, "my song", "editor");
     EXPECT_EQ(posted(), "can't open \"my song\": No such file or directory");
+    object_free(workspace);
+}
+
+// Where the desktop has no file manager that can, at least its folder opens.
+TEST_F(Revealing, SelectsTheFileInTheFileManager) {
+    workspace_initclass();
+    write("music/my, song", "");
+    void* const workspace = object_new(gensym("nobox"), gensym("workspace"));
+    for (const int failed : {0, 1}) {
+        write("bin/dbus-send",
+              "#!/bin/sh\nfor last; do [ \"$last\" = string: ] || file=$last; done\n"
+              "printf '%s' \"$file\" > \"${0%/*}/asked\"\nexit " +
+                  std::to_string(failed) + "\n");
+        permissions(folder / "bin/dbus-send", std::filesystem::perms::owner_all);
+        object_method(workspace, gensym("revealinfinder"), id("music"), "my, song");
+        const pid_t asking = launch_latest();
+        EXPECT_TRUE(soon(*this, [&] { return launch_result(asking).has_value(); }));
+        EXPECT_EQ(read("bin/asked"),
+                  "array:string:file://" + folder.string() + "/music/my%2C%20song");
+        for (int i = 0; i < 5; ++i) {
+            pass_time(100);
+            sched_dequeue();
+        }
+        EXPECT_EQ(launch_latest() != asking, failed == 1);
+        EXPECT_TRUE(soon(*this, [&] { return !failed || read("bin/opened") != "(none)"; }));
+        EXPECT_EQ(read("bin/opened"), failed ? (folder / "music").string() : "(none)");
+    }
     object_free(workspace);
 }
 
