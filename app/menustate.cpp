@@ -143,15 +143,25 @@ static bool is_enabled(_jcommand* command, void* window) {
                                   [](const t_jmenuitem* item) { return item->enabled != 0; });
 }
 
-// A plug-in's window can only close. All else is for the document behind it.
+// A plug-in's window can only close.
 static bool has_itself(void* window, _jcommand* command) {
-    return (command->name == "close"_sym || jwind_owner(window)) && is_enabled(command, window);
+    const bool own = command->target == "owner"_sym || command->target == "window"_sym;
+    return (command->name == "close"_sym || (own && jwind_owner(window))) &&
+           is_enabled(command, window);
 }
 
+static bool is_document(void* window) {
+    return jwind_isopen(window) && !object_attr_getchar(window, "floating"_sym);
+}
+
+// Windows of plug-ins and floating ones leave what they can't do to the document behind them.
 long interface_processkey(long id, void* window) {
     _jcommand* const command = jcommand_fromid(id);
-    if (command && window && !jwind_isopen(window) && !has_itself(window, command))
+    if (command && window && !is_document(window) && !has_itself(window, command)) {
         window = frontmost_window();
+        while (window && !is_document(window))
+            window = jwind_getnext(window);
+    }
     return command && is_enabled(command, window) ? interface_process(id, window)
                                                   : (long)KERR_GENERIC;
 }

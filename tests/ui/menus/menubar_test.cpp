@@ -13,8 +13,10 @@
 #include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
+#include "ui/dialogs/jucefontpanel.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/menus/jmenu.h"
+#include "ui/windows/jwind.h"
 #include "zub/attr.h"
 #include "zub/binbuf.h"
 #include "zub/evaluate.h"
@@ -138,8 +140,9 @@ TEST_F(OwnMenus, ComeAndGo) {
     handle_messages(); // the old bars go
 }
 
-// The window in front has no document, and no commands but "close".
-TEST_F(OwnMenus, SaveWhatLiesBehindTheWindowOfAPlugIn) {
+// The window in front has no document. That of a plug-in has no commands but "close", and floating
+// ones, which lie above all others, have few.
+TEST_F(OwnMenus, SaveTheDocumentBehindOtherWindows) {
     if (!display)
         return;
     const TestFolder files;
@@ -147,6 +150,7 @@ TEST_F(OwnMenus, SaveWhatLiesBehindTheWindowOfAPlugIn) {
     ASSERT_EQ(jpatcher_saveto(patcher, nullptr, "song.zubpat", files.id(), 0), 0);
     object_method(patcher, "vis"_sym);
     handle_messages(30);
+    void* const document = jwind_getat(0);
     static int s_closed;
     zubclass* const c = class_new("pluginwindow", nullptr, nullptr, sizeof(object), nullptr, 0);
     const messagerow messages[] = {
@@ -155,10 +159,13 @@ TEST_F(OwnMenus, SaveWhatLiesBehindTheWindowOfAPlugIn) {
     };
     class_addmessages(c, messages);
     const Owned<object> plugin((object*)object_alloc(c));
+    jucefontpanel_show(1);
+    ASSERT_EQ(jwind_getcount(), 2);
+    void* const fonts = jwind_getat(jwind_getat(0) == document);
     void* const zub = "zub"_sym->thing;
     juce::Component window;
-    const auto press = [&](char key) {
-        object_attr_setobj(zub, "activewindow"_sym, plugin.get());
+    const auto press = [&](void* active, char key) {
+        object_attr_setobj(zub, "activewindow"_sym, active);
         jm_shortcuts().keyPressed(juce::KeyPress(key, juce::ModifierKeys::ctrlModifier, 0),
                                   &window);
     };
@@ -166,20 +173,24 @@ TEST_F(OwnMenus, SaveWhatLiesBehindTheWindowOfAPlugIn) {
     evaluate("#X about Mine; #X closeitem; #X end;");
     for (const char* const menus : {"usual", "usual, opened before", "own"}) {
         SCOPED_TRACE(menus);
-        object_attr_setobj(zub, "activewindow"_sym, jwind_getat(0));
+        object_attr_setobj(zub, "activewindow"_sym, document);
         if (strcmp(menus, "usual"))
             open("File"); // which enables what it has
         if (!strcmp(menus, "own"))
             net.send("bar", "1");
-        jpatcher_set_dirty(patcher, 1);
-        press('s');
-        EXPECT_FALSE(jpatcher_get_dirty(patcher));
+        for (void* const active : {(void*)plugin.get(), fonts}) {
+            SCOPED_TRACE(active == fonts ? "fonts" : "a plug-in");
+            jpatcher_set_dirty(patcher, 1);
+            press(active, 's');
+            EXPECT_FALSE(jpatcher_get_dirty(patcher));
+        }
         s_closed = 0;
-        press('w');
+        press(plugin.get(), 'w');
         EXPECT_EQ(s_closed, 1);
-        EXPECT_EQ(jwind_getcount(), 1);
+        EXPECT_TRUE(jwind_isopen(document));
     }
     object_attr_setobj(zub, "activewindow"_sym, nullptr);
+    jucefontpanel_show(0);
     object_free(patcher);
 }
 
