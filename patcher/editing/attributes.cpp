@@ -9,6 +9,7 @@
 #include "parameters/record.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/editing/ownattributes.h"
 #include "patcher/editing/parameterstates.h"
 #include "patcher/inspecting/attributequeries.h"
@@ -33,6 +34,7 @@
 #include <algorithm>
 #include <optional>
 #include <string>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -315,24 +317,27 @@ long jpatchercontroller_dictionary_setattr(void* controller, const char* prefix,
 // Settings that one object alone has: "setownattr" name, whether it is there, count, values...,
 // object.
 
+static Arguments describe_ownattr(const jpatchercontroller* x, void* object, symbol* name) {
+    const long there = object_attr_get(object, name) != nullptr;
+    const AttributeValue value(object, name);
+    const long count = there ? value.count : 0;
+    return Arguments()
+        .add(name)
+        .add(there)
+        .add(count)
+        .add_copies(count, value.atoms)
+        .add_moniker(x, object);
+}
+
 long jpatchercontroller_saveownattr(void* controller, long which, long count, const atom* objects,
                                     symbol* name) {
     auto* const x = (jpatchercontroller*)controller;
     if (!x->command)
         return KERR_GENERIC;
     for (long i = 0; i < count; ++i)
-        if (void* const object = object_from_atom(x, objects + i)) {
-            const long there = object_attr_get(object, name) != nullptr;
-            const AttributeValue value(object, name);
-            const long valuecount = there ? value.count : 0;
+        if (void* const object = object_from_atom(x, objects + i))
             (which ? append_do : append_undo)(x, "setownattr"_sym,
-                                              Arguments()
-                                                  .add(name)
-                                                  .add(there)
-                                                  .add(valuecount)
-                                                  .add_copies(valuecount, value.atoms)
-                                                  .add_moniker(x, object));
-        }
+                                              describe_ownattr(x, object, name));
     return KERR_NONE;
 }
 
@@ -493,6 +498,52 @@ static long setglobalattr(jpatchercontroller* x, symbol* message, long count, at
         return KERR_GENERIC;
     const Transaction step(x, begin_step, message, (const char*)message->name);
     return object_attr_setvalueof(bound->thing, name, valuecount, atoms + 3);
+}
+
+// What others have set since.
+
+// Whose attribute a message sets; or null.
+static void* owner_in(const jpatchercontroller* x, const invocation* made) {
+    if (made->message == "setpatcherattr"_sym)
+        return x->patcher;
+    if (made->message == "setownattr"_sym)
+        return object_from_atom(x, made->atoms + made->count - 1);
+    return target_of(made);
+}
+
+static bool describe_now(const jpatchercontroller* x, const invocation* made, void* owner,
+                         Arguments& now) {
+    symbol* const name = atom_getsym(made->atoms + ATTR_NAME);
+    if (made->message == "setattr"_sym)
+        return name != "patcherdictionary"_sym && name != "patcheredits"_sym && // see refresh_attr
+               describe_attr(x, owner, name, now);
+    now.add_all(made->message == "setownattr"_sym ? describe_ownattr(x, owner, name)
+                                                  : describe_patcherattr(x, name));
+    return true;
+}
+
+void renew_attributes(jpatchercontroller* x) {
+    const undoable_command* const step = undomanager_currentcommand(x->undo);
+    if (editorlog_tellsboxes()) // a log tells the whole step
+        return;
+    struct Hash {
+        size_t operator()(const std::pair<void*, symbol*>& x) const {
+            return (size_t)x.first * 31 + (size_t)x.second;
+        }
+    };
+    std::unordered_set<std::pair<void*, symbol*>, Hash> known; // the last one counts
+    const _linklist* const back = undomanager_insideundo(x->undo) ? step->do_list : step->undo_list;
+    for (const linklistelem* e = back->tail; e; e = e->prev) {
+        auto* const each = (invocation*)e->thing;
+        void* const owner = owner_in(x, each);
+        Arguments now;
+        if (owner && known.emplace(owner, atom_getsym(each->atoms + ATTR_NAME)).second &&
+            describe_now(x, each, owner, now) &&
+            !std::equal(now.data(), now.data() + now.count(), each->atoms,
+                        each->atoms + each->count,
+                        [](const atom& a, const atom& b) { return atom_equal(&a, &b) != 0; }))
+            fill(each, std::move(now));
+    }
 }
 
 // Parameters: "setparameterattr" parameter, name, count, values...

@@ -58,6 +58,17 @@ void copy_entry(_dictionary* from, _dictionary* to, symbol* key) {
     dictionary_copyentries(from, to, keys);
 }
 
+void follow_entries(_dictionary* wanted, _dictionary* left, _dictionary* now) {
+    std::vector<symbol*> keys;
+    for (_dictionary* const each : {wanted, left, now})
+        for (symbol* const key : keys_of(each))
+            if (std::find(keys.begin(), keys.end(), key) == keys.end())
+                keys.push_back(key);
+    for (symbol* const key : keys)
+        if (is_sameentry(wanted, left, key) && !is_sameentry(wanted, now, key))
+            copy_entry(now, wanted, key);
+}
+
 BoxRecords records_of(const invocation* made) {
     BoxRecords all;
     for (long i = 1; made && i < made->count; ++i)

@@ -12,6 +12,9 @@ struct jpatchercontroller;
 
 bool is_sameentry(_dictionary* a, _dictionary* b, symbol* key); // also when neither has it
 void copy_entry(_dictionary* from, _dictionary* to, symbol* key);
+// An edit led from `wanted` to `left`, or the other way, and is about to be taken back. What it
+// left alone becomes what is there now.
+void follow_entries(_dictionary* wanted, _dictionary* left, _dictionary* now);
 
 // Those in a message "newobjects", by their ids. None for null.
 using BoxRecords = std::map<symbol*, _dictionary*>;

@@ -341,11 +341,11 @@ long jpatchercontroller_finishmoveorsizebox(void* controller, void* box, symbol*
 KeptPlaces::KeptPlaces(jpatchercontroller* x, long count, const atom* objects) : controller(x) {
     for (long i = 0; i < count; ++i) {
         void* const object = object_from_atom(x, objects + i);
-        if (object && class_is_ui(object_class(object))) {
-            const auto* const box = (const _jbox*)object;
+        const auto* const box =
+            object && class_is_ui(object_class(object)) ? (const _jbox*)object : nullptr;
+        if (box && (_jpatcher*)box->patcher == x->patcher) // boxes in others may have the same ids
             places.push_back(
                 {box->id, box->presentation != 0, {box->patching_rect, box->presentation_rect}});
-        }
     }
 }
 
@@ -395,8 +395,8 @@ void follow_place(const jpatchercontroller* x, const _jbox* box) {
     if (invocation_running() != here->head->thing)
         return; // the step does more, and has moved it already
     for (symbol* const name : {"patching_rect"_sym, "presentation_rect"_sym}) {
-        const invocation *const next = only_place(here, name, box),
-                         *const left = only_place(there, name, box);
+        const invocation *const next = only_place(here, name, box), *const left = only_place(
+                                                                        there, name, box);
         if (!next || !left)
             continue;
         _rect now{};

@@ -25,6 +25,7 @@
 #include "zub/patcherview.h"
 #include "zub/sysmem.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <cstring>
 #include <utility>
@@ -181,7 +182,38 @@ void append_undo(jpatchercontroller* x, symbol* message, Arguments&& arguments) 
                                              nullptr);
 }
 
+void fill(invocation* made, Arguments&& arguments) {
+    invocation* const full = arguments.send_to(nullptr, nullptr);
+    if (!full)
+        return;
+    std::swap(made->count, full->count);
+    std::swap(made->atoms, full->atoms);
+    object_free(full);
+}
+
 // Undo and redo.
+
+invocation* message_back(const jpatchercontroller* x, std::initializer_list<const char*> names) {
+    const undoable_command* const step = undomanager_currentcommand(x->undo);
+    if (!step || editorlog_tellsboxes()) // a log tells the whole step
+        return nullptr;
+    const auto is_meant = [names](const invocation* each) {
+        return std::any_of(names.begin(), names.end(),
+                           [=](const char* name) { return !strcmp(name, each->message->name); });
+    };
+    // What was recorded first for redo is the last one for undo.
+    const bool undo = undomanager_insideundo(x->undo) != 0;
+    const linklistelem* e = (undo ? step->undo_list : step->do_list)->head;
+    long before = 0;
+    for (; e && e->thing != invocation_running(); e = e->next)
+        before += is_meant((const invocation*)e->thing);
+    if (!e)
+        return nullptr;
+    for (e = (undo ? step->do_list : step->undo_list)->tail; e; e = e->prev)
+        if (auto* const each = (invocation*)e->thing; is_meant(each) && !before--)
+            return each;
+    return nullptr;
+}
 
 static void deselect(void* view) {
     for (symbol* selection : {"selectedboxes"_sym, "selectedlines"_sym})

@@ -22,6 +22,7 @@
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 
+#include <initializer_list>
 #include <optional>
 #include <vector>
 
@@ -142,6 +143,17 @@ void record_undo(jpatchercontroller* x, symbol* message, Arguments&& arguments);
 // These keep every record.
 void append_do(jpatchercontroller* x, symbol* message, Arguments&& arguments);
 void append_undo(jpatchercontroller* x, symbol* message, Arguments&& arguments);
+
+// Undo and redo lead to what was recorded. Messages, scripts and edits in other patchers may have
+// changed it since, which isn't theirs to lose: before a message sets something again, the one that
+// takes it back holds what is there now.
+//
+// The message that takes back the one that undo or redo is running, among those of these names; or
+// null.
+invocation* message_back(const jpatchercontroller* x, std::initializer_list<const char*> names);
+void fill(invocation* made, Arguments&& arguments); // in place of those that it has
+// For all attributes at once, as one that is set may change the others: before a step runs.
+void renew_attributes(jpatchercontroller* x);
 
 // Windows offer undo by it. A step of other edits doesn't become one of these.
 void set_category(jpatchercontroller* x, symbol* category);

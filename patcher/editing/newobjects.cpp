@@ -218,15 +218,6 @@ static bool record_part(WaitingBoxes& all) {
     return all.recordedcords < all.cords.size();
 }
 
-static void fill(invocation* made, Arguments&& arguments) {
-    invocation* const full = arguments.send_to(nullptr, nullptr);
-    if (!full)
-        return;
-    std::swap(made->count, full->count);
-    std::swap(made->atoms, full->atoms);
-    object_free(full);
-}
-
 // `more` is asked before each part.
 template <class More> static void record_while(More more) {
     const std::shared_ptr<WaitingBoxes> all = s_waiting;

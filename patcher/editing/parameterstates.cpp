@@ -9,6 +9,8 @@
 #include "parameters/parameters.h"
 #include "parameters/record.h"
 #include "patcher/boxes/box.h"
+#include "patcher/editing/boxrecords.h"
+#include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -56,10 +58,14 @@ static void* find_object(const jpatchercontroller* x, const atom* a) {
                                 : object_from_atom(x, a);
 }
 
+static symbol* name_of_box(void* object) {
+    const _jbox* const box = box_of(object);
+    return box ? box->varname : ps_;
+}
+
 static void read(void* object, KeptParameters::state& state) {
     state.settings.reset(parameter_getstate(object));
-    _jbox* const box = box_of(object);
-    state.name = box ? box->varname : ps_;
+    state.name = name_of_box(object);
     state.attributes.clear();
     std::vector<symbol*> names = saved_attributes((zubclass*)object_class(object));
     for (symbol* name : {"annotation"_sym, "annotation_name"_sym})
@@ -140,6 +146,74 @@ KeptParameters::~KeptParameters() {
     }
 }
 
+static double within_range(_dictionary* settings, double value) {
+    double min = value, max = value;
+    long type = 0, choices = 0;
+    atom* atoms = nullptr;
+    dictionary_getlong(settings, param_sym(parameter_type), &type);
+    dictionary_getatoms_ext(settings, param_sym(parameter_enum), 0, &choices, &atoms);
+    if (type != PARAMETER_TYPE_ENUM) {
+        dictionary_getfloat(settings, param_sym(parameter_mmin), &min);
+        dictionary_getfloat(settings, param_sym(parameter_mmax), &max);
+    } else if (choices) {
+        min = 0;
+        max = (double)(choices - 1);
+    }
+    return clip_value(value, std::min(min, max), std::max(min, max));
+}
+
+static bool is_on(_dictionary* settings) {
+    return dictionary_hasentry(settings, param_sym(parameter_longname)) != 0;
+}
+
+// The value to which the edit led may have moved on. Then only the range can still move it.
+static void follow_settings(_dictionary* wanted, _dictionary* left, _dictionary* now) {
+    symbol* const key = param_sym(parameter_maxval);
+    const bool moved = !is_sameentry(left, now, key);
+    const Record recorded(dictionary_clone(wanted));
+    follow_entries(wanted, left, now);
+    if (!moved)
+        copy_entry(recorded.get(), wanted, key);
+    else if (double value = 0; !dictionary_getfloat(now, key, &value))
+        dictionary_appendfloat(wanted, key, within_range(wanted, value));
+    forget_same_value(wanted, now);
+}
+
+static void follow_attributes(void* object, _dictionary* wanted, _dictionary* left) {
+    const Record now(dictionary_new());
+    for (symbol* const name : keys_of(left)) {
+        const AttributeValue value(object, name);
+        if (name == "varname"_sym)
+            dictionary_appendsym(now.get(), name, name_of_box(object));
+        else
+            dictionary_appendatoms(now.get(), name, value.count, value.atoms);
+    }
+    follow_entries(wanted, left, now.get());
+    for (symbol* const name : keys_of(now.get()))
+        copy_entry(now.get(), left, name);
+}
+
+// The messages of both directions hold all settings. What the edit left alone stays as others have
+// set it since, and the way back leads to what is there now.
+static void follow(const jpatchercontroller* x, void* object, _dictionary* settings,
+                   _dictionary* attributes) {
+    const invocation* const back = message_back(x, {"setparameter"});
+    _dictionary *const left = back ? dictionary_in(back->count, back->atoms, 1) : nullptr,
+                       *const leftattributes =
+                           left ? dictionary_in(back->count, back->atoms, 2) : nullptr;
+    if (!leftattributes || find_object(x, back->atoms) != object)
+        return;
+    follow_attributes(object, attributes, leftattributes);
+    const Record now(parameter_getstate(object));
+    if (is_on(settings) && is_on(left) && is_on(now.get()))
+        follow_settings(settings, left, now.get());
+    else // no value: the object has its own
+        forget_entries(now.get(), {param_sym(parameter_maxval)});
+    dictionary_clear(left);
+    for (symbol* const key : keys_of(now.get()))
+        copy_entry(now.get(), left, key);
+}
+
 static long setparameter(jpatchercontroller* x, symbol*, long count, atom* atoms) {
     if (count < 3 || !atomisdictionary(atoms + 1) || !atomisdictionary(atoms + 2))
         return KERR_GENERIC;
@@ -147,7 +221,10 @@ static long setparameter(jpatchercontroller* x, symbol*, long count, atom* atoms
     if (!object)
         return KERR_GENERIC;
     select_touched(x, object);
-    auto* const attributes = (_dictionary*)atoms[2].value.as_obj;
+    auto *const settings = (_dictionary*)atoms[1].value.as_obj, *const attributes =
+                                                                    (_dictionary*)atoms[2]
+                                                                        .value.as_obj;
+    follow(x, object, settings, attributes);
     const auto name_box = [&] {
         symbol* name = ps_;
         _jbox* const box = box_of(object);
@@ -155,7 +232,7 @@ static long setparameter(jpatchercontroller* x, symbol*, long count, atom* atoms
             jbox_set_varname(box, name);
     };
     name_box(); // first: a long name that is linked to it follows, and would find its own taken
-    parameter_setstate(object, (_dictionary*)atoms[1].value.as_obj, attributes);
+    parameter_setstate(object, settings, attributes);
     name_box(); // a new parameter has named it
     return KERR_NONE;
 }

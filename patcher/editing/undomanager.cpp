@@ -312,6 +312,7 @@ static long run_top(undomanager* x, _linklist* from, _linklist* to, int8_t& insi
     ++inside;
     ++x->runs;
     undoable_command* const outer = std::exchange(x->current, command);
+    renew_attributes((jpatchercontroller*)x->owner);
     const StyleConflicts styles; // that the step brings back: for its own boxes only
     run(command);
     crossing_ends();

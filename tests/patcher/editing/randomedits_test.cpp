@@ -874,9 +874,19 @@ protected:
         look_anywhere();
         if (!jpatcher_boxlist(p)->count)
             return;
+        const std::string number = std::to_string(below(128));
+        if (chance(30)) { // as a script does, and "attrui"
+            auto* const box = (_jbox*)any_box().value.as_obj;
+            const _jrgba color{double(below(128)) / 127, 1, 0, 1};
+            if (chance(50))
+                object_attr_setsym(box, "hint"_sym, gensym(("hint " + number).c_str()));
+            else
+                object_attr_setjrgba(box, "color"_sym, &color);
+            doing += where() + " " + box->id->name + " looks like " + number;
+            return;
+        }
         void* const to = jbox_get_object(any_box().value.as_obj);
         symbol* const name = to ? object_classname(to) : nullptr;
-        const std::string number = std::to_string(below(128));
         if (name == "coll"_sym)
             send_text(to, 0, "store " + number + " some " + number);
         else if (name == "metro"_sym || name == "toggle"_sym)
