@@ -14,6 +14,14 @@ static jpatchercontroller* controller_of(const jpreset* x) {
     return patcher ? (jpatchercontroller*)patcher->controller : nullptr;
 }
 
+static Arguments slot_message(const jpatchercontroller* controller, jpreset* x, long slot,
+                              Owned<_dictionary>& content) {
+    return Arguments()
+        .add_moniker(controller, x)
+        .add(slot)
+        .add_owned(content.release()); // none: it is empty
+}
+
 SlotEdit::SlotEdit(jpreset* preset, long changedSlot)
     : there(preset), x(preset), slot(changedSlot), before(jpreset_describeslot(preset, slot)) {
 }
@@ -28,21 +36,23 @@ SlotEdit::~SlotEdit() {
                            "setpresetslot"_sym);
     if (!step)
         return;
-    const auto record = [&](auto append, Owned<_dictionary>& content) {
-        append(controller, "setpresetslot"_sym,
-               Arguments()
-                   .add_moniker(controller, x)
-                   .add(slot)
-                   .add_owned(content.release())); // none: it is empty
-    };
-    record(append_undo, before);
-    record(append_do, now);
+    append_undo(controller, "setpresetslot"_sym, slot_message(controller, x, slot, before));
+    append_do(controller, "setpresetslot"_sym, slot_message(controller, x, slot, now));
 }
 
 static long setpresetslot(jpatchercontroller* controller, symbol*, long count, atom* atoms) {
     void* const box = count > 1 ? object_from_atom(controller, atoms) : nullptr;
-    if (box && object_classname(box) == "preset"_sym)
-        jpreset_setslot((jpreset*)box, atom_getlong(atoms + 1), dictionary_in(count, atoms, 2));
+    if (!box || object_classname(box) != "preset"_sym)
+        return 0;
+    auto* const x = (jpreset*)box;
+    const long slot = atom_getlong(atoms + 1);
+    if (invocation* const back = message_back(controller, {"setpresetslot"});
+        back && object_from_atom(controller, back->atoms) == x &&
+        atom_getlong(back->atoms + 1) == slot) {
+        Owned<_dictionary> now(jpreset_describeslot(x, slot)); // messages store, too
+        fill(back, slot_message(controller, x, slot, now));
+    }
+    jpreset_setslot(x, slot, dictionary_in(count, atoms, 2));
     return 0;
 }
 

@@ -64,6 +64,7 @@ _dictionary* jpreset_describeslot(jpreset* x, long slot) {
     x->data->slots.convert();
     _dictionary* const d = new_record();
     append_slots(x, d, [=](long n) { return n == slot; });
+    x->data->slots.append(d, x->data->slots.get(slot));
     return d;
 }
 
@@ -79,7 +80,11 @@ void jpreset_setslot(jpreset* x, long slot, _dictionary* described) {
         dictionary_getatoms_ext(described, "preset_data"_sym, 0, &count, &records);
     else if (x->data->current == slot)
         x->data->current = 0;
-    jpreset_setdata(x, nullptr, count, records);
+    if (const presetslot kept = x->data->slots.in(described))
+        x->data->slots.set(slot, kept);
+    else
+        jpreset_setdata(x, nullptr, count, records);
+    jbox_redraw(&x->box);
     jbox_contentschanged(&x->box);
 }
 

@@ -14,6 +14,8 @@
 #include <unordered_map>
 #include <vector>
 
+struct _dictionary;
+
 constexpr long most_slots = 2048;
 
 // An object with stored messages. It may go, and come back under the id of its box.
@@ -41,7 +43,8 @@ using presetslot = std::shared_ptr<const presetcontent>; // null: nothing is sto
 class PresetSlots {
 public:
     // `owner` hears when stored objects go.
-    PresetSlots(_jpatcher* patcher, void* owner) : patcher(patcher), owner(owner) {}
+    PresetSlots(_jpatcher* patcher, void* owner)
+        : patcher(patcher), owner(owner), number(++s_made) {}
 
     presetslot get(long n) const; // from 1, as everywhere
     void set(long n, presetslot content);
@@ -69,14 +72,22 @@ public:
     // [length, id, class, message, arguments...], for files.
     static std::vector<atom> describe(const presetcontent& content);
 
+    // In the record of a slot, for as long as its box stays: files don't know controls in other
+    // patchers.
+    void append(_dictionary* record, presetslot content) const;
+    presetslot in(_dictionary* record) const; // or null
+
 private:
     presettarget* targetOf(void* object);
     presettarget* targetNamed(symbol* id);
     void* find(const presettarget& target) const;
     void keep(presettarget& target, void* object);
 
+    static inline long s_made;
+
     _jpatcher* const patcher;
     void* const owner;
+    const long number;       // no other one has it
     mutable std::mutex lock; // guards the next one
     std::vector<presetslot> slots;
     std::unordered_map<void*, presettarget*> objects; // main thread

@@ -269,6 +269,56 @@ TEST_F(Preset, UndoBringsBackWhatAHandHasStoredOrCleared) {
     EXPECT_EQ(states(1), "-");
 }
 
+// A button stores, too, and controls may lie in another patcher, which files don't know.
+TEST_F(Preset, UndoLosesNothingThatWasStoredSince) {
+    typedef void (*mousemethod)(void*, void*, _pt, long);
+    const auto press = [this](long modifiers) {
+        ((mousemethod)zgetfn(x, "mousedown"_sym))(x, nullptr, {8, 8}, modifiers);
+        ((mousemethod)zgetfn(x, "mouseup"_sym))(x, nullptr, {8, 8}, 0);
+    };
+    _jpatcher* const other = new_patcher();
+    keeper *const a = add("a"), *const far = [&] {
+        const Making making(other);
+        return (keeper*)new_box(other, R"({"id": "a"})", "keeper");
+    }();
+    s_tell = [=](keeper* each) {
+        preset_int(each, each->value);
+        preset_int(far, far->value);
+    };
+    const auto recalled = [&] {
+        a->value = far->value = 0;
+        send("int", "1");
+        return std::to_string(a->value) + " " + std::to_string(far->value);
+    };
+    void* const controller = jpatcher_get_controller(p);
+    for (const long value : {1, 2}) {
+        a->value = far->value = value;
+        press(MODIFIER_SHIFT);
+    }
+    a->value = far->value = 3;
+    send("store", "1");
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(recalled(), "1 1");
+    jpatchercontroller_redo(controller);
+    EXPECT_EQ(recalled(), "3 3");
+    send("clear", "1");
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(recalled(), "1 1");
+    jpatchercontroller_redo(controller);
+    EXPECT_EQ(states(1), "-");
+    jpatchercontroller_undo(controller);
+
+    // Its box goes and comes back, and knows the controls of its own patcher.
+    atom box = object_atom(x);
+    jpatchercontroller_removeobjects(controller, 1, &box);
+    jpatchercontroller_undo(controller);
+    x = (jpreset*)jpatcher_getboxfromid(p, "preset"_sym);
+    ASSERT_TRUE(x);
+    jpatchercontroller_undo(controller);
+    jpatchercontroller_redo(controller);
+    EXPECT_EQ(recalled(), "1 0");
+}
+
 TEST_F(Preset, AsksWhomItsCordsSay) {
     keeper *a = add("a"), *b = add("b");
     connect(&x->box, 2, &b->box, 0); // left out
