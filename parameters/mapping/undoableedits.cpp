@@ -5,7 +5,9 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/banks.h"
 #include "parameters/mapping/parameter_map.h"
+#include "parameters/mapping/sources.h"
 #include "parameters/parameters.h"
+#include "patcher/editing/boxrecords.h"
 #include "patcher/editing/controller.h"
 #include "patcher/functions.h"
 #include "zub/atom.h"
@@ -30,6 +32,27 @@ void jpatchercontroller_mapping_begin(void* controller, symbol* key) {
     set_category((jpatchercontroller*)controller, "parameter_map"_sym);
 }
 
+static const _parameter_mapinfo* mapping_of(const jpatchercontroller* x, _dictionary* d) {
+    symbol *type = nullptr, *name = nullptr;
+    return dictionary_getsym(d, "srctype"_sym, &type) || dictionary_getsym(d, "dstname"_sym, &name)
+               ? nullptr
+               : parameter_map_lookup_dst(parameter_map_frompatcher(x->patcher, 0), type, name);
+}
+
+// Undo or redo removes one, which may have been switched off since.
+static void renew_mapping(const jpatchercontroller* x, _dictionary* d) {
+    const _parameter_mapinfo* const now = mapping_of(x, d);
+    invocation* const back = message_back(x, {"mapping_create", "mapping_delete"});
+    _dictionary* const old = back ? dictionary_in(back->count, back->atoms, 0) : nullptr;
+    if (!now || !old || back->message != "mapping_create"_sym || mapping_of(x, old) != now)
+        return;
+    _dictionary* const form = parameter_mapinfo_todictionary(now, 1);
+    dictionary_appendlong(
+        form, "place"_sym,
+        parameter_map_place(parameter_map_frompatcher(x->patcher, 0), now->srctype, now->dstname));
+    fill(back, Arguments().add_owned(form));
+}
+
 static long change_mapping(jpatchercontroller* x, symbol* message, _dictionary* d, bool apply) {
     const bool creates = message == "mapping_create"_sym;
     const Transaction step(x, jpatchercontroller_begintransaction_localized, message);
@@ -41,6 +64,8 @@ static long change_mapping(jpatchercontroller* x, symbol* message, _dictionary* 
         if (_parameter_map* const maps = parameter_map_frompatcher(x->patcher, 0))
             dictionary_appendlong(before, "place"_sym, parameter_map_place(maps, type, name));
     Arguments old = Arguments().add_owned(before);
+    if (!step && !creates)
+        renew_mapping(x, d);
     const long result = apply || !step ? change(x->patcher, d) : (long)KERR_NONE;
     if (!step || result)
         return result;
@@ -93,10 +118,32 @@ static bool is_same(const _parameter_mapinfo& a, const _parameter_mapinfo& b) {
     return all(a) == all(b);
 }
 
+// Undo or redo exchanges the tables: what others have mapped and removed since stays so.
+static void follow_mappings(const jpatchercontroller* x, _dictionary* wanted) {
+    invocation* const back = message_back(x, {"mapping_state"});
+    _dictionary* const left = back ? dictionary_in(back->count, back->atoms, 0) : nullptr;
+    if (!left)
+        return;
+    Arguments now = present_mappings(x);
+    symbol* const key = "parameter_map"_sym;
+    _dictionary* const all[] = {dictionary_in(wanted, key), dictionary_in(left, key),
+                                dictionary_in(dictionary_in(1, now.data(), 0), key)};
+    for (symbol* const type : parameter_map_types()) {
+        for (_dictionary* const each : all)
+            if (each && !dictionary_in(each, type))
+                dictionary_appenddictionary(each, type, dictionary_new());
+        if (all[0] && all[1] && all[2])
+            follow_entries(dictionary_in(all[0], type), dictionary_in(all[1], type),
+                           dictionary_in(all[2], type));
+    }
+    fill(back, std::move(now));
+}
+
 static long mapping_state(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     _dictionary* const d = dictionary_in(count, atoms, 0);
     if (!d)
         return KERR_GENERIC;
+    follow_mappings(x, d);
     const Transaction step(x, jpatchercontroller_begintransaction_localized, message);
     Arguments before = step ? present_mappings(x) : Arguments();
     const std::vector<_parameter_mapinfo> old = all_mappings(x);

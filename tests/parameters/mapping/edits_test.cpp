@@ -135,6 +135,8 @@ TEST_F(MapEdits, StayWithAControlInAPart) {
     write_part("");
     const Searched searched(folder.id());
     new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+    const _jbox* const other = // by chance it has the same id
+        new_box(p, R"({"id": "k", "patching_rect": [300, 200, 40, 90]})", "slider");
     const auto inner = [](_jpatcher* in) {
         return jpatcher_subpatcherfrombox_withindex(jpatcher_getboxfromid(in, "part"_sym), 0);
     };
@@ -154,6 +156,10 @@ TEST_F(MapEdits, StayWithAControlInAPart) {
     expect_one_step([] { send_controller(7, 10); });
     parameter_map_mappingenabled(p, "midi"_sym, 0);
     s_focus = nullptr;
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(other->patching_rect.x, 300);
+    EXPECT_EQ(other->patching_rect.width, 40);
+    jpatchercontroller_redo(controller);
     EXPECT_EQ(turned(p, 127), 127);
     EXPECT_FALSE(jpatcher_getdirty(inner(p)));
     EXPECT_TRUE(jpatcher_getdirty(p));
@@ -181,6 +187,48 @@ TEST_F(MapEdits, StayWithAControlInAPart) {
     EXPECT_EQ(turned(p, 0), 0);
     EXPECT_EQ(turned(p, 127), 127);
     object_free(p);
+}
+
+// Whoever works in a subpatcher meanwhile has steps of their own there.
+TEST_F(MapEdits, LeaveAloneWhatOthersHaveChangedSince) {
+    for (const char* name : {"a", "b", "c"})
+        new_dial(p, {.name = name, .max = 100});
+    map("7.ctrl.0.chan.midi", "a", {.max = 100});
+    const auto of = [this](const char* name) {
+        return parameter_map_lookup_dst(table(), "midi"_sym, gensym(name));
+    };
+    const auto switch_off = [&](const char* name) {
+        const _parameter_mapinfo m = *of(name);
+        EXPECT_EQ(parameter_map_doactive(table(), &m, 0), 0);
+    };
+
+    _parameter_mapinfo made = *of("a");
+    made.dstname = "b"_sym;
+    parameter_map_docreate(table(), &made);
+    switch_off("b");
+    jpatchercontroller_undo(controller);
+    EXPECT_FALSE(of("b"));
+    jpatchercontroller_redo(controller);
+    ASSERT_TRUE(of("b"));
+    EXPECT_FALSE(of("b")->active);
+
+    ((jpatchercontroller*)controller)->endtime = -1000;
+    parameter_map_dodeletemaps(table(), nullptr);
+    EXPECT_EQ(maps(), "");
+    map("9.ctrl.0.chan.midi", "c", {.max = 50});
+    for (int turns = 2; turns--;) {
+        jpatchercontroller_undo(controller);
+        EXPECT_EQ(maps(), "7.ctrl.0.chan.midi -> a 0..100\n7.ctrl.0.chan.midi -> b 0..100\n"
+                          "9.ctrl.0.chan.midi -> c 0..50");
+        EXPECT_FALSE(of("b")->active);
+        jpatchercontroller_redo(controller);
+        EXPECT_EQ(maps(), "9.ctrl.0.chan.midi -> c 0..50");
+    }
+    jpatchercontroller_undo(controller);
+    switch_off("a");
+    jpatchercontroller_redo(controller);
+    jpatchercontroller_undo(controller);
+    EXPECT_FALSE(of("a")->active);
 }
 
 TEST_F(MapEdits, ChangeOneMappingInOneStep) {
