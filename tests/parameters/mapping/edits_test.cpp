@@ -231,6 +231,32 @@ TEST_F(MapEdits, LeaveAloneWhatOthersHaveChangedSince) {
     EXPECT_FALSE(of("a")->active);
 }
 
+// Undo takes a control's parameter away again. Its name may be another one by then, or when it is
+// back.
+TEST_F(MapEdits, FindAParameterThatRedoMakesAnew) {
+    load_shippedboxes();
+    void* const slider = new_box(p, R"({"id": "s"})", "slider");
+    dial* const other = new_dial(p, {.name = "other"});
+    s_focus = slider;
+    parameter_map_mappingenabled(p, "midi"_sym, 1);
+    send_controller(7, 10);
+    parameter_map_mappingenabled(p, "midi"_sym, 0);
+    s_focus = nullptr;
+    object_attr_setsym(slider, "_parameter_longname"_sym, "Cutoff"_sym);
+    const std::string mapped = maps();
+    EXPECT_NE(mapped.find("-> Cutoff "), std::string::npos);
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(maps(), "");
+    jpatchercontroller_redo(controller);
+    EXPECT_EQ(maps(), mapped);
+    jpatchercontroller_undo(controller);
+    object_attr_setsym(parameter(other), "parameter_longname"_sym, "Cutoff"_sym);
+    jpatchercontroller_redo(controller);
+    const std::string name = object_attr_getsym(slider, "_parameter_longname"_sym)->name;
+    EXPECT_NE(name, parameter(other)->longname->name);
+    EXPECT_NE(maps().find("-> " + name + " "), std::string::npos) << maps();
+}
+
 TEST_F(MapEdits, ChangeOneMappingInOneStep) {
     new_dial(p, {.name = "a", .max = 100});
     new_dial(p, {.name = "b"});
