@@ -1,6 +1,9 @@
 #include "files/paths/writingthread.h"
 #include "files/userfolders/preferencefolder.h"
+#include "kernel/containers/dictionaryparts.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/stored.h"
@@ -10,7 +13,11 @@
 #include "ui/colour/ColourSpace.h"
 #include "ui/colour/JColourSelector.h"
 #include "ui/colour/swatches.h"
+#include "zub/atom.h"
+#include "zub/dictionary.h"
+#include "zub/dictionary_files.h"
 #include "zub/jdrag.h"
+#include "zub/jgraphics.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
 
@@ -163,6 +170,37 @@ TEST_F(ColourSelector, ReadsFilesOfAnyNumberOfSwatches) {
     EXPECT_EQ(swatches_read("first", id()), 0);
     EXPECT_TRUE(jrgba_compare(swatches_get(55), &last));
     EXPECT_EQ(swatches_get(9)->red, 0.827451); // D35D8A
+}
+
+TEST_F(ColourSelector, KeepsTheSwatchesOfOtherRunningPrograms) {
+    constexpr char file[] = "swatches.zubswatches";
+    t_pathid settings = 0;
+    ASSERT_EQ(preferences_path(nullptr, 1, &settings), 0);
+    swatches_init();
+    ASSERT_EQ(swatches_write(file, settings), 0);
+    const auto read_all = [&] {
+        _dictionary* d = nullptr;
+        dictionary_read(file, settings, &d);
+        return Owned<_dictionary>(d);
+    };
+    const auto color = [](const Owned<_dictionary>& d, size_t place) {
+        return dictionaries_in(d.get(), "swatches"_sym).at(place);
+    };
+    const _jrgba before = *swatches_get(3), lime{0, 1, 0, 1}, theirs{1, 0, 1, 1};
+    atom atoms[4];
+    jrgba_to_atoms((_jrgba*)&theirs, atoms);
+    const Owned<_dictionary> other = read_all();
+    dictionary_appendatoms(color(other, 5), "color"_sym, 4, atoms);
+    dictionary_write(other.get(), file, settings);
+    swatches_set(3, &lime);
+    sched_dequeue();
+    sysqelem_dequeue();
+    writing_finish();
+    const Owned<_dictionary> all = read_all();
+    EXPECT_EQ(json(color(all, 5)), json(color(other, 5)));
+    EXPECT_NE(json(color(all, 3)), json(color(other, 3)));
+    swatches_set(3, &before);
+    path_deletefile(file, settings);
 }
 
 TEST_F(ColourSelector, KeepsSwatchesThoughTheProgramCrashes) {
