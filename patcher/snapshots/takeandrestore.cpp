@@ -261,7 +261,7 @@ _dictionary* snapshotlist_changedstate(_snapshotlist* x) {
     _dictionary* now = nullptr;
     if (x->nested || !snapshotlist_hascurrent(x) || !snapshotlist_saving())
         return nullptr;
-    if (x->valid && x->data->unopened) // its parameters have yet to get their values
+    if (x->valid && x->data->unopened && !x->data->chosen) // its values have yet to come back
         return x->data->lastsaved ? dictionary_clone(x->data->lastsaved) : nullptr;
     if (is_current(x))
         return nullptr;
@@ -304,6 +304,10 @@ static void restore(_snapshotlist* x, long argc, const atom* argv) {
     const ObjectWatch lives(x);
     if (!apply(x, payload))
         return;
+    // The patcher is just being opened: what this one doesn't know is to be as it was saved.
+    if (_dictionary* const before = snapshotlist_at(x, x->current);
+        before && index != x->current && x->data->unopened && !x->nested && !x->data->lastsaved)
+        x->data->lastsaved = dictionary_clone(before);
     x->current = index;
     x->data->chosen = true;
     snapshotlist_setvalid(x, 1);

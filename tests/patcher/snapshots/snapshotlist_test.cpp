@@ -604,32 +604,38 @@ TEST_F(Snapshots, DontGiveTheirOldStateWhenItsReplacementIsUndone) {
 // A "loadbang" in it restores one: that counts, and the rest is as it was saved.
 TEST_F(Snapshots, AreRestoredByTheLoadbangOfTheirPatcher) {
     take("addsnapshot", "0 soft", 10);
-    take("addsnapshot", "1 loud", 100);
     plain_dial(p);
-    dial* const late = new_dial(p, {.name = "late"});
-    turn(knob, 55);
-    turn(late, 7);
+    turn(new_dial(p, {.name = "late"}), 7);
+    take("addsnapshot", "1 loud", 100);
     settle();
     ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
-    for (const bool restores : {true, false}) {
-        auto* const again = (_jpatcher*)jpatcher_load("verse.zubpat", id(), 0, nullptr);
-        ASSERT_TRUE(again);
-        if (restores)
-            object_addmethod(
-                again->boxes->head->next->thing,
-                (method) + [](_jbox* x) { send((_jpatcher*)x->patcher, "restore", "0"); },
-                "loadbang", ATYPE_CANT, 0);
-        jpatcher_loadbang(again);
-        settle();
-        EXPECT_EQ(listed(again), "soft:10* loud:100");
-        const auto value = [=](symbol* name) {
-            auto* const x = (param_object*)object_parameter_get_param_object(again, name);
-            return x ? ((dial*)x->owner)->value.load() : -1;
-        };
-        EXPECT_EQ(value("level"_sym), 10);
-        EXPECT_EQ(value("late"_sym), 7);
-        ASSERT_EQ(jpatcher_saveto(again, nullptr, "verse.zubpat", id(), 0), 0);
-        object_free(again);
+    for (const bool changed : {false, true}) {
+        if (changed) {
+            send("restore", "1");
+            turn(knob, 55);
+            settle();
+            ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
+        }
+        for (const bool restores : {true, false}) {
+            auto* const again = (_jpatcher*)jpatcher_load("verse.zubpat", id(), 0, nullptr);
+            ASSERT_TRUE(again);
+            if (restores)
+                object_addmethod(
+                    again->boxes->head->next->thing,
+                    (method) + [](_jbox* x) { send((_jpatcher*)x->patcher, "restore", "0"); },
+                    "loadbang", ATYPE_CANT, 0);
+            jpatcher_loadbang(again);
+            settle();
+            EXPECT_EQ(listed(again), "soft:10* loud:100");
+            const auto value = [=](symbol* name) {
+                auto* const x = (param_object*)object_parameter_get_param_object(again, name);
+                return x ? ((dial*)x->owner)->value.load() : -1;
+            };
+            EXPECT_EQ(value("level"_sym), 10);
+            EXPECT_EQ(value("late"_sym), 7);
+            ASSERT_EQ(jpatcher_saveto(again, nullptr, "verse.zubpat", id(), 0), 0);
+            object_free(again);
+        }
     }
 }
 
