@@ -46,19 +46,21 @@ static inline const char* places_within(t_pathid folder, const char* whole) {
 // lies beside this patcher, else the same. `type`: PLACES_FOLDER, or 0 for files.
 static inline symbol* places_lasting(symbol* name, t_pathid folder, const char* file,
                                      uint32_t type) {
-    char found[PATH_NAME_SIZE], whole[PATH_NAME_SIZE];
+    char found[PATH_NAME_SIZE], whole[PATH_NAME_SIZE], other[PATH_NAME_SIZE];
     t_pathid id;
     uint32_t any;
     if (strchr("/~", *name->name) || strchr(name->name, ':') ||
         path_topathname(folder, file, found) ||
         path_nameconform(found, whole, PATH_STYLE_SLASH, PATH_TYPE_BOOT))
         return name;
-    bool beside = places_within(path_getdefault(), found);
-    strncpy_zero(found, name->name, sizeof found);
-    return !beside &&
-                   !locatefile_extended_flags(found, &id, &any, &type, type != 0, LOCATE_NO_DEFAULT)
-               ? name // along the search path
-               : gensym(whole);
+    strncpy_zero(other, name->name, sizeof other);
+    if (places_within(path_getdefault(), found) ||
+        locatefile_extended_flags(other, &id, &any, &type, type != 0, LOCATE_NO_DEFAULT))
+        return gensym(whole);
+    if (type == PLACES_FOLDER)
+        return name;
+    char first[PATH_NAME_SIZE]; // of that name: it may be another file
+    return path_topathname(id, other, first) || strcmp(first, found) ? gensym(whole) : name;
 }
 
 // Of a path name, also when nothing is there today.

@@ -1591,6 +1591,34 @@ TEST_F(Storage, FindsAndWritesFilesBesideItsOwnPatcher) {
     object_free(song);
 }
 
+// Another one of its name may lie along the search path, where others find it first.
+TEST_F(Storage, GoesOnWithTheFileThatAMessageReadInAnotherPatcher) {
+    write("search/words.txt", "theirs");
+    write("one/words.txt", "mine");
+    write("one/song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "words", "text": "text"}}]}})");
+    write("two/other.zubpat", R"({"patcher": {"fileversion": 1}})");
+    path_addpath(id("search"), 0, 0);
+    const t_pathid before = path_getdefault();
+    for (const char* const around : {"one", "two"}) {
+        SCOPED_TRACE(around);
+        auto* const song = (_jpatcher*)fileload("song.zubpat", id("one"));
+        auto* const other = (_jpatcher*)fileload("other.zubpat", id("two"));
+        path_setdefault(id(around), 0);
+        _jbox* const box = jpatcher_getboxfromid(song, "words"_sym);
+        send(box, "read words.txt");
+        atom a;
+        atom_setobj(&a, box);
+        object_method_typed(song->controller, "cut"_sym, 1, &a, nullptr);
+        jpatchercontroller_paste(other->controller);
+        send(listen((_jbox*)jpatcher_get_firstobject(other)), "bang");
+        EXPECT_EQ(sent(), "0: mine");
+        path_setdefault(before, 0);
+        object_free(song);
+        object_free(other);
+    }
+}
+
 // Neither in the folder of another patcher, nor in that of the program.
 TEST_F(Storage, FindsWhatWasWrittenBeforeItsPatcherWasSaved) {
     write("mine.txt", "mine");
