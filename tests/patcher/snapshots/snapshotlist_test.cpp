@@ -60,6 +60,11 @@ protected:
         fs::remove_all(home / "Documents");
         fs::create_directories(home / "Documents/Zub 8/Snapshots");
         userfolder = home / "Documents/Zub 8/Snapshots";
+        application = dictionary_new(); // hears which folders dialogs remember
+        object_addmethod(
+            application, (method) + [](void*, symbol*, long, atom*) {}, "setdialogpath",
+            ATYPE_GIMME, 0);
+        "zub"_sym->thing = application;
         p = new_patcher();
         p->name = "song"_sym;
         knob = new_dial(p, {.name = "level"});
@@ -67,6 +72,8 @@ protected:
 
     void TearDown() override {
         DialTest::TearDown();
+        "zub"_sym->thing = nullptr;
+        object_free(application);
         g_zub_target_flags = edition;
     }
 
@@ -168,6 +175,7 @@ protected:
     _jpatcher* p = nullptr;
     dial* knob = nullptr;
     fs::path userfolder;
+    _dictionary* application = nullptr;
     const uint32_t edition = g_zub_target_flags;
 };
 
