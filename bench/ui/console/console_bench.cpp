@@ -28,7 +28,8 @@ void start() {
 
 constexpr int threads = 4, lines = 250'000;
 
-// Each thread posts its lines; the main thread does what it has to do for them meanwhile.
+// Each thread posts its lines; the main thread does what it has to do for them meanwhile. They wait
+// for room: dropped lines cost next to nothing, and how many there are is up to the machine.
 template <class Post, class Work> void flood(benchmark::State& state, Post post, Work work) {
     for (auto _ : state) {
         std::atomic<int> running = threads;
@@ -57,6 +58,8 @@ void post_lines(benchmark::State& state) {
     flood(
         state,
         [&](int t, int i) {
+            while (store.queue.isFull())
+                std::this_thread::yield();
             char text[64];
             snprintf(text, sizeof text, "message %d of a flood", i);
             object_poststring(posters[t], 0, 7, text);
@@ -73,12 +76,11 @@ void post_lines(benchmark::State& state) {
         object_free(x);
 }
 
-// It drops lines, too, when it can't follow.
 void log_lines(benchmark::State& state) {
     spdlog::init_thread_pool(10000, 1);
     const auto logger = std::make_shared<spdlog::async_logger>(
         "bench", std::make_shared<spdlog::sinks::null_sink_mt>(), spdlog::thread_pool(),
-        spdlog::async_overflow_policy::overrun_oldest);
+        spdlog::async_overflow_policy::block);
     flood(
         state, [&](int, int i) { logger->info("message {} of a flood", i); },
         [] { std::this_thread::yield(); });
