@@ -16,12 +16,14 @@
 #include "patcher/boxes/typedname.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/inspecting/attributequeries.h"
+#include "patcher/names/ownnumbers.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/evaluate.h"
 #include "zub/hashtab.h"
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
@@ -36,6 +38,7 @@
 #include <functional>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -381,9 +384,17 @@ void jbox_retypesettings(void* held, const std::function<void()>& retype) {
             jbox_rememberedited(held, name, false);
 }
 
+// A text with placeholders gives each copy of a part settings of its own.
+static bool has_placeholders(void* held) {
+    void* box = nullptr;
+    object_obex_lookup(held, "#B"_sym, &box);
+    return box && jbox_frozentext(box);
+}
+
 static bool is_written(void* x, symbol* name, const AttributeValue& value, _dictionary* typed) {
-    const bool known = typed && dictionary_hasentry(typed, name) &&
-                       object_attr_attr_getlong(x, name, "save"_sym) == SAVE_UNLESS_TYPED;
+    const bool known =
+        typed && dictionary_hasentry(typed, name) &&
+        (object_attr_attr_getlong(x, name, "save"_sym) == SAVE_UNLESS_TYPED || has_placeholders(x));
     return differs_from(typed, name, value) || (!known && !is_default(x, name, value));
 }
 
@@ -633,6 +644,20 @@ static void append_text(_jbox* x, _dictionary* d) {
         append_linecount(x, d, "presentation_linecount"_sym, x->presentation_rect);
 }
 
+// Settings that stand for arguments of the patcher around, as long as nobody has changed them.
+static std::vector<std::pair<symbol*, atom>> placeholders_in(const _jbox* x, _dictionary* d) {
+    std::vector<std::pair<symbol*, atom>> all;
+    if (!number_inside((const _jpatcher*)x->patcher))
+        return all;
+    for (symbol* const key : keys_of(d)) {
+        atom value;
+        if (key != "text"_sym && !dictionary_getatom(d, key, &value) && value.type == ATYPE_SYM &&
+            ispound(&value))
+            all.emplace_back(key, value);
+    }
+    return all;
+}
+
 void jbox_appendtodictionary(_jbox* x, _dictionary* d) {
     if (!x || !d)
         return;
@@ -647,8 +672,11 @@ void jbox_appendtodictionary(_jbox* x, _dictionary* d) {
     if (symbol* const painter = object_attr_getsym(x, "jspainterfile"_sym);
         painter && painter != ps_)
         dictionary_appendsym(d, "jspainterfile"_sym, painter);
+    const std::vector<std::pair<symbol*, atom>> typed = placeholders_in(x, d);
     if (const method save = zgetfn(x, "jsave"_sym))
         save(x, d);
+    for (const auto& [key, value] : typed) // it may have written where a file was found
+        dictionary_appendatom(d, key, (atom*)&value);
     append_typedsettings(x, d);
     jbogus_appendkept(x, d);
     jbox_appendkeptentries(x, d);

@@ -502,6 +502,61 @@ TEST_F(EveryRoad, LeavesSwitchesThatHavePlayed) {
     }
 }
 
+// No copy's arguments get into the file of a part.
+TEST_F(EveryRoad, LeavesPlaceholdersInSettings) {
+    write("part.zubpat", "{}");
+    const Searched searched(id());
+    long tried = 0;
+    for (const auto& [name, isui] : classes()) {
+        if (others.contains(name))
+            continue;
+        make("second", record("second", name, isui, 200));
+        void* const x = jbox_get_object(box("second"));
+        long count = 0;
+        symbol** names = nullptr;
+        object_attr_getnames(x, &count, &names);
+        std::map<std::string, std::string> settings; // by the box's id
+        std::string all;
+        for (long i = 0; i < count; ++i) {
+            void* const attribute = object_attr_get(x, names[i]);
+            auto* const type = (symbol*)object_method(attribute, "gettype"_sym);
+            const bool number = type == "long"_sym || type == "char"_sym || type == "float64"_sym;
+            if (!object_attr_getlong(attribute, "save"_sym) || (!number && type != "symbol"_sym))
+                continue;
+            const std::string box = "b" + std::to_string(i);
+            settings[box] = names[i]->name;
+            const std::string value = number ? "#1" : "#2";
+            all += (all.empty() ? "" : ", ") + (R"({"box": {"id": ")" + box) + "\", " +
+                   (isui ? R"("zubclass": ")" + name + "\", \"" + names[i]->name + "\": \"" +
+                               value + '"'
+                         : R"("zubclass": "newobj", "text": ")" + text(name, "x") + " @" +
+                               names[i]->name + " " + value + '"') +
+                   "}}";
+        }
+        sysmem_freeptr(names);
+        write("part.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [)" + all + "]}}");
+        make("part", R"({"box": {"id": "part", "zubclass": "newobj", "text": "part 1 word"}})");
+        void* const part = jpatcher_subpatcherfrombox_withindex(box("part"), 0);
+        ASSERT_TRUE(part);
+        for (const auto& [id, setting] : settings) {
+            _jbox* const box = jpatcher_getboxfromid(part, gensym(id.c_str()));
+            if (!box || box->bogus)
+                continue;
+            ++tried;
+            const std::string kept = saved_box(box);
+            EXPECT_NE(kept.find('#'), kept.npos) << name << " " << setting << " " << kept;
+            if (!isui && setting != "autosave") { // that is a part of its snapshots
+                EXPECT_EQ(kept.find('"' + setting + '"'), kept.npos)
+                    << name << " " << setting << " " << kept;
+            }
+        }
+        for (const char* const id : {"part", "second"})
+            object_free(box(id));
+        posted();
+    }
+    EXPECT_GT(tried, 100);
+}
+
 // Copies get others.
 TEST_F(EveryRoad, LeavesPartsTheNamesThatTheyMakeOfTheirNumbers) {
     write("inner.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
