@@ -188,7 +188,25 @@ static long number_in(std::string_view id, std::string_view start) {
 }
 
 void patcher_reserveid(_jpatcher* x, const symbol* id) {
-    x->nextboxnumber = std::max(x->nextboxnumber, number_in(id->name, id_start(x)) + 1);
+    if (const long number = number_in(id->name, id_start(x)))
+        x->nextboxnumber = std::max(x->nextboxnumber, number + 1);
+    else
+        record_of<ReservedIds>(x).others.insert(id);
+}
+
+bool patcher_isreserved(const _jpatcher* x, const symbol* id) {
+    const long number = number_in(id->name, id_start(x));
+    return number ? number < x->nextboxnumber : peek_record<ReservedIds>(x).others.contains(id);
+}
+
+ReservedIds patcher_reservedids(const _jpatcher* x) {
+    return {x->nextboxnumber, peek_record<ReservedIds>(x).others};
+}
+
+void patcher_reserveids(_jpatcher* x, const ReservedIds& ids) {
+    x->nextboxnumber = std::max(x->nextboxnumber, ids.next);
+    if (!ids.others.empty())
+        record_of<ReservedIds>(x).others.insert(ids.others.begin(), ids.others.end());
 }
 
 void jpatcher_unlinkbox(void* patcher, void* box) {

@@ -5,6 +5,7 @@
 #include "zub/jpatcher.h"
 
 #include <functional>
+#include <unordered_set>
 
 // One change of a default value: the data of "defaultvaluechanged".
 struct t_defaultvaluechange {
@@ -60,6 +61,14 @@ void* jpatcher_getclassfactory(void* patcher); // makes objects from messages
 long patcher_changeboxid(_jpatcher* x, _jbox* box, symbol* id);
 // No new box gets it: somebody knows one by it that is not there, and would take it for that.
 void patcher_reserveid(_jpatcher* x, const symbol* id);
+bool patcher_isreserved(const _jpatcher* x, const symbol* id);
+// All of them, for a patcher that is made anew and goes on with the old one's steps of undo.
+struct ReservedIds {
+    long next = 1; // all smaller numbers are
+    std::unordered_set<const symbol*> others;
+};
+ReservedIds patcher_reservedids(const _jpatcher* x);
+void patcher_reserveids(_jpatcher* x, const ReservedIds& ids);
 
 // Clears what the system still remembers of a box, a cord or a patcher that is being freed.
 void patcher_forget(void* x);

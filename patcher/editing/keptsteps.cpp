@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -18,6 +19,7 @@ struct KeptSteps {
     undomanager* undo = nullptr; // once the patcher is gone, until another one takes it
     long savedserial = 0;
     bool changed = false; // in a way that no step tells
+    ReservedIds ids;      // which the steps may refer to
     ~KeptSteps() { object_free(undo); }
 };
 
@@ -92,6 +94,7 @@ void steps_keep(jpatchercontroller* x) {
         return;
     steps->savedserial = x->patcher->savedserial;
     steps->changed = x->contentschanged;
+    steps->ids = patcher_reservedids(x->patcher);
     steps->undo = std::exchange(x->undo, nullptr);
 }
 
@@ -122,6 +125,7 @@ void steps_take(_jpatcher* x, _dictionary* d) {
     undo->reference = (object*)stepsreference_clone(reference);
     x->savedserial = steps.savedserial;
     controller->contentschanged = steps.changed;
+    patcher_reserveids(x, steps.ids);
     for (const _linklist* stack : {undo->undostack, undo->redostack})
         give_steps(stack, controller);
 }

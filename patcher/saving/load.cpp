@@ -324,15 +324,17 @@ bool ForeignBoxes::leftBehind(const _jpatcher* patcher, symbol* id) {
            !dictionary_hasentry(patcher->namechanges, id);
 }
 
-// Names for the boxes whose own are taken, before anything refers to them. The list then has all
-// boxes that come from elsewhere.
+// Names for the boxes whose own are taken, before anything refers to them. Those that come from
+// elsewhere don't get the ids of boxes that have gone either, which undo may ask for: the list then
+// has all of them.
 static void choose_ids(_jpatcher* x, _dictionary* d) {
     const auto choose = [x](symbol* id) {
         if (id == ps_ || jpatcher_getnamechange(x, id) != id)
             return;
-        if (jpatcher_getboxfromid(x, id))
+        const bool foreign = x == s_takesforeign;
+        if (jpatcher_getboxfromid(x, id) || (foreign && patcher_isreserved(x, id)))
             jpatcher_appendnamechange(x, id, jpatcher_newobjid(x));
-        else if (x == s_takesforeign)
+        else if (foreign)
             jpatcher_appendnamechange(x, id, id);
     };
     for (const std::string& id : WaitingRecords::ids(d))
