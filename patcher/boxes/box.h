@@ -46,11 +46,14 @@ void jbox_settypedsettings(_jbox* box, _dictionary* typed);
 // the ports.
 std::vector<symbol*> jbox_getportorder(const _jbox* holder, bool outlets);
 void jbox_setportorder(_jbox* holder, bool outlets, const std::vector<symbol*>& ids);
-// The id of the box that makes a port, or null: its number changes when others come and go. And the
-// number that it has now; `port` where only that is known (no id, or an empty one), -1 when it has
-// gone.
+// The id of the box that makes a port, or null: its number changes when others come and go.
 symbol* jbox_getportid(const _jbox* holder, bool outlet, long port);
-long jbox_findport(const _jbox* holder, bool outlet, symbol* id, long port);
+// What finds a port again: that id, and behind it all of that side where the patcher has a file,
+// which others may write anew. Empty where only the number is known.
+using PortIds = std::vector<symbol*>;
+PortIds jbox_getportids(const _jbox* holder, bool outlet, long port);
+// The number that it has now; -1 when it has gone.
+long jbox_findport(const _jbox* holder, bool outlet, const PortIds& ids, long port);
 
 // To which inlets an outlet sends, the first one first: the ids of their boxes and their numbers.
 // Empty where the places of the boxes alone give the order, as no two of them lie at one place.

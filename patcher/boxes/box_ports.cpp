@@ -398,16 +398,33 @@ symbol* jbox_getportid(const _jbox* holder, bool outlet, long port) {
                   : id_of(chain_nth(inlets_of(shown), port));
 }
 
-long jbox_findport(const _jbox* holder, bool outlet, symbol* id, long port) {
-    if (!id || id == ps_ || !jpatcher_is_patcher(holder->firstin) ||
-        jbox_getportid(holder, outlet, port) == id)
+PortIds jbox_getportids(const _jbox* holder, bool outlet, long port) {
+    symbol* const id = jbox_getportid(holder, outlet, port);
+    if (!id)
+        return {};
+    PortIds ids{id};
+    if (jpatcher_folder((const _jpatcher*)holder->firstin))
+        for (symbol* const each : jbox_getportorder(holder, outlet))
+            ids.push_back(each);
+    return ids;
+}
+
+long jbox_findport(const _jbox* holder, bool outlet, const PortIds& ids, long port) {
+    if (ids.empty() || ids[0] == ps_ || !jpatcher_is_patcher(holder->firstin))
         return port;
-    const std::vector<symbol*> ids = jbox_getportorder(holder, outlet);
-    const auto found = std::find(ids.begin(), ids.end(), id);
-    if (found != ids.end())
-        return found - ids.begin();
-    // Somebody may have written the file anew, with other ids: then the number counts.
-    return jpatcher_folder((const _jpatcher*)holder->firstin) ? port : -1;
+    symbol* const now = jbox_getportid(holder, outlet, port);
+    if (now == ids[0])
+        return port;
+    const std::vector<symbol*> all = jbox_getportorder(holder, outlet);
+    const auto found = std::find(all.begin(), all.end(), ids[0]);
+    if (found != all.end())
+        return found - all.begin();
+    // Somebody may have written the file anew, with other ids: then the number counts, unless
+    // another port has it that was there before.
+    return jpatcher_folder((const _jpatcher*)holder->firstin) &&
+                   std::find(ids.begin() + 1, ids.end(), now) == ids.end()
+               ? port
+               : -1;
 }
 
 // The ports of these boxes come first, in this order. The others stay behind them.

@@ -12,6 +12,7 @@
 #include "patcher/editing/keptsteps.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/editing/stateedits.h"
+#include "patcher/editing/waitingcords.h"
 #include "patcher/fields.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
@@ -434,6 +435,13 @@ static jpatchercontroller* controller_of(const Traveller& x) {
     return (jpatchercontroller*)x.own->controller;
 }
 
+// The steps of a file are none of the embedded patcher that takes its place.
+static bool has_sameboxes(const Traveller& x, _dictionary* d) {
+    return x.own &&
+           (has_file(x) ? edits_for(x.own, d) || version_in(d) == peek_record<ReadFile>(x.own).stamp
+                        : x.recorded);
+}
+
 static void history_take(const Traveller& x, _dictionary* d) {
     if (!x.own || (!x.recorded && !has_file(x)))
         return;
@@ -445,14 +453,26 @@ static void history_take(const Traveller& x, _dictionary* d) {
 }
 
 static void history_give(const Traveller& x, _dictionary* d) {
-    // The steps of a file are none of the embedded patcher that takes its place.
-    if (x.own &&
-        (has_file(x) ? edits_for(x.own, d) || version_in(d) == peek_record<ReadFile>(x.own).stamp
-                     : x.recorded)) {
-        if (dictionary_hasentry(d, "##changed##"_sym))
-            controller_of(x)->contentschanged = true;
-        steps_take(x.own, d);
-    }
+    if (!has_sameboxes(x, d))
+        return;
+    if (dictionary_hasentry(d, "##changed##"_sym))
+        controller_of(x)->contentschanged = true;
+    steps_take(x.own, d);
+}
+
+// --- Cords in there whose ends only undo brings back
+
+static void waiting_take(const Traveller& x, _dictionary* d) {
+    if (!x.own || (!x.recorded && !has_file(x)))
+        return;
+    waitingcords_keep(x.own, d);
+    if (has_file(x) && dictionary_hasentry(d, "##waitingcords##"_sym))
+        append_version(x.own, d);
+}
+
+static void waiting_give(const Traveller& x, _dictionary* d) {
+    if (has_sameboxes(x, d))
+        waitingcords_bringback(x.own, d);
 }
 
 // --- The windows of its patcher
@@ -614,6 +634,7 @@ static constexpr struct Kind {
     {Road::cut, typing_take, nullptr, typing_give}, // its editor opens on what the object holds
     {Road::reread, history_take, nullptr, history_give},
     {Road::reread, snapshots_take, snapshots_give, nullptr},
+    {Road::reread, waiting_take, nullptr, waiting_give},
     {Road::reread, windows_take, nullptr, windows_give},
     {Road::reread, editor_take, nullptr, editor_give},
     {Road::moved, outside_take, outside_give, nullptr},

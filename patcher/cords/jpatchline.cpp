@@ -507,8 +507,12 @@ static lineend jpatchline_initboxandindex(_jpatcher* patcher, long argc, const a
     } else if (argv->type == ATYPE_OBJ && !fromdictionary) {
         end.box = (_jbox*)argv->value.as_obj;
     }
-    if (end.box && fromdictionary && argc > 2)
-        end.index = jbox_findport(end.box, isoutlet, atom_getsym(argv + 2), end.index);
+    if (end.box && fromdictionary && argc > 2) {
+        PortIds ids;
+        for (long i = 2; i < argc; ++i)
+            ids.push_back(atom_getsym(argv + i));
+        end.index = jbox_findport(end.box, isoutlet, ids, end.index);
+    }
     return end;
 }
 

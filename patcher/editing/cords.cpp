@@ -44,14 +44,15 @@ static void tell_outlet(const _jpatchline* line) {
 
 // Adds which box makes the port.
 static void name_port(_dictionary* line, symbol* key, const _jbox* box, bool isoutlet, long port) {
-    symbol* const id = box ? jbox_getportid(box, isoutlet, port) : nullptr;
-    if (!id)
+    const PortIds ids = box ? jbox_getportids(box, isoutlet, port) : PortIds();
+    if (ids.empty())
         return;
-    atom end[3];
-    atom_setsym(end, box->id);
-    atom_setlong(end + 1, port);
-    atom_setsym(end + 2, id);
-    dictionary_appendatoms(line, key, 3, end);
+    std::vector<atom> end(2);
+    atom_setsym(&end[0], box->id);
+    atom_setlong(&end[1], port);
+    for (symbol* const id : ids)
+        atom_setsym(&end.emplace_back(), id);
+    dictionary_appendatoms(line, key, (long)end.size(), end.data());
 }
 
 Arguments describe_lines(const jpatchercontroller* x, long count, const atom* lines) {
@@ -141,6 +142,7 @@ static long removelines(jpatchercontroller* x, symbol* message, long count, atom
             jpatcher_getpatchline(x->patcher, from, each.outlet, to, each.inlet);
         if (!line)
             continue;
+        forget_cord(x, line);
         object_free(line);
         if (from)
             outlet_notify(jbox_getoutlet(from, each.outlet));

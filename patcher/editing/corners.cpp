@@ -30,8 +30,8 @@ static KeptCorners::cord name_of(const _jpatchline* line) {
 }
 
 static KeptCorners::portids ports_of(const _jpatchline* line) {
-    return {jbox_getportid(line->box1, true, line->outletnum),
-            jbox_getportid(line->box2, false, line->inletnum)};
+    return {jbox_getportids(line->box1, true, line->outletnum),
+            jbox_getportids(line->box2, false, line->inletnum)};
 }
 
 // The flags of a straight cord say nothing.
@@ -201,7 +201,7 @@ void KeptCorners::recordOutside(jpatchercontroller* x) const {
     undoable_command* const command = x->command;
     symbol* const message = "setoutercorners"_sym;
     // They are at the ports that the step makes or moves: its records go by their order.
-    constexpr portids any{};
+    const portids any;
     for (const auto& [cord, corners] : outside)
         undoable_command_insert_undo_invocation(command, command->undo_list->count - x->recorded,
                                                 put_back(x, message, cord, any, corners));
@@ -237,8 +237,8 @@ static KeptCorners::corners corners_in(long count, const atom* atoms) {
 }
 
 static void set_corners(invocation* x, const KeptCorners::corners& corners) {
-    invocation* const renewed = put_back(
-        nullptr, nullptr, dictionary_clone((_dictionary*)x->atoms->value.as_obj), corners);
+    invocation* const renewed =
+        put_back(nullptr, nullptr, dictionary_clone((_dictionary*)x->atoms->value.as_obj), corners);
     if (!renewed)
         return;
     std::swap(x->count, renewed->count);
@@ -263,7 +263,8 @@ static long set_corners(_jpatchline* line, const KeptCorners::corners& corners) 
 }
 
 static OuterCorners::cord lasting_name(const _jpatchline* line) {
-    const auto [outlet, inlet] = ports_of(line);
+    symbol *const outlet = jbox_getportid(line->box1, true, line->outletnum),
+                  *const inlet = jbox_getportid(line->box2, false, line->inletnum);
     return {line->box1->id, outlet, outlet ? 0 : line->outletnum,
             line->box2->id, inlet,  inlet ? 0 : line->inletnum};
 }

@@ -3,6 +3,7 @@
 // Only cords that are about to change are looked at: see beforechange.h.
 #pragma once
 
+#include "patcher/boxes/box.h"
 #include "patcher/editing/controller.h"
 
 #include <map>
@@ -32,8 +33,8 @@ public:
     };
     // The ids of both boxes with the numbers of their ports: cords go and come back.
     using cord = std::tuple<symbol*, long, symbol*, long>;
-    struct portids { // of the boxes that make these ports; or null
-        symbol *outlet, *inlet;
+    struct portids {
+        PortIds outlet, inlet;
     };
 
 private:

@@ -504,8 +504,8 @@ void editorlog_cordlinked(_jpatcher* x, const _jpatchline* line) {
     if (line->box1 && line->box2)
         note(x, {"",
                  nullptr,
-                 {line->box1->id, line->outletnum, nullptr},
-                 {line->box2->id, line->inletnum, nullptr}});
+                 {line->box1->id, line->outletnum, {}},
+                 {line->box2->id, line->inletnum, {}}});
 }
 
 void editorlog_documentchanged(_jpatcher* x) {

@@ -11,6 +11,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/moverecords.h"
+#include "patcher/editing/waitingcords.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/savedsettings.h"
@@ -288,6 +289,30 @@ static void append_looks(_jpatcher* x, _dictionary* d) {
     jpatcher_stylecolors_appendtodictionary(x, d);
 }
 
+// Cords among the boxes that wait for their ports do so where the boxes have gone.
+static void wait_there(jpatchercontroller* there, const std::vector<Record>& cords,
+                       const BoxIds& ids, const _pt& by) {
+    for (const Record& each : cords) {
+        _dictionary* const d = dictionary_in(each.get(), "patchline"_sym);
+        bool crosses = true;
+        for (symbol* const end : {"source"_sym, "destination"_sym}) {
+            long count = 0;
+            atom* atoms = nullptr;
+            dictionary_getatoms(d, end, &count, &atoms);
+            const auto found = count ? ids.find(atom_getsym(atoms)) : ids.end();
+            crosses &= found != ids.end();
+            if (crosses)
+                atom_setsym(atoms, found->second);
+        }
+        if (!crosses)
+            continue;
+        add_numbers(d, "midpoints"_sym, by.x, by.y);
+        atom cord;
+        atom_setobj(&cord, each.get());
+        let_wait(there, &cord);
+    }
+}
+
 static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     const Passage passage(Road::across);
     std::vector<atom> boxes;
@@ -363,6 +388,8 @@ static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom
     const RecordedCrossing crossing(x, false, id, ids, {-dx, -dy});
     jpatchercontroller_removeobjects(x, (long)boxes.size(), boxes.data());
     make(x, made, cords);
+    if (const _jpatcher* const inner = packed_patcher(jpatcher_getboxfromid(x->patcher, id)))
+        wait_there((jpatchercontroller*)inner->controller, waiting_cords(x), ids, {dx, dy});
     return KERR_NONE;
 }
 
@@ -577,9 +604,11 @@ static long deencapsulate(jpatchercontroller* x, symbol* message, long count, at
         atom_setobj(&all, styles.get());
         holdstyles(x, nullptr, 1, &all);
     }
+    const std::vector<Record> waiting = waiting_cords((jpatchercontroller*)inner->controller);
     jpatchercontroller_removeobjects(x, 1, &packed);
     make(x, made, cords, ids);
     group_again(x, groups, ids);
+    wait_there(x, waiting, ids, by);
     return KERR_NONE;
 }
 

@@ -17,6 +17,7 @@
 #include "patcher/editing/boxset.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/movedboxes.h"
+#include "patcher/editing/waitingcords.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
@@ -315,8 +316,10 @@ static void refresh_outer_cords(jpatchercontroller* x, _linklist* records, invoc
     for (invocation* const each : old)
         linklist_deleteindex(records, linklist_objptr2index(records, each));
     const long place = linklist_objptr2index(records, made) + 1;
-    for (Arguments& cords : describe_outer_cords(x, count, boxes))
+    for (Arguments& cords : describe_outer_cords(x, count, boxes)) {
+        let_waitoutside(x, cords);
         linklist_insertindex(records, cords.send_to(x, "newoutercords"_sym), place);
+    }
 }
 
 // What brings back their cords with them; or null.
@@ -353,6 +356,10 @@ static void refresh_boxes(jpatchercontroller* x, const undoable_command* running
         now->atoms[0] = known->atoms[0];
         std::swap(known->atoms, now->atoms);
         movedboxes_renew(x, running, {now, old}, cords);
+        // Undo elsewhere may have brought some since, which stay at the box that comes now.
+        for (long i = 0; cords && undomanager_insideundo(x->undo) && i < cords->count; ++i)
+            if (leads_to_port(cords->atoms + i))
+                let_wait(x, cords->atoms + i);
         known->refreshed = x->undo->runs;
         if (old)
             linklist_deleteindex(records, linklist_objptr2index(records, old));
@@ -646,6 +653,8 @@ static long removeobjects(jpatchercontroller* x, symbol* message, long count, at
         return KERR_NONE;
     Transaction step(x, jpatchercontroller_begintransaction_localized, key);
     jpatcher_freegroup_withboxes(x->patcher, count, atoms);
+    for (const atom& line : cords_at(x, count, atoms)) // the step has them from now on
+        forget_cord(x, (const _jpatchline*)line.value.as_obj);
     if (step) {
         if (!save_boxes(x, x->command, x->command->undo_list, NEWOBJECTS_SELECT, count, atoms)) {
             step.drop();

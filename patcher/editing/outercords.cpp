@@ -83,22 +83,29 @@ static long newoutercords(jpatchercontroller* x, symbol*, long count, atom* atom
     for (long i = 1; i < count; ++i) {
         long size = 0;
         atom* other = nullptr;
-        _dictionary* const d = dictionary_in(atoms + i, "patchline"_sym);
+        const Owned<_dictionary> later = take_waitingcord(editor, atoms + i);
+        atom cord = atoms[i];
+        if (later)
+            atom_setobj(&cord, later.get());
+        _dictionary* const d = dictionary_in(&cord, "patchline"_sym);
         if (!d)
             continue;
         symbol *const here = port.isinlet ? "destination"_sym : "source"_sym,
                       *const there = port.isinlet ? "source"_sym : "destination"_sym;
         if (dictionary_getatoms(d, there, &size, &other) || size < 1)
             continue;
-        const bool gone = !jpatcher_boxfromatom(outer, other); // since
+        _jbox* const far = jpatcher_boxfromatom(outer, other);
+        const bool gone =
+            !far ||
+            (size == 2 && !has_numberedport(far, port.isinlet, atom_getlong(other + 1))); // since
         dictionary_appendatoms(d, here, 3, end);
         atom line = {};
         if (!gone)
-            jpatcher_newpatchline(outer, "newpatchline"_sym, 1, atoms + i, &line);
+            jpatcher_newpatchline(outer, "newpatchline"_sym, 1, &cord, &line);
         if (atom_getobj(&line) && x->patcher->path)
             mark_edited(outer);
-        if (returns && !atom_getobj(&line) && (gone || lacks_port(editor, atoms + i)))
-            let_wait(editor, atoms + i);
+        if (returns && !atom_getobj(&line) && (gone || lacks_port(editor, &cord)))
+            let_wait(editor, &cord);
     }
     return KERR_NONE;
 }

@@ -5,8 +5,11 @@
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
+#include "patcher/fields.h"
+#include "patcher/names/monikers.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/movedfiles.h"
+#include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
@@ -20,6 +23,10 @@
 #include <utility>
 #include <vector>
 
+bool has_numberedport(_jbox* box, bool outlet, long number) {
+    return jbox_get_bogus(box) || number < (outlet ? jbox_numoutlets(box) : jbox_numinlets(box));
+}
+
 struct waitinglist {
     // In each of these a cord, and which files the boxes at its ends show: see `file_of`.
     std::list<Arguments> cords;
@@ -29,8 +36,9 @@ namespace {
 
 struct end {
     symbol* box = nullptr;
-    symbol* port = nullptr; // the box inside that makes it, if that is known
+    PortIds ports;
     long index = 0;
+    symbol* port() const { return ports.empty() ? nullptr : ports[0]; } // if that is known
 };
 
 end end_of(_dictionary* line, symbol* key) {
@@ -38,17 +46,19 @@ end end_of(_dictionary* line, symbol* key) {
     atom* atoms = nullptr;
     if (dictionary_getatoms(line, key, &count, &atoms) || count < 2)
         return {};
-    return {atom_getsym(atoms), count > 2 ? atom_getsym(atoms + 2) : nullptr,
-            atom_getlong(atoms + 1)};
+    end found{atom_getsym(atoms), {}, (long)atom_getlong(atoms + 1)};
+    for (long i = 2; i < count; ++i)
+        found.ports.push_back(atom_getsym(atoms + i));
+    return found;
 }
 
 bool has_port(const _jbox* box, bool outlets, const end& x) {
-    if (!x.port)
-        return true;
+    if (!x.port())
+        return has_numberedport((_jbox*)box, outlets, x.index);
     if (!jpatcher_is_patcher(box->firstin))
         return false;
     const std::vector<symbol*> ids = jbox_getportorder(box, outlets);
-    return std::find(ids.begin(), ids.end(), x.port) != ids.end();
+    return std::find(ids.begin(), ids.end(), x.port()) != ids.end();
 }
 
 // Empty when there is none, as in an embedded patcher. Null: no patcher is there.
@@ -60,9 +70,13 @@ symbol* file_of(const _jbox* box) {
     return name ? name : ps_;
 }
 
+bool has_file(const _jbox* box) {
+    return jpatcher_is_patcher(box->firstin) && jpatcher_folder((const _jpatcher*)box->firstin);
+}
+
 // The box may show another file by now, with a port of the same id.
 bool shows_file(const _jbox* box, const end& x, const atom& file) {
-    return !x.port || !file.value.as_sym || file.value.as_sym == file_of(box);
+    return !x.port() || !file.value.as_sym || file.value.as_sym == file_of(box);
 }
 
 struct cordends {
@@ -89,26 +103,31 @@ Arguments with_files(_jpatcher* patcher, const Arguments& cord) {
 
 enum class Cord { waits, there, made };
 
-Cord come_back(_jpatcher* patcher, const Arguments& cord) {
+// A patcher with a file of its own doesn't tell the one around it that something has changed.
+Cord come_back(const ObjectWatch& watched, const Arguments& cord) {
+    auto* const patcher = (_jpatcher*)watched.x;
     const auto [from, to, source, destination] = ends_of(patcher, cord);
     if (!source || !destination || !has_port(source, true, from) ||
         !has_port(destination, false, to) || !shows_file(source, from, cord.data()[1]) ||
         !shows_file(destination, to, cord.data()[2]))
         return Cord::waits;
-    const long outlet = jbox_findport(source, true, from.port, from.index);
+    const long outlet = jbox_findport(source, true, from.ports, from.index);
     if (jpatcher_getpatchline(patcher, source, outlet, destination,
-                              jbox_findport(destination, false, to.port, to.index)))
+                              jbox_findport(destination, false, to.ports, to.index)))
         return Cord::there;
+    const bool marks = has_file(source) || has_file(destination);
     atom made;
     jpatcher_newpatchline(patcher, "newpatchline"_sym, 1, (atom*)cord.data(), &made);
     if (!atom_getobj(&made))
         return Cord::there; // which nothing will change
+    if (marks)
+        mark_edited(patcher);
     outlet_notify(jbox_getoutlet(source, outlet));
     return Cord::made;
 }
 
 bool is_same(const end& a, const end& b) {
-    return a.box == b.box && (a.port && b.port ? a.port == b.port : a.index == b.index);
+    return a.box == b.box && (a.port() && b.port() ? a.port() == b.port() : a.index == b.index);
 }
 
 // Whose outlet and inlet these are.
@@ -125,15 +144,20 @@ ends ends_in(const atom* cord) {
 }
 
 ends ends_named(_dictionary* moniker) {
-    const auto named = [moniker](symbol* box, symbol* port, symbol* number) {
-        end found;
+    const auto named = [moniker](symbol* box, bool outlet, symbol* number) {
+        end found{nullptr, port_in(moniker, outlet), 0};
         dictionary_getsym(moniker, box, &found.box);
-        dictionary_getsym(moniker, port, &found.port);
         dictionary_getlong(moniker, number, &found.index);
         return found;
     };
-    return {named("box1"_sym, "outletid"_sym, "outletnum"_sym),
-            named("box2"_sym, "inletid"_sym, "inletnum"_sym)};
+    return {named("box1"_sym, true, "outletnum"_sym), named("box2"_sym, false, "inletnum"_sym)};
+}
+
+ends ends_of(const _jpatchline* line) {
+    const auto end_at = [](const _jbox* box, bool outlet, long port) {
+        return box ? end{box->id, jbox_getportids(box, outlet, port), port} : end();
+    };
+    return {end_at(line->box1, true, line->outletnum), end_at(line->box2, false, line->inletnum)};
 }
 
 // A step that brings the port back, and its cords around the patcher with it.
@@ -149,7 +173,7 @@ void drop_cord(invocation* step, const symbol* port, const ends& cord) {
 }
 
 void drop_inside(const jpatchercontroller* x, const end& port, const ends& cord) {
-    _jbox* const box = port.port ? jpatcher_getboxfromid(x->patcher, port.box) : nullptr;
+    _jbox* const box = port.port() ? jpatcher_getboxfromid(x->patcher, port.box) : nullptr;
     auto* const inner = box ? (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box, 0) : nullptr;
     if (!inner)
         return;
@@ -159,7 +183,7 @@ void drop_inside(const jpatchercontroller* x, const end& port, const ends& cord)
             const auto* const command = (const undoable_command*)e->thing;
             for (const _linklist* const list : {command->do_list, command->undo_list})
                 for (const linklistelem* each = list->head; each; each = each->next)
-                    drop_cord((invocation*)each->thing, port.port, cord);
+                    drop_cord((invocation*)each->thing, port.port(), cord);
         }
 }
 
@@ -167,19 +191,15 @@ void drop_inside(const jpatchercontroller* x, const end& port, const ends& cord)
 
 struct WaitingCords::Before {
     std::list<Arguments> cords;
-    std::vector<symbol*> ports[2]; // inlets, outlets
 
-    // Whether another port than before has this number, and not because all have new names.
-    bool isOther(const _jbox* box, bool outlets, const end& x) const {
-        const symbol* const now = jbox_getportid(box, outlets, x.index);
-        const std::vector<symbol*>& old = ports[outlets];
-        return x.port && now && now != x.port &&
-               (has_port(box, outlets, x) || std::find(old.begin(), old.end(), now) != old.end());
+    // Whether another port than before has this number.
+    static bool isOther(const _jbox* box, bool outlets, const end& x) {
+        return jbox_findport(box, outlets, x.ports, x.index) != x.index;
     }
     // Reading makes the cords again by the numbers of their ports. Keeps the records of those that
     // are missing, or were at another port.
     void removeStrayed(_jpatcher* patcher, const symbol* id) {
-        cords.remove_if([=, this](const Arguments& cord) {
+        cords.remove_if([=](const Arguments& cord) {
             const auto [from, to, source, destination] = ends_of(patcher, cord);
             if (!source || !destination)
                 return true;
@@ -199,8 +219,6 @@ WaitingCords::WaitingCords(_jbox* holder)
       before(std::make_unique<Before>()) {
     if (!patcher)
         return;
-    for (const bool outlets : {false, true})
-        before->ports[outlets] = jbox_getportorder(holder, outlets);
     std::vector<atom> lines;
     jbox_applytolines(
         holder,
@@ -231,11 +249,8 @@ WaitingCords::~WaitingCords() {
         if (!patcher) // an object may do anything when it gets a cord
             return true;
         const cordends ends = ends_of(around, cord);
-        const Cord now =
-            ends.from.box == id || ends.to.box == id ? come_back(around, cord) : Cord::waits;
-        if (now == Cord::made && patcher)
-            mark_edited(around);
-        return now != Cord::waits;
+        return (ends.from.box == id || ends.to.box == id) &&
+               come_back(patcher, cord) != Cord::waits;
     });
     if (patcher)
         x->waiting->cords.splice(x->waiting->cords.end(), cords);
@@ -245,6 +260,11 @@ void mark_edited(_jpatcher* around) {
     const _jpatcher* const document = owner_of_file(around);
     if (!document->box || document->editedabstraction)
         jpatcher_set_dirty(around, 1);
+}
+
+bool leads_to_port(const atom* cord) {
+    const auto [from, to] = ends_in(cord);
+    return from.port() || to.port();
 }
 
 bool lacks_port(const jpatchercontroller* x, const atom* cord) {
@@ -268,13 +288,49 @@ void let_wait(jpatchercontroller* x, const atom* cord) {
     x->waiting->cords.push_back(with_files(x->patcher, Arguments().add_copies(1, cord)));
 }
 
-void forget_waitingcord(const jpatchercontroller* x, const atom* moniker) {
-    if (!atomisdictionary(moniker))
-        return;
-    const ends cord = ends_named((_dictionary*)moniker->value.as_obj);
+void let_waitoutside(const jpatchercontroller* x, const Arguments& cords) {
+    auto* const outer = (jpatchercontroller*)((_jpatcher*)x->patcher->box->patcher)->controller;
+    for (long i = 1; i < cords.count(); ++i)
+        let_wait(outer, cords.data() + i);
+}
+
+Owned<_dictionary> take_waitingcord(const jpatchercontroller* x, const atom* cord) {
+    const ends wanted = ends_in(cord);
+    if (!x->waiting)
+        return nullptr;
+    std::list<Arguments>& cords = x->waiting->cords;
+    const auto found = std::find_if(cords.begin(), cords.end(), [&](const Arguments& each) {
+        return ends_in(each.data()) == wanted;
+    });
+    if (found == cords.end())
+        return nullptr;
+    Owned<_dictionary> record(dictionary_clone((_dictionary*)found->data()->value.as_obj));
+    cords.erase(found);
+    return record;
+}
+
+std::vector<Owned<_dictionary>> waiting_cords(const jpatchercontroller* x) {
+    std::vector<Owned<_dictionary>> all;
+    if (x->waiting)
+        for (const Arguments& each : x->waiting->cords)
+            all.emplace_back(dictionary_clone((_dictionary*)each.data()->value.as_obj));
+    return all;
+}
+
+static void forget_everywhere(const jpatchercontroller* x, const ends& cord) {
     forget(x, cord);
     drop_inside(x, cord.from, cord);
     drop_inside(x, cord.to, cord);
+}
+
+void forget_waitingcord(const jpatchercontroller* x, const atom* moniker) {
+    if (atomisdictionary(moniker))
+        forget_everywhere(x, ends_named((_dictionary*)moniker->value.as_obj));
+}
+
+void forget_cord(const jpatchercontroller* x, const _jpatchline* line) {
+    if (const ends cord = ends_of(line); cord.from.port() || cord.to.port())
+        forget_everywhere(x, cord);
 }
 
 static void make_waiting(const ObjectWatch& patcher) {
@@ -283,7 +339,7 @@ static void make_waiting(const ObjectWatch& patcher) {
         return;
     std::list<Arguments> cords = std::exchange(x->waiting->cords, {});
     cords.remove_if([&](const Arguments& each) {
-        return !patcher.x || come_back((_jpatcher*)patcher.x, each) != Cord::waits;
+        return !patcher.x || come_back(patcher, each) != Cord::waits;
     });
     if (patcher.x)
         x->waiting->cords.splice(x->waiting->cords.end(), cords);
@@ -293,6 +349,41 @@ void make_waitingcords(const jpatchercontroller* x) {
     const ObjectWatch inner(x->patcher), outer(jpatcher_getparentpatcher(x->patcher));
     make_waiting(inner);
     make_waiting(outer);
+}
+
+static constexpr const char* file_keys[] = {"source", "destination"};
+
+void waitingcords_keep(const _jpatcher* x, _dictionary* d) {
+    const auto* const controller = (const jpatchercontroller*)x->controller;
+    std::vector<atom> all;
+    if (controller && controller->waiting)
+        for (const Arguments& each : controller->waiting->cords) {
+            _dictionary* const record = new_record();
+            add_record(record, "cord"_sym,
+                       dictionary_clone((_dictionary*)each.data()->value.as_obj));
+            for (int i = 0; i < 2; ++i)
+                if (symbol* const file = each.data()[1 + i].value.as_sym)
+                    dictionary_appendsym(record, gensym(file_keys[i]), file);
+            atom_setobj(&all.emplace_back(), record);
+        }
+    if (!all.empty())
+        add_records(d, "##waitingcords##"_sym, (long)all.size(), all.data());
+}
+
+void waitingcords_bringback(const _jpatcher* x, _dictionary* d) {
+    auto* const controller = (jpatchercontroller*)x->controller;
+    for (_dictionary* const record : dictionaries_in(d, "##waitingcords##"_sym)) {
+        _dictionary* const cord = dictionary_in(record, "cord"_sym);
+        if (!controller || !cord)
+            continue;
+        symbol* files[2] = {nullptr, nullptr};
+        for (int i = 0; i < 2; ++i)
+            dictionary_getsym(record, gensym(file_keys[i]), &files[i]);
+        if (!controller->waiting)
+            controller->waiting = new waitinglist;
+        controller->waiting->cords.push_back(
+            Arguments().add_owned(dictionary_clone(cord)).add(files[0]).add(files[1]));
+    }
 }
 
 void forget_waitingcords(jpatchercontroller* x) {

@@ -2,15 +2,20 @@
 // own, or a file that changes: cords whose port is gone wait until it is there again.
 #pragma once
 
+#include "kernel/object/owned.h"
 #include "kernel/object/watch.h"
 #include "zub/symbol.h"
 
 #include <memory>
+#include <vector>
 
+struct _dictionary;
 struct _jbox;
 struct _jpatcher;
+struct _jpatchline;
 struct atom;
 struct jpatchercontroller;
+class Arguments;
 
 // Around the reading of a patcher from its file, which may free its box, and even the patcher
 // around that. Cords stay with their ports, which may have other numbers then.
@@ -29,16 +34,29 @@ private:
 
 // Undo and redo run in one patcher at a time. A cord, {"patchline": ...}, may need a port that only
 // those inside can bring back, or a box that only those around can.
+bool has_numberedport(_jbox* box, bool outlet, long number); // missing objects have any
+bool leads_to_port(const atom* cord); // that a box inside makes
 bool lacks_port(const jpatchercontroller* x, const atom* cord);
 void let_wait(jpatchercontroller* x, const atom* cord);
+// They remove a port of this patcher, with the cords outside that "newoutercords" would make again.
+// Another step may bring the port back, and know nothing of them.
+void let_waitoutside(const jpatchercontroller* x, const Arguments& cords);
+// As the cord was when its port went, which a step may not know either; or null.
+Owned<_dictionary> take_waitingcord(const jpatchercontroller* x, const atom* cord);
+std::vector<Owned<_dictionary>> waiting_cords(const jpatchercontroller* x); // copies of all
 // They have run: what came may be what cords wait for, in this patcher and around it.
 void make_waitingcords(const jpatchercontroller* x);
 // One has come back: the document around may have been saved without. Parts that nobody edits in
 // place follow their file.
 void mark_edited(_jpatcher* around);
-// They remove a cord, by its moniker, that isn't there: it doesn't come back with its port.
+// An edit, undo or redo removes a cord, which may be waiting, and then has but a moniker: it
+// doesn't come back with its port.
+void forget_cord(const jpatchercontroller* x, const _jpatchline* line);
 void forget_waitingcord(const jpatchercontroller* x, const atom* moniker);
 
+// The patcher is made anew from a record, in which they wait on.
+void waitingcords_keep(const _jpatcher* x, _dictionary* d);
+void waitingcords_bringback(const _jpatcher* x, _dictionary* d);
 void forget_waitingcords(jpatchercontroller* x);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

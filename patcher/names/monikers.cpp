@@ -39,8 +39,22 @@ static bool has_text(symbol* name) {
 static void append_end(_dictionary* d, bool isoutlet, const CordEnd& end) {
     dictionary_appendsym(d, isoutlet ? "box1"_sym : "box2"_sym, end.box);
     dictionary_appendlong(d, isoutlet ? "outletnum"_sym : "inletnum"_sym, end.port);
-    if (end.portid)
-        dictionary_appendsym(d, isoutlet ? "outletid"_sym : "inletid"_sym, end.portid);
+    std::vector<atom> ids;
+    for (symbol* const id : end.ids)
+        atom_setsym(&ids.emplace_back(), id);
+    if (!ids.empty())
+        dictionary_appendatoms(d, isoutlet ? "outletid"_sym : "inletid"_sym, (long)ids.size(),
+                               ids.data());
+}
+
+PortIds port_in(_dictionary* moniker, bool isoutlet) {
+    long count = 0;
+    atom* atoms = nullptr;
+    PortIds ids;
+    if (!dictionary_getatoms(moniker, isoutlet ? "outletid"_sym : "inletid"_sym, &count, &atoms))
+        for (long i = 0; i < count; ++i)
+            ids.push_back(atom_getsym(atoms + i));
+    return ids;
 }
 
 _dictionary* moniker_for_cord(const CordEnd& from, const CordEnd& to) {
@@ -54,8 +68,8 @@ _dictionary* moniker_for_cord(const CordEnd& from, const CordEnd& to) {
 
 static _dictionary* moniker_for_line(const _jpatchline* line) {
     const auto end_at = [](const _jbox* box, bool isoutlet, long port) {
-        return box ? CordEnd{box->id, port, jbox_getportid(box, isoutlet, port)}
-                   : CordEnd{ps_, port, nullptr};
+        return box ? CordEnd{box->id, port, jbox_getportids(box, isoutlet, port)}
+                   : CordEnd{ps_, port, {}};
     };
     return moniker_for_cord(end_at(line->box1, true, line->outletnum),
                             end_at(line->box2, false, line->inletnum));
@@ -151,9 +165,8 @@ void* jpatcher_objectformoniker(void* patcher, void* moniker) {
     long outlet = 0, inlet = 0;
     dictionary_getlong(d, "outletnum"_sym, &outlet);
     dictionary_getlong(d, "inletnum"_sym, &inlet);
-    return jpatcher_getpatchline(
-        patcher, box1, jbox_findport(box1, true, text_at(d, "outletid"_sym), outlet), box2,
-        jbox_findport(box2, false, text_at(d, "inletid"_sym), inlet));
+    return jpatcher_getpatchline(patcher, box1, jbox_findport(box1, true, port_in(d, true), outlet),
+                                 box2, jbox_findport(box2, false, port_in(d, false), inlet));
 }
 
 static bool same_text(void* a, void* b, symbol* key) {

@@ -267,18 +267,103 @@ TEST_F(Abstraction, AsksBeforeItReplacesANewerFile) {
 }
 
 TEST_F(Abstraction, MarksTheFileAroundItWhenUndoBringsACordBack) {
-    _jpatcher* const p = open_chain({"int", "adder 1"});
-    _jpatcher* const adder = inside(box(p, "obj-2"));
-    const std::string before = cords_of(p);
-    object_method(adder, "allowmod"_sym);
-    const atom port = symbol_atom("obj-1");
-    jpatchercontroller_removeobjects(adder->controller, 1, &port);
-    ASSERT_EQ(cords_of(p), "");
-    ASSERT_EQ(jpatcher_saveto(p, nullptr, "chain.zubpat", id(), 0), 0);
-    ASSERT_FALSE(jpatcher_getdirty(p));
-    jpatchercontroller_undo(adder->controller);
-    EXPECT_EQ(cords_of(p), before);
-    EXPECT_TRUE(jpatcher_getdirty(p));
+    // 'i' deletes the inlet in the part, 'b' the box before it, capitals undo that; 's' saves.
+    for (const char* const steps : {"isI", "biBsI", "isbIB"}) {
+        SCOPED_TRACE(steps);
+        _jpatcher* const p = open_chain({"int", "adder 1"});
+        _jpatcher* const adder = inside(box(p, "obj-2"));
+        const std::string before = cords_of(p);
+        object_method(adder, "allowmod"_sym);
+        const atom first = symbol_atom("obj-1");
+        for (const char* step = steps; *step; ++step) {
+            void* const in = (*step | 32) == 'i' ? adder->controller : p->controller;
+            if (*step == 's') {
+                ASSERT_EQ(cords_of(p), "");
+                ASSERT_EQ(jpatcher_saveto(p, nullptr, "chain.zubpat", id(), 0), 0);
+                ASSERT_FALSE(jpatcher_getdirty(p));
+            } else if (*step & 32) {
+                jpatchercontroller_removeobjects(in, 1, &first);
+            } else {
+                jpatchercontroller_undo(in);
+            }
+        }
+        EXPECT_EQ(cords_of(p), before);
+        EXPECT_TRUE(jpatcher_getdirty(p));
+    }
+}
+
+// An inlet has gone from its file: the next one has its number now, and isn't meant.
+TEST_F(Abstraction, GetsCordsBackAtTheInletsThatTheyWereAt) {
+    const auto voice = [](const std::string& inlets) {
+        std::string boxes;
+        for (const char id : inlets)
+            boxes += (boxes.empty() ? "" : ", ") +
+                     std::string(R"({"box": {"zubclass": "inlet", "id": ")") + id +
+                     R"(", "patching_rect": [)" + std::to_string(9 * (id - 'A')) + ", 9, 20, 20]}}";
+        return R"({"patcher": {"fileversion": 1, "boxes": [)" + boxes + "]}}";
+    };
+    write("hall.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "t", "text": "int"}},
+        {"box": {"zubclass": "newobj", "id": "s", "text": "int"}},
+        {"box": {"zubclass": "newobj", "id": "v", "text": "voice"}}],
+        "lines": [{"patchline": {"source": ["t", 0], "destination": ["v", 1]}},
+                  {"patchline": {"source": ["s", 0], "destination": ["v", 2]}}]}})");
+    const auto remove = [](_jpatcher* in, const char* id) {
+        const atom name = symbol_atom(id);
+        jpatchercontroller_removeobjects(in->controller, 1, &name);
+    };
+    const auto connect = [](_jpatcher* in, const char*) {
+        jpatchercontroller_connectobjects(in->controller, box(in, "s"), 0, box(in, "v"), 1,
+                                          nullptr);
+    };
+    const struct {
+        const char* name;
+        std::function<void(_jpatcher*, const char*)> edit; // in the hall
+        const char* box;
+        const char* inlets; // in the newer file; null: the middle one is deleted in place
+        const char *undone, *back;
+    } cases[] = {
+        {"delete the part", remove, "v", "LR", "s1", "t1 s2"},
+        {"delete before it", remove, "t", "LR", "s1", "t1 s2"},
+        {"delete before it, in place", remove, "t", nullptr, "s1", "t1 s2"},
+        {"connect", connect, nullptr, "LR", "s1", "t1 s2"},
+        {"connect, in place", connect, nullptr, nullptr, "s1", "t1 s2"},
+        {"other ids", remove, "t", "XYZ", "t1 s2", "t1 s2"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        write("voice.zubpat", voice("LMR"));
+        _jpatcher* const p = open("hall.zubpat");
+        const auto cords = [p] {
+            std::string found;
+            for (int inlet = 0; inlet < 3; ++inlet)
+                for (const char* const from : {"t", "s"})
+                    if (jpatcher_getpatchline(p, box(p, from), 0, box(p, "v"), inlet))
+                        found += (found.empty() ? "" : " ") + (from + std::to_string(inlet));
+            return found;
+        };
+        const auto change = [&](const char* inlets) {
+            write("voice.zubpat", voice(inlets));
+            if (box(p, "v"))
+                object_method(inside(box(p, "v")), "filechanged"_sym);
+        };
+        ASSERT_EQ(cords(), "t1 s2");
+        c.edit(p, c.box);
+        if (c.inlets) {
+            change(c.inlets);
+        } else {
+            object_method(inside(box(p, "v")), "allowmod"_sym);
+            remove(inside(box(p, "v")), "M");
+        }
+        jpatchercontroller_undo(p->controller);
+        EXPECT_EQ(cords(), c.undone);
+        if (c.inlets)
+            change("LMR");
+        else
+            jpatchercontroller_undo(inside(box(p, "v"))->controller);
+        EXPECT_EQ(cords(), c.back);
+    }
+    posted();
 }
 
 // An edited copy that gets another file goes on with that, also when the document is opened again.

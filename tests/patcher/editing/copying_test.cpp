@@ -420,9 +420,56 @@ TEST_F(Copying, BringsBackTheCordsOutsideOfInletsThatWereCut) {
         EXPECT_EQ(p->lines->count, 0);
         jpatchercontroller_redo(inside);
     }
+    // What is drawn and removed outside since belongs to the patcher there.
+    connect(box("a"), 1, box("s"), 0);
+    const atom removed = object_atom(jpatcher_getpatchline(p, box("a"), 0, box("s"), 0));
+    jpatchercontroller_removelines(x, 1, &removed);
+    const std::string cords = cords_of(p);
+    for (int i = 0; i < 2; ++i) {
+        jpatchercontroller_undo(inside);
+        EXPECT_EQ(p->lines->count, 0);
+        jpatchercontroller_undo(inside);
+        EXPECT_EQ(cords_of(p), cords);
+        jpatchercontroller_redo(inside);
+        EXPECT_EQ(p->lines->count, 0);
+        jpatchercontroller_redo(inside);
+        EXPECT_EQ(cords_of(p), cords);
+    }
     jpatchercontroller_cutboxes(inside, 2, ports);
     jpatchercontroller_paste(x); // elsewhere
     EXPECT_EQ(p->lines->count, 0);
+}
+
+// Undo in another window may still ask for the box that had the id.
+TEST_F(Copying, GivesForeignBoxesNoIdsOfThoseThatHaveGone) {
+    _jpatcher* const other = new_patcher();
+    for (const char* const id : {"obj-7", "voice"}) {
+        SCOPED_TRACE(id);
+        new_box(p, R"({"id": "s", "text": "p", "patcher": {"boxes": [
+            {"box": {"zubclass": "inlet", "id": "i"}}]}})",
+                "newobj");
+        void* const inside = ((_jpatcher*)jbox_get_object(box("s")))->controller;
+        make({id});
+        new_textbox(other, id);
+        const atom name = symbol_atom(id), port = symbol_atom("i");
+        connect(box(id), 0, box("s"), 0);
+        jpatchercontroller_removeobjects(inside, 1, &port);
+        jpatchercontroller_removeobjects(x, 1, &name);
+        jpatchercontroller_copyboxes(other->controller, 1, &name, 0);
+        jpatchercontroller_paste(x);
+        EXPECT_FALSE(box(id));
+        jpatchercontroller_undo(inside);
+        EXPECT_EQ(cords_of(p), "");
+        jpatchercontroller_undo(x);
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(cords_of(p), std::string(id) + ":0-s:0");
+        // Its own ones keep theirs.
+        jpatchercontroller_cutboxes(x, 1, &name);
+        jpatchercontroller_paste(x);
+        EXPECT_TRUE(box(id));
+        object_free(box(id));
+        object_free(box("s"));
+    }
 }
 
 // The patcher's snapshots know plug-ins by the paths of their boxes.

@@ -1,10 +1,12 @@
 #include "kernel/object/symbol_literal.h"
+#include "patcher/fields.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
 #include "tests/support/objects.h"
 #include "zub/jpatchline.h"
 #include "zub/object.h"
+#include "zub/typedmess.h"
 
 #include <cstring>
 #include <functional>
@@ -208,6 +210,70 @@ TEST_F(Lines, ComeBackInWhicheverOrderTheirEndsDo) {
                 ASSERT_EQ(cords(), "") << "redone";
             }
         }
+}
+
+// A cord that waits for an inlet does so wherever its boxes go meanwhile.
+TEST_F(Lines, WaitInPatchersThatAreMadeAnew) {
+    start_objects();
+    // Whatever patcher has the box now.
+    const std::function<_jpatcher*(_jpatcher*, const char*)> around =
+        [&](_jpatcher* in, const char* id) -> _jpatcher* {
+        if (!in || jpatcher_getboxfromid(in, gensym(id)))
+            return in;
+        for (const linklistelem* e = jpatcher_boxlist(in)->head; e; e = e->next)
+            if (_jpatcher* const inner = jpatcher_subpatcherfrombox_withindex(e->thing, 0))
+                if (_jpatcher* const found = around(inner, id))
+                    return found;
+        return nullptr;
+    };
+    const auto controller = [&](const char* id) {
+        return (jpatchercontroller*)jpatcher_get_controller(around(p, id));
+    };
+    const auto edit = [&](const char* message, const char* ids) {
+        jpatchercontroller* const in = controller(std::string(ids, 1).c_str());
+        std::vector<atom> atoms;
+        for (; *ids; ++ids)
+            atoms.push_back(symbol_atom(std::string(ids, 1).c_str()));
+        in->endtime = -1000;
+        object_method_typed(in, gensym(message), (long)atoms.size(), atoms.data(), nullptr);
+        return in;
+    };
+    const struct {
+        const char* name;
+        std::function<void()> go;
+    } roads[] = {
+        {"delete and undo", [&] { jpatchercontroller_undo(edit("removeobjects", "A")); }},
+        {"cut and paste", [&] { jpatchercontroller_paste(edit("cut", "A")); }},
+        {"pack", [&] { edit("encapsulate", "A"); }},
+        {"pack and undo", [&] { jpatchercontroller_undo(edit("encapsulate", "A")); }},
+        {"pack both ends", [&] { edit("encapsulate", "sB"); }},
+        {"unpack", [&] { edit("deencapsulate", "A"); }},
+        {"unpack and undo", [&] { jpatchercontroller_undo(edit("deencapsulate", "A")); }},
+    };
+    for (const auto& road : roads) {
+        SCOPED_TRACE(road.name);
+        while (jpatcher_boxlist(p)->count)
+            object_free(jpatcher_boxlist(p)->head->thing);
+        new_box(p, R"({"id": "A", "text": "p", "patcher": {"boxes": [
+            {"box": {"zubclass": "newobj", "id": "s", "text": "int"}},
+            {"box": {"zubclass": "newobj", "id": "B", "text": "p", "patcher": {"boxes": [
+                {"box": {"zubclass": "inlet", "id": "i"}}]}}}],
+            "lines": [{"patchline": {"source": ["s", 0], "destination": ["B", 0]}}]}})",
+                "newobj");
+        const auto connected = [&] {
+            _jpatcher* const in = around(p, "B");
+            return in && cords_of(in) == "s:0-B:0";
+        };
+        ASSERT_TRUE(connected());
+        jpatchercontroller* const outer = edit("removeobjects", "s");
+        edit("removeobjects", "i");
+        jpatchercontroller_undo(outer);
+        ASSERT_FALSE(connected());
+        road.go();
+        jpatchercontroller_undo(jpatcher_get_controller(
+            jbox_get_object(jpatcher_getboxfromid(around(p, "B"), "B"_sym))));
+        EXPECT_TRUE(connected());
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -266,17 +266,8 @@ protected:
             x, box, below(2), one_of("t b b i", "int 9", "p bridge", "bag", "gone for good"));
         posted();
     }
-    // Whether others must not take its place in one step.
-    virtual bool stays(_jbox*) const { return false; }
-    std::vector<atom> some_replaceable() {
-        std::vector<atom> boxes = some_boxes();
-        std::erase_if(boxes, [this](const atom& each) { return stays((_jbox*)each.value.as_obj); });
-        return boxes;
-    }
     void replace() {
-        const std::vector<atom> boxes = some_replaceable();
-        if (boxes.empty())
-            return;
+        const std::vector<atom> boxes = some_boxes();
         _dictionary* const d = parse(("{\"boxes\": [" + box_record() + "]}").c_str());
         jpatchercontroller_begintransaction(x, "replace");
         jpatchercontroller_replaceboxes(x, d, long(boxes.size()), boxes.data(), 0);
@@ -348,9 +339,7 @@ protected:
     }
 
     void cut_and_paste() {
-        const std::vector<atom> boxes = some_replaceable();
-        if (boxes.empty())
-            return;
+        const std::vector<atom> boxes = some_boxes();
         jpatchercontroller_begintransaction(x, "cut and paste");
         send("cut", boxes);
         jpatchercontroller_paste(x);
@@ -758,7 +747,6 @@ class EditsInTwoWindows : public NestedEdits {
 protected:
     void SetUp() override {
         NestedEdits::SetUp();
-        packs = false; // what was edited inside becomes a step outside
         sizes = false; // texts may fit only once they are seen
     }
     // Any subpatcher of the document is the second one.
@@ -778,11 +766,6 @@ protected:
         object_attr_setsym(jbox_get_object(chosen), "tags"_sym, tag);
         look_at(part());
         open(); // its boxes fit their texts from then on
-    }
-    // A port that takes another's place brings the cords that this one had at the time.
-    bool stays(_jbox* box) const override {
-        symbol* const name = object_classname(box);
-        return (void*)box->patcher != document && (name == "inlet"_sym || name == "outlet"_sym);
     }
     // Null while its box is gone, or holds another one.
     _jpatcher* part() const {
@@ -805,6 +788,12 @@ protected:
         one_edit();
         is_whole(where());
     }
+    // Packing and unpacking take the part's boxes along as they are then, and its steps may go.
+    static bool moves_boxes(const _linklist* steps) {
+        const symbol* const kind =
+            steps->head ? ((const undoable_command*)steps->head->thing)->kind : nullptr;
+        return kind == "encapsulate"_sym || kind == "deencapsulate"_sym;
+    }
     // Goes on where chance leads, until both have as many steps as at first, or all.
     void walk(bool undo, const long (&least)[2]) {
         for (;;) {
@@ -814,8 +803,10 @@ protected:
                                      : undo_of(patcher)->redostack->count > 0))
                     left.push_back(patcher);
             };
-            add(document, least[0]);
             add(part(), least[1]);
+            if (left.empty() ||
+                !moves_boxes(undo ? undo_of(document)->undostack : undo_of(document)->redostack))
+                add(document, least[0]);
             if (left.empty())
                 return;
             look_at(left[(size_t)below((long)left.size())]);
