@@ -104,7 +104,7 @@ static long newoutercords(jpatchercontroller* x, symbol*, long count, atom* atom
             jpatcher_newpatchline(outer, "newpatchline"_sym, 1, &cord, &line);
         if (atom_getobj(&line) && x->patcher->path)
             mark_edited(outer);
-        if (returns && !atom_getobj(&line) && (gone || lacks_port(editor, &cord)))
+        if (returns && !atom_getobj(&line)) // as long as it isn't there
             let_wait(editor, &cord);
     }
     return KERR_NONE;

@@ -119,7 +119,7 @@ Cord come_back(const ObjectWatch& watched, const Arguments& cord) {
     atom made;
     jpatcher_newpatchline(patcher, "newpatchline"_sym, 1, (atom*)cord.data(), &made);
     if (!atom_getobj(&made))
-        return Cord::there; // which nothing will change
+        return Cord::waits; // another box may have the id for now
     if (marks)
         mark_edited(patcher);
     outlet_notify(jbox_getoutlet(source, outlet));

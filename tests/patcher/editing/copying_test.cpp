@@ -506,16 +506,18 @@ TEST_F(Copying, LeavesSnapshotsTheStatesOfWhatWasCut) {
     EXPECT_EQ(paths(), "t::s::plugin other ");
     jpatchercontroller_undo(inside("t"));
     jpatchercontroller_paste(inside("t")); // once more, maybe elsewhere
-    EXPECT_EQ(paths(), "t::s::plugin other ");
+    // Steps there know the first one by its id.
+    const std::string now = boxes_of(patcher_at(p, "t"));
+    EXPECT_EQ(paths(), "t::" + now + "::plugin other ");
 
     // Two that change places, and one that comes where another was deleted.
     const BoxMoves moves{{"t"_sym, "other"_sym}, {"other"_sym, "t"_sym}};
     EXPECT_TRUE(jpatcher_snapshots_boxesmoved(p, moves));
-    EXPECT_EQ(paths(), "other::s::plugin t ");
+    EXPECT_EQ(paths(), "other::" + now + "::plugin t ");
     EXPECT_TRUE(jpatcher_snapshots_boxesmoved(p, {{"other"_sym, "t"_sym}}));
-    EXPECT_EQ(paths(), "t::s::plugin other ");
+    EXPECT_EQ(paths(), "t::" + now + "::plugin other ");
     EXPECT_FALSE(jpatcher_snapshots_boxesmoved(p, {{"gone"_sym, "t"_sym}}));
-    EXPECT_EQ(paths(), "t::s::plugin other ");
+    EXPECT_EQ(paths(), "t::" + now + "::plugin other ");
 }
 
 TEST_F(Copying, DuplicatesWithoutTheClipboard) {
