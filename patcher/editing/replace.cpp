@@ -235,8 +235,9 @@ static void paste_as(_jpatcher* x, _dictionary* container, symbol* id) {
     _dictionary* const before = std::exchange(x->namechanges, dictionary_new());
     if (copied == ps_) {
         dictionary_appendsym(first_box(container), "id"_sym, id);
-    } else if (copied != id) {
-        jpatcher_appendnamechange(x, id, jpatcher_newobjid(x)); // another one may have it
+    } else {
+        if (copied != id)
+            jpatcher_appendnamechange(x, id, jpatcher_newobjid(x)); // another one may have it
         jpatcher_appendnamechange(x, copied, id);
     }
     jpatcher_pastefromdictionary(x, container);

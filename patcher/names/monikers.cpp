@@ -42,7 +42,9 @@ static void append_end(_dictionary* d, bool isoutlet, const CordEnd& end) {
     std::vector<atom> ids;
     for (symbol* const id : end.ids)
         atom_setsym(&ids.emplace_back(), id);
-    if (!ids.empty())
+    if (ids.size() == 1)
+        dictionary_appendsym(d, isoutlet ? "outletid"_sym : "inletid"_sym, end.ids[0]);
+    else if (!ids.empty())
         dictionary_appendatoms(d, isoutlet ? "outletid"_sym : "inletid"_sym, (long)ids.size(),
                                ids.data());
 }

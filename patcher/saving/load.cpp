@@ -329,7 +329,7 @@ bool ForeignBoxes::leftBehind(const _jpatcher* patcher, symbol* id) {
 // has all of them.
 static void choose_ids(_jpatcher* x, _dictionary* d) {
     const auto choose = [x](symbol* id) {
-        if (id == ps_ || jpatcher_getnamechange(x, id) != id)
+        if (id == ps_ || dictionary_hasentry(x->namechanges, id))
             return;
         const bool foreign = x == s_takesforeign;
         if (jpatcher_getboxfromid(x, id) || (foreign && patcher_isreserved(x, id)))
