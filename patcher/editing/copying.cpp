@@ -11,6 +11,7 @@
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/movedboxes.h"
 #include "patcher/editing/newobjects.h"
+#include "patcher/editing/waitingcords.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/foreignboxes.h"
 #include "patcher/saving/openeditors.h"
@@ -204,6 +205,7 @@ static long paste_boxes(jpatchercontroller* x, _dictionary* d) {
         id = jpatcher_getnamechange(x->patcher, old);
     object_free(std::exchange(x->patcher->namechanges, before));
     movedboxes_pasted(x, move, ids);
+    make_waitingcords(x); // redo of "Cut" may have left some, as undo does
     return result;
 }
 
