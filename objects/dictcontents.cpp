@@ -778,9 +778,13 @@ void dictobj_appendcontents(void* owner, _dictionary* d) {
         dictionary_appendlong(d, "aheadoffile"_sym, 1);
 }
 
-// Whether the box takes them: others may have a dictionary of its name open.
-static bool takes_contents(dictobj* x) {
+// Whether the box takes them: others may have a dictionary of its name open. `kept`: its record has
+// some.
+static bool takes_contents(dictobj* x, bool kept) {
     static const char* const keys[] = {"data", "aheadoffile", nullptr};
+    if (!kept)
+        return common_sym(hash_D)->thing && !dictobj_isalone(x) &&
+               shareddata_take(x, x->name, SHAREDDATA_FILLED, nullptr, nullptr);
     long state = SHAREDDATA_FILLED;
     if (DictInUse dict(x); !dictionary_getentrycount(dict.root))
         state = dictobj_isalone(x) ? SHAREDDATA_NEW : SHAREDDATA_EMPTY;
@@ -852,7 +856,7 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
     x->typed = file && file != common_sym(empty) ? file : nullptr;
     const bool edited = kept && keeps_edits();
     __atomic_store_n(&x->ahead, edited, __ATOMIC_RELAXED);
-    if (kept && takes_contents(x)) {
+    if (box && !given && takes_contents(x, kept) && kept) {
         DictInUse dict(x);
         dictionary_clone_to_existing(kept, dict.root);
     }

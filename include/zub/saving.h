@@ -26,7 +26,7 @@ enum { SHAREDDATA_NEW, SHAREDDATA_EMPTY, SHAREDDATA_FILLED };
 
 // In the constructor: whether the object takes from "#D" what stands there for it. `state` tells
 // what others have open under this name, `append` writes that as it would be saved. `keys` are all
-// entries that it may write, and null at the end.
+// entries that it may write, and null at the end; or null when "#D" holds none of them.
 long shareddata_take(void* x, struct symbol* name, long state,
                      void (*append)(void* x, struct _dictionary* d), const char* const* keys);
 // In "appendtodictionary": 1 when the file has data of its own, which stand in `d` then.

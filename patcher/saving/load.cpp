@@ -414,6 +414,12 @@ long jpatcher_pastefromdictionary(void* patcher, _dictionary* d) {
     return read_contents((_jpatcher*)patcher, d, false);
 }
 
+static const _jpatcher* s_replaced;
+
+bool jpatcher_isreplaced(const _jpatcher* x) {
+    return x == s_replaced;
+}
+
 void jpatcher_replacecontents(_jpatcher* x, _dictionary* whole) {
     _dictionary* const d = dictionary_in(whole, "patcher"_sym);
     if (!d)
@@ -435,7 +441,9 @@ void jpatcher_replacecontents(_jpatcher* x, _dictionary* whole) {
     jpatcher_followstyle(x);
     jpatcher_stylecolors_fromdictionary(x, d);
     jpatcher_replacetoolbarmods(x, d);
+    const _jpatcher* const outer = std::exchange(s_replaced, x);
     jpatcher_pastefromdictionary(x, d);
+    s_replaced = outer;
     jpatcher_comparefont(x); // the styles came with the contents
 }
 

@@ -61,6 +61,7 @@ bool jpatcher_filediffers(_jpatcher* x);
 // With those of a saved one, {"patcher": ...}, which this changes. No cord may lead to the
 // patcher's box yet.
 void jpatcher_replacecontents(_jpatcher* x, _dictionary* whole);
+bool jpatcher_isreplaced(const _jpatcher* x); // its new boxes are being made right now
 // Stands in for a box whose class is missing, and keeps its dictionary.
 _jbox* jpatcher_makejuibogus(_jpatcher* x, symbol* classname, _dictionary* box);
 // Moves a new box by the paste offset, and makes it known.

@@ -43,7 +43,7 @@ namespace {
 // Patchers, by their ids.
 struct OpenData {
     symbol* owner;             // whose file they belong to
-    std::set<symbol*> goingon; // others that have edited them
+    std::set<symbol*> goingon; // others that have joined or edited them
 };
 } // namespace
 
@@ -163,13 +163,18 @@ long shareddata_take(void* x, symbol* name, long state, void (*append)(void*, _d
     }
     if (editorlog_tellscontents()) // others of the name have what the file says
         return 1;
-    if ("__newobj_old_object__"_sym->thing) // the name was typed: it is for what is open
-        return 0;
+    const bool typed = "__newobj_old_object__"_sym->thing, reads = is_read_from_file(file);
+    // A name that is typed, or a copy, is for what is open, also when undo brings the box back.
+    const bool joins =
+        typed || (!reads && Passage::road() < Road::moved && !jpatcher_isreplaced(file));
+    if (joins && file && !kept_by(file, data))
+        s_open[data].goingon.insert(file->patcherid);
     const bool empty = state == SHAREDDATA_EMPTY;
+    if (typed)
+        return 0;
     auto* const saved = (_dictionary*)common_sym(hash_D)->thing;
-    if (!saved || !file)
+    if (!saved || !file || joins || !keys)
         return empty;
-    const bool reads = is_read_from_file(file);
     const OpenData& known = s_open[data];
     _jpatcher* const owner = jpatcher_frompatcherid(known.owner);
     if (!reads && (empty || known.goingon.contains(file->patcherid)))

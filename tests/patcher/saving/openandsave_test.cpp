@@ -1,5 +1,7 @@
 // Who opens a patcher and saves it, without an edit in between, gets the same file.
+#include "kernel/object/owned.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/generator.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/shippedboxes.h"
@@ -288,6 +290,89 @@ TEST_F(OpenAndSave, KeepDataOfBoxesThatComeBackBesideAnotherFile) {
             object_free(each);
         posted();
     }
+}
+
+// Boxes that come from no file go on with what is open, also when undo has brought them back.
+TEST_F(OpenAndSave, KeepTheOpenDataOfNamesThatAreTypedOrPasted) {
+    const struct {
+        std::string text, key, first, message, later;
+    } cases[] = {
+        {"coll words", "rows", R"([1, 1, "a"])", "store 5 5", "store 6 6"},
+        {"table curve", "numbers", "[1]", "1 5", "2 6"},
+        {"dict songs @embed 1", "data", R"({"k": 1})", "set n 5", "set m 6"},
+    };
+    const auto tell = [](_jpatcher* p, const char* message) {
+        atom box;
+        atom_setobj(&box, jpatcher_get_firstobject(p));
+        object_method_typed(p->controller, gensym(message), 1, &box, nullptr);
+    };
+    for (const auto& c : cases)
+        for (const char* const before : {"", "int", "paste"}) {
+            SCOPED_TRACE(c.text + " over \"" + before + "\"");
+            const auto data = [&](_jpatcher* p) {
+                EXPECT_EQ(jpatcher_saveto(p, nullptr, "saved.zubpat", id(), 0), 0);
+                return json_value::parse(read("saved.zubpat"))["patcher"]["boxes"][0]["box"][c.key];
+            };
+            _jpatcher* const first =
+                open(patcher({object(c.text) + ", \"" + c.key + "\": " + c.first}, {}));
+            const auto send = [&](const std::string& message) {
+                send_text(jbox_get_object(jpatcher_get_firstobject(first)), 0, message.c_str());
+                settle();
+            };
+            const bool pastes = before == std::string("paste");
+            _jpatcher* const second = open(
+                patcher(pastes ? std::vector<std::string>() : std::vector{object(before)}, {}));
+            if (pastes) {
+                tell(first, "copy");
+                send(c.message);
+                jpatchercontroller_paste(second->controller);
+            } else {
+                jpatchercontroller_entertext(second->controller, jpatcher_get_firstobject(second),
+                                             0, c.text.c_str());
+            }
+            settle();
+            const json_value shown = data(first);
+            EXPECT_FALSE(shown.is_null());
+            EXPECT_EQ(data(second), shown);
+            tell(second, "removeobjects");
+            send(c.later);
+            jpatchercontroller_undo(second->controller);
+            settle();
+            EXPECT_NE(data(first), shown);
+            const json_value last = data(first);
+            EXPECT_EQ(data(second), last);
+            EXPECT_EQ(posted(), "");
+            // Later there are others under this name.
+            object_free(first);
+            tell(second, "removeobjects");
+            _jpatcher* const third =
+                open(patcher({object(c.text) + ", \"" + c.key + "\": " + c.first}, {}));
+            jpatchercontroller_undo(second->controller);
+            settle();
+            EXPECT_EQ(data(second), last);
+            EXPECT_NE(data(third), last);
+            object_free(second);
+            object_free(third);
+            posted();
+        }
+}
+
+// As after a crash.
+TEST_F(OpenAndSave, KeepDataOfUnsavedEditsBesideAnotherFile) {
+    write("part.zubpat", patcher({}, {}));
+    const Searched searched(id());
+    _jpatcher *const first = open(patcher({object("coll words") + R"(, "rows": [1, 1, "a"])"}, {})),
+                     *const second = open(patcher({object("part")}, {}));
+    auto* const part = (_jpatcher*)jbox_get_object(jpatcher_get_firstobject(second));
+    const Owned<_dictionary> edited(
+        parse(patcher({object("coll words") + R"(, "rows": [1, 1, "b"])"}, {}).c_str()));
+    jpatcher_replacecontents(part, edited.get());
+    settle();
+    EXPECT_EQ(jpatcher_saveto(part, nullptr, "part.zubpat", id(), 0), 0);
+    EXPECT_NE(read("part.zubpat").find(R"("rows" : [ 1, 1, "b" ])"), std::string::npos);
+    object_free(second);
+    object_free(first);
+    posted();
 }
 
 // Whoever switches that on wants the rows that there are. Any thread may do it.
