@@ -298,13 +298,13 @@ static void make_subpatcher(_jnewobj* x, _dictionary* d) {
 // Like a text, they may have placeholders for the arguments of the patcher. What the object writes
 // next time has the arguments: the box keeps such messages as they were, by what became of them.
 
-static symbol* text_of_message(const atom* begin, const atom* end) {
+static std::string text_of_message(const atom* begin, const atom* end) {
     long size = 0;
     char* text = nullptr;
     atom_gettext(end - begin, begin, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE);
-    symbol* const name = gensym(text ? text : "");
+    const std::string copy = text ? text : "";
     sysmem_freeptr(text);
-    return name;
+    return copy;
 }
 
 template <class Message> static void each_message(long count, atom* atoms, Message message) {
@@ -323,12 +323,12 @@ static _dictionary* kept_messages(const _jnewobj* x) {
     return (_dictionary*)kept;
 }
 
-static void keep_message(_jnewobj* x, symbol* now, std::vector<atom> before) {
+static void keep_message(_jnewobj* x, const std::string& now, std::vector<atom> before) {
     _dictionary* kept = kept_messages(x);
     if (!kept && (kept = new_record()))
         object_obex_store(x, "##typedmessages##"_sym, kept);
     if (kept)
-        dictionary_appendatoms(kept, now, (long)before.size(), before.data());
+        dictionary_appendatoms(kept, gensym(now.c_str()), (long)before.size(), before.data());
 }
 
 static atombuf* read_messages(_dictionary* d, symbol* key) {
@@ -358,10 +358,10 @@ static void fill_in(_jnewobj* x, _dictionary* d, symbol* key, atombuf* messages)
             atom_replacearg(&each, arguments.count, arguments.atoms, '$', 0, 0);
     each_message(messages->count, messages->atoms, [&](const atom* begin, const atom* end) {
         const auto from = typed.begin() + (begin - messages->atoms);
-        std::vector<atom> before(from, from + (end - begin));
-        if (symbol* const now = text_of_message(begin, end);
-            now != text_of_message(before.data(), before.data() + before.size()))
-            keep_message(x, now, std::move(before));
+        const bool same = std::equal(
+            begin, end, from, [](const atom& a, const atom& b) { return atom_equal(&a, &b) != 0; });
+        if (!same)
+            keep_message(x, text_of_message(begin, end), {from, from + (end - begin)});
     });
 }
 
@@ -371,9 +371,10 @@ static void put_back_placeholders(const _jnewobj* x, std::vector<atom>& messages
         return;
     std::vector<atom> all;
     each_message((long)messages.size(), messages.data(), [&](const atom* begin, const atom* end) {
-        long count = 0;
+        long count = 0, chain = 0;
         atom* before = nullptr;
-        if (!dictionary_getatoms(kept, text_of_message(begin, end), &count, &before))
+        symbol* const now = lookupsym(text_of_message(begin, end).c_str(), &chain);
+        if (now && !dictionary_getatoms(kept, now, &count, &before))
             all.insert(all.end(), before, before + count);
         else
             all.insert(all.end(), begin, end);

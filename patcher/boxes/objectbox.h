@@ -5,6 +5,7 @@
 #include "zub/jbox.h"
 
 #include <functional>
+#include <string>
 #include <vector>
 
 struct _dictionary;
@@ -22,6 +23,11 @@ zubclass* ui_class(_jpatcher* patcher, symbol* name); // that has a box of its o
 // Scripts and drops say what is in a message, but not how wide it is: it will fit its text. To be
 // called before the record gets its defaults.
 void fit_message(const zubclass* c, _dictionary* record);
+
+// Whether the object that is there takes the text itself: else the box gives way to a new one.
+bool jnewobj_stays(_jnewobj* x, const std::string& text);
+// The words of a text as object boxes read it: commas and semicolons are letters.
+std::vector<atom> words_in(const std::string& text);
 
 // What the object writes down as messages to itself, by "save" or "save2", as files have it: with
 // the placeholders from which it was read.

@@ -7,6 +7,7 @@
 #include "parameters/parameters.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
+#include "patcher/boxes/objectbox.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/keptsteps.h"
@@ -304,32 +305,62 @@ static void shared_goon(const Traveller& x, _dictionary* d) {
 
 // --- What it plays, counts and was told
 
+// The words of its text in which "#0" stands, as they are filled in.
+static void append_madewith(_jbox* box, _dictionary* d) {
+    const atombuf* const now = isnewex(box) ? box->text : nullptr;
+    const char* const frozen = now ? jbox_frozentext(box) : nullptr;
+    if (!now || (frozen && !strstr(frozen, "#0")))
+        return;
+    const std::vector<atom> typed =
+        frozen ? words_in(frozen) : std::vector<atom>(now->atoms, now->atoms + now->count);
+    std::vector<atom> all;
+    for (long i = 0; i < std::min((long)typed.size(), now->count); ++i)
+        if (typed[i].type == ATYPE_SYM && strstr(typed[i].value.as_sym->name, "#0")) {
+            atom_setlong(&all.emplace_back(), i);
+            all.push_back(now->atoms[i]);
+        }
+    if (!all.empty())
+        dictionary_appendatoms(d, "##madewith##"_sym, (long)all.size(), all.data());
+}
+
 static void play_take(const Traveller& x, _dictionary* d) {
     const method append = zgetfn(x.held, "appendprogress"_sym);
     if (!append)
         return;
     append(x.held, d);
-    const char* const text = x.recorded ? jbox_frozentext(x.box) : nullptr;
-    if (text && strstr(text, "#0"))
-        dictionary_appendlong(d, "##madewith##"_sym, number_inside((_jpatcher*)x.box->patcher));
+    if (x.recorded)
+        append_madewith(x.box, d);
 }
 
-// Names that are made with it have the number of the patcher around, which may be another one by
-// now.
-static void rename_all(_dictionary* d, const std::string& before, const std::string& now) {
-    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+// Names in its text that are made with it have another one by now, where the box lies in another
+// patcher.
+static void rename(_dictionary* d, const std::string& before, symbol* now) {
     for (symbol* const key : keys_of(d)) {
         long count = 0;
         atom* atoms = nullptr;
         if (*key->name == '#' ||
             dictionary_getatoms(d, key, &count, &atoms)) // none of the object's
             continue;
-        for (atom& each : std::span(atoms, (size_t)count)) {
-            std::string name = each.type == ATYPE_SYM ? each.value.as_sym->name : "";
-            const size_t at = name.find(before), end = at + before.size();
-            if (at != name.npos && (!at || !is_digit(name[at - 1])) && !is_digit(name[end]))
-                atom_setsym(&each, gensym(name.replace(at, before.size(), now).c_str()));
-        }
+        for (atom& each : std::span(atoms, (size_t)count))
+            if (each.type == ATYPE_SYM && each.value.as_sym->name == before)
+                atom_setsym(&each, now);
+    }
+}
+
+static void rename_all(const _jbox* box, _dictionary* d) {
+    long count = 0;
+    atom* words = nullptr;
+    if (dictionary_getatoms(d, "##madewith##"_sym, &count, &words))
+        return;
+    for (long i = 0; i + 1 < count; i += 2) { // its place, and what it was
+        const long place = atom_getlong(words + i);
+        if (!box->text || place < 0 || place >= box->text->count)
+            continue;
+        const std::string before = atom_string(words + i + 1),
+                          now = atom_string(box->text->atoms + place);
+        if (before != now)
+            rename(d, before, gensym(now.c_str()));
+        words[i + 1] = box->text->atoms[place];
     }
 }
 
@@ -337,13 +368,7 @@ static void play_give(const Traveller& x, _dictionary* d) {
     const method take = zgetfn(x.held, "takeprogress"_sym);
     if (!take)
         return;
-    long before = 0;
-    dictionary_getlong(d, "##madewith##"_sym, &before);
-    const int64_t now = number_inside((_jpatcher*)x.box->patcher);
-    if (before && before != now) {
-        rename_all(d, std::to_string(before), now ? std::to_string(now) : "#0");
-        dictionary_appendlong(d, "##madewith##"_sym, now);
-    }
+    rename_all(x.box, d);
     take(x.held, d);
 }
 

@@ -71,6 +71,10 @@ static bool can_retype(_jnewobj* x, symbol* name, const std::string& text) {
            (names_subpatcher(name) && jnewobj_containspatcher(x) && jpatcher_is_patcher(held));
 }
 
+bool jnewobj_stays(_jnewobj* x, const std::string& text) {
+    return can_retype(x, gensym(first_word_of(text.c_str()).c_str()), text);
+}
+
 static void take_text(_jnewobj* x, const std::string& text) {
     jbox_freefrozentext(&x->box);
     char* from = (char*)text.c_str();
@@ -84,8 +88,7 @@ static void retype(_jnewobj* x, const std::string& text) {
                         [x] { atombuf_eval(x->box.text, 0, nullptr, x->box.firstin); });
 }
 
-// As object boxes read it: commas and semicolons are letters.
-static std::vector<atom> words_in(const std::string& text) {
+std::vector<atom> words_in(const std::string& text) {
     std::vector<atom> words;
     atombuf* read = atombuf_new(0, nullptr);
     char* from = (char*)text.c_str();
@@ -189,11 +192,20 @@ static void keep_messages(_jnewobj* x, const std::string& text, _dictionary* rec
     sysmem_freeptr(typed);
 }
 
+static bool switches_off(const std::string& text, const symbol* setting) {
+    const std::vector<atom> words = words_in(text);
+    const auto found = std::ranges::find_if(words, [=](const atom& each) {
+        return each.type == ATYPE_SYM && each.value.as_sym == setting;
+    });
+    return words.end() - found > 1 && !atom_getlong(&found[1]);
+}
+
 // With its name, its range and all else that people set there.
-static void keep_parameter(_jnewobj* x, _dictionary* record) {
+static void keep_parameter(_jnewobj* x, const std::string& text, _dictionary* record) {
     object* const held = x->box.firstin;
     if (!held || !object_attr_get(held, "parameter_enable"_sym) ||
-        !object_attr_getlong(held, "parameter_enable"_sym))
+        !object_attr_getlong(held, "parameter_enable"_sym) ||
+        switches_off(text, "@parameter_enable"_sym))
         return;
     jbox_appendattrattributes(held, record, "save"_sym, 0, "saved_attribute_attributes"_sym);
     _dictionary* const settings = new_record();
@@ -264,7 +276,7 @@ static void enter(_jnewobj* x, bool anew) {
     if (name == first_word(x) && !same) {
         passage_take(&x->box, record);
         keep_messages(x, text, record);
-        keep_parameter(x, record);
+        keep_parameter(x, text, record);
     }
     _dictionary* const old = describe_old_object(x);
     if (old && same) // the box's record brings it all

@@ -947,6 +947,8 @@ TEST_F(Abstraction, KeepsPlaceholdersInWhatItsObjectsWriteDown) {
                         nullptr);
     ASSERT_EQ(jpatcher_saveto(inside(box(p, "obj-1")), nullptr, "told.zubpat", id(), 0), 0);
     EXPECT_EQ(posted(), "");
+    long chain = 0;
+    EXPECT_FALSE(lookupsym("#X write for $20", &chain)); // symbols stay for good
     p = open_chain({"told 7 me"});
     EXPECT_EQ(lines(p), "sto l7; sme-x l3; sfor s$20; smore; ");
     EXPECT_EQ(posted(), "");

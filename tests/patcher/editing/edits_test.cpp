@@ -522,6 +522,26 @@ TEST_F(Edits, LeaveAParameterOneWhoseObjectGetsAnotherText) {
     }
 }
 
+// Unless the new text says so.
+TEST_F(Edits, SwitchAParameterOffWhereItsTextDoes) {
+    newobject_sprintf(p, "@zubclass newobj @id b @text \"dict verses\"");
+    const auto held = [this] { return jbox_get_object(box("b")); };
+    object_attr_setlong(held(), "parameter_enable"_sym, 1);
+    atom name = symbol_atom("Verses");
+    object_attr_attr_setvalueof(held(), "valueof"_sym, "parameter_longname"_sym, 1, &name);
+    const auto type = [this](const char* text) {
+        jpatchercontroller_beginentertext(x, box("b"));
+        jpatchercontroller_entertext(x, box("b"), 0, text);
+    };
+    type("dict others @parameter_enable 1");
+    EXPECT_TRUE(object_attr_getlong(held(), "parameter_enable"_sym));
+    EXPECT_NE(saved_box(box("b"), "saved_attribute_attributes").find("Verses"), std::string::npos);
+    type("dict others @parameter_enable 0");
+    EXPECT_FALSE(object_attr_getlong(held(), "parameter_enable"_sym));
+    jpatchercontroller_undo(x);
+    EXPECT_TRUE(object_attr_getlong(held(), "parameter_enable"_sym));
+}
+
 // As when a button is played while a box is dragged.
 TEST_F(Edits, DontTakeCopiesAlongThatAScriptMakesMeanwhile) {
     make({"a", "b"});

@@ -8,6 +8,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
+#include "patcher/names/ownnumbers.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/edits.h"
@@ -653,6 +654,55 @@ TEST_F(EveryRoad, LeavesPartsTheNamesThatTheyMakeOfTheirNumbers) {
                 object_free(box(id));
             posted();
         }
+}
+
+// The text of a box names what it holds by the number of its patcher. All else in there stays as it
+// is.
+TEST_F(EveryRoad, NamesAnewOnlyWhatTheTextNames) {
+    write("part.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    const Searched searched(id());
+    for (const char* const part : {"one", "two"})
+        make(part, R"({"box": {"zubclass": "newobj", "text": "part", "id": ")" + std::string(part) +
+                       "\"}}");
+    const auto inside = [this](const char* id) {
+        return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box(id), 0);
+    };
+    _jpatcher *const one = inside("one"), *const two = inside("two");
+    ASSERT_TRUE(one && two);
+    ASSERT_NE(number_inside(one), number_inside(two));
+    const auto number = [](const _jpatcher* x) {
+        return number_inside(x) ? std::to_string(number_inside(x)) : "#0";
+    };
+    const auto newest = [](_jpatcher* x, const char* name) -> _jbox* {
+        for (const linklistelem* e = x->boxes->tail; e; e = e->prev)
+            if (object_classname(jbox_get_object(e->thing)) == gensym(name))
+                return (_jbox*)e->thing;
+        return nullptr;
+    };
+    for (const auto& [from, to] : {std::pair(p, one), {one, two}, {two, p}}) {
+        SCOPED_TRACE(number(from) + " to " + number(to));
+        atom both[] = {
+            object_atom(new_box(from, R"({"text": "dict #0-state"})", "newobj")),
+            object_atom(new_box(from, R"({"text": "coll #0-takes @embed 0"})", "newobj"))};
+        const std::string take = "take-" + number(from) + ".wav";
+        send_text(jbox_get_object(newest(from, "coll")), 0, ("store 1 " + take).c_str());
+        send_text(jbox_get_object(newest(from, "dict")), 0, "set a 5");
+        object_method_typed(jpatcher_get_controller(from), "cut"_sym, 2, both, nullptr);
+        jpatchercontroller_paste(jpatcher_get_controller(to));
+        ASSERT_TRUE(newest(to, "dict") && newest(to, "coll"));
+        void* const state = jbox_get_object(newest(to, "dict"));
+        EXPECT_EQ(object_attr_getsym(state, "name"_sym)->name, number(to) + "-state");
+        for (const auto& [name, held] : {std::pair("coll", take), {"dict", "5"}}) {
+            const Owned<_dictionary> d(new_record());
+            object_method(jbox_get_object(newest(to, name)), "appendprogress"_sym, d.get());
+            EXPECT_NE(::json(d.get()).find(held), std::string::npos) << ::json(d.get());
+        }
+        for (const char* const name : {"dict", "coll"})
+            object_free(newest(to, name));
+    }
+    object_free(box("one"));
+    object_free(box("two"));
+    posted();
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
