@@ -1,11 +1,11 @@
 #include "patcher/editing/keptsteps.h"
 
+#include "kernel/object/heldvalue.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
-#include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
@@ -23,43 +23,13 @@ struct KeptSteps {
     ~KeptSteps() { object_free(undo); }
 };
 
-struct stepsreference {
-    object header;
-    std::shared_ptr<KeptSteps>* steps;
+struct StepsReference {
+    static constexpr const char* classname = "stepsreference";
+    std::shared_ptr<KeptSteps> steps;
     long serialnumber; // of the last step when the record was made
 };
 
 } // namespace
-
-static void stepsreference_free(stepsreference* x) {
-    delete x->steps;
-}
-
-static stepsreference* stepsreference_clone(const stepsreference* x);
-
-static zubclass* reference_class() {
-    static zubclass* const made = [] {
-        zubclass* const c = class_new("stepsreference", nullptr, (method)stepsreference_free,
-                                      sizeof(stepsreference), nullptr, ATYPE_CANT, 0);
-        class_addmethod(c, (method)stepsreference_clone, "object_clone", ATYPE_CANT, 0);
-        class_register("nobox"_sym, c);
-        return c;
-    }();
-    return made;
-}
-
-static stepsreference* new_reference(std::shared_ptr<KeptSteps> steps, long serialnumber) {
-    auto* const x = (stepsreference*)object_alloc(reference_class());
-    if (x) {
-        x->steps = new std::shared_ptr(std::move(steps));
-        x->serialnumber = serialnumber;
-    }
-    return x;
-}
-
-static stepsreference* stepsreference_clone(const stepsreference* x) {
-    return new_reference(*x->steps, x->serialnumber);
-}
 
 static bool has_steps(const undomanager* x) {
     return x->undostack->head || x->redostack->head;
@@ -76,19 +46,19 @@ void steps_append(const _jpatcher* x, _dictionary* d) {
         return;
     undomanager* const undo = controller->undo;
     if (!undo->reference)
-        undo->reference = (object*)new_reference(std::make_shared<KeptSteps>(), 0);
+        undo->reference = (object*)new_held(StepsReference{std::make_shared<KeptSteps>(), 0});
     if (!undo->reference)
         return;
-    if (stepsreference* const reference = new_reference(*((stepsreference*)undo->reference)->steps,
-                                                        undomanager_topserialnumber(undo)))
+    const auto& steps = ((heldvalue<StepsReference>*)undo->reference)->value->steps;
+    if (auto* const reference = new_held(StepsReference{steps, undomanager_topserialnumber(undo)}))
         dictionary_appendobject(d, "##steps##"_sym, reference);
 }
 
 void steps_keep(jpatchercontroller* x) {
     if (!x->undo || !x->undo->reference)
         return;
-    auto* const own = (stepsreference*)std::exchange(x->undo->reference, nullptr);
-    const std::shared_ptr<KeptSteps> steps = *own->steps;
+    auto* const own = (heldvalue<StepsReference>*)std::exchange(x->undo->reference, nullptr);
+    const std::shared_ptr<KeptSteps> steps = own->value->steps;
     object_free(own);
     if (steps.use_count() == 1 || !rests(x)) // no record is left that refers to them
         return;
@@ -110,19 +80,16 @@ static void give_steps(const _linklist* stack, jpatchercontroller* to) {
 
 void steps_take(_jpatcher* x, _dictionary* d) {
     auto* const controller = (jpatchercontroller*)x->controller;
-    void* found = nullptr;
-    if (dictionary_getobject(d, "##steps##"_sym, &found) ||
-        object_class(found) != reference_class() || !controller || !rests(controller) ||
-        has_steps(controller->undo))
+    const auto* const reference = held_in<StepsReference>(d, "##steps##"_sym);
+    if (!reference || !controller || !rests(controller) || has_steps(controller->undo))
         return;
-    const auto* const reference = (const stepsreference*)found;
-    KeptSteps& steps = **reference->steps;
+    KeptSteps& steps = *reference->steps;
     if (!steps.undo || undomanager_topserialnumber(steps.undo) != reference->serialnumber)
         return;
     object_free(std::exchange(controller->undo, std::exchange(steps.undo, nullptr)));
     undomanager* const undo = controller->undo;
     undo->owner = &controller->header;
-    undo->reference = (object*)stepsreference_clone(reference);
+    undo->reference = (object*)new_held(*reference);
     x->savedserial = steps.savedserial;
     controller->contentschanged = steps.changed;
     patcher_reserveids(x, steps.ids);

@@ -2,6 +2,7 @@
 
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/header.h"
+#include "kernel/object/heldvalue.h"
 #include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
@@ -177,51 +178,21 @@ void preset_rename(_dictionary* record, const std::map<symbol*, symbol*>& ids) {
 }
 
 namespace {
-struct keptslot {
-    object header;
-    presetslot* content;
+struct KeptSlot {
+    static constexpr const char* classname = "presetslot";
+    presetslot content;
     long number; // of the slots that know its targets
 };
 } // namespace
 
-static keptslot* keptslot_clone(const keptslot* x);
-
-static zubclass* kept_class() {
-    static zubclass* const made = [] {
-        const auto free = +[](keptslot* x) { delete x->content; };
-        zubclass* const c = class_new("presetslot", nullptr, (method)free, sizeof(keptslot),
-                                      nullptr, ATYPE_CANT, 0);
-        class_addmethod(c, (method)keptslot_clone, "object_clone", ATYPE_CANT, 0);
-        class_register("nobox"_sym, c);
-        return c;
-    }();
-    return made;
-}
-
-static keptslot* new_keptslot(presetslot content, long number) {
-    auto* const x = (keptslot*)object_alloc(kept_class());
-    if (x) {
-        x->content = new presetslot(std::move(content));
-        x->number = number;
-    }
-    return x;
-}
-
-static keptslot* keptslot_clone(const keptslot* x) {
-    return new_keptslot(*x->content, x->number);
-}
-
 void PresetSlots::append(_dictionary* record, presetslot content) const {
-    if (keptslot* const kept = new_keptslot(std::move(content), number))
+    if (auto* const kept = new_held(KeptSlot{std::move(content), number}))
         dictionary_appendobject(record, "##slot##"_sym, kept);
 }
 
 presetslot PresetSlots::in(_dictionary* record) const {
-    void* found = nullptr;
-    if (!record || dictionary_getobject(record, "##slot##"_sym, &found) ||
-        object_class(found) != kept_class() || ((keptslot*)found)->number != number)
-        return nullptr;
-    return *((keptslot*)found)->content;
+    const KeptSlot* const kept = held_in<KeptSlot>(record, "##slot##"_sym);
+    return kept && kept->number == number ? kept->content : nullptr;
 }
 
 static bool ends_line(const atom& a) {
