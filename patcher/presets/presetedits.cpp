@@ -46,8 +46,9 @@ static long setpresetslot(jpatchercontroller* controller, symbol*, long count, a
         return 0;
     auto* const x = (jpreset*)box;
     const long slot = atom_getlong(atoms + 1);
+    // While a storage keeps the slots, nobody knows what this one holds.
     if (invocation* const back = message_back(controller, {"setpresetslot"});
-        back && object_from_atom(controller, back->atoms) == x &&
+        back && object_from_atom(controller, back->atoms) == x && !jpreset_getstorage(x) &&
         atom_getlong(back->atoms + 1) == slot) {
         Owned<_dictionary> now(jpreset_describeslot(x, slot)); // messages store, too
         fill(back, slot_message(controller, x, slot, now));

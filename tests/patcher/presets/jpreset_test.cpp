@@ -1052,6 +1052,27 @@ TEST_F(Preset, HandsItsSlotsToAStorage) {
     }
 }
 
+TEST_F(Preset, RedoBringsASlotBackThatAStorageHidMeanwhile) {
+    make_storageclass();
+    s_used.clear();
+    typedef void (*mousemethod)(void*, void*, _pt, long);
+    void* const controller = jpatcher_get_controller(p);
+    add("a")->value = 5;
+    ((mousemethod)zgetfn(x, "mousedown"_sym))(x, nullptr, {8, 8}, MODIFIER_SHIFT);
+    ((mousemethod)zgetfn(x, "mouseup"_sym))(x, nullptr, {8, 8}, 0);
+    _jbox* const kept = make("teststorage", R"({"varname": "states"})");
+    const auto name_storage = [this](const char* name) {
+        object_attr_setsym(x, "pattrstorage"_sym, gensym(name));
+        sched_dequeue();
+    };
+    name_storage("states");
+    jpatchercontroller_undo(controller);
+    name_storage("");
+    jpatchercontroller_redo(controller);
+    EXPECT_EQ(recalled(), "1: a 5, ");
+    object_free(kept);
+}
+
 // It may come later, or never: the record that makes the box anew has the slots.
 TEST_F(Preset, KeepsItsSlotsWhileItsStorageIsMissing) {
     const auto is_shown = [this] { return object_attr_inspectable(x, "pattrstorage"_sym) != 0; };
