@@ -641,6 +641,15 @@ static bool is_taken(const symbol* name) {
     return name == param_sym(blob) || name == param_sym(fileref);
 }
 
+static void append_files(param_hub* hub, _dictionary* d) {
+    _dictionary* files = nullptr;
+    for (const param_object* p : param_hub_parameters(hub))
+        if (p->owner && is_filereference(p) && (files || (files = dictionary_new())))
+            dictionary_appendsym(files, p->longname, p->fileref_path);
+    if (files)
+        dictionary_appenddictionary(d, param_sym(fileref), files);
+}
+
 static long param_hub_saveparamstodictionary(param_hub* hub, _dictionary* d) {
     if (!d)
         return KERR_GENERIC;
@@ -656,12 +665,7 @@ static long param_hub_saveparamstodictionary(param_hub* hub, _dictionary* d) {
         }
     if (blob)
         dictionary_appenddictionary(d, param_sym(blob), blob);
-    _dictionary* files = nullptr;
-    for (const param_object* p : param_hub_parameters(hub))
-        if (is_filereference(p) && (files || (files = dictionary_new())))
-            dictionary_appendsym(files, p->longname, p->fileref_path);
-    if (files)
-        dictionary_appenddictionary(d, param_sym(fileref), files);
+    append_files(hub, d);
     return KERR_NONE;
 }
 
@@ -826,15 +830,22 @@ static bool is_same(const atom& a, const atom& b) {
     return x == y || std::abs(x - y) <= digits * std::max(std::abs(x), std::abs(y));
 }
 
+// Gathers nothing: a host goes on with the numbers that the parameters have.
 static long param_hub_hasvalues(param_hub* hub, _dictionary* d) {
     const Owned<_dictionary> present(dictionary_new());
-    if (!present || param_hub_getvaluedictionary(hub, present.get()) ||
-        param_hub_appendrealvalues(hub, present.get()))
+    if (!present)
         return 0;
-    const SavedValues now = saved_values(present.get()), saved = saved_values(d);
+    if (_dictionary* const blob = param_hub_getblob_dictionary(hub))
+        dictionary_appenddictionary(present.get(), param_sym(blob), blob);
+    append_files(hub, present.get());
+    const SavedValues now{present.get()}, saved = saved_values(d);
+    const auto present_value = [&](const param_object* p) {
+        return is_linear(p) ? linear_value(p, p->automation.value) : value_in(now, p);
+    };
     const std::vector<param_object*>& all = param_hub_parameters(hub);
     return std::all_of(all.begin(), all.end(), [&](const param_object* p) {
-        const kept_atoms is = value_in(now, p), was = saved.all ? value_in(saved, p) : nullptr;
+        const kept_atoms is = p->owner && p->bogus == BOGUS_LIVE ? present_value(p) : nullptr,
+                         was = saved.all ? value_in(saved, p) : nullptr;
         return !is ||
                (was && std::equal(is->av, is->av + is->ac, was->av, was->av + was->ac, is_same));
     });

@@ -118,7 +118,7 @@ static _dictionary* values_in(_dictionary* payload) {
 }
 
 bool jpatcher_hasvalues(void* patcher, _dictionary* payload) {
-    void* const hub = values_in(payload) ? hub_of((_jpatcher*)patcher) : nullptr;
+    void* const hub = hub_of((_jpatcher*)patcher);
     return !hub || object_method(hub, "hasvalues"_sym, values_in(payload));
 }
 
@@ -129,8 +129,12 @@ bool jpatcher_takesvalue(void* patcher, _dictionary* payload, symbol* parameter)
 
 void jpatcher_addvalues(_dictionary* payload, _dictionary* others) {
     _dictionary *const values = values_in(payload), *const more = values_in(others);
-    if (values && more)
+    if (!more)
+        return;
+    if (values)
         dictionary_appenddictionary(values, "others"_sym, dictionary_clone(more));
+    else // there was no parameter yet
+        dictionary_appenddictionary(payload, "valuedictionary"_sym, dictionary_clone(more));
 }
 
 // Of what the user sets. A button is only pressed.

@@ -647,6 +647,66 @@ TEST_F(Snapshots, AreRestoredByTheLoadbangOfTheirPatcher) {
     }
 }
 
+// The first one was taken while there was only a plug-in.
+TEST_F(Snapshots, WithoutValuesLeaveThoseAsTheyWereSaved) {
+    start_objects();
+    load_shippedboxes();
+    make_voiceclass();
+    _jpatcher* x = new_patcher();
+    {
+        const Making making(x);
+        new_box(x, R"({"id": "v"})", "voice");
+    }
+    send(x, "addsnapshot", "0 bass");
+    dial* const late = new_dial(x, {.name = "late"});
+    send(x, "addsnapshot", "1 all");
+    turn(late, 7);
+    plain_dial(x);
+    settle();
+    const auto reopen = [&](bool restores) {
+        ASSERT_EQ(jpatcher_saveto(x, nullptr, "verse.zubpat", id(), 0), 0);
+        x = (_jpatcher*)jpatcher_load("verse.zubpat", id(), 0, nullptr);
+        ASSERT_TRUE(x);
+        if (restores)
+            object_addmethod(
+                x->boxes->tail->thing,
+                (method) + [](_jbox* box) { send((_jpatcher*)box->patcher, "restore", "0"); },
+                "loadbang", ATYPE_CANT, 0);
+        jpatcher_loadbang(x);
+        settle();
+        EXPECT_EQ(jpatcher_get_snapshotlist(x)->current, 0);
+    };
+    const auto value = [&] {
+        auto* const p = (param_object*)object_parameter_get_param_object(x, "late"_sym);
+        return p ? ((dial*)p->owner)->value.load() : -1;
+    };
+    send(x, "restore", "0");
+    settle();
+    for (const bool restores : {false, true, false}) {
+        SCOPED_TRACE(restores);
+        reopen(restores);
+        EXPECT_EQ(value(), 7);
+    }
+}
+
+// A host that drives them by number would meet another one.
+TEST_F(Snapshots, AreComparedWithoutNumberingParametersAnew) {
+    take("addsnapshot", "0 verse", 5);
+    settle();
+    const Owned<_dictionary> payload(snapshotlist_payload(
+        jpatcher_get_snapshotlist(p), snapshotlist_at(jpatcher_get_snapshotlist(p), 0)));
+    EXPECT_TRUE(jpatcher_hasvalues(p, payload.get()));
+    dial* const late = new_dial(p, {.name = "a", .more = R"(, "parameter_order": -1)"});
+    const auto number = [](dial* x) { return parameter(x)->index; };
+    const auto before = std::pair(number(knob), number(late));
+    EXPECT_FALSE(jpatcher_hasvalues(p, payload.get()));
+    EXPECT_EQ(std::pair(number(knob), number(late)), before);
+    object_free(late);
+    EXPECT_TRUE(jpatcher_hasvalues(p, payload.get()));
+    set(knob, 6);
+    EXPECT_FALSE(jpatcher_hasvalues(p, payload.get()));
+}
+
 TEST_F(Snapshots, AreSavedWithWhatTheSameMessageChangedAfterThem) {
     take("addsnapshot", "0 soft", 10);
     take("addsnapshot", "1 loud", 100);
