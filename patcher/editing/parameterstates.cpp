@@ -203,9 +203,13 @@ static void follow(const jpatchercontroller* x, void* object, _dictionary* setti
                            left ? dictionary_in(back->count, back->atoms, 2) : nullptr;
     if (!leftattributes || find_object(x, back->atoms) != object)
         return;
-    follow_attributes(object, attributes, leftattributes);
     const Record now(parameter_getstate(object));
-    if (is_on(settings) && is_on(left) && is_on(now.get()))
+    const bool stayson = is_on(settings) && is_on(left);
+    // Another patcher's step, which made it a parameter, is undone just now: that tells nothing.
+    if (stayson && !is_on(now.get()))
+        return;
+    follow_attributes(object, attributes, leftattributes);
+    if (stayson)
         follow_settings(settings, left, now.get());
     else // no value: the object has its own
         forget_entries(now.get(), {param_sym(parameter_maxval)});
