@@ -157,6 +157,7 @@ struct param_object {
     symbol* oldname;      // before the change that nobody knows yet
     symbol* registryname; // of the registry that holds it, or the empty symbol
     symbol* registeredas; // its name there; or null
+    long since;           // edits recorded up to this number know its first name from another one
     _jpatcher* patcher;   // it is attached to
     _atomarray* initial;
     int64_t order;

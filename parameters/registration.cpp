@@ -314,6 +314,12 @@ static bool wants_initial(const param_object* p, param_hub* hub, _jpatcher* hold
             object_method(hub, "has_gathered"_sym));
 }
 
+// Whether it has nothing to do with one that had its name before, and may come back by undo.
+static bool is_another(const param_object* p, const param_object* predecessor) {
+    return (!predecessor || predecessor->bogus == BOGUS_FREED) && Passage::road() < Road::typed &&
+           !jpatcher_loading_eventcontext() && !comes_back(patcher_of(p));
+}
+
 void param_object_loadfn(param_object* p) {
     if (!p->owner || !p->enabled || (is_bogus(p) && !p->registered))
         return;
@@ -389,6 +395,8 @@ void param_object_loadfn(param_object* p) {
         p->bogus = BOGUS_LIVE;
         object_obex_storeflags(p->owner, param_sym(_parameter), p, KFLAG_DATA);
     }
+    if (first)
+        p->since = is_another(p, predecessor) ? invocation_lastnumber() : 0;
     if (predecessor)
         param_object_forget(predecessor);
     symbol* const former = p->registeredas;
@@ -420,8 +428,8 @@ void param_object_loadfn(param_object* p) {
     if (former && former != name) {
         parameter_map_parameterrenamed(holder, former, name);
         param_banks_parameterrenamed(hub, former, name);
-        mappings_renamerecorded(holder, former, name);
-        jpatcher_snapshots_parameterrenamed(holder, former, name);
+        mappings_renamerecorded(holder, former, name, p->since);
+        jpatcher_snapshots_parameterrenamed(holder, former, name, p->since);
     }
 
     // A new name is no reason for another value.

@@ -9,6 +9,7 @@
 #include "parameters/parameters.h"
 #include "patcher/editing/boxrecords.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
@@ -339,18 +340,23 @@ static symbol* exchanged(symbol* name, symbol* from, symbol* to) {
 }
 
 // In their order, in which they come back.
-static void rename_table(_dictionary* all, symbol* from, symbol* to) {
+template <class Rename> static void rename_table(_dictionary* all, Rename rename) {
     for (symbol* const type : keys_of(all)) {
         _dictionary *const oftype = dictionary_in(all, type), *const renamed = dictionary_new();
         for (symbol* const name : keys_of(oftype))
             if (_dictionary* const form = dictionary_in(oftype, name))
-                dictionary_appenddictionary(renamed, exchanged(name, from, to),
-                                            dictionary_clone(form));
+                dictionary_appenddictionary(renamed, rename(name), dictionary_clone(form));
         dictionary_appenddictionary(all, type, renamed); // in place of the old one
     }
 }
 
-static void rename_recorded(const invocation* x, symbol* from, symbol* to) {
+// Whether it knows either.
+static bool rename_recorded(const invocation* x, symbol* from, symbol* to) {
+    bool known = false;
+    const auto rename = [&](symbol* name) {
+        known |= name == from || name == to;
+        return exchanged(name, from, to);
+    };
     const bool isbank = x->message == "parameterbanks_newbank"_sym ||
                         x->message == "parameterbanks_editbank"_sym ||
                         x->message == "parameterbanks_putback"_sym;
@@ -360,26 +366,31 @@ static void rename_recorded(const invocation* x, symbol* from, symbol* to) {
         _dictionary* const d = dictionary_in(x->count, x->atoms, i);
         symbol* name = nullptr;
         if (isbank && each.type == ATYPE_SYM)
-            atom_setsym(&each, exchanged(each.value.as_sym, from, to));
+            atom_setsym(&each, rename(each.value.as_sym));
         else if (_dictionary* const all = dictionary_in(d, "parameter_map"_sym))
-            rename_table(all, from, to);
+            rename_table(all, rename);
         else if (d && !dictionary_getsym(d, "dstname"_sym, &name))
-            dictionary_appendsym(d, "dstname"_sym, exchanged(name, from, to));
+            dictionary_appendsym(d, "dstname"_sym, rename(name));
     }
+    return known;
 }
 
-void mappings_renamerecorded(void* patcher, symbol* from, symbol* to) {
+void mappings_renamerecorded(void* patcher, symbol* from, symbol* to, long since) {
     main_thread_only();
-    const std::vector<symbol*> messages{
-        "mapping_state"_sym,           "mapping_update"_sym,        "mapping_create"_sym,
-        "mapping_delete"_sym,          "mapping_return"_sym,        "parameterbanks_newbank"_sym,
-        "parameterbanks_editbank"_sym, "parameterbanks_putback"_sym};
+    // Not "mapping_return": whose mapping that brings back is gone, and comes with the same name.
+    const std::vector<symbol*> messages{"mapping_state"_sym,          "mapping_update"_sym,
+                                        "mapping_create"_sym,         "mapping_delete"_sym,
+                                        "parameterbanks_newbank"_sym, "parameterbanks_editbank"_sym,
+                                        "parameterbanks_putback"_sym};
+    bool changed = false;
     jpatcher_each([&](_jpatcher* inside) {
         const auto* const x = (const jpatchercontroller*)jpatcher_get_controller(inside);
         if (x && x->undo && jpatcher_get_hubholder(inside) == patcher)
-            for (const invocation* const each : undomanager_recorded(x->undo, messages))
-                rename_recorded(each, from, to);
+            for (const invocation* const each : undomanager_recorded(x->undo, messages, since))
+                changed |= rename_recorded(each, from, to);
     });
+    if (changed) // also by a script, which no step tells
+        editorlog_documentchanged((_jpatcher*)patcher);
 }
 
 const editmessage mapping_edits[] = {

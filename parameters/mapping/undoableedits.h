@@ -26,8 +26,9 @@ void jpatchercontroller_mapping_followed(void* patcher, _dictionary* before, _di
 }
 
 // A parameter has another name, also in what steps would bring back. One that is gone may have had
-// the new name: it goes by the other one until it is back.
-void mappings_renamerecorded(void* patcher, symbol* from, symbol* to);
+// the new name: it goes by the other one until it is back. What was recorded before `since` is
+// about others.
+void mappings_renamerecorded(void* patcher, symbol* from, symbol* to, long since);
 
 // Undo or redo has run a step: mappings that went with it at other times may have changed since.
 void mappings_forgetlost(void* patcher);

@@ -188,6 +188,7 @@ void fill(invocation* made, Arguments&& arguments) {
         return;
     std::swap(made->count, full->count);
     std::swap(made->atoms, full->atoms);
+    std::swap(made->number, full->number);
     object_free(full);
 }
 

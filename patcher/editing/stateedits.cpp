@@ -178,7 +178,7 @@ void jpatchercontroller_movestates(void* controller, const BoxMoves& moves) {
     append_undo(x, "movestates"_sym, describe(0));
 }
 
-std::vector<_dictionary*> jpatchercontroller_recordedsnapshots(void* patcher) {
+std::vector<_dictionary*> jpatchercontroller_recordedsnapshots(void* patcher, long since) {
     main_thread_only();
     const auto* const x = (const jpatchercontroller*)jpatcher_get_controller(patcher);
     std::vector<_dictionary*> all;
@@ -186,7 +186,7 @@ std::vector<_dictionary*> jpatchercontroller_recordedsnapshots(void* patcher) {
         return all;
     const std::vector<symbol*> messages{"addsnapshot"_sym, "replacesnapshot"_sym,
                                         "setsnapshots"_sym};
-    for (const invocation* const each : undomanager_recorded(x->undo, messages)) {
+    for (const invocation* const each : undomanager_recorded(x->undo, messages, since)) {
         if (object_from_atom(x, each->atoms) != patcher)
             continue; // those of a plug-in
         _dictionary* const held =

@@ -41,6 +41,6 @@ long jpatchercontroller_cleardependencies(void* controller);
 }
 
 // What steps of the patcher hold of its own snapshots, for whoever changes those in its list.
-std::vector<_dictionary*> jpatchercontroller_recordedsnapshots(void* patcher);
+std::vector<_dictionary*> jpatchercontroller_recordedsnapshots(void* patcher, long since);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

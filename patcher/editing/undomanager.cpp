@@ -37,6 +37,13 @@ static void free_objects(long count, const atom* atoms) {
             free_object(atoms[i].value.as_obj);
 }
 
+static long s_lastnumber;
+
+long invocation_lastnumber() {
+    main_thread_only();
+    return s_lastnumber;
+}
+
 invocation* invocation_new(void* receiver, symbol* message, long count, const atom* atoms) {
     main_thread_only();
     auto* const x = (invocation*)object_alloc(s_invocation_class);
@@ -49,6 +56,7 @@ invocation* invocation_new(void* receiver, symbol* message, long count, const at
     }
     if (own)
         memcpy(own, atoms, count * sizeof(atom));
+    x->number = ++s_lastnumber;
     x->receiver = (object*)receiver;
     x->message = message;
     x->count = own ? count : 0;
@@ -70,8 +78,10 @@ invocation* invocation_clone(const invocation* x) {
         return nullptr;
     invocation* const clone = invocation_new(x->receiver, x->message, count, atoms);
     sysmem_freeptr(atoms);
-    if (clone)
+    if (clone) {
         clone->withbefore = x->withbefore;
+        clone->number = x->number;
+    }
     return clone;
 }
 
@@ -184,6 +194,7 @@ void undoable_command_add_invocation(undoable_command* x, _linklist* list, long 
             std::swap(found->message, added->message);
             std::swap(found->count, added->count);
             std::swap(found->atoms, added->atoms);
+            std::swap(found->number, added->number);
         }
         object_free(added);
         return;
@@ -405,7 +416,7 @@ undoable_command* undomanager_currentcommand(const undomanager* x) {
 }
 
 std::vector<invocation*> undomanager_recorded(const undomanager* x,
-                                              const std::vector<symbol*>& messages) {
+                                              const std::vector<symbol*>& messages, long since) {
     main_thread_only();
     std::vector<invocation*> all;
     for (const _linklist* const stack : {x->undostack, x->redostack})
@@ -415,8 +426,8 @@ std::vector<invocation*> undomanager_recorded(const undomanager* x,
             for (const _linklist* const list : {step->do_list, step->undo_list})
                 for (const linklistelem* each = list->head; each; each = each->next)
                     if (auto* const message = (invocation*)each->thing;
-                        std::find(messages.begin(), messages.end(), message->message) !=
-                        messages.end())
+                        message->number > since && std::find(messages.begin(), messages.end(),
+                                                             message->message) != messages.end())
                         all.push_back(message);
             if (all.size() > before)
                 editorlog_willchange(step);

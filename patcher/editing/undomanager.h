@@ -20,6 +20,7 @@ struct invocation {
     symbol* message;
     long count;
     atom* atoms;
+    long number;     // grows from one to the next: when its atoms were recorded
     long refreshed;  // by which run of undo or redo
     bool withbefore; // cords of the boxes that the message before it makes
 };
@@ -69,6 +70,7 @@ void invocation_free(invocation* x);
 invocation* invocation_clone(const invocation* x);
 void invocation_invoke(invocation* x);
 const invocation* invocation_running(); // the innermost one; or null
+long invocation_lastnumber();
 // A message to an editor. It may hold more atoms than others can, as people select everything.
 void tell_editor(void* x, symbol* message, long count, atom* atoms);
 
@@ -127,8 +129,9 @@ void undomanager_loadfromlogfile(undomanager* x);
 }
 
 // The messages of these names in all steps that can be undone or redone, for whoever is about to
-// change what they hold. Not those of the step that is just recorded or run.
+// change what they hold. Not those of the step that is just recorded or run, and none that are
+// older than `since`.
 std::vector<invocation*> undomanager_recorded(const undomanager* x,
-                                              const std::vector<symbol*>& messages);
+                                              const std::vector<symbol*>& messages, long since);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -216,13 +216,13 @@ static void exchange_names(_dictionary* values, symbol* from, symbol* to) {
 
 // The states in the patcher's snapshots, also in those that undo may bring back, to change names in
 // them: their files keep the old ones.
-static std::vector<_dictionary*> payloads_of(void* patcher) {
+static std::vector<_dictionary*> payloads_of(void* patcher, long since = 0) {
     std::vector<_dictionary*> all;
     _snapshotlist* const list = jpatcher_get_snapshotlist(patcher);
     if (!list)
         return all;
     list->momentaryvalid = 0;
-    std::vector<_dictionary*> snapshots = jpatchercontroller_recordedsnapshots(patcher);
+    std::vector<_dictionary*> snapshots = jpatchercontroller_recordedsnapshots(patcher, since);
     for (long i = 0; i < snapshotlist_count(list); ++i)
         snapshots.push_back(snapshotlist_at(list, i));
     snapshots.push_back(list->data->lastsaved);
@@ -302,11 +302,11 @@ bool jpatcher_snapshots_boxesmoved(void* patcher, const BoxMoves& moves) {
     return !ways.empty();
 }
 
-void jpatcher_snapshots_parameterrenamed(void* patcher, symbol* from, symbol* to) {
+void jpatcher_snapshots_parameterrenamed(void* patcher, symbol* from, symbol* to, long since) {
     main_thread_only();
     symbol *const blobs = "blob"_sym, *const files = "fileref"_sym;
     bool changed = false;
-    for (_dictionary* const payload : payloads_of(patcher)) {
+    for (_dictionary* const payload : payloads_of(patcher, since)) {
         _dictionary* const d = dictionary_in(values_in(payload), "parameter_values"_sym);
         _dictionary* const real = dictionary_in(values_in(payload), "real_values"_sym);
         std::vector<_dictionary*> holders{dictionary_in(d, blobs), dictionary_in(d, files)};

@@ -92,7 +92,8 @@ void jpatcher_free_snapshotlist(void* patcher);
 _snapshotlist* jpatcher_get_snapshotlist(void* patcher); // or null
 void jpatcher_snapshot_appendtodictionary(void* patcher, _dictionary* d);
 void jpatcher_snapshots_reserveids(void* patcher); // of plug-ins that aren't there any more
-void jpatcher_snapshots_parameterrenamed(void* patcher, symbol* from, symbol* to);
+// Steps up to that number are about others.
+void jpatcher_snapshots_parameterrenamed(void* patcher, symbol* from, symbol* to, long since = 0);
 void jpatcher_aftersnapshotrestore(_jpatcher* x); // tells the patcher's clients and boxes
 
 void snapshotlist_deleteallsnapshots(_snapshotlist* x); // with the files that it wrote

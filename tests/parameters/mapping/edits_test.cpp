@@ -1,11 +1,14 @@
 // Changes of mappings: learned, made by hand, undone, saved.
 #include "parameters/mapping/parameter_map.h"
 #include "parameters/mapping/sources.h"
+#include "patcher/editing/editorlog.h"
+#include "patcher/saving/patcherfile.h"
 #include "tests/parameters/mapping/support/maps.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/folder.h"
 #include "tests/support/kept.h"
+#include "tests/support/objects.h"
 #include "tests/support/searched.h"
 #include "tests/support/usednames.h"
 #include "zub/boxlists.h"
@@ -19,6 +22,8 @@
 #include <functional>
 #include <random>
 #include <tuple>
+
+extern short g_editorlogs_folder;
 
 static void* s_focus;
 
@@ -480,6 +485,144 @@ TEST_F(MapEdits, ComeBackForParametersThatHaveNewNames) {
         jpatchercontroller_undo(controller);
         EXPECT_EQ(maps(), before);
     }
+}
+
+// What another one that got the name has learned is its own.
+TEST_F(MapEdits, ComeBackThoughAnotherControlHadTheNameSince) {
+    load_shippedboxes();
+    const auto name = [](void* slider) {
+        return std::string(object_attr_getsym(slider, "_parameter_longname"_sym)->name);
+    };
+    const auto learn = [this](void* slider, int number) {
+        s_focus = slider;
+        parameter_map_mappingenabled(p, "midi"_sym, 1);
+        send_controller(number, 10);
+        parameter_map_mappingenabled(p, "midi"_sym, 0);
+        s_focus = nullptr;
+        ((jpatchercontroller*)controller)->endtime = -1000;
+    };
+    const auto undo = [this] { jpatchercontroller_undo(controller); };
+    const auto redo = [this] { jpatchercontroller_redo(controller); };
+    const auto mapped = [](int number, const std::string& to) {
+        return std::to_string(number) + ".ctrl.0.chan.midi -> " + to + " 0..127";
+    };
+    enum { TURNED_ON, AFTER_A_SAVE, LEARNED };
+    for (const int way : {TURNED_ON, AFTER_A_SAVE, LEARNED}) {
+        SCOPED_TRACE(way);
+        void *const first = new_box(p, R"({"id": "first"})", "slider"), *const other = new_box(
+                                                                            p, R"({"id": "other"})",
+                                                                            "slider");
+        learn(first, 7);
+        const std::string old = name(first);
+        EXPECT_EQ(maps(), mapped(7, old));
+        atom box = symbol_atom("first");
+        jpatchercontroller_removeobjects(controller, 1, &box);
+        EXPECT_EQ(maps(), "");
+        if (way == AFTER_A_SAVE)
+            param_hub_gatherandswap(hub(p));
+        if (way == LEARNED)
+            learn(other, 8);
+        else
+            object_attr_setlong(other, "parameter_enable"_sym, 1);
+        ASSERT_EQ(name(other), old);
+        object_attr_setsym(other, "_parameter_longname"_sym, "Volume"_sym);
+        if (way == LEARNED) {
+            EXPECT_EQ(maps(), mapped(8, "Volume"));
+            undo();
+            EXPECT_EQ(maps(), "");
+            redo();
+            EXPECT_EQ(maps(), mapped(8, "Volume"));
+            undo();
+        }
+        for (int turns = 2; turns--;) {
+            undo(); // the first one is back
+            EXPECT_EQ(maps(), mapped(7, old));
+            undo();
+            EXPECT_EQ(maps(), "");
+            redo();
+            EXPECT_EQ(maps(), mapped(7, old));
+            redo();
+            EXPECT_EQ(maps(), "");
+        }
+        object_free(other);
+        param_hub_gatherandswap(hub(p));
+    }
+}
+
+TEST_F(MapEdits, ComeBackForNobodyWhenAnotherParameterTookTheName) {
+    load_shippedboxes();
+    dial* const other = new_dial(p, {.name = "Resonance"});
+    new_box(p, R"({"id": "s", "parameter_enable": 1, "saved_attribute_attributes":
+        {"valueof": {"parameter_longname": "level"}}})",
+            "slider");
+    map("7.ctrl.0.chan.midi", "level");
+    atom box = symbol_atom("s");
+    jpatchercontroller_removeobjects(controller, 1, &box);
+    object_attr_setsym(parameter(other), "parameter_longname"_sym, "level"_sym);
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(maps().find("Resonance"), std::string::npos) << maps();
+}
+
+// In one window the control was learned, in the other it got another range.
+TEST_F(MapEdits, StayWhenUndoAndRedoGoBackAndForthInTwoWindows) {
+    start_objects();
+    load_shippedboxes();
+    newobject_sprintf(p, "@zubclass newobj @id part @text \"p part\"");
+    auto* const part = (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(p, "part"_sym));
+    show(part);
+    void* const slider = new_box(part, R"({"id": "s"})", "slider");
+    void* const inner = jpatcher_get_controller(part);
+    s_focus = slider;
+    parameter_map_mappingenabled(p, "midi"_sym, 1);
+    send_controller(7, 10);
+    parameter_map_mappingenabled(p, "midi"_sym, 0);
+    s_focus = nullptr;
+    symbol* const name = object_attr_getsym(slider, "_parameter_longname"_sym);
+    const atom range[] = {float_atom(20), float_atom(90)};
+    jpatchercontroller_setparameterattr(inner, name, "parameter_range"_sym, 2, range);
+    const std::string before = maps();
+    EXPECT_NE(before, "");
+    for (int turns = 2; turns--;) {
+        for (void* const each : {controller, inner})
+            EXPECT_EQ(jpatchercontroller_undo(each), 0);
+        for (void* const each : {controller, inner})
+            EXPECT_EQ(jpatchercontroller_redo(each), 0);
+        EXPECT_TRUE(object_attr_getlong(slider, "parameter_enable"_sym));
+        EXPECT_EQ(setting(slider, "parameter_range"), "20 90");
+        EXPECT_EQ(maps(), before);
+    }
+}
+
+// A script renames a parameter: the log hears what its steps hold now.
+TEST_F(MapEdits, ComeBackForParametersThatHadNewNamesWhenTheProgramEnded) {
+    const TestFolder folder;
+    g_editorlogs_folder = folder.id();
+    dial* const a = new_dial(p, {.name = "a"});
+    _parameter_mapinfo m{};
+    m.srctype = "midi"_sym;
+    m.srcname = "7.ctrl.0.chan.midi"_sym;
+    m.dstname = "a"_sym;
+    m.flags = MAP_VALUE;
+    EXPECT_EQ(parameter_map_docreate(table(), &m), 0);
+    jpatchercontroller_undo(controller);
+    editorlog_writeall();
+    object_attr_setsym(parameter(a), "parameter_longname"_sym, "b"_sym);
+    editorlog_writeall();
+    char log[512];
+    jpatchercontroller_getlogfilepath(controller, nullptr, log);
+    const Owned<_dictionary> whole(editorlog_whole(log));
+    ASSERT_TRUE(whole);
+    p = (_jpatcher*)jpatcher_load_fromdictionary("", 0, whole.get(), 0, nullptr);
+    show(p);
+    controller = jpatcher_get_controller(p);
+    jpatchercontroller_setlogfilename(controller, log);
+    jpatchercontroller_restorependingchanges(controller);
+    jpatcher_loadbang(p);
+    run_queue();
+    EXPECT_EQ(names(p), "b");
+    EXPECT_EQ(jpatchercontroller_redo(controller), 0);
+    EXPECT_NE(maps().find("-> b "), std::string::npos) << maps();
+    g_editorlogs_folder = 0;
 }
 
 TEST_F(MapEdits, AreSavedWithWhatDiffersFromTheUsual) {

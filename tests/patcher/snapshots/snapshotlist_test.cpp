@@ -537,6 +537,18 @@ TEST_F(Snapshots, ThatUndoBringsBackKnowParametersUnderTheirNewNames) {
     }
 }
 
+TEST_F(Snapshots, ThatUndoBringsBackAreNotAboutParametersThatGotTheNameSince) {
+    take("addsnapshot", "0 soft", 10);
+    by_hand([&] { send("deletesnapshot", "0"); });
+    object_free(knob);
+    dial* const other = plain_dial(p);
+    object_attr_setlong(other, "parameter_enable"_sym, 1);
+    for (const char* const name : {"level", "volume"})
+        object_attr_setsym(parameter(other), "parameter_longname"_sym, gensym(name));
+    undo();
+    EXPECT_EQ(listed(), "soft:10*");
+}
+
 TEST_F(Snapshots, ThatUndoBringsBackKnowWhereBoxesAreNow) {
     send("addsnapshot", "0 soft");
     dictionary_appenddictionary(
