@@ -433,22 +433,34 @@ long path_locatefile_defaultsearchpath(char* name, t_pathid* id, uint32_t* type,
                                                                             : KERR_GENERIC;
 }
 
+// The work may have begun in a patcher of another project, which has sent a message.
+static void* project_of(const void* document) {
+    void* patcher = nullptr;
+    void* const project = g_upcalls.event_getproject(&patcher);
+    return !document || patcher == document ? project : nullptr;
+}
+
 short locatefile_extended(char* name, t_pathid* id, uint32_t* type, const uint32_t* types,
                           short count) {
+    return locatefile_fordocument(nullptr, name, id, type, types, count);
+}
+
+short locatefile_fordocument(void* document, char* name, t_pathid* id, uint32_t* type,
+                             const uint32_t* types, short count) {
     locatefile_conformname(name);
     if (find_written(name, id, type, types, count) ||
         !g_upcalls.event_locatefile_collectiveload(name, id, type, types, count))
         return KERR_NONE;
-    if (void* project = g_upcalls.event_getproject(nullptr))
+    if (void* const project = project_of(document))
         return g_upcalls.project_object_locatefile(project, name, id, type, types, count, 0)
                    ? KERR_GENERIC
                    : KERR_NONE;
     return locatefile_extended_flags_internal(name, id, type, types, count, 0);
 }
 
-short locatefile_inproject(char* name, t_pathid* folder) {
+short locatefile_inproject(void* document, char* name, t_pathid* folder) {
     uint32_t type = 0;
-    return g_upcalls.event_getproject(nullptr)
+    return document && project_of(document) && !g_collective_exclusive
                ? locatefile_extended_flags(name, folder, &type, nullptr, 0,
                                            LOCATE_NO_COLLECTIVES | LOCATE_PROJECTFOLDER)
                : (short)KERR_GENERIC;

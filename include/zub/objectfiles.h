@@ -4,7 +4,7 @@
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
-#include "zub/obex.h"
+#include "zub/outlet.h"
 #include "zub/path.h"
 #include "zub/stringutil.h"
 #include "zub/symbol.h"
@@ -15,12 +15,23 @@
 extern "C" {
 #endif
 
+// The document that an object or a patcher lies in; null when it lies in none.
+static inline void* objectfiles_document(void* x) {
+    return x && jpatcher_is_patcher(x) ? jpatcher_get_toppatcher(x) : object_top_patcher(x);
+}
+
+// As locatefile_extended, where the project is that of the document, if there is one, and not that
+// of another one which has sent it a message. Main thread.
+short locatefile_fordocument(void* document, char* name, t_pathid* folder, uint32_t* type,
+                             const uint32_t* types, short count);
+
 // As locatefile_extended, but always where the patcher of `x` finds its files. Without it nobody
 // knows whose project counts when the message came from a key or a menu. Main thread.
 static inline short locatefile_forobject(void* x, char* name, t_pathid* folder, uint32_t* type,
                                          const uint32_t* types, short count) {
     eventcontext_watch(x);
-    const short missing = locatefile_extended(name, folder, type, types, count);
+    const short missing =
+        locatefile_fordocument(objectfiles_document(x), name, folder, type, types, count);
     eventcontext_unwatch();
     return missing;
 }
@@ -30,9 +41,9 @@ static inline short locatefile_forobject(void* x, char* name, t_pathid* folder, 
 // thread.
 t_pathid collective_ownfolder(t_pathid volume, long make);
 
-// The file in the folder of the current project that its patchers read by this name, which becomes
-// that on disk. Not 0: there is none. Main thread.
-short locatefile_inproject(char* name, t_pathid* folder);
+// Where the project of the document keeps the file that its patchers read by this name, which
+// becomes that on disk. Not 0: it keeps none. Main thread.
+short locatefile_inproject(void* document, char* name, t_pathid* folder);
 
 // Where `x`, an object or a patcher, writes a file of this name: where a path name says, and
 // otherwise over the one that its project has, or else beside the file of its patcher, or in the
@@ -44,17 +55,14 @@ static inline void newfile_forobject(void* x, const char* name, char* found, t_p
     if (path_namehasseparators(name, NULL) && !path_nameisrelative(name, &relative) &&
         !path_frompotentialpathname(name, folder, found))
         return;
-    void* patcher = x;
-    if (!jpatcher_is_patcher(x))
-        object_obex_lookup(x, gensym("#P"), &patcher);
-    void* top = patcher ? jpatcher_get_toppatcher(patcher) : NULL;
+    void* top = objectfiles_document(x);
     t_pathid own = top ? (t_pathid)object_attr_getlong(top, gensym("vol")) : (t_pathid)0;
     if (own > 0) {
         own = collective_ownfolder(own, 1);
     } else if (top) {
         strncpy_zero(found, name, PATH_NAME_SIZE);
         eventcontext_watch(x);
-        const short missing = locatefile_inproject(found, folder);
+        const short missing = locatefile_inproject(top, found, folder);
         eventcontext_unwatch();
         if (!missing)
             return;

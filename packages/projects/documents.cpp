@@ -274,18 +274,12 @@ void* project_open_patcher(_project* x, const char* name, long show) {
 static dataspec* item_for(_project* x, const void* document, const char* name, t_pathid folder) {
     dataspec* item = nullptr;
     char found[PATH_NAME_SIZE];
-    if (!project_itemname_is_unique(x, name, &item))
+    if (!project_itemname_is_unique(x, name, &item) && !project_item_istwin(item, name))
         return project_dataspec_topath(x, item, found).path == folder &&
                        (!item->document || item->document == document)
                    ? item
                    : nullptr;
-    const bool inside = project_has_path(x) && path_inpath(folder, x->path);
-    item = project_create_dataspec_forfile(x, name, folder, 1, inside, 0, !inside);
-    if (item && project_add_dataspec(x, item)) {
-        project_free_dataspec(x, item);
-        return nullptr;
-    }
-    return item;
+    return project_add_item(x, name, folder);
 }
 
 void project_release_document(_project* x, dataspec* item) {

@@ -134,6 +134,11 @@ long project_itemname_is_unique(_project* x, const char* name, dataspec** item) 
     return !*item;
 }
 
+bool project_item_istwin(const dataspec* item, const char* name) {
+    return strcmp(item->name->name, name) && item->lowername == lower_name(name) && item->folder &&
+           exists_exactly(item->folder->path, item->name->name);
+}
+
 // --- Where its file is
 
 long project_locate_dataspec(_project* x, dataspec* item, char* name, short* path, long* local) {
@@ -227,6 +232,16 @@ long project_add_dataspec(_project* x, dataspec* item) {
         project_find_dependencies(x, item->name);
     object_notify(x, "add"_sym, &record);
     return KERR_NONE;
+}
+
+dataspec* project_add_item(_project* x, const char* name, t_pathid folder) {
+    const bool inside = project_has_path(x) && path_inpath(folder, x->path);
+    dataspec* const item = project_create_dataspec_forfile(x, name, folder, 1, inside, 0, !inside);
+    if (item && project_add_dataspec(x, item)) {
+        project_free_dataspec(x, item);
+        return nullptr;
+    }
+    return item;
 }
 
 void project_take_kind(_project* x, dataspec* item, t_pathid folder) {

@@ -5,6 +5,9 @@
 #include "files/paths/pathobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/projects/records.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
+#include "patcher/saving/patcherproject.h"
 #include "zub/attr.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -103,10 +106,17 @@ static bool wants_saved(_project* x, const std::string& path) {
     return true;
 }
 
-// Patchers that name it have just written one of their own, which they want to read from now on.
-static bool lies_outside(_project* x, const dataspec* item) {
-    return !project_spec_ispatcher((dataspec*)item) && item->folder &&
-           !path_inpath(item->folder->path, x->path);
+// Whether patchers that read the item, which lies outside, have just written one of their own in
+// its place: what they write by a plain name lies beside them. They want to read that from now on.
+static bool is_replaced(_project* x, const dataspec* item, t_pathid folder) {
+    if (project_spec_ispatcher((dataspec*)item) || !item->folder ||
+        path_inpath(item->folder->path, x->path))
+        return false;
+    bool beside = false;
+    jpatcher_each([&](_jpatcher* each) {
+        beside |= !each->box && each->path == folder && patcher_project(each) == &x->header;
+    });
+    return beside;
 }
 
 void project_take_savedfiles() {
@@ -121,12 +131,19 @@ void project_take_savedfiles() {
             dataspec* item = nullptr;
             if (!wants_saved(x, path))
                 return;
-            if (!project_itemname_is_unique(x, name.c_str(), &item) && lies_outside(x, item))
-                item->missing = true; // so that the new one takes its place
+            const t_pathid folder = pathid_fromdiskpath(disk_foldername(path));
+            if (!project_itemname_is_unique(x, name.c_str(), &item)) {
+                if (project_item_istwin(item, name.c_str())) {
+                    if (project_add_item(x, name.c_str(), folder))
+                        project_changed(x);
+                    return project_view_update(x);
+                }
+                if (is_replaced(x, item, folder))
+                    item->missing = true; // so that the new one takes its place
+            }
             if (item && !item->missing)
                 project_take_opened(x, item);
-            else if (!project_add_file(x, name.c_str(), pathid_fromdiskpath(disk_foldername(path)),
-                                       nullptr, nullptr))
+            else if (!project_add_file(x, name.c_str(), folder, nullptr, nullptr))
                 project_check_missing(x);
         });
 }

@@ -73,16 +73,17 @@ struct Organising {
     bool moved = false;
 };
 
-// The patchers that show the file, also as parts of others.
-std::set<_jpatcher*> open_from(const char* name, t_pathid folder) {
+// The patchers that show the file, also as parts of others. By their ids: telling one where its
+// file is may close another.
+std::set<symbol*> open_from(const char* name, t_pathid folder) {
     struct Wanted {
         const symbol* name;
         t_pathid folder;
-        std::set<_jpatcher*> found;
+        std::set<symbol*> found;
     } wanted{gensym(name), folder, {}};
     const auto look = +[](_jpatcher* each, Wanted* w) -> long {
         if (each->filename == w->name && each->path == w->folder)
-            w->found.insert(each);
+            w->found.insert(jpatcher_patcherid(each));
         return 0;
     };
     patcher_inwindow([&](_jpatcher* each, void*) {
@@ -131,12 +132,15 @@ void organize_file(Organising& run, const diskfolder& folder, const std::string&
         return;
     if (exists_exactly(there, name)) {
         if (is_copy(folder, name, there)) {
-            std::set<_jpatcher*> open = open_from(name, pathid_fromdiskpath(folder.path));
-            std::erase_if(open, jpatcher_filediffers);
+            std::set<symbol*> open = open_from(name, pathid_fromdiskpath(folder.path));
+            std::erase_if(open, [](symbol* each) {
+                return jpatcher_filediffers(jpatcher_frompatcherid(each));
+            });
             if (disk_delete(path))
                 return;
-            for (_jpatcher* const each : open) // it has read the other one as well
-                jpatcher_filename(each, name, target);
+            for (symbol* const each : open)
+                if (_jpatcher* const patcher = jpatcher_frompatcherid(each))
+                    jpatcher_filename(patcher, name, target); // it has read the other one as well
             object_warn(x,
                         "Multiple identical files named %s were found in the project folder. "
                         "Merged to %s.",
@@ -200,38 +204,42 @@ void project_do_organize(Organising& run, const listedfolder& folder, const char
 void project_follow_files(_project* x) {
     struct Moved {
         _project* x;
-        std::vector<_jpatcher*> all;
+        std::vector<symbol*> all; // by their ids, as above
     } moved{x, {}};
     const auto look = +[](_jpatcher* each, Moved* m) -> long {
         const auto folder = (t_pathid)each->path;
         if (folder < 0 && path_inpath(folder, m->x->path) &&
             !path_exists(folder, each->filename->name))
-            m->all.push_back(each);
+            m->all.push_back(jpatcher_patcherid(each));
         return 0;
     };
-    std::vector<_jpatcher*> documents, strangers;
+    std::vector<symbol*> documents, strangers;
     patcher_inwindow([&](_jpatcher* each, void*) {
         if (each->box)
             return false;
         jpatcher_traverse(each, (method)look, &moved, nullptr);
         const bool inside = each->path < 0 && path_inpath((t_pathid)each->path, x->path);
         if (inside || patcher_project(each) == &x->header)
-            documents.push_back(each);
+            documents.push_back(jpatcher_patcherid(each));
         if (!inside)
             return false;
         dataspec* item = nullptr;
         if (!patcher_project(each) && project_itemname_is_unique(x, each->filename->name, &item))
-            strangers.push_back(each);
+            strangers.push_back(jpatcher_patcherid(each));
         return false;
     });
-    for (_jpatcher* const each : moved.all)
+    const auto each_there = [](const std::vector<symbol*>& all, const auto& function) {
+        for (symbol* const id : all)
+            if (_jpatcher* const each = jpatcher_frompatcherid(id))
+                function(each);
+    };
+    each_there(moved.all, [x](_jpatcher* each) {
         if (t_pathid now = 0; !project_doresolvefile(x, each->filename->name, &now, 0))
             jpatcher_filemoved(each, each->filename->name, now);
-    for (_jpatcher* const each : strangers)
-        jpatcher_setproject(each, x);
+    });
+    each_there(strangers, [x](_jpatcher* each) { jpatcher_setproject(each, x); });
     const InProject context(x);
-    for (_jpatcher* const each : documents)
-        jpatcher_filesmoved(each);
+    each_there(documents, [](_jpatcher* each) { jpatcher_filesmoved(each); });
 }
 
 long project_organize(_project* x, long force) {

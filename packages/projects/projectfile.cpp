@@ -309,7 +309,8 @@ static void read_item(_project* x, symbol* key, _dictionary* entry) {
     dictionary_getdeflong(entry, "toplevel"_sym, &toplevel, 0);
     const std::string kind = conformed_at(entry, "kind"_sym);
     dataspec* item = nullptr;
-    if (!project_itemname_is_unique(x, name.c_str(), &item)) {
+    if (!project_itemname_is_unique(x, name.c_str(), &item) &&
+        !project_item_istwin(item, name.c_str())) {
         if (!item->missing) {
             item->isexplicit = true;
             item->local = local;

@@ -262,6 +262,11 @@ long project_pack(_project* x, const char* clonename, t_pathid folder, const cha
 _project* project_clone_forothers(_project* x, const char* name, t_pathid destination);
 // Asks about edits that aren't on disk yet. False when the user cancels.
 bool project_save_edits(_project* x);
+// An item of its own, for a file where it lies. Null when it can't be one.
+dataspec* project_add_item(_project* x, const char* name, t_pathid folder);
+// Whether the names differ in their letters only and the item's own file is there, too: "A.txt" is
+// another one than "a.txt".
+bool project_item_istwin(const dataspec* item, const char* name);
 // In a dialog, below the message: the console may be closed.
 void project_tell(const char* message, const std::string& names);
 // The program's own files in the folders of open projects join them soon, or now.

@@ -378,11 +378,14 @@ long project_docontainsfile(_project* x, char* name, short* path, const uint32_t
          })))
         return KERR_GENERIC;
     dataspec* const found = *item;
-    strncpy_zero(name, found->name->name, PATH_NAME_SIZE);
     if (found->folder) {
         *path = found->folder->path;
+        // One that was just written beside it is no item yet.
+        if (!project_item_istwin(found, name) || !exists_exactly(*path, name))
+            strncpy_zero(name, found->name->name, PATH_NAME_SIZE);
         return KERR_NONE;
     }
+    strncpy_zero(name, found->name->name, PATH_NAME_SIZE);
     if (!found->local) {
         uint32_t type = 0;
         return locatefile_extended_flags_internal(name, path, &type, nullptr, 0,
@@ -549,14 +552,28 @@ static bool is_inproject(_project* x, const std::string& asked, const char* name
     return wanted.size() <= there.size() && std::equal(wanted.begin(), wanted.end(), there.begin());
 }
 
+// "a.txt" and "A.txt" are two files: one that isn't there yet will lie beside the other.
+static void keep_letters(const std::string& asked, char* name) {
+    char last[PATH_NAME_SIZE], found[PATH_NAME_SIZE];
+    path_lastname(asked.c_str(), last);
+    strncpy_zero(found, name, sizeof found);
+    locatefile_conformname(found); // on disk it may be composed otherwise
+    if (strcmp(last, found) && name_key(last) == name_key(found))
+        strncpy_zero(name, last, PATH_NAME_SIZE);
+}
+
 long project_locatefile_flags(_project* x, char* name, short* path, uint32_t* type,
                               const uint32_t* types, short count, long* local, long flags) {
     if (!name || !*name)
         return KERR_GENERIC;
     const std::string before = name;
+    const bool intofolder = flags & LOCATE_PROJECTFOLDER;
     if (find(x, name, path, type, types, count, local, flags) &&
-        (!(flags & LOCATE_PROJECTFOLDER) || is_inproject(x, before, name, *path)))
+        (!intofolder || is_inproject(x, before, name, *path))) {
+        if (intofolder)
+            keep_letters(before, name);
         return KERR_NONE;
+    }
     strncpy_zero(name, before.c_str(), PATH_NAME_SIZE);
     if (local)
         *local = 0;

@@ -23,6 +23,7 @@
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/loader.h"
 #include "zub/object_attr.h"
 #include "zub/objectfiles.h"
 #include "zub/registry.h"
@@ -476,6 +477,146 @@ TEST_F(Projects, ReadWhatTheirPatchersHaveWrittenOver) {
     EXPECT_EQ(read(own[1]), "old");
     for (const std::string& each : others)
         EXPECT_EQ(read(each), "theirs") << each;
+    object_free(patcher);
+}
+
+// Their patchers may send messages to those of others.
+TEST_F(Projects, KeepTheirFilesFromOtherDocuments) {
+    jpatcher_api_init();
+    start_objects();
+    write("song/patchers/main.zubpat", R"({"patcher": {"boxes": []}})");
+    write("song/data/scenes.txt", "the song's");
+    write("rig/rig.zubpat", R"({"patcher": {"boxes": []}})");
+    _project* const x = open(R"({"name": "song", "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}},
+        "data": {"scenes.txt": {"kind": "textfile", "local": 1}}}})");
+    void* const patcher = x ? project_open_patcher(x, "main.zubpat", 0) : nullptr;
+    void* const rig = fileload("rig.zubpat", id("rig"));
+    ASSERT_TRUE(patcher && rig);
+    const auto written = [](void* object) {
+        char name[PATH_NAME_SIZE];
+        t_pathid path = 0;
+        newfile_forobject(object, "scenes.txt", name, &path);
+        return path;
+    };
+    const auto read = [](void* object) {
+        char name[PATH_NAME_SIZE] = "scenes.txt";
+        t_pathid path = 0;
+        uint32_t type = 0;
+        return locatefile_forobject(object, name, &path, &type, nullptr, 0) ? (t_pathid)0 : path;
+    };
+    for (void* const clicked : {(void*)nullptr, patcher, rig}) {
+        eventcontext_watch(clicked);
+        EXPECT_EQ(written(rig), id("rig"));
+        EXPECT_EQ(read(rig), 0);
+        EXPECT_EQ(written(patcher), id("song/data"));
+        EXPECT_EQ(read(patcher), id("song/data"));
+        eventcontext_unwatch();
+    }
+    g_collective_exclusive = 1; // nothing on disk is read then
+    EXPECT_EQ(written(patcher), id("song/patchers"));
+    g_collective_exclusive = 0;
+    object_free(rig);
+    object_free(patcher);
+}
+
+// Only what lies beside a patcher is written by a plain name.
+TEST_F(Projects, ReadOnWhatLiesOutsideWhenANamesakeIsSavedInAFolder) {
+    jpatcher_api_init();
+    start_objects();
+    write("song/patchers/main.zubpat", R"({"patcher": {"boxes": []}})");
+    write("song/takes/old.txt", "");
+    write("library/settings.txt", "");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "autolocalize": 0, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    x->autolocalize = 0;
+    ASSERT_TRUE(project_add_file(x, "settings.txt", id("library"), nullptr, nullptr));
+    void* const patcher = project_open_patcher(x, "main.zubpat", 0);
+    ASSERT_TRUE(patcher);
+    const sysmem_handle text = sysmem_newhandle(1);
+    **text = 'a';
+    for (const char* const folder : {"takes", "patchers"}) {
+        EXPECT_EQ(writefromhandle("settings.txt", id("song/" + std::string(folder)), text), 0);
+        turn();
+        EXPECT_EQ(located(x, "settings.txt"),
+                  strcmp(folder, "takes") ? "song/patchers/settings.txt" : "library/settings.txt");
+    }
+    sysmem_freehandle(text);
+    object_free(patcher);
+}
+
+TEST_F(Projects, KeepFilesApartWhoseNamesDifferInTheirLetters) {
+    jpatcher_api_init();
+    start_objects();
+    write("song/patchers/main.zubpat", R"({"patcher": {"boxes": []}})");
+    write("song/data/a.txt", "a.txt");
+    _project* x = open(R"({"name": "song", "readonly": 0, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}},
+        "data": {"a.txt": {"kind": "textfile", "local": 1}}}})");
+    const auto expect_both = [&](void* patcher) {
+        for (const std::string asked : {"a.txt", "A.txt"}) {
+            char name[PATH_NAME_SIZE];
+            snprintf(name, sizeof name, "%s", asked.c_str());
+            t_pathid path = 0;
+            uint32_t type = 0;
+            sysmem_handle text = nullptr;
+            long size = 0;
+            ASSERT_EQ(locatefile_forobject(patcher, name, &path, &type, nullptr, 0), 0);
+            ASSERT_EQ(readtohandle(name, path, &text, &size), 0);
+            EXPECT_EQ(std::string(*text, 5), asked);
+            sysmem_freehandle(text);
+        }
+    };
+    void* patcher = x ? project_open_patcher(x, "main.zubpat", 0) : nullptr;
+    ASSERT_TRUE(patcher);
+    char name[PATH_NAME_SIZE];
+    t_pathid path = 0;
+    newfile_forobject(patcher, "A.txt", name, &path);
+    const sysmem_handle text = sysmem_newhandle(5);
+    memcpy(*text, "A.txt", 5);
+    EXPECT_EQ(writefromhandle(name, path, text), 0);
+    sysmem_freehandle(text);
+    expect_both(patcher); // at once
+    turn();
+    expect_both(patcher);
+    object_free(patcher);
+    object_free(x);
+    x = open("");
+    patcher = x ? project_open_patcher(x, "main.zubpat", 0) : nullptr;
+    ASSERT_TRUE(patcher);
+    expect_both(patcher);
+    EXPECT_STREQ(item(x, "a.txt")->name->name, "a.txt");
+    EXPECT_STREQ(item(x, "A.txt")->name->name, "A.txt");
+    object_free(patcher);
+}
+
+// Where "read" finds them, which needs no suffix, either.
+TEST_F(Projects, TakeWhatIsWrittenWithoutItsSuffix) {
+    jpatcher_api_init();
+    start_objects();
+    write("song/patchers/main.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "a", "text": "mappings"}},
+        {"box": {"zubclass": "newobj", "id": "b", "text": "seq"}}]}})");
+    const std::string files[] = {"song/data/sets/live.zubmap", "song/data/sets/live.mid"};
+    for (const std::string& each : files)
+        write(each, "old");
+    _project* const x = open(R"({"name": "song", "autoorganize": 0, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    void* const patcher = x ? project_open_patcher(x, "main.zubpat", 0) : nullptr;
+    ASSERT_TRUE(patcher);
+    for (const auto& [box, message] : {std::pair("a", "write sets/live"),
+                                       {"b", "record"},
+                                       {"b", "144"},
+                                       {"b", "60"},
+                                       {"b", "100"},
+                                       {"b", "stop"},
+                                       {"b", "write sets/live"}})
+        send_text(jbox_get_object(jpatcher_getboxfromid(patcher, gensym(box))), 0, message);
+    turn();
+    for (const std::string& each : files)
+        EXPECT_NE(read(each), "old") << each;
+    EXPECT_FALSE(fs::exists(folder / "song/patchers/sets"));
     object_free(patcher);
 }
 
