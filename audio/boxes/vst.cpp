@@ -728,14 +728,16 @@ void read_preset(vst* x, Plugin& p, long count, atom* atoms) {
     tell_change(x);
 }
 
-// Of a new file. It gets its suffix if need be, so the project may have it already.
+// Of a new file. It gets its suffix if need be, so the project may have it already. Plug-ins that
+// keep their presets themselves are told the mere name.
 void find_place(vst* x, const Plugin& p, const std::string& given, char* name, t_pathid* path) {
-    newfile_forobject(x, given.c_str(), name, path);
     const PresetTypes types(p);
-    const std::string suffix = types.count ? std::string(".") + types.suffixes[0]->name : "";
-    char whole[PATH_NAME_SIZE];
-    if (given.find('/') == given.npos && !given.ends_with(suffix))
-        newfile_forobject(x, (given + suffix).c_str(), whole, path);
+    std::string suffix = types.count ? std::string(".") + types.suffixes[0]->name : "";
+    if (given.ends_with(suffix))
+        suffix = "";
+    newfile_forobject(x, (given + suffix).c_str(), name, path);
+    if (std::string_view(name).ends_with(suffix))
+        name[strlen(name) - suffix.size()] = 0;
 }
 
 void write_preset(vst* x, Plugin& p, long count, atom* atoms) {

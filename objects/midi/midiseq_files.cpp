@@ -119,10 +119,12 @@ void midiseq_read(midiseq* x, symbol* selector, long argc, atom* argv) {
 
 // --- Writing
 
-static void write_midifile(midiseq* x, std::string name, t_pathid path, long tracks) {
-    const size_t dot = name.rfind('.');
-    if (dot == std::string::npos || name.substr(dot) != ".mid")
-        name += ".mid";
+static std::string midifile_name(const std::string& name) {
+    return name.ends_with(".mid") ? name : name + ".mid";
+}
+
+static void write_midifile(midiseq* x, const std::string& given, t_pathid path, long tracks) {
+    const std::string name = midifile_name(given);
     jmidifile* copy; // the disk may take its time
     {
         const Lock hold(*x->lock);
@@ -172,8 +174,10 @@ static void* do_write(midiseq* x, symbol*, long argc, atom* argv) {
     char name[PATH_NAME_SIZE];
     t_pathid path = 0;
     if (named) {
-        newfile_forobject(x, argv->value.as_sym->name, name, &path);
-        if (is_textname(name))
+        const char* const given = argv->value.as_sym->name;
+        const bool text = is_textname(given);
+        newfile_forobject(x, text ? given : midifile_name(given).c_str(), name, &path);
+        if (text)
             write_textfile(x, name, path);
         else
             write_midifile(x, name, path, tracks);

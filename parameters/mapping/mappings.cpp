@@ -37,11 +37,8 @@ static bool find_place(void* patcher, const char* name, t_pathid* folder, char* 
     newfile_forobject(patcher, name, filename, folder);
     if (!*filename || *filename == '/') // a folder's, or in one that isn't there
         return false;
-    if (std::string_view(filename).ends_with(".zubmap")) // "read" finds it without
-        return true;
-    strncat_zero(filename, ".zubmap", PATH_NAME_SIZE);
-    if (!strchr(name, '/')) // there may be one
-        newfile_forobject(patcher, std::string(filename).c_str(), filename, folder);
+    if (!std::string_view(name).ends_with(".zubmap")) // "read" finds it without
+        newfile_forobject(patcher, (std::string(name) + ".zubmap").c_str(), filename, folder);
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/quittasks.h"
+#include "kernel/upcalls.h"
 #include "packages/dependencies.h"
 #include "tests/audio/withoutwindows/engine.h"
 #include "tests/support/atoms.h"
@@ -428,6 +429,7 @@ protected:
 };
 
 using PluginTimes = EngineWithoutWindows;
+using PluginPresets = EngineWithoutWindows;
 
 // --- How plug-ins are looked for
 
@@ -534,6 +536,38 @@ TEST_F(PluginTimes, FollowTheTransport) {
     "##plugsync_host##"_sym->thing = (object*)before;
     object_attr_setlong(dsp(), "attr_dspstate"_sym, 0);
     sched_dequeue();
+}
+
+// Where "read" finds them, which needs no suffix, either.
+TEST_F(PluginPresets, AreWrittenWhereTheProjectHasThem) {
+    make_plugin_class();
+    s_shapes["duo"] = {2, 2, true};
+    write("duo.vst3", "");
+    static std::string s_asked;
+    static void* s_patcher;
+    s_patcher = p;
+    const auto project = std::exchange(g_upcalls.event_getproject, [](void** patcher) -> void* {
+        if (patcher)
+            *patcher = s_patcher;
+        return &s_asked;
+    });
+    const auto locate = std::exchange(
+        g_upcalls.project_object_locatefile,
+        [](void*, char* name, short* path, uint32_t*, const uint32_t*, short, long) -> long {
+            s_asked = name;
+            strcpy(name, fs::path(s_asked).filename().c_str());
+            *path = -1;
+            return 0;
+        });
+    _jbox* const box = add("vst~ " + (folder / "duo.vst3").string());
+    EXPECT_TRUE(wait([] { return s_last != nullptr; }));
+    s_told.clear();
+    send_text(object_of(box), 0, "write sets/live");
+    turn();
+    g_upcalls.event_getproject = project;
+    g_upcalls.project_object_locatefile = locate;
+    EXPECT_EQ(s_asked, "sets/live.vst3preset");
+    EXPECT_NE(s_told.find("duo: save live 0\n"), std::string::npos) << s_told;
 }
 
 // The new ones at start-up, all when somebody asks; and nothing is left when the program ends.
