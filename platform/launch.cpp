@@ -3,7 +3,6 @@
 #include "kernel/checks.h"
 #include "platform/userlanguage.h"
 #include "zub/class.h"
-#include "zub/clock.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"
@@ -122,12 +121,6 @@ static long open_item(long folder, const char* name, const char* program) {
 
 // --- Selecting a file in the file manager, which hears of it through the desktop's message bus
 
-static struct {
-    pid_t program; // that asks
-    long folder;
-    struct clock* later;
-} s_reveal;
-
 static std::string uri_of(const char* path) {
     static const char digits[] = "0123456789ABCDEF";
     const std::string_view plain =
@@ -143,34 +136,19 @@ static std::string uri_of(const char* path) {
     return uri;
 }
 
-// Not every desktop has such a file manager: then the folder opens.
-static void check_revealed(void*) {
-    const std::optional<int> result = launch_result(s_reveal.program);
-    if (!result)
-        clock_delay(s_reveal.later, 50);
-    else if (*result)
-        open_item(s_reveal.folder, "", "");
-}
+// Not every desktop has such a file manager: then the folder opens, as soon as that is known. The
+// shell doesn't read the names, which are its arguments.
+static const char* const s_reveal =
+    "dbus-send --session --print-reply --dest=org.freedesktop.FileManager1 "
+    "/org/freedesktop/FileManager1 org.freedesktop.FileManager1.ShowItems "
+    "\"array:string:$1\" string: >/dev/null 2>&1 || exec xdg-open \"$2\"";
 
 static bool select_item(long folder, const char* name) {
-    char path[PATH_NAME_SIZE];
-    if (!name || !*name || !getenv("DBUS_SESSION_BUS_ADDRESS") ||
-        path_toabsolutesystempath(t_pathid(folder), name, path) || access(path, F_OK) ||
-        launch_program({"dbus-send", "--session", "--print-reply",
-                        "--dest=org.freedesktop.FileManager1", "/org/freedesktop/FileManager1",
-                        "org.freedesktop.FileManager1.ShowItems", "array:string:" + uri_of(path),
-                        "string:"},
-                       &s_reveal.program))
-        return false;
-    s_reveal.folder = folder;
-    if (s_reveal.later)
-        freeobject(s_reveal.later);
-    s_reveal.later = clock_new(nullptr, (method)check_revealed);
-    if (s_reveal.later) {
-        clock_set_mainthread(s_reveal.later, 1);
-        clock_delay(s_reveal.later, 50);
-    }
-    return true;
+    char path[PATH_NAME_SIZE], around[PATH_NAME_SIZE];
+    return name && *name && getenv("DBUS_SESSION_BUS_ADDRESS") &&
+           !path_toabsolutesystempath(t_pathid(folder), name, path) && !access(path, F_OK) &&
+           !path_toabsolutesystempath(t_pathid(folder), "", around) &&
+           !launch_program({"sh", "-c", s_reveal, "sh", uri_of(path), around});
 }
 
 static long workspace_reveal(void*, long folder, const char* name) {

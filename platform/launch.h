@@ -1,5 +1,5 @@
-// Other programs: opening files, folders and web addresses with them. Never through a shell, which
-// would run what a name contains.
+// Other programs: opening files, folders and web addresses with them. No shell reads their names,
+// as it would run what they contain.
 //
 // Main thread.
 #pragma once

@@ -1,6 +1,5 @@
 #include "platform/launch.h"
 #include "tests/support/fakeopener.h"
-#include "tests/support/soon.h"
 #include "zub/class.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
@@ -9,6 +8,7 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
+#include <fcntl.h>
 #include <optional>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -34,24 +34,6 @@ protected:
         const std::string arguments = read("bin/opened");
         std::filesystem::remove(folder / "bin/opened");
         return arguments;
-    }
-
-private:
-    std::optional<FakeOpener> opener;
-};
-
-class Revealing : public SchedulerTest, public TestFolder {
-protected:
-    void SetUp() override {
-        SchedulerTest::SetUp();
-        setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere", 1);
-        opener.emplace(*this, "#!/bin/sh\nprintf '%s' \"$1\" > \"${0%/*}/part\"\n"
-                              "mv \"${0%/*}/part\" \"${0%/*}/opened\"\n");
-    }
-    void TearDown() override {
-        opener.reset();
-        unsetenv("DBUS_SESSION_BUS_ADDRESS");
-        SchedulerTest::TearDown();
     }
 
 private:
@@ -154,30 +136,51 @@ TEST_F(Launching, OpensFilesAndTheirFolders) {
     object_free(workspace);
 }
 
-// Where the desktop has no file manager that can, at least its folder opens.
-TEST_F(Revealing, SelectsTheFileInTheFileManager) {
+// Where the desktop has no file manager that can, at least its folder opens. Each one that is asked
+// for, in whatever order they are answered.
+TEST_F(Launching, SelectsFilesInTheFileManager) {
     workspace_initclass();
-    write("music/my, song", "");
+    setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere", 1);
+    write("bin/dbus-send", R"(#!/bin/sh
+for last; do [ "$last" = string: ] || file=$last; done
+echo answer
+echo failure >&2
+printf '%s' "$file" > "${0%/*}/asked"
+case $file in */first/*) until [ -e "${0%/*}/goon" ]; do sleep 0.01; done; esac
+case $file in */there/*) exit 0; esac
+exit 1
+)");
+    std::filesystem::permissions(folder / "bin/dbus-send", std::filesystem::perms::owner_all);
     void* const workspace = object_new(gensym("nobox"), gensym("workspace"));
-    for (const int failed : {0, 1}) {
-        write("bin/dbus-send",
-              "#!/bin/sh\nfor last; do [ \"$last\" = string: ] || file=$last; done\n"
-              "printf '%s' \"$file\" > \"${0%/*}/asked\"\nexit " +
-                  std::to_string(failed) + "\n");
-        permissions(folder / "bin/dbus-send", std::filesystem::perms::owner_all);
-        object_method(workspace, gensym("revealinfinder"), id("music"), "my, song");
-        const pid_t asking = launch_latest();
-        EXPECT_TRUE(soon(*this, [&] { return launch_result(asking).has_value(); }));
-        EXPECT_EQ(read("bin/asked"),
-                  "array:string:file://" + folder.string() + "/music/my%2C%20song");
-        for (int i = 0; i < 5; ++i) {
-            pass_time(100);
-            sched_dequeue();
-        }
-        EXPECT_EQ(launch_latest() != asking, failed == 1);
-        EXPECT_TRUE(soon(*this, [&] { return !failed || read("bin/opened") != "(none)"; }));
-        EXPECT_EQ(read("bin/opened"), failed ? (folder / "music").string() : "(none)");
-    }
+    const int output = dup(1), errors = dup(2);
+    const std::string said = (folder / "said").string();
+    const int log = creat(said.c_str(), 0600);
+    dup2(log, 1);
+    dup2(log, 2);
+    const auto reveal = [&](const char* name) {
+        write(std::string(name) + "/my, $(x) song", "");
+        std::filesystem::remove(folder / "bin/asked");
+        object_method(workspace, gensym("revealinfinder"), id(name), "my, $(x) song");
+        const std::string wanted =
+            "array:string:file://" + folder.string() + "/" + name + "/my%2C%20%24%28x%29%20song";
+        for (int i = 0; i < 5000 && read("bin/asked") != wanted; ++i)
+            usleep(1000);
+        EXPECT_EQ(read("bin/asked"), wanted);
+        return launch_latest();
+    };
+    const pid_t there = reveal("there");
+    reveal("first");
+    reveal("second");
+    EXPECT_EQ(opened(), (folder / "second").string() + "\n");
+    write("bin/goon", "");
+    EXPECT_EQ(opened(), (folder / "first").string() + "\n");
+    EXPECT_EQ(launch_result(there), 0);
+    dup2(output, 1);
+    dup2(errors, 2);
+    for (const int each : {output, errors, log})
+        close(each);
+    EXPECT_EQ(read("said"), "");
+    unsetenv("DBUS_SESSION_BUS_ADDRESS");
     object_free(workspace);
 }
 
