@@ -150,18 +150,35 @@ static bool has_itself(void* window, _jcommand* command) {
            is_enabled(command, window);
 }
 
-static bool is_document(void* window) {
-    return jwind_isopen(window) && !object_attr_getchar(window, "floating"_sym);
+static bool is_floating(void* window) {
+    return object_attr_getchar(window, "floating"_sym);
 }
 
-// Windows of plug-ins and floating ones leave what they can't do to the document behind them.
+// Documents may float, too. Views that belong to tools have an owner.
+static bool is_document(void* window) {
+    if (!jwind_isopen(window))
+        return false;
+    void* const view = is_floating(window) ? jwind_owner(window) : nullptr;
+    return !is_floating(window) || (view && object_classname(view) == "patcherview"_sym &&
+                                    !object_attr_getobj(view, "owner"_sym));
+}
+
+// The one in front, behind those that float above all others.
+static void* front_document() {
+    for (const bool floating : {false, true})
+        for (void* each = frontmost_window(); each; each = jwind_getnext(each))
+            if (is_document(each) && is_floating(each) == floating)
+                return each;
+    return nullptr;
+}
+
+// Windows of plug-ins and those of tools that float leave what they can't do to the document behind
+// them, but none that can't be closed closes another one.
 long interface_processkey(long id, void* window) {
     _jcommand* const command = jcommand_fromid(id);
-    if (command && window && !is_document(window) && !has_itself(window, command)) {
-        window = frontmost_window();
-        while (window && !is_document(window))
-            window = jwind_getnext(window);
-    }
+    if (command && window && !is_document(window) && !has_itself(window, command) &&
+        !(command->name == "close"_sym && jwind_isopen(window)))
+        window = front_document();
     return command && is_enabled(command, window) ? interface_process(id, window)
                                                   : (long)KERR_GENERIC;
 }

@@ -3,6 +3,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/fields.h"
 #include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/support/atoms.h"
@@ -192,6 +193,57 @@ TEST_F(OwnMenus, SaveTheDocumentBehindOtherWindows) {
     object_attr_setobj(zub, "activewindow"_sym, nullptr);
     jucefontpanel_show(0);
     object_free(patcher);
+}
+
+// They are for the patcher that has the keys, whether it can do it or not.
+TEST_F(OwnMenus, LeaveTheDocumentBehindAFloatingPatcherAlone) {
+    if (!display)
+        return;
+    const TestFolder files;
+    _jpatcher *const document = new_patcher(), *const panel = new_patcher();
+    for (const auto& [each, name] : {std::pair(document, "song.zubpat"), {panel, "panel.zubpat"}}) {
+        ASSERT_EQ(jpatcher_saveto(each, nullptr, name, files.id(), 0), 0);
+        object_method(each, "vis"_sym);
+        handle_messages(30);
+    }
+    const auto window_of = [](_jpatcher* x) {
+        return object_method(jpatcher_get_firstview(x), "getholder"_sym);
+    };
+    void *const behind = window_of(document), *const floating = window_of(panel);
+    object_attr_setchar(floating, "floating"_sym, 1);
+    object_attr_setchar(floating, "hasclose"_sym, 0);
+    patcherview_set_locked((_patcherview*)jpatcher_get_firstview(document), 0);
+    patcherview_set_locked((_patcherview*)jpatcher_get_firstview(panel), 1);
+    new_box(document, "viewbox", R"({"patching_rect": [10, 10, 50, 20]})");
+
+    juce::Component window;
+    const auto press = [&](void* active, char key) {
+        object_attr_setobj("zub"_sym->thing, "activewindow"_sym, active);
+        jm_shortcuts().keyPressed(juce::KeyPress(key, juce::ModifierKeys::ctrlModifier, 0),
+                                  &window);
+        handle_messages();
+    };
+    press(behind, 'a');
+    press(floating, 'd');
+    EXPECT_EQ(jpatcher_boxlist(document)->count, 1);
+    press(floating, 'w');
+    EXPECT_TRUE(jwind_isopen(behind));
+    press(behind, 'd');
+    EXPECT_EQ(jpatcher_boxlist(document)->count, 2);
+    // Behind the window of a plug-in, which has no commands, one that doesn't float comes first.
+    const Owned<object> plugin((object*)object_alloc(
+        class_new("pluginwindow", nullptr, nullptr, sizeof(object), nullptr, 0)));
+    jpatcher_set_dirty(document, 1);
+    jpatcher_set_dirty(panel, 1);
+    press(plugin.get(), 's');
+    EXPECT_FALSE(jpatcher_get_dirty(document));
+    EXPECT_TRUE(jpatcher_get_dirty(panel));
+    object_free(document);
+    handle_messages();
+    press(plugin.get(), 's');
+    EXPECT_FALSE(jpatcher_get_dirty(panel));
+    object_attr_setobj("zub"_sym->thing, "activewindow"_sym, nullptr);
+    object_free(panel);
 }
 
 TEST_F(OwnMenus, GoWhileOneIsOpen) {
