@@ -44,7 +44,8 @@ static void* patcher_in(const shownfile& file) {
                : nullptr;
 }
 
-// What is still being typed in the text windows of their objects may be their only edits.
+// What is still being typed in the text windows of their objects may be their only edits, and those
+// of their parts may have no window.
 static void take_typed(const std::function<bool(const std::string&)>& concerned) {
     std::set<symbol*> patchers; // by their ids: taking it may free others
     for (const shownfile& each : files_shown())
@@ -52,7 +53,7 @@ static void take_typed(const std::function<bool(const std::string&)>& concerned)
             patchers.insert(jpatcher_patcherid((_jpatcher*)patcher));
     for (symbol* const each : patchers)
         if (_jpatcher* const patcher = jpatcher_frompatcherid(each))
-            openeditors_take(patcher);
+            openeditors_showedits(patcher);
 }
 
 bool save_editedfiles(const std::function<bool(const std::string&)>& concerned) {

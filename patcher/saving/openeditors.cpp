@@ -80,6 +80,24 @@ void openeditors_take(_jpatcher* x) {
     });
 }
 
+void openeditors_showedits(_jpatcher* x) {
+    std::vector<symbol*> inside; // by their ids: a window that opens may free others
+    const auto collect = [](_jpatcher* inner, std::vector<symbol*>* all) -> long {
+        if (inner->path)
+            all->push_back(inner->patcherid);
+        return 0;
+    };
+    jpatcher_traverse(x, (method) + collect, &inside, nullptr);
+    for (symbol* const id : inside) {
+        if (_jpatcher* const each = jpatcher_frompatcherid(id))
+            openeditors_take(each); // which may be its only edits
+        if (_jpatcher* const each = jpatcher_frompatcherid(id);
+            each && each->box && jpatcher_getdirty(each) && each->editedabstraction &&
+            !jpatcher_getview(each, GETVIEW_FRAMED))
+            object_method(each, "vis"_sym);
+    }
+}
+
 static bool lies_in(const _jbox* box, _jpatcher* x, const std::set<const _jbox*>& boxes) {
     while (box && (_jpatcher*)box->patcher != x)
         box = ((_jpatcher*)box->patcher)->box;

@@ -11,6 +11,10 @@ struct _jpatcher;
 // The objects that are saved with the patcher take what is being typed in their editors.
 void openeditors_take(_jpatcher* x);
 
+// The same for all patchers with a file of their own in it, itself as well. Those that were edited
+// in place and have no window, as undo brings them back, get one, which can ask.
+void openeditors_showedits(_jpatcher* x);
+
 // These boxes are about to go: objects that have their contents in common with others leave them
 // what is being typed. The boxes that stay show it, and undo has nothing to bring back.
 void openeditors_leave(_jpatcher* x, long count, const atom* boxes);

@@ -1250,6 +1250,27 @@ TEST_F(Storage, AsksAboutWhatIsBeingTypedBeforeItsFileIsCopied) {
     object_free(box);
 }
 
+// Of a part that has no window any more.
+TEST_F(Storage, AsksAboutWhatIsBeingTypedInAPartBeforeItsFileIsCopied) {
+    if (!runs_on_display())
+        return;
+    const KeptDesktop desktop;
+    g_desktop.advise = [](void*, const char*, const char*, const char* one, const char*,
+                          const char*, long, long, long) -> long { return !strcmp(one, "Save"); };
+    write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "a", "text": "coll"}}]}})");
+    EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "song.zubpat", id(), 0), 0);
+    path_setdefault(id(), 0);
+    _jbox* const part = object_box("verse");
+    auto* const inner = (_jpatcher*)jbox_get_object(part);
+    ASSERT_TRUE(jpatcher_is_patcher(inner));
+    object_method(patcher, "vis"_sym);
+    type_into((_jbox*)jpatcher_get_firstobject(inner), "1, chorus;");
+    EXPECT_TRUE(save_editedfiles([](const std::string&) { return true; }));
+    EXPECT_NE(read("verse.zubpat").find("chorus"), std::string::npos);
+    object_free(part);
+}
+
 // After a crash, when its plug-in has gone.
 TEST_F(Storage, LeavesWhatWasBeingTypedInANewWindowWhereItsObjectIsMissing) {
     if (!runs_on_display())

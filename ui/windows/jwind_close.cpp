@@ -42,32 +42,11 @@ static void* patcher_of(const _jwind* x) {
     return x->assoc ? object_attr_getobj(x->assoc, "patcher"_sym) : nullptr;
 }
 
-// Patchers with a file of their own that were edited in place and have no window, as undo brings
-// them back: they get one, which asks.
-static void show_edits_inside(_jwind* x) {
-    std::vector<symbol*> inside; // by their ids: a window that opens may free others
-    const auto collect = [](_jpatcher* inner, std::vector<symbol*>* all) -> long {
-        if (jpatcher_folder(inner))
-            all->push_back(jpatcher_patcherid(inner));
-        return 0;
-    };
-    if (void* const patcher = patcher_of(x))
-        jpatcher_traverse(patcher, (method) + collect, &inside, nullptr);
-    for (symbol* const id : inside) {
-        if (_jpatcher* const each = jpatcher_frompatcherid(id))
-            openeditors_take(each); // which may be its only edits
-        if (_jpatcher* const each = jpatcher_frompatcherid(id);
-            each && jpatcher_get_box(each) && jpatcher_getdirty(each) &&
-            object_attr_getlong(each, "editedabstraction"_sym) &&
-            !jpatcher_getview(each, GETVIEW_FRAMED))
-            object_method(each, "vis"_sym);
-    }
-}
-
 // The windows of edited patchers inside this one close first. False when one of them stays.
 static bool close_inner_windows(_jwind* x) {
-    void* const patcher = patcher_of(x);
-    show_edits_inside(x);
+    auto* const patcher = (_jpatcher*)patcher_of(x);
+    if (patcher)
+        openeditors_showedits(patcher);
     return !patcher || !find_window([=](_jwind* other) {
         if (other == x || !other->assoc || !object_attr_getchar(other->assoc, "dirty"_sym))
             return false;
@@ -268,8 +247,8 @@ long jwind_closeall(void*) {
         return false;
     });
     for (_jwind* each : windows)
-        if (jwind_isopen(each))
-            show_edits_inside(each);
+        if (auto* const patcher = jwind_isopen(each) ? (_jpatcher*)patcher_of(each) : nullptr)
+            openeditors_showedits(patcher);
     while (asked && agreed) {
         asked = false;
         agreed = is_true_for_all([&](_jwind* x) { return agrees(x, asked); });
