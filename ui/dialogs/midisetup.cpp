@@ -82,11 +82,7 @@ void midisetup_show() {
             make_patcher(s_setup);
     }
     if (s_setup && s_setup->patcher)
-        object_method(s_setup->patcher, "vis"_sym);
-    if (void* const view = s_setup ? jpatcher_get_firstview(s_setup->patcher) : nullptr)
-        object_attr_setobj(view, "owner"_sym, s_setup); // it is no document to be saved
-    if (s_setup && s_setup->patcher)
-        object_method(s_setup->patcher, "front"_sym);
+        object_method(s_setup->patcher, "ownervis"_sym, s_setup); // it is no document to be saved
 }
 
 void midisetup_invalidate() {
