@@ -435,10 +435,10 @@ static void typing_take(const Traveller& x, _dictionary* d) {
 }
 
 // The clipboard's text goes on telling it once the box is pasted, or back. There it is for other
-// programs, and for contents that nobody there has.
+// programs, for boxes that it replaces, and for contents that nobody there has.
 static void typing_give(const Traveller& x, _dictionary* d) {
     if (!dictionary_hasentry(d, "##onclipboard##"_sym) ||
-        !(clipboard_isown() || openeditors_isshared(x.held)))
+        !(clipboard_haslanded() || openeditors_isshared(x.held)))
         openeditors_bringback(x.held, d);
 }
 

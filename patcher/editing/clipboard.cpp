@@ -366,8 +366,13 @@ static void* back_in() { // the patcher, or null
     return back ? from : nullptr;
 }
 
-bool clipboard_isown() {
+// What lies there comes from a patcher of this program.
+static bool clipboard_isown() {
     return s_copied == systemclip_changenumber();
+}
+
+bool clipboard_haslanded() {
+    return clipboard_isown() && (!s_moved.boxes || s_moved.pasted || back_in());
 }
 
 bool clipboard_isbackin(const _jpatcher* x) {

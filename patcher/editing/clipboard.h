@@ -66,7 +66,7 @@ bool clipboard_isbackin(const _jpatcher* x); // undo has brought them back there
 // else lies on the clipboard. `move` is the name under "##move##".
 _dictionary* clipboard_moved(const symbol* move);
 void clipboard_setpasted(const symbol* move, bool pasted);
-bool clipboard_isown(); // what lies there comes from a patcher of this program
+bool clipboard_haslanded(); // those that lie there have gone on somewhere, or are back
 
 // For pasting it once: many boxes come out of the text one after the other. The dictionary goes
 // when the function returns.

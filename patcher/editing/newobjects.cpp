@@ -146,9 +146,9 @@ static void leave_texts(const jpatchercontroller* x, long count, const atom* box
 }
 
 bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* list, long bits,
-                long count, const atom* boxes) {
+                long count, const atom* boxes, bool stay) {
     const bool undo = list == command->undo_list;
-    if (undo) // they go
+    if (undo && !stay)
         leave_texts(x, count, boxes);
     Arguments records = describe_boxes(x, bits | NEWOBJECTS_ASTHEYWERE, count, boxes);
     if (records.count() < 2)

@@ -37,8 +37,9 @@ void forget_waitingboxes(const void* owner); // a step or a controller that goes
 
 // Record messages that make the boxes again as they are now, with all cords at them and in their
 // places in the stack. `list` is one of the command's two. False when there is nothing to record.
+// Those for undo are about to go, unless they stay.
 bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* list, long bits,
-                long count, const atom* boxes);
+                long count, const atom* boxes, bool stay = false);
 
 // {"box": ...}, {"box": ...}..., as boxes are now, for "newobjects".
 Arguments describe_records(const jpatchercontroller* x, long count, const atom* boxes);

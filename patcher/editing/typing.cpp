@@ -6,6 +6,7 @@
 #include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/objectbox.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/defaults/prototypes.h"
 #include "patcher/editing/corners.h"
@@ -197,11 +198,13 @@ static void record_object(jpatchercontroller* x, const std::vector<atom>& made,
 
 // As it is now, but for what the typing has changed.
 static Owned<undoable_command> describe_old(jpatchercontroller* x, _jbox* box,
-                                            const TypedBox* typing) {
+                                            const TypedBox* typing, const std::string& text) {
     Owned<undoable_command> old(undoable_command_new(""));
     atom a;
     atom_setobj(&a, box);
-    if (!old || !save_boxes(x, old.get(), old->undo_list, NEWOBJECTS_SELECT, 1, &a) || !typing)
+    const bool stays = !isnewex(box) || jnewobj_stays((_jnewobj*)box, text);
+    if (!old || !save_boxes(x, old.get(), old->undo_list, NEWOBJECTS_SELECT, 1, &a, stays) ||
+        !typing)
         return old;
     const linklistelem* e = old->undo_list->head;
     while (((const invocation*)e->thing)->message != "newobjects"_sym)
@@ -256,18 +259,18 @@ static long entertext(jpatchercontroller* x, symbol*, long count, atom* atoms) {
     if (typing && step)
         x->corners->keepTyped();
     const Look before = typing ? typing->before : look_of(box);
-    const Owned<undoable_command> old(step ? describe_old(x, box, typing.get()) : nullptr);
+    const std::string text = count < 3 ? text_of(box)
+                             : atomisstring(atoms + 2)
+                                 ? string_getptr((_string*)atoms[2].value.as_obj)
+                                 : atom_getsym(atoms + 2)->name;
+    const Owned<undoable_command> old(step ? describe_old(x, box, typing.get(), text) : nullptr);
     const NewBoxes made(x);
     if (undomanager_currentcommand(x->undo)) {
         refresh_text(x, box);
         follow_place(x, box);
     }
-    if (count > 2) {
-        const std::string text = atomisstring(atoms + 2)
-                                     ? string_getptr((_string*)atoms[2].value.as_obj)
-                                     : atom_getsym(atoms + 2)->name;
+    if (count > 2)
         jbox_settext(box, text.c_str());
-    }
     atom named;
     atom_setsym(&named, id);
     RegroupBoxes groups(x, 1, &named);

@@ -3,6 +3,7 @@
 #include "kernel/checks.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/editorlog_format.h"
@@ -17,6 +18,7 @@
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
+#include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -26,6 +28,7 @@
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
+#include <algorithm>
 #include <cstring>
 #include <functional>
 #include <set>
@@ -101,7 +104,38 @@ void openeditors_showedits(_jpatcher* x) {
 static bool lies_in(const _jbox* box, _jpatcher* x, const std::set<const _jbox*>& boxes) {
     while (box && (_jpatcher*)box->patcher != x)
         box = ((_jpatcher*)box->patcher)->box;
-    return boxes.contains(box);
+    return box && boxes.contains(box);
+}
+
+static bool is_embedded(object* owner) {
+    return object_attr_get(owner, "embed"_sym) && object_attr_getlong(owner, "embed"_sym);
+}
+
+// The owner has begun to save what was typed, for all of its name. One that stays in the same file
+// does so, too.
+static void embed_elsewhere(object* owner, _jpatcher* x, const std::set<const _jbox*>& going) {
+    _jpatcher* file = x;
+    while (!file->path && jpatcher_getparentpatcher(file))
+        file = jpatcher_getparentpatcher(file);
+    std::vector<_jpatcher*> all;
+    const auto collect = +[](_jpatcher* each, std::vector<_jpatcher*>* into) -> long {
+        into->push_back(each);
+        return 0;
+    };
+    jpatcher_traverse(file, (method)collect, &all, nullptr);
+    std::vector<object*> others;
+    for (_jpatcher* const each : all)
+        for (const linklistelem* e = is_savedwith(each, file) ? each->boxes->head : nullptr; e;
+             e = e->next) {
+            auto* const box = (_jbox*)e->thing;
+            auto* const held =
+                box && !lies_in(box, x, going) ? (object*)jbox_get_object(box) : nullptr;
+            if (held && object_classname(held) == object_classname(owner) &&
+                object_attr_getsym(held, "name"_sym) == object_attr_getsym(owner, "name"_sym))
+                others.push_back(held);
+        }
+    if (!others.empty() && std::ranges::none_of(others, is_embedded))
+        object_attr_setchar(others.front(), "embed"_sym, 1);
 }
 
 bool openeditors_isshared(object* owner) {
@@ -119,8 +153,14 @@ void openeditors_leave(_jpatcher* x, long count, const atom* boxes) {
             return false;
         for (long i = 0; i < count && (i || all.empty()); ++i)
             all.insert(jpatcher_boxfromatom(x, boxes + i));
-        if (lies_in(box, x, all))
-            object_method(owner_of(editor), "taketext"_sym);
+        if (!lies_in(box, x, all))
+            return false;
+        object* const owner = owner_of(editor);
+        const ObjectWatch there(owner);
+        const bool before = is_embedded(owner);
+        object_method(owner, "taketext"_sym);
+        if (there && !before && is_embedded(owner))
+            embed_elsewhere(owner, x, all);
         return false;
     });
 }

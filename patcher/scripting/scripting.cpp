@@ -359,6 +359,10 @@ void replace(_jpatcher* x, _dictionary* replacement, const std::vector<atom>& bo
     if (boxes.empty() || !x->controller)
         return;
     const KeptPatcher stays(x);
+    const WalkedPatcher walked(x);
+    openeditors_leave(x, (long)boxes.size(), boxes.data());
+    if (!walked.there())
+        return;
     const SamePorts ports((jpatchercontroller*)x->controller);
     jpatcher_replace(x, "replace"_sym, (long)atoms.size(), atoms.data());
 }
@@ -378,7 +382,7 @@ void jpatcher_script_replace(const Arguments& a) {
         return;
     if (_jbox* const old = walked.there() ? a.box(0) : nullptr) {
         std::vector<atom> boxes(1);
-        atom_setobj(boxes.data(), old);
+        atom_setsym(boxes.data(), old->id);
         replace(a.x, made, boxes);
     }
     object_free(made);

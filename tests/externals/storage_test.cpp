@@ -25,6 +25,7 @@
 #include "zub/attr.h"
 #include "zub/coll.h"
 #include "zub/dictionary.h"
+#include "zub/format.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/json.h"
@@ -1075,19 +1076,19 @@ TEST_F(Storage, LeavesWhatIsTypedToOthersOfItsName) {
         {"dict staying", R"({"a": 5})", "get a", "1: a 5", "set a 6", "1: a 6"},
     };
     for (const auto& c : cases)
-        for (const char* const way : {"removeobjects", "cut", "script"}) {
+        for (const char* const way :
+             {"removeobjects", "cut", "delete goes", "replace goes newex 0 0 90 196617 int",
+              "pastereplace source goes"}) {
             SCOPED_TRACE(std::string(c.text) + " " + way);
             _jbox *const box = object_box(c.text), *const other = object_box(c.text);
             type_into(box, c.typed);
-            atom a[2];
-            atom_setobj(a, box);
-            if (way == std::string("script")) {
+            if (strchr(way, ' ')) {
                 jbox_set_varname(box, "goes"_sym);
-                atom_setsym(a, "delete"_sym);
-                atom_setsym(a + 1, "goes"_sym);
-                object_method_typed(patcher, "script"_sym, 2, a, nullptr);
+                jbox_set_varname(object_box("int"), "source"_sym);
+                object_method_parse(patcher, "script"_sym, way, nullptr);
             } else {
-                object_method_typed(controller, gensym(way), 1, a, nullptr);
+                atom a = object_atom(box);
+                object_method_typed(controller, gensym(way), 1, &a, nullptr);
             }
             EXPECT_FALSE(open_editor());
             send(other, c.ask);
@@ -1104,6 +1105,89 @@ TEST_F(Storage, LeavesWhatIsTypedToOthersOfItsName) {
             while (void* const each = jpatcher_get_firstobject(patcher))
                 object_free(each);
         }
+}
+
+// One of them saves it where the patcher had kept none of it.
+TEST_F(Storage, SavesWhatABoxLeavesToOthersOfItsName) {
+    if (!runs_on_display())
+        return;
+    for (const char* const way : {"removeobjects", "cut"}) {
+        SCOPED_TRACE(way);
+        _jbox* const box = object_box("dict staying");
+        atom all[] = {object_atom(box), object_atom(object_box("dict staying"))};
+        object_box("dict staying");
+        object_box("dict staying");
+        type_into(box, R"({"a": 477})");
+        object_method_typed(jpatcher_get_controller(patcher), gensym(way), 2, all, nullptr);
+        EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "song.zubpat", id(), 0), 0);
+        const std::string saved = read("song.zubpat");
+        EXPECT_NE(saved.find("477"), std::string::npos);
+        EXPECT_EQ(saved.find("477"), saved.rfind("477"));
+        while (void* const each = jpatcher_get_firstobject(patcher))
+            object_free(each);
+    }
+}
+
+// Nobody takes what is still being typed in boxes that stay.
+TEST_F(Storage, LeavesItsEditorAloneWhileOtherBoxesGo) {
+    if (!runs_on_display())
+        return;
+    void* const controller = jpatcher_get_controller(patcher);
+    _jbox* const part = new_box(patcher, "newobj", R"({"text": "p verse"})");
+    _jbox* const other = object_box("coll staying");
+    _jbox* const box =
+        new_box((_jpatcher*)jbox_get_object(part), "newobj", R"({"text": "coll staying"})");
+    send(other, "store 1 a");
+    const auto expect_typed = [&] {
+        ASSERT_TRUE(open_editor());
+        EXPECT_EQ(box_of_editor(), box);
+        EXPECT_TRUE(object_attr_getchar(open_editor(), "dirty"_sym));
+        send(other, "1");
+        EXPECT_EQ(sent(), "1: int 1, 0: a");
+    };
+
+    // Undo in another patcher, where a script has deleted one of the boxes.
+    _jpatcher* const second = new_patcher();
+    atom two[] = {object_atom(new_box(second, "newobj", R"({"text": "int"})")),
+                  object_atom(new_box(second, "newobj", R"({"text": "int"})"))};
+    object_method_typed(jpatcher_get_controller(second), "copy"_sym, 2, two, nullptr);
+    jpatchercontroller_paste(jpatcher_get_controller(second));
+    object_free(second->boxes->tail->thing);
+    type_into(box, "1, c;");
+    jpatchercontroller_undo(jpatcher_get_controller(second));
+    EXPECT_EQ(second->boxes->count, 2);
+    expect_typed();
+    object_free(second);
+
+    // The patcher around it gets another name.
+    jpatchercontroller_entertext(controller, part, 0, "p chorus");
+    expect_typed();
+    jpatchercontroller_undo(controller);
+    expect_typed();
+
+    jpatchercontroller_entertext(controller, part, 0, "int");
+    EXPECT_FALSE(open_editor());
+    send(other, "1");
+    EXPECT_EQ(sent(), "1: int 1, 0: c");
+    while (void* const each = jpatcher_get_firstobject(patcher))
+        object_free(each);
+}
+
+// The boxes that it is pasted over have gone with all that they held.
+TEST_F(Storage, BringsWhatWasBeingTypedInPlaceOfOtherBoxes) {
+    if (!runs_on_display())
+        return;
+    void* const controller = jpatcher_get_controller(patcher);
+    _jbox* const box = object_box("coll");
+    atom goes = object_atom(box), old = object_atom(object_box("int"));
+    type_into(box, "1, c;");
+    object_method_typed(controller, "cut"_sym, 1, &goes, nullptr);
+    EXPECT_FALSE(open_editor());
+    object_method_typed(controller, "pastereplace"_sym, 1, &old, nullptr);
+    ASSERT_TRUE(open_editor());
+    EXPECT_EQ(text_in(open_editor()), "1, c;");
+    while (void* const each = jpatcher_get_firstobject(patcher))
+        object_free(each);
 }
 
 // The text on the clipboard goes on saying it. Another program opens it, too, unless others have
