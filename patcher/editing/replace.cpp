@@ -15,6 +15,7 @@
 #include "patcher/keptpatcher.h"
 #include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/foreignboxes.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/scripting/scripting.h"
 #include "zub/atom.h"
@@ -236,8 +237,9 @@ static void paste_as(_jpatcher* x, _dictionary* container, symbol* id) {
     if (copied == ps_) {
         dictionary_appendsym(first_box(container), "id"_sym, id);
     } else {
+        const std::vector<symbol*> others = ids_tobepasted(container);
         if (copied != id)
-            jpatcher_appendnamechange(x, id, jpatcher_newobjid(x)); // another one may have it
+            give_newid(x, id, {others.begin(), others.end()}); // another one may have it
         jpatcher_appendnamechange(x, copied, id);
     }
     jpatcher_pastefromdictionary(x, container);

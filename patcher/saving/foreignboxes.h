@@ -1,6 +1,11 @@
-// Boxes that are pasted into another patcher than the one that they were copied from.
+// Boxes that are pasted into another patcher than the one that they were copied from, and which ids
+// pasted ones get.
 #pragma once
 
+#include <unordered_set>
+#include <vector>
+
+struct _dictionary;
 struct _jpatcher;
 struct symbol;
 
@@ -17,6 +22,10 @@ public:
 private:
     const _jpatcher* const outer;
 };
+
+std::vector<symbol*> ids_tobepasted(_dictionary* contents);
+// Whatever refers to the box with the first one finds it by another, which none of the others has.
+void give_newid(_jpatcher* x, symbol* id, const std::unordered_set<symbol*>& others);
 
 bool clipboard_isfrom(const _jpatcher* patcher); // the boxes that it holds
 

@@ -57,6 +57,7 @@
 #include <initializer_list>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -324,27 +325,41 @@ bool ForeignBoxes::leftBehind(const _jpatcher* patcher, symbol* id) {
            !dictionary_hasentry(patcher->namechanges, id);
 }
 
+std::vector<symbol*> ids_tobepasted(_dictionary* contents) {
+    std::vector<symbol*> ids;
+    for (const std::string& id : WaitingRecords::ids(contents))
+        ids.push_back(gensym(id.c_str()));
+    each_dictionary(contents, "boxes"_sym, [&](_dictionary* record) {
+        _dictionary* const inner = dictionary_in(record, "box"_sym);
+        symbol* id = nullptr;
+        if (inner && !dictionary_getsym(inner, "id"_sym, &id))
+            ids.push_back(id);
+    });
+    return ids;
+}
+
+void give_newid(_jpatcher* x, symbol* id, const std::unordered_set<symbol*>& others) {
+    symbol* now = jpatcher_newobjid(x);
+    while (others.contains(now))
+        now = jpatcher_newobjid(x);
+    jpatcher_appendnamechange(x, id, now);
+}
+
 // Names for the boxes whose own are taken, before anything refers to them. Those that come from
 // elsewhere don't get the ids of boxes that have gone either, which undo may ask for: the list then
 // has all of them.
 static void choose_ids(_jpatcher* x, _dictionary* d) {
-    const auto choose = [x](symbol* id) {
+    const bool foreign = x == s_takesforeign;
+    const std::vector<symbol*> ids = ids_tobepasted(d);
+    const std::unordered_set<symbol*> all(ids.begin(), ids.end());
+    for (symbol* const id : ids) {
         if (id == ps_ || dictionary_hasentry(x->namechanges, id))
-            return;
-        const bool foreign = x == s_takesforeign;
+            continue;
         if (jpatcher_getboxfromid(x, id) || (foreign && patcher_isreserved(x, id)))
-            jpatcher_appendnamechange(x, id, jpatcher_newobjid(x));
+            give_newid(x, id, all);
         else if (foreign)
             jpatcher_appendnamechange(x, id, id);
-    };
-    for (const std::string& id : WaitingRecords::ids(d))
-        choose(gensym(id.c_str()));
-    each_dictionary(d, "boxes"_sym, [&](_dictionary* record) {
-        _dictionary* const inner = dictionary_in(record, "box"_sym);
-        symbol* id = nullptr;
-        if (inner && !dictionary_getsym(inner, "id"_sym, &id))
-            choose(id);
-    });
+    }
 }
 
 // Those that are still text, and those that have been read.

@@ -2,8 +2,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/inspecting/attributequeries.h"
+#include "patcher/patcher.h"
 #include "patcher/presets/jpreset.h"
 #include "patcher/presets/preset.h"
+#include "patcher/saving/foreignboxes.h"
 #include "patcher/saving/patcherfile.h"
 #include "system/schedulerregion.h"
 #include "tests/patcher/support/notedwindows.h"
@@ -331,6 +333,49 @@ TEST_F(Preset, AsksWhomItsCordsSay) {
         send("int", slot);
         EXPECT_EQ(std::to_string(a->value) + std::to_string(b->value), expected) << slot;
     }
+}
+
+// Some of the ids are taken there, and new ones may be those of others that come along.
+TEST_F(Preset, ControlsTheCopiesThatCameWithIt) {
+    const auto make_keeper = [this](_jpatcher* in, int number) {
+        const std::string n = std::to_string(number);
+        const _jbox* const made = new_box(
+            in, (R"({"id": "obj-)" + n + R"(", "varname": "k)" + n + "\"}").c_str(), "keeper");
+        ((keeper*)made)->value = number;
+    };
+    _jpatcher *const from = new_patcher(), *const to = new_patcher();
+    _jbox* const preset = new_box(from, R"({"id": "obj-4"})", "preset");
+    for (const int number : {3, 2, 1}) // as they are copied when the last one is in front
+        make_keeper(from, number);
+    object_method_parse(preset, "store"_sym, "1", nullptr);
+    std::vector<atom> all;
+    for (const linklistelem* e = from->boxes->head; e; e = e->next)
+        all.push_back(object_atom(e->thing));
+    ASSERT_EQ(all.size(), 4);
+    for (const int number : {1, 2})
+        make_keeper(to, number);
+    _dictionary* d = nullptr;
+    jpatchercontroller_copytodictionary(from->controller, 4, all.data(), &d);
+    const _jbox* const others[] = {jpatcher_getboxfromid(to, "obj-1"_sym),
+                                   jpatcher_getboxfromid(to, "obj-2"_sym)};
+    {
+        const ForeignBoxes foreign(to);
+        jpatchercontroller_pastefromdictionary(to->controller, d, 0);
+    }
+    object_free(d);
+    void* pasted = nullptr;
+    std::vector<keeper*> copies;
+    for (const linklistelem* e = to->boxes->head; e; e = e->next)
+        if (object_classname(e->thing) == "preset"_sym)
+            pasted = e->thing;
+        else if (e->thing != others[0] && e->thing != others[1])
+            copies.push_back((keeper*)e->thing);
+    ASSERT_TRUE(pasted);
+    object_method_parse(pasted, "int"_sym, "1", nullptr);
+    std::string found;
+    for (const keeper* const each : copies)
+        found += std::string(each->box.varname->name) + " " + std::to_string(each->value) + "; ";
+    EXPECT_EQ(found, "k1[1] 1; k2[1] 2; k3 3; ");
 }
 
 // Each way in which objects tell a preset of themselves, and what they get back.
