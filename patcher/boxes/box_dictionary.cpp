@@ -384,8 +384,12 @@ void jbox_retypesettings(void* held, const std::function<void()>& retype) {
             jbox_rememberedited(held, name, false);
 }
 
-// A text with placeholders gives each copy of a part settings of its own.
+// A text with placeholders gives each copy of a part settings of its own. What is copied or cut may
+// be pasted where nothing stands for these.
 static bool has_placeholders(void* held) {
+    const Road road = Passage::road();
+    if (road == Road::copy || road == Road::cut || road == Road::moved)
+        return false;
     void* box = nullptr;
     object_obex_lookup(held, "#B"_sym, &box);
     return box && jbox_frozentext(box);

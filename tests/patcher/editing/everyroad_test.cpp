@@ -558,6 +558,30 @@ TEST_F(EveryRoad, LeavesPlaceholdersInSettings) {
     EXPECT_GT(tried, 100);
 }
 
+// Nothing stands for its placeholders where they are pasted.
+TEST_F(EveryRoad, LeadsOutOfPartsWithTheirSettings) {
+    write("part.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "t", "text": "table @size #1"}}]}})");
+    const Searched searched(id());
+    _jbox* const holder =
+        make("part", R"({"box": {"id": "part", "zubclass": "newobj", "text": "part 77"}})");
+    auto* const part = (_jpatcher*)jpatcher_subpatcherfrombox_withindex(holder, 0);
+    ASSERT_TRUE(part);
+    const atom table = symbol_atom("t");
+    for (const auto take :
+         {+[](void*in, const atom*box) { return jpatchercontroller_copyboxes(in, 1, box, 0); },
+          +[](void*in, const atom*box) { return jpatchercontroller_cutboxes(in, 1, box); }}) {
+        EXPECT_EQ(saved_box(jpatcher_getboxfromid(part, "t"_sym)).find("size\""),
+                  std::string::npos);
+        take(part->controller, &table);
+        jpatchercontroller_paste(x);
+        void* const pasted = jpatcher_boxlist(p)->tail->thing;
+        EXPECT_EQ(object_attr_getlong(jbox_get_object(pasted), "size"_sym), 77);
+        object_free(pasted);
+    }
+    posted();
+}
+
 // Copies get others.
 TEST_F(EveryRoad, LeavesPartsTheNamesThatTheyMakeOfTheirNumbers) {
     write("inner.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
