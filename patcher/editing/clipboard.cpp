@@ -7,6 +7,7 @@
 #include "kernel/object/watch.h"
 #include "kernel/text/atomtext.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
 #include "patcher/loadbangs.h"
@@ -379,6 +380,10 @@ bool clipboard_isbackin(const _jpatcher* x) {
     return back_in() == x && clipboard_isown();
 }
 
+bool clipboard_movesfrom(const symbol* patcher) {
+    return s_moved.boxes && s_moved.patcher == patcher;
+}
+
 Owned<_dictionary> clipboard_takemoved() {
     if (back_in() || !clipboard_isown())
         s_moved = {};
@@ -387,7 +392,8 @@ Owned<_dictionary> clipboard_takemoved() {
 }
 
 _dictionary* clipboard_moved(const symbol* move) {
-    _dictionary* const boxes = clipboard_isown() ? s_moved.boxes.get() : nullptr;
+    _dictionary* const boxes =
+        clipboard_isown() && !editorlog_isread() ? s_moved.boxes.get() : nullptr;
     return boxes && text_at(boxes, "##move##"_sym) == move ? boxes : nullptr;
 }
 

@@ -61,9 +61,11 @@ void clipboard_bringfiles(_jpatcher* x); // the boxes are about to be pasted the
 // lies on the clipboard.
 void clipboard_moves(const _jpatcher* from, std::vector<symbol*> ids, Owned<_dictionary> boxes);
 Owned<_dictionary> clipboard_takemoved();
-bool clipboard_isbackin(const _jpatcher* x); // undo has brought them back there, until then
+bool clipboard_isbackin(const _jpatcher* x);     // undo has brought them back there, until then
+bool clipboard_movesfrom(const symbol* patcher); // by its id, as it may have gone
 // Undo of that pasting lets them go on once more, as they are then: their records, until something
-// else lies on the clipboard. `move` is the name under "##move##".
+// else lies on the clipboard. `move` is the name under "##move##". A log that is read tells of
+// other ones, though the program that wrote it may be this one.
 _dictionary* clipboard_moved(const symbol* move);
 void clipboard_setpasted(const symbol* move, bool pasted);
 bool clipboard_haslanded(); // those that lie there have gone on somewhere, or are back

@@ -192,10 +192,22 @@ static void play_controls(_jpatcher* patcher, const std::vector<atom>& boxes) {
     eventcontext_end();
 }
 
+// Cords that wait for a box or a port don't mean its copy.
+static long paste_copies(jpatchercontroller* x, _dictionary* d) {
+    const std::vector<symbol*> ids = ids_tobepasted(d);
+    _dictionary* const before = std::exchange(x->patcher->namechanges, dictionary_new());
+    for (symbol* const id : ids)
+        if (is_awaited(x, id))
+            give_newid(x->patcher, id, {ids.begin(), ids.end()});
+    const long result = jpatcher_pastefromdictionary(x->patcher, d);
+    object_free(std::exchange(x->patcher->namechanges, before));
+    return result;
+}
+
 static long paste_boxes(jpatchercontroller* x, _dictionary* d) {
     symbol* const move = text_at(d, "##move##"_sym);
     if (!*move->name)
-        return jpatcher_pastefromdictionary(x->patcher, d);
+        return paste_copies(x, d);
     BoxIds ids;
     for (_dictionary* const each : records_in(d, "boxes"_sym, "box"_sym))
         ids[text_at(each, "id"_sym)];
@@ -205,7 +217,6 @@ static long paste_boxes(jpatchercontroller* x, _dictionary* d) {
         id = jpatcher_getnamechange(x->patcher, old);
     object_free(std::exchange(x->patcher->namechanges, before));
     movedboxes_pasted(x, move, ids);
-    make_waitingcords(x); // redo of "Cut" may have left some, as undo does
     return result;
 }
 

@@ -313,6 +313,12 @@ static void wait_there(jpatchercontroller* there, const std::vector<Record>& cor
     }
 }
 
+void reserve_idsaround(const jpatchercontroller* x, _jpatcher* inner) {
+    patcher_reserveids(inner, patcher_reservedids(x->patcher));
+    for (const linklistelem* e = x->patcher->boxes->head; e; e = e->next)
+        patcher_reserveid(inner, ((const _jbox*)e->thing)->id);
+}
+
 static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     const Passage passage(Road::across);
     std::vector<atom> boxes;
@@ -388,8 +394,10 @@ static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom
     const RecordedCrossing crossing(x, false, id, ids, {-dx, -dy});
     jpatchercontroller_removeobjects(x, (long)boxes.size(), boxes.data());
     make(x, made, cords);
-    if (const _jpatcher* const inner = packed_patcher(jpatcher_getboxfromid(x->patcher, id)))
+    if (_jpatcher* const inner = packed_patcher(jpatcher_getboxfromid(x->patcher, id))) {
+        reserve_idsaround(x, inner);
         wait_there((jpatchercontroller*)inner->controller, waiting_cords(x), ids, {dx, dy});
+    }
     return KERR_NONE;
 }
 
@@ -472,14 +480,17 @@ std::vector<_jbox*> packed_boxes(const _jpatcher* inner, const BoxIds& known) {
 }
 
 // No new id is that of another one of these boxes: some refer to each other by them, as presets do.
+// The subpatcher may be a copy, whose boxes have the ids of those that cords wait for.
 static BoxIds choose_ids(_jpatcher* around, const std::vector<_jbox*>& boxes) {
+    const auto* const x = (const jpatchercontroller*)around->controller;
     BoxIds ids;
     std::set<symbol*> taken;
     for (const _jbox* const box : boxes)
         taken.insert(box->id);
     for (const _jbox* const box : boxes) {
         symbol* id = box->id;
-        while (jpatcher_getboxfromid(around, id) || (id != box->id && taken.contains(id)))
+        while (jpatcher_getboxfromid(around, id) || is_awaited(x, id) ||
+               (id != box->id && taken.contains(id)))
             id = jpatcher_newobjid(around);
         ids[box->id] = id;
     }

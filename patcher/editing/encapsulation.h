@@ -20,6 +20,9 @@ std::vector<_jpatchline*> lines_of(const _jpatcher* patcher); // the oldest firs
 _jpatcher* packed_patcher(_jbox* box); // that can be unpacked; or null
 std::vector<_jbox*> packed_boxes(const _jpatcher* inner, const BoxIds& known); // without new ports
 
+// Steps of undo in packed boxes may know those that stay by their ids: no new box gets these.
+void reserve_idsaround(const jpatchercontroller* x, _jpatcher* inner);
+
 // The cords of the boxes in a subpatcher, as they lie once it is unpacked: those among them, and
 // those that lead out of it and into it. `by`: how far a box lies from its place inside.
 std::vector<Record> cords_among(const _jpatcher* inner, const BoxIds& ids, const _pt& by);

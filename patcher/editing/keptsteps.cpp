@@ -2,8 +2,11 @@
 
 #include "kernel/object/heldvalue.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/passage.h"
+#include "patcher/editing/clipboard.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/editing/waitingcords.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "zub/dictionary.h"
@@ -18,8 +21,9 @@ namespace {
 struct KeptSteps {
     undomanager* undo = nullptr; // once the patcher is gone, until another one takes it
     long savedserial = 0;
-    bool changed = false; // in a way that no step tells
-    ReservedIds ids;      // which the steps may refer to
+    bool changed = false;     // in a way that no step tells
+    ReservedIds ids;          // which the steps may refer to
+    symbol* around = nullptr; // the id of the patcher around, whose cords they may bring back
     ~KeptSteps() { object_free(undo); }
 };
 
@@ -50,6 +54,8 @@ void steps_append(const _jpatcher* x, _dictionary* d) {
     if (!undo->reference)
         return;
     const auto& steps = ((heldvalue<StepsReference>*)undo->reference)->value->steps;
+    const auto* const around = (const _jpatcher*)jpatcher_getparentpatcher((void*)x);
+    steps->around = around ? jpatcher_patcherid(around) : nullptr;
     if (auto* const reference = new_held(StepsReference{steps, undomanager_topserialnumber(undo)}))
         dictionary_appendobject(d, "##steps##"_sym, reference);
 }
@@ -78,6 +84,27 @@ static void give_steps(const _linklist* stack, jpatchercontroller* to) {
     }
 }
 
+// Whether its box lies elsewhere now. A patcher around that was made anew is the same one.
+static bool is_moved(const _jpatcher* x, const symbol* from) {
+    const auto* const around = (const _jpatcher*)jpatcher_getparentpatcher((void*)x);
+    return around && from && from != jpatcher_patcherid(around) && Passage::road() < Road::across &&
+           (jpatcher_frompatcherid((symbol*)from) || clipboard_movesfrom(from));
+}
+
+// What lay outside isn't there. Cords wait where the box was, as it may come back.
+static void leave_outside(const _jpatcher* x, _linklist* messages, const _jpatcher* from) {
+    for (long i = messages->count; i--;) {
+        const auto* const each = (const invocation*)linklist_getindex(messages, i);
+        const bool cords = each->message == "newoutercords"_sym;
+        if (!cords && each->message != "setoutercorners"_sym)
+            continue;
+        if (cords && from && !jpatcher_getboxfromid((void*)x, atom_getsym(each->atoms)))
+            for (long cord = 1; cord < each->count; ++cord)
+                let_wait((jpatchercontroller*)from->controller, each->atoms + cord);
+        linklist_deleteindex(messages, i);
+    }
+}
+
 void steps_take(_jpatcher* x, _dictionary* d) {
     auto* const controller = (jpatchercontroller*)x->controller;
     const auto* const reference = held_in<StepsReference>(d, "##steps##"_sym);
@@ -93,8 +120,15 @@ void steps_take(_jpatcher* x, _dictionary* d) {
     x->savedserial = steps.savedserial;
     controller->contentschanged = steps.changed;
     patcher_reserveids(x, steps.ids);
-    for (const _linklist* stack : {undo->undostack, undo->redostack})
+    const bool moved = is_moved(x, steps.around);
+    const auto* const from = (const _jpatcher*)jpatcher_frompatcherid(steps.around);
+    for (const _linklist* stack : {undo->undostack, undo->redostack}) {
         give_steps(stack, controller);
+        for (const linklistelem* e = moved ? stack->head : nullptr; e; e = e->next)
+            for (_linklist* const list : {((const undoable_command*)e->thing)->do_list,
+                                          ((const undoable_command*)e->thing)->undo_list})
+                leave_outside(x, list, from);
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -309,11 +309,13 @@ static void renew_cords(const Crossing& c, _jpatcher* patcher) {
 static long endcrossing(jpatchercontroller* x, symbol*, long, atom*) {
     const std::unique_ptr<Crossing> ended = std::move(s_crossing);
     undoable_command* const step = running(x);
-    if (!ended || ended->x != x || !step || ended->present.empty())
+    if (!ended || ended->x != x)
         return KERR_NONE;
     _jpatcher* const patcher =
         ended->out ? x->patcher : packed_patcher(jpatcher_getboxfromid(x->patcher, ended->holder));
-    if (patcher)
+    if (patcher && !ended->out)
+        reserve_idsaround(x, patcher);
+    if (patcher && step && !ended->present.empty())
         renew_cords(*ended, patcher);
     return KERR_NONE;
 }

@@ -116,8 +116,11 @@ Cord come_back(const ObjectWatch& watched, const Arguments& cord) {
                               jbox_findport(destination, false, to.ports, to.index)))
         return Cord::there;
     const bool marks = has_file(source) || has_file(destination);
+    const ObjectWatch sender(source); // objects hear of the cord, and may free anything
     atom made;
     jpatcher_newpatchline(patcher, "newpatchline"_sym, 1, (atom*)cord.data(), &made);
+    if (!watched || !sender)
+        return Cord::made;
     if (!atom_getobj(&made))
         return Cord::waits; // another box may have the id for now
     if (marks)
@@ -309,6 +312,26 @@ Owned<_dictionary> take_waitingcord(const jpatchercontroller* x, const atom* cor
     return record;
 }
 
+static bool has_cordfor(const jpatchercontroller* x, const symbol* box, const symbol* port) {
+    const auto is_meant = [=](const end& each) {
+        return each.box == box && (!port || each.port() == port);
+    };
+    return x->waiting && std::ranges::any_of(x->waiting->cords, [&](const Arguments& cord) {
+               const auto [from, to, source, destination] = ends_of(x->patcher, cord);
+               return (is_meant(from) && destination && has_port(destination, false, to)) ||
+                      (is_meant(to) && source && has_port(source, true, from));
+           });
+}
+
+bool is_awaited(const jpatchercontroller* x, const symbol* box) {
+    const _jbox* const holder = x->patcher->box;
+    const auto* const outer =
+        holder && holder->patcher
+            ? (const jpatchercontroller*)((const _jpatcher*)holder->patcher)->controller
+            : nullptr;
+    return has_cordfor(x, box, nullptr) || (outer && has_cordfor(outer, holder->id, box));
+}
+
 std::vector<Owned<_dictionary>> waiting_cords(const jpatchercontroller* x) {
     std::vector<Owned<_dictionary>> all;
     if (x->waiting)
@@ -317,8 +340,19 @@ std::vector<Owned<_dictionary>> waiting_cords(const jpatchercontroller* x) {
     return all;
 }
 
+// Its boxes were packed while it waited, which can be undone.
+static void forget_around(const _jpatcher* inner, const ends& cord) {
+    while (auto* const around = (_jpatcher*)jpatcher_getparentpatcher((void*)inner)) {
+        if (!jpatcher_getboxfromid(around, cord.from.box) &&
+            !jpatcher_getboxfromid(around, cord.to.box))
+            forget((const jpatchercontroller*)around->controller, cord);
+        inner = around;
+    }
+}
+
 static void forget_everywhere(const jpatchercontroller* x, const ends& cord) {
     forget(x, cord);
+    forget_around(x->patcher, cord);
     drop_inside(x, cord.from, cord);
     drop_inside(x, cord.to, cord);
 }

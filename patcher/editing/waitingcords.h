@@ -35,7 +35,7 @@ private:
 // Undo and redo run in one patcher at a time. A cord, {"patchline": ...}, may need a port that only
 // those inside can bring back, or a box that only those around can.
 bool has_numberedport(_jbox* box, bool outlet, long number); // missing objects have any
-bool leads_to_port(const atom* cord); // that a box inside makes
+bool leads_to_port(const atom* cord);                        // that a box inside makes
 bool lacks_port(const jpatchercontroller* x, const atom* cord);
 void let_wait(jpatchercontroller* x, const atom* cord);
 // They remove a port of this patcher, with the cords outside that "newoutercords" would make again.
@@ -43,6 +43,9 @@ void let_wait(jpatchercontroller* x, const atom* cord);
 void let_waitoutside(const jpatchercontroller* x, const Arguments& cords);
 // As the cord was when its port went, which a step may not know either; or null.
 Owned<_dictionary> take_waitingcord(const jpatchercontroller* x, const atom* cord);
+// Whether nothing but this box is missing for one of them, or one outside that led to its port. A
+// copy of it gets another id.
+bool is_awaited(const jpatchercontroller* x, const symbol* box);
 std::vector<Owned<_dictionary>> waiting_cords(const jpatchercontroller* x); // copies of all
 // They have run: what came may be what cords wait for, in this patcher and around it.
 void make_waitingcords(const jpatchercontroller* x);

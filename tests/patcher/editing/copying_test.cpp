@@ -440,6 +440,123 @@ TEST_F(Copying, BringsBackTheCordsOutsideOfInletsThatWereCut) {
     EXPECT_EQ(p->lines->count, 0);
 }
 
+// Undo in a subpatcher that lies elsewhere by now finds no cords there, but where it was.
+TEST_F(Copying, LeavesTheCordsOutsideOfInletsWhereTheyWere) {
+    new_box(p, R"({"id": "obj-1", "text": "int"})", "newobj");
+    new_box(p, R"({"id": "s", "text": "p", "patcher": {"boxes": [
+        {"box": {"zubclass": "inlet", "id": "i"}}]}})",
+            "newobj");
+    new_box(p, R"({"id": "q", "text": "p", "patcher": {"boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "int"}}]}})",
+            "newobj");
+    const auto controller = [](_jbox* box) {
+        return (jpatchercontroller*)((_jpatcher*)jbox_get_object(box))->controller;
+    };
+    connect(box("obj-1"), 0, box("s"), 0);
+    _jpatcher* const q = controller(box("q"))->patcher;
+    const atom port = symbol_atom("i");
+    jpatchercontroller_removeobjects(controller(box("s")), 1, &port);
+    send("cut", {"s"});
+    jpatchercontroller_paste(q->controller);
+    record_waitingboxes();
+    _jbox* const moved = jpatcher_getboxfromid(q, "s"_sym);
+    ASSERT_TRUE(moved);
+    EXPECT_EQ(jpatchercontroller_undo(controller(moved)), 0);
+    EXPECT_EQ(jbox_numinlets(moved), 1);
+    EXPECT_EQ(cords_of(q), "");
+    for (int i = 0; i < 2; ++i) {
+        jpatchercontroller_undo(q->controller);
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(cords_of(p), "obj-1:0-s:0");
+        jpatchercontroller_redo(x);
+        jpatchercontroller_redo(q->controller);
+        EXPECT_EQ(cords_of(q), "");
+    }
+    jpatchercontroller_undo(q->controller);
+    jpatchercontroller_undo(x);
+
+    // Packed alone, beside a new box.
+    jpatchercontroller_removeobjects(controller(box("s")), 1, &port);
+    for (const bool redone : {false, true}) {
+        if (redone) {
+            jpatchercontroller_undo(x);
+            jpatchercontroller_redo(x);
+        } else {
+            send("encapsulate", {"s"});
+        }
+        _jpatcher* pack = nullptr;
+        for (const linklistelem* e = p->boxes->head; e; e = e->next)
+            if (auto* const inner = (_jpatcher*)jpatcher_subpatcherfrombox_withindex(e->thing, 0))
+                pack = jpatcher_getboxfromid(inner, "s"_sym) ? inner : pack;
+        ASSERT_TRUE(pack);
+        new_box(pack, R"({"text": "int"})", "newobj");
+        jpatchercontroller* const inside = controller(jpatcher_getboxfromid(pack, "s"_sym));
+        jpatchercontroller_undo(inside);
+        EXPECT_EQ(cords_of(pack), "");
+        jpatchercontroller_redo(inside);
+    }
+}
+
+// Cords that wait for a box or a port aren't for another one that takes its id.
+TEST_F(Copying, GivesCopiesNoCordsThatWaitForTheFirst) {
+    const auto inside = [this] {
+        return (jpatchercontroller*)((_jpatcher*)jbox_get_object(box("s")))->controller;
+    };
+    const auto add_subpatcher = [this] {
+        new_box(p, R"({"id": "s", "text": "p", "patcher": {"boxes": [
+            {"box": {"zubclass": "inlet", "id": "i"}}]}})",
+                "newobj");
+        connect(box("a"), 0, box("s"), 0);
+    };
+    const auto undo_and_redo = [](jpatchercontroller* in) {
+        jpatchercontroller_undo(in);
+        jpatchercontroller_redo(in);
+    };
+    make({"a", "b"});
+    add_subpatcher();
+    const atom port = symbol_atom("i");
+    jpatchercontroller_copyboxes(inside(), 1, &port, 0);
+    jpatchercontroller_removeobjects(inside(), 1, &port);
+    undo_and_redo(inside());
+    jpatchercontroller_paste(inside());
+    record_waitingboxes();
+    send("hide", {"b"});
+    undo_and_redo(x);
+    EXPECT_EQ(jbox_numinlets(box("s")), 1);
+    EXPECT_EQ(cords_of(p), "");
+    jpatchercontroller_undo(inside());
+    jpatchercontroller_undo(inside());
+    EXPECT_EQ(cords_of(p), "a:0-s:0");
+
+    // A copy of the subpatcher that it was packed into is unpacked.
+    jpatchercontroller_removeobjects(inside(), 1, &port);
+    send("encapsulate", {"a"});
+    jpatchercontroller_undo(inside());
+    _jbox* const pack = (_jbox*)p->boxes->tail->thing;
+    call(jpatchercontroller_duplicateboxes, {pack->id->name});
+    send("deencapsulate", {((_jbox*)p->boxes->tail->thing)->id->name});
+    undo_and_redo(x);
+    EXPECT_EQ(cords_of(p), "");
+    for (int i = 0; i < 3; ++i)
+        jpatchercontroller_undo(x);
+    EXPECT_EQ(cords_of(p), "a:0-s:0");
+
+    // Removed where both ends were packed, it doesn't come back out.
+    jpatchercontroller_removeobjects(inside(), 1, &port);
+    undo_and_redo(inside());
+    send("encapsulate", {"a", "s"});
+    auto* const packed = (_jpatcher*)jbox_get_object(p->boxes->tail->thing);
+    jpatchercontroller_undo(
+        ((_jpatcher*)jbox_get_object(jpatcher_getboxfromid(packed, "s"_sym)))->controller);
+    ASSERT_EQ(cords_of(packed), "a:0-s:0");
+    const atom cord = object_atom(packed->lines->head->thing);
+    jpatchercontroller_removelines(packed->controller, 1, &cord);
+    jpatchercontroller_undo(x);
+    jpatchercontroller_undo(x);
+    ASSERT_TRUE(box("s"));
+    EXPECT_EQ(cords_of(p), "");
+}
+
 // Undo in another window may still ask for the box that had the id.
 TEST_F(Copying, GivesForeignBoxesNoIdsOfThoseThatHaveGone) {
     _jpatcher* const other = new_patcher();
