@@ -1,7 +1,9 @@
 #include "files/userfolders/dialogfolders.h"
 
+#include "files/paths/writingthread.h"
 #include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
+#include "files/userfolders/settingsfile.h"
 #include "kernel/upcalls.h"
 #include "platform/desktop.h"
 #include "zub/dictionary.h"
@@ -91,16 +93,17 @@ static void read_folders() {
 void fileutils_init() {
     gensym("dialog_setkey")->thing = (void*)dialog_setkey;
     s_folders.clear();
+    if (t_pathid preferences = 0; !preferences_path(nullptr, 0, &preferences))
+        settings_begin(FILE_NAME, preferences, settings_read(FILE_NAME, preferences));
     read_folders();
 }
 
-void fileutils_saveprefs() {
-    t_pathid preferences = 0;
-    if (std::none_of(s_folders.begin(), s_folders.end(),
-                     [](const dialogfolder& entry) { return entry.changed; }) ||
-        preferences_savefolder(FILE_NAME, &preferences))
-        return;
-    read_folders();
+static bool has_changes() {
+    return std::any_of(s_folders.begin(), s_folders.end(),
+                       [](const dialogfolder& entry) { return entry.changed; });
+}
+
+static void save(t_pathid preferences, decltype(settings_save)* write) {
     binbuf* const buffer = textpreferences_open();
     if (!buffer)
         return;
@@ -112,7 +115,20 @@ void fileutils_saveprefs() {
         fileformat_filetypetosym(entry.key, &key);
         textpreferences_add(buffer, "sss", gensym("setdialogpath"), key, gensym(pathname));
     }
-    if (textpreferences_close(buffer, FILE_NAME, preferences))
+    if (_dictionary* const lines = settings_lines(buffer))
+        write(FILE_NAME, preferences, nullptr, lines);
+}
+
+// At the end: with what other programs have chosen by then.
+void fileutils_saveprefs() {
+    t_pathid preferences = 0;
+    if (!has_changes() || preferences_savefolder(FILE_NAME, &preferences))
+        return;
+    writing_finish();
+    read_folders();
+    settings_begin(FILE_NAME, preferences, settings_read(FILE_NAME, preferences));
+    save(preferences, settings_save);
+    if (settings_failed(FILE_NAME, preferences))
         return;
     for (dialogfolder& entry : s_folders)
         entry.changed = false;
@@ -124,8 +140,9 @@ void fileutils_saveprefs() {
 static void remember(uint32_t key, t_pathid folder, bool cancelled) {
     if (key)
         fileutils_savedialogpath(key, folder, cancelled);
-    if (key && !cancelled)
-        fileutils_saveprefs();
+    if (t_pathid preferences = 0;
+        key && !cancelled && has_changes() && !preferences_savefolder(FILE_NAME, &preferences))
+        save(preferences, settings_save_later);
 }
 
 short open_dialog(char* name, t_pathid* path, uint32_t* type, const uint32_t* types, short count) {

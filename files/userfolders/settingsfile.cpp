@@ -169,8 +169,8 @@ bool take_used(_dictionary* before, _dictionary* now, _dictionary* into, symbol*
     return true;
 }
 
-// Of a list in which each place has a record of its own, as the colours of a palette, only those
-// that were changed here. False when it is no such list.
+// Of a list in which each place has a record of its own, as palettes and their colours, only what
+// was changed here. False when it is no such list.
 bool take_places(_dictionary* before, _dictionary* now, _dictionary* into, symbol* key) {
     const std::vector<_dictionary*> old = dictionaries_in(before, key),
                                     ours = dictionaries_in(now, key),
@@ -182,9 +182,11 @@ bool take_places(_dictionary* before, _dictionary* now, _dictionary* into, symbo
         count != (long)ours.size())
         return false;
     std::vector<atom> all(ours.size());
-    for (size_t i = 0; i < all.size(); ++i)
-        atom_setobj(&all[i],
-                    dictionary_clone(text_of(old[i]) == text_of(ours[i]) ? theirs[i] : ours[i]));
+    for (size_t i = 0; i < all.size(); ++i) {
+        _dictionary* const merged = dictionary_clone(theirs[i]);
+        settings_takechanges(old[i], ours[i], merged);
+        atom_setobj(&all[i], merged);
+    }
     dictionary_appendatoms(into, key, count, all.data());
     return true;
 }
@@ -282,6 +284,18 @@ _dictionary* settings_lines(std::string_view messages) {
                                   1);
         at = end + 1;
     }
+    return lines;
+}
+
+_dictionary* settings_lines(binbuf* messages) {
+    _dictionary* lines = nullptr;
+    long size = 0;
+    if (const sysmem_handle text = sysmem_newhandle(0)) {
+        if (!binbuf_totext(messages, text, &size))
+            lines = settings_lines({*text, (size_t)size});
+        sysmem_freehandle(text);
+    }
+    object_free(messages);
     return lines;
 }
 

@@ -9,6 +9,7 @@
 // each of which counts for itself. A file of messages (".txt") has its lines as keys.
 #pragma once
 
+#include "zub/binbuf.h"
 #include "zub/dictionary.h"
 #include "zub/path.h"
 
@@ -18,6 +19,7 @@
 void settings_begin(const char* name, t_pathid folder, _dictionary* values);
 _dictionary* settings_read(const char* name, t_pathid folder); // as it stands; empty without one
 _dictionary* settings_lines(std::string_view messages);
+_dictionary* settings_lines(binbuf* messages); // frees them; null without memory
 
 void settings_save(const char* name, t_pathid folder, symbol* key, _dictionary* values);
 void settings_save_later(const char* name, t_pathid folder,

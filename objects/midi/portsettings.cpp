@@ -6,7 +6,6 @@
 #include "objects/midi/system.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
-#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -177,21 +176,10 @@ static void add_port(binbuf* file, const PortSettings::saved& port) {
                            output);
 }
 
-static std::string text_of(binbuf* file) {
-    std::string text;
-    long size = 0;
-    if (const sysmem_handle handle = sysmem_newhandle(0)) {
-        if (!binbuf_totext(file, handle, &size))
-            text.assign(*handle, (size_t)size);
-        sysmem_freehandle(handle);
-    }
-    return text;
-}
-
-std::string PortSettings::describe(_sysmididriver* driver) const {
+_dictionary* PortSettings::describe(_sysmididriver* driver) const {
     binbuf* const file = textpreferences_open();
     if (!file)
-        return "";
+        return nullptr;
     textpreferences_add(file, "sss", gensym("midi"), gensym("driverselect"), gensym(""));
     for (const long isinput : {1L, 0L}) {
         for_each_port(isinput, [&](const _midiportinfo* port) {
@@ -204,9 +192,7 @@ std::string PortSettings::describe(_sysmididriver* driver) const {
                 add_port(file, each);
     }
     getfn(driver, gensym("saveprefs"))(driver, gensym("#MD"), file); // posts an error without one
-    std::string text = text_of(file);
-    object_free(file);
-    return text;
+    return settings_lines(file);
 }
 
 void PortSettings::write() {
@@ -216,8 +202,8 @@ void PortSettings::write() {
     for_each_driver([&](_sysmididriver* driver) {
         if (std::find(ready.begin(), ready.end(), driver->name) == ready.end())
             return;
-        if (const std::string text = describe(driver); !text.empty())
-            settings_save_later(file_name(driver).c_str(), folder, nullptr, settings_lines(text));
+        if (_dictionary* const lines = describe(driver))
+            settings_save_later(file_name(driver).c_str(), folder, nullptr, lines);
     });
 }
 

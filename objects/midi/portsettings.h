@@ -5,10 +5,10 @@
 #pragma once
 
 #include "zub/binbuf.h"
+#include "zub/dictionary.h"
 #include "zub/mididriver.h"
 #include "zub/qelem.h"
 
-#include <string>
 #include <vector>
 
 class PortSettings {
@@ -51,7 +51,7 @@ private:
     };
     bool is_taken(int16_t saved::*what, int16_t value, long isinput) const;
     void number(_midiportinfo* port, long isinput) const;
-    std::string describe(_sysmididriver* driver) const; // its file
+    _dictionary* describe(_sysmididriver* driver) const; // its file; null without memory
 
     std::vector<saved> absent;
     std::vector<key> named;            // in the file that is being read

@@ -1,5 +1,6 @@
 #include "ui/inspector/recentattributes.h"
 
+#include "files/userfolders/preferencefolder.h"
 #include "files/userfolders/settingsfile.h"
 #include "kernel/checks.h"
 #include "kernel/containers/dictionaryparts.h"
@@ -10,6 +11,7 @@
 #include "zub/dictionary.h"
 #include "zub/object.h"
 #include "zub/preferences.h"
+#include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
 
@@ -37,10 +39,19 @@ static fifo* ofclass(const symbol* name) {
     return list;
 }
 
+static void save_soon(void*, symbol*, long, atom*) {
+    if (t_pathid folder = 0; !preferences_savefolder(file_name, &folder))
+        jinspector_saverecent(folder);
+}
+
 void jinspector_addrecent(void* x, symbol* name, long isbox) {
     main_thread_only();
-    if (object_attr_inspectable(x, name))
-        fifo_add_unique(isbox ? ofboxes() : ofclass(object_classname(x)), name);
+    if (!object_attr_inspectable(x, name))
+        return;
+    fifo* const list = isbox ? ofboxes() : ofclass(object_classname(x));
+    if (!fifo_contains(list, name)) // their order can wait for the preferences
+        defer_low(nullptr, (method)save_soon, nullptr, 0, nullptr);
+    fifo_add_unique(list, name);
 }
 
 long jinspector_isrecent(void* x, symbol* name, long isbox) {
@@ -79,7 +90,7 @@ void jinspector_loadrecent(t_pathid folder) {
     main_thread_only();
     _dictionary* d = nullptr;
     if (!path_exists(folder, file_name) || dictionary_read(file_name, folder, &d) || !d)
-        return;
+        d = dictionary_new();
     for (symbol* const key : keys_of(d)) {
         long count = 0;
         atom* atoms = nullptr;

@@ -1,3 +1,4 @@
+#include "files/paths/writingthread.h"
 #include "files/types/filetype.h"
 #include "files/userfolders/dialogfolders.h"
 #include "files/userfolders/preferencefolder.h"
@@ -9,11 +10,14 @@
 #include "zub/object.h"
 #include "zub/symbol.h"
 
+#include <atomic>
+#include <chrono>
 #include <cstring>
 #include <fstream>
 #include <functional>
 #include <iterator>
 #include <string>
+#include <thread>
 #include <utility>
 
 namespace {
@@ -83,6 +87,7 @@ TEST_F(FileDialogs, RememberOneFolderForEachPurpose) {
     EXPECT_EQ(known, songs);
 
     const auto written = [] {
+        writing_finish();
         t_pathid folder = 0;
         char file[PATH_NAME_SIZE] = "";
         preferences_path(nullptr, 1, &folder);
@@ -97,6 +102,24 @@ TEST_F(FileDialogs, RememberOneFolderForEachPurpose) {
     EXPECT_NE(save(&path), 0);
     fileutils_saveprefs();
     EXPECT_EQ(written().find("setdialogpath ab "), std::string::npos);
+}
+
+TEST_F(FileDialogs, DontWaitForTheDisk) {
+    t_pathid path = 0, preferences = 0;
+    preferences_path(nullptr, 1, &preferences);
+    path_deletefile("zubdialogpaths.txt", preferences);
+    std::atomic<bool> closed = false;
+    writing_add([&] { // the disk is slow
+        for (int i = 0; i < 1000 && !closed; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    });
+    s_dialog = {0, 0, id("slow"), 0};
+    dialog_setkey(key);
+    EXPECT_EQ(save(&path), 0);
+    EXPECT_FALSE(path_exists(preferences, "zubdialogpaths.txt"));
+    closed = true;
+    writing_finish();
+    EXPECT_TRUE(path_exists(preferences, "zubdialogpaths.txt"));
 }
 
 // A clock or a script may open a second one.

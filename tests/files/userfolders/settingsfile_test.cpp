@@ -121,6 +121,8 @@ TEST_F(SettingsFile, KeepsRecordsThatOthersHaveChanged) {
     const std::pair<const char*, const char*> cases[] = {
         {R"({"all": [{"c": 1}, {"c": 5}, {"c": 3}]})",
          R"({"all": [{"c": 9}, {"c": 5}, {"c": 3}]})"},
+        {R"({"all": [{"c": 1, "d": 4}, {"c": 2}, {"c": 3}]})",
+         R"({"all": [{"c": 9, "d": 4}, {"c": 2}, {"c": 3}]})"}, // both have changed the first
         {R"({"all": [{"c": 1}, {"c": 5}]})", R"({"all": [{"c": 1}, {"c": 5}]})"}, // one is gone
     };
     for (const auto& [now, then] : cases) {

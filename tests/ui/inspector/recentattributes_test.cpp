@@ -1,4 +1,5 @@
 #include "files/paths/writingthread.h"
+#include "kernel/containers/dictionary_files.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
@@ -9,8 +10,12 @@
 #include "ui/inspector/tools.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/dictionary.h"
 #include "zub/object.h"
+#include "zub/preferences.h"
+#include "zub/qelem.h"
 #include "zub/sysmem.h"
+#include "zub/textpreferences.h"
 
 #include <functional>
 #include <utility>
@@ -66,6 +71,29 @@ TEST_F(RecentAttributes, KeepTheNewestAndComeBackFromTheirFile) {
     jinspector_loadrecent(id());
     check(); // a damaged file changes nothing
     posted();
+}
+
+// Also by the one that finds no file yet.
+TEST_F(RecentAttributes, AreSavedSoonBesideThoseOfOtherPrograms) {
+    constexpr char file[] = "inspector_recent.zubpref";
+    _jbox* const slider = new_box(new_patcher(), "slider", "{}");
+    t_pathid folder = 0;
+    preferences_path(nullptr, 1, &folder);
+    path_deletefile(file, folder);
+    jinspector_loadrecent(folder);
+    _dictionary* const theirs = dictionary_fromjson(R"({"other class": ["theirs"]})");
+    preferences_writedictionary(theirs, file);
+    object_free(theirs);
+    jinspector_addrecent(slider, "bgcolor"_sym, 0);
+    sched_dequeue();
+    sysqelem_dequeue();
+    writing_finish();
+    _dictionary* all = nullptr;
+    preferences_readdictionary(file, &all);
+    EXPECT_TRUE(dictionary_hasentry(all, "other class"_sym));
+    EXPECT_TRUE(dictionary_hasentry(all, "slider"_sym));
+    object_free(all);
+    path_deletefile(file, folder);
 }
 
 TEST_F(RecentAttributes, AreWhatChangesWhileItIsInspected) {
