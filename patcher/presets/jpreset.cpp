@@ -18,6 +18,7 @@
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/holdshared.h"
 #include "zub/keys.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -66,7 +67,7 @@ object* jpreset_getstorage(jpreset* x) {
     if (d.storagename == ps_ || d.storage || !systhread_ismainthread())
         return d.storage;
     _jbox* const box = jpatcher_resolvebox(patcher_of(&x->box), d.storagename, nullptr);
-    if (!box)
+    if (!box || box->bogus) // a placeholder keeps nothing
         return nullptr;
     d.storage = (object*)jbox_get_object(box);
     object_attach_byptr_register(x, d.storage, "box"_sym);
@@ -152,10 +153,11 @@ static long slot_meant(jpreset* x, long n) {
 
 static void store(jpreset* x, long n) {
     presetdata& d = *x->data;
-    n = jpreset_isbusy(x) ? 0 : slot_meant(x, n);
+    n = jpreset_isbusy(x) || shared_isheld(&d.held) ? 0 : slot_meant(x, n);
     if (!n)
         return;
     if (object* const storage = jpreset_getstorage(x)) {
+        d.slots.clear(n);
         tell_storage(storage, "store"_sym, n);
         read_usedslots(d);
     } else {
@@ -179,9 +181,10 @@ static void store(jpreset* x, long n) {
 
 static void clear(jpreset* x, long n) {
     presetdata& d = *x->data;
-    if (jpreset_isbusy(x) || (n != -1 && !(n = slot_meant(x, n))))
+    if (jpreset_isbusy(x) || shared_isheld(&d.held) || (n != -1 && !(n = slot_meant(x, n))))
         return;
     if (object* const storage = jpreset_getstorage(x)) {
+        d.slots.clear(n);
         tell_storage(storage, "delete"_sym, n);
         read_usedslots(d);
     } else {
@@ -195,30 +198,53 @@ static void clear(jpreset* x, long n) {
     jbox_redraw(&x->box);
 }
 
-// False when the box is gone afterwards.
-static bool recall(jpreset* x, long n) {
+// What a slot brings back may ask for another one, which is refused. A clock may do so in the
+// meantime: its slot comes next, as both at once would leave the controls between them.
+static bool begin_recall(jpreset* x, long n) {
+    presetdata& d = *x->data;
+    const bool byhand = systhread_ismainthread();
+    const SchedulerRegion region(x->box.patcher);
+    if (d.busy) {
+        if (d.byhand && !byhand)
+            d.next = n;
+        return false;
+    }
+    d.busy = true;
+    d.byhand = byhand;
+    return true;
+}
+
+// The next one, or 0 at the end.
+static long end_recall(jpreset* x) {
+    presetdata& d = *x->data;
+    const SchedulerRegion region(x->box.patcher);
+    const long next = std::exchange(d.next, 0);
+    d.busy = next != 0;
+    return next;
+}
+
+// The slot whose states there are now. 0 when the box is gone, or when that slot has yet to come.
+static long recall(jpreset* x, long n) {
     presetdata& d = *x->data;
     if (n < 1 || !is_stored(x, n))
-        return true;
+        return n;
     const ObjectWatch there(x);
     if (object* const storage = jpreset_getstorage(x)) {
         tell_storage(storage, "int"_sym, n);
         if (!there.x)
-            return false;
-    } else if (const presetslot content = d.slots.get(n)) {
-        const auto begin = [&] {
-            const SchedulerRegion region(x->box.patcher);
-            return !d.busy.exchange(true);
-        };
-        if (!begin())
-            return true;
-        if (!d.slots.recall(content))
-            return false;
-        d.busy = false;
+            return 0;
+    } else {
+        if (!begin_recall(x, n))
+            return 0;
+        for (long next = n; next; next = end_recall(x)) {
+            n = next;
+            if (const presetslot content = d.slots.get(n); content && !d.slots.recall(content))
+                return 0;
+        }
     }
     d.current = n;
     jbox_redraw(&x->box);
-    return true;
+    return n;
 }
 
 // --- Messages
@@ -229,8 +255,8 @@ static void convert(jpreset* x) {
 
 static void jpreset_int(jpreset* x, long n) {
     jpreset_getstorage(x); // it knows what is stored
-    if (is_stored(x, n) && recall(x, n))
-        outlet_int(x->recalled, n);
+    if (const long now = is_stored(x, n) ? recall(x, n) : 0)
+        outlet_int(x->recalled, now);
 }
 
 static void jpreset_float(jpreset* x, double n) {
@@ -256,6 +282,11 @@ template <void (*work)(jpreset*, long)> static void on_main(jpreset* x, long n) 
 
 static void jpreset_clearall(jpreset* x) {
     on_main<clear>(x, -1);
+}
+
+// Its slots came back with it.
+static void jpreset_holdshared(jpreset* x, long held) {
+    x->data->held = held == 2;
 }
 
 static void jpreset_name(jpreset* x, symbol* name) {
@@ -294,8 +325,8 @@ static void jpreset_mousedown(jpreset* x, void* view, _pt point, long modifiers)
         d.storing = true;
     } else if (is_stored(x, slot)) {
         const ObjectWatch there(x);
-        if (recall(x, slot))
-            outlet_int(x->recalled, slot);
+        if (const long now = recall(x, slot))
+            outlet_int(x->recalled, now);
         if (!there.x)
             return;
         d.pressed = slot;
@@ -513,6 +544,7 @@ void jpreset_initclass() {
         {"getcaption", (method)jpreset_getcaption}, {"jsave", (method)jpreset_jsave},
         {"assist", (method)jpreset_assist},         {"stdargs", (method)jpreset_stdargs},
         {"appendtold", (method)jpreset_appendtold}, {"taketold", (method)jpreset_taketold},
+        {"holdshared", (method)jpreset_holdshared},
     };
     class_addmessages(c, calls);
     class_register("box"_sym, c);

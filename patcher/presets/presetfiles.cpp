@@ -27,12 +27,10 @@
 
 static zubclass* s_vpreset_class;
 
-// Those of a storage are saved with that. As long as there is none, the box has its own.
+// Those of a storage are saved with that. What was stored while there was none stays the box's own.
 template <class Wanted> static void append_slots(jpreset* x, _dictionary* d, Wanted wanted) {
     if (x->data->storagename != ps_)
         dictionary_appendsym(d, "pattrstorage"_sym, x->data->storagename);
-    if (jpreset_getstorage(x))
-        return;
     const PresetSlots& slots = x->data->slots;
     std::vector<atom> records;
     for (long n = 1; n <= slots.count(); ++n) {

@@ -581,6 +581,27 @@ TEST_F(Preset, StoresWhatAHandSaysWhileAClockBringsASlotBack) {
     EXPECT_EQ(recalled(), "1: b 1 a 1, 2: b 1 a 1, ");
 }
 
+// Neither is lost, and the controls never stand between both.
+TEST_F(Preset, BringsBackWhatAClockAsksForAfterWhatAHandDid) {
+    keeper *const a = add("a"), *const b = add("b");
+    for (long slot = 1; slot <= 2; ++slot) {
+        a->value = b->value = slot;
+        send("store", std::to_string(slot).c_str());
+    }
+    int calls = 0;
+    s_react = [&](keeper*) {
+        if (++calls == 1)
+            std::thread([&] {
+                const SchedulerRegion region(p);
+                ((void (*)(void*, long))zgetfn(x, "int"_sym))(x, 2);
+            }).join();
+    };
+    send("int", "1");
+    EXPECT_EQ(a->value, 2);
+    EXPECT_EQ(b->value, 2);
+    EXPECT_EQ(states(), "sc--");
+}
+
 // The boxes that have the same ids in another patcher are others.
 TEST_F(Preset, KnowsNobodyWhereItIsPastedAlone) {
     const auto pasted = [](_jpatcher* into, std::vector<atom> boxes, _jpatcher* from) {
@@ -1137,6 +1158,41 @@ TEST_F(Preset, KeepsItsSlotsWhileItsStorageIsMissing) {
     object_attr_setsym(x, "pattrstorage"_sym, ps_);
     sched_dequeue();
     EXPECT_FALSE(is_shown());
+}
+
+// A placeholder stands where the storage was. The slots stay until the storage has others there.
+TEST_F(Preset, KeepsItsSlotsBesideThePlaceholderOfItsStorage) {
+    make_storageclass();
+    s_used = {};
+    _dictionary* const placeholder = parse(R"({"varname": "states"})");
+    _jbox* const missing = jpatcher_makejuibogus(p, "no such storage"_sym, placeholder);
+    object_free(placeholder);
+    ASSERT_TRUE(missing && missing->bogus);
+    ASSERT_EQ(jpatcher_resolvebox(p, "states"_sym, nullptr), missing);
+    posted();
+    object_attr_setsym(x, "pattrstorage"_sym, "states"_sym);
+    sched_dequeue();
+    keeper* const a = add("a");
+    for (long slot = 1; slot <= 3; ++slot) {
+        a->value = slot;
+        send("store", std::to_string(slot).c_str());
+    }
+    EXPECT_EQ(states(), "sss-");
+    const std::string record = saved_box(&x->box);
+    object_free(x);
+    object_free(missing);
+    _jbox* const storage = make("teststorage", R"({"varname": "states"})");
+    x = (jpreset*)make("preset", record.c_str());
+    sched_dequeue();
+    EXPECT_EQ(states(), "----") << "there it is";
+    EXPECT_EQ(saved_box(&x->box), record);
+    send("store", "1");
+    send("clear", "3");
+    const std::string then = saved_box(&x->box);
+    object_free(x);
+    object_free(storage);
+    x = (jpreset*)make("preset", then.c_str());
+    EXPECT_EQ(recalled(), "2: a 2, ");
 }
 
 // It may hold any slots, and change them itself.
