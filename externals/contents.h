@@ -111,6 +111,14 @@ static inline void contents_free(contents* c) {
         freeobject(editor);
 }
 
+// The file counts as the last one that was read, while the contents stay as they are.
+static inline void contents_know(contents* c, symbol* name) {
+    char filename[PATH_NAME_SIZE] = "";
+    t_pathid path = 0;
+    if (name && *name->name && places_findfile(c->owner, name, filename, &path))
+        c->place = places_lasting(name, path, filename, 0);
+}
+
 // Without a name the user is asked. False when nothing was read.
 static inline bool contents_read(contents* c, symbol* name) {
     char filename[PATH_NAME_SIZE] = "";

@@ -47,11 +47,10 @@ static inline void shared_leave(void* x, void* data) {
     object_release(data);
 }
 
-// Whether what comes now is sent by a patcher that an edit lets begin anew: then it changes
-// nothing. `held`: the last "holdshared" to an object that found data there which messages have
-// changed.
-static inline bool shared_stays(const bool* held) {
-    return eventcontext_isloading() && *held; // only the main thread loads, and sets it
+// For "holdshared", beside shared_isheld. Data that nobody has changed since the patcher
+// around was opened follow what its file says now. `joined`: others had the data already.
+static inline bool shared_holds(long held, bool joined, bool changed) {
+    return held > 1 || (held && joined && changed);
 }
 
 // For the free function of the data.

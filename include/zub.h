@@ -56,6 +56,7 @@
 #include "zub/geometry.h"
 #include "zub/globalsymbol.h"
 #include "zub/hashtab.h"
+#include "zub/holdshared.h"
 #include "zub/inlet.h"
 #include "zub/itm.h"
 #include "zub/jbox.h"

@@ -15,8 +15,8 @@
 #include "zub/atomtext.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
-#include "zub/eventcontext.h"
 #include "zub/fileusage.h"
+#include "zub/holdshared.h"
 #include "zub/json.h"
 #include "zub/obex.h"
 #include "zub/quit.h"
@@ -36,19 +36,31 @@ static void dictobj_bang(dictobj* x) {
     outlet_anything(x->out, common_sym(dictionary), 1, &name);
 }
 
-// While an edit makes it anew, its patcher, which begins, leaves the contents that others have
-// kept.
+// While an edit makes it anew, its patcher, which begins, leaves contents that others have kept, or
+// that came back with the box.
 static void dictobj_holdshared(dictobj* x, long held) {
-    x->held = held && !x->first && dictobj_istold(x);
+    if (held)
+        x->opens = held == 1;
+    if (held == 2 && !__atomic_load_n(&x->told, __ATOMIC_RELAXED))
+        dictobj_settold(x, TOLD_BYHAND);
+    x->held = held > 1 || (held && !x->first && __atomic_load_n(&x->told, __ATOMIC_RELAXED));
 }
 
 template <auto change> struct UnlessHeld;
 template <class... Arguments, void (*change)(dictobj*, Arguments...)> struct UnlessHeld<change> {
     static void call(dictobj* x, Arguments... arguments) {
-        if (!eventcontext_isloading() || !x->held)
+        if (!shared_isheld(&x->held))
             change(x, arguments...);
     }
 };
+
+// The box knows the file in any case.
+static void dictobj_read(dictobj* x, symbol* selector, long argc, atom* argv) {
+    if (!shared_isheld(&x->held))
+        dictobj_import(x, selector, argc, argv);
+    else if (argc > 0)
+        dictobj_goonwith(x, atom_getsym(argv));
+}
 
 static void dictobj_dict(dictobj* x, symbol* name) {
     const bool sends = !proxy_getinlet(x);
@@ -200,9 +212,17 @@ static void dictobj_appendprogress(dictobj* x, _dictionary* d) {
     DictInUse dict(x);
     if (!x->filename && !dictionary_getentrycount(dict.root))
         dictionary_appendlong(d, "nofile"_sym, 1);
+    if (!x->embed && !__atomic_load_n(&x->told, __ATOMIC_RELAXED))
+        dictionary_appendlong(d, "asopened"_sym, 1);
     _dictionary* const copy = x->embed ? nullptr : dictionary_clone(dict.root);
     if (copy)
         dictionary_appenddictionary(d, "data"_sym, copy);
+}
+
+// The patcher around it is read anew from its file: what messages have set stays.
+static void dictobj_appendtold(dictobj* x, _dictionary* d) {
+    if (x->embed && __atomic_load_n(&x->told, __ATOMIC_RELAXED) == TOLD_BYMESSAGES)
+        dictobj_appendcontents(x, d);
 }
 
 void dictobj_takeprogress(dictobj* x, _dictionary* d) {
@@ -212,6 +232,8 @@ void dictobj_takeprogress(dictobj* x, _dictionary* d) {
         object_attr_setsym(x, "name"_sym, name);
     if (x->filename && dictionary_hasentry(d, "nofile"_sym))
         return; // it has found it
+    if (x->opens && dictionary_hasentry(d, "asopened"_sym))
+        return; // its file may fill it otherwise by now
     if (dictionary_getdictionary(d, "data"_sym, &data) || (!x->first && !dictobj_isalone(x)))
         return; // others have kept it
     dictobj_replace(x, (_dictionary*)data);
@@ -343,7 +365,7 @@ static bool take_text(dictobj* x, const char* text, char* problem = nullptr,
         go_on_from(x, text);
         any = merge(now.get(), shown.get(), typed.get());
         if (any)
-            dictobj_replace(x, now.get());
+            dictobj_type(x, now.get());
     }
     if (changed)
         *changed = any;
@@ -486,7 +508,7 @@ extern "C" void dictobj_initclass() {
     class_addmethod(c, (method)dictobj_getkeys, "getkeys", ATYPE_DEFLONG, 0);
     class_addmethod(c, (method)dictobj_getnames, "getnames", ATYPE_DEFLONG, 0);
     for (const char* name : {"read", "readany", "import"})
-        class_addmethod(c, (method)UnlessHeld<dictobj_import>::call, name, ATYPE_GIMME, 0);
+        class_addmethod(c, (method)dictobj_read, name, ATYPE_GIMME, 0);
     for (const char* name : {"write", "export"})
         class_addmethod(c, (method)dictobj_export, name, ATYPE_DEFSYM, 0);
     class_addmethod(c, (method)dictobj_writeagain, "writeagain", 0);
@@ -501,6 +523,8 @@ extern "C" void dictobj_initclass() {
         {"appendtodictionary", (method)dictobj_appendtodictionary},
         {"appendprogress", (method)dictobj_appendprogress},
         {"takeprogress", (method)dictobj_takeprogress},
+        {"appendtold", (method)dictobj_appendtold},
+        {"taketold", (method)dictobj_taketold},
         {"holdshared", (method)dictobj_holdshared},
         {"fileusage", (method)dictobj_fileusage},
         {"dblclick", (method)dictobj_dblclick},

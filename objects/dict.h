@@ -11,6 +11,10 @@
 
 #include <optional>
 
+// The same for all of a name. What people type is an edit of the patcher, which keeps it,
+// as is what comes back by undo.
+enum Told { TOLD_NOTHING, TOLD_BYHAND, TOLD_BYMESSAGES };
+
 struct dictobj {
     object ob;
     outlet* out; // the dictionary; scripts' objects have no outlets
@@ -24,7 +28,8 @@ struct dictobj {
     char embed;
     char quiet;
     char first;       // of its name: others that came with it have the contents from here
-    char held;        // by an edit, and others have what messages told them: see dictobj_holdshared
+    bool held;        // by an edit, and the contents stay: see dictobj_holdshared
+    bool opens;       // in a part that was read from its file again
     _string* text;    // the last answer to "stringify"
     symbol* filepath; // the last file, or null
     t_pathid folder;
@@ -39,6 +44,7 @@ struct dictobj {
     int32_t edited;     // what it tells is no part of opening a document
     int32_t editedhere; // and came through this object
     int32_t ahead;      // of the file in `typed`: edited since that was read or written
+    int32_t told;       // who has changed the contents since they came from files: see Told
     int32_t users;      // messages that use the dictionary right now
     _linklist* former;  // dictionaries that had to wait for them
 };
@@ -66,7 +72,6 @@ extern "C" long dictobj_modify(dictobj* x, _dictionary* changed); // tells every
 // The same after somebody wrote into the dictionary of that name without any of them.
 void dictobj_written(symbol* name, _dictionary* d);
 bool dictobj_isalone(dictobj* x);        // no other has its name
-bool dictobj_istold(dictobj* x);         // others have, and messages have changed the contents
 dictobj* dictobj_witheditor(dictobj* x); // of those with its name; or null
 bool dictobj_isnamed(const dictobj* x);  // by somebody: unique names are used again
 void dictobj_clone(dictobj* x, symbol* name);
@@ -82,6 +87,8 @@ symbol* dictobj_gettype(dictobj* x, atom* key);          // null: there is none
 _atomarray* dictobj_keys(dictobj* x, bool sorted);       // for the caller
 _atomarray* dictobj_names(bool unique);                  // for the caller
 void dictobj_replace(dictobj* x, _dictionary* contents); // copies them
+void dictobj_settold(dictobj* x, int32_t told);          // for all of its name
+void dictobj_type(dictobj* x, _dictionary* contents);    // the same for what people have typed
 void dictobj_import(dictobj* x, symbol* selector, long argc, atom* argv);
 void dictobj_export(dictobj* x, symbol* name);
 void dictobj_readagain(dictobj* x);
@@ -100,6 +107,7 @@ void dictobj_goonwith(dictobj* x, const symbol* file); // which isn't read
 void dictobj_pullcoll(dictobj* x, symbol* name);
 void dictobj_pushcoll(dictobj* x, symbol* name);
 void dictobj_takeprogress(dictobj* x, _dictionary* d);
+void dictobj_taketold(dictobj* x, _dictionary* d);
 void dictobj_appendcontents(void* x, _dictionary* d); // as a patcher keeps them
 void dictobj_takeedits(dictobj* x); // the file of the box goes on with what was edited through it
 

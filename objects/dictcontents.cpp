@@ -108,6 +108,9 @@ static long dictobj_setname(dictobj* x, void*, long argc, atom* argv) {
         old = __atomic_exchange_n(&x->dictionary, found, __ATOMIC_SEQ_CST);
         std::vector<dictobj*>& all = s_instances.by_name[name];
         x->first = all.empty();
+        __atomic_store_n(&x->told,
+                         x->first ? TOLD_NOTHING : __atomic_load_n(&all[0]->told, __ATOMIC_RELAXED),
+                         __ATOMIC_RELAXED);
         all.push_back(x);
         if (old)
             linklist_append(x->former, old);
@@ -175,6 +178,7 @@ void dictobj_tellchangenow(dictobj* x) {
 }
 
 static void tell_instances(dictobj* x, bool changed) {
+    const bool told = changed && !eventcontext_isloading();
     note_edit(x->editedhere);
     std::lock_guard hold(s_instances.lock);
     if (const auto place = s_instances.by_name.find(x->name); place != s_instances.by_name.end())
@@ -182,6 +186,8 @@ static void tell_instances(dictobj* x, bool changed) {
             note_edit(each->edited);
             if (changed)
                 note_edit(each->ahead);
+            if (told)
+                __atomic_store_n(&each->told, TOLD_BYMESSAGES, __ATOMIC_RELAXED);
             qelem_set(each->changed);
         }
 }
@@ -356,14 +362,19 @@ void dictobj_replace(dictobj* x, _dictionary* contents) {
     change.note(dict, dict.root);
 }
 
-bool dictobj_isalone(dictobj* x) {
-    return instances_of(x->name).size() < 2;
+void dictobj_settold(dictobj* x, int32_t told) {
+    for (dictobj* const each : instances_of(x->name))
+        __atomic_store_n(&each->told, told, __ATOMIC_RELAXED);
 }
 
-bool dictobj_istold(dictobj* x) {
-    return std::ranges::any_of(instances_of(x->name), [x](const dictobj* each) {
-        return each != x && __atomic_load_n(&each->ahead, __ATOMIC_RELAXED);
-    });
+void dictobj_type(dictobj* x, _dictionary* contents) {
+    const int32_t before = __atomic_load_n(&x->told, __ATOMIC_RELAXED);
+    dictobj_replace(x, contents);
+    dictobj_settold(x, std::max<int32_t>(before, TOLD_BYHAND));
+}
+
+bool dictobj_isalone(dictobj* x) {
+    return instances_of(x->name).size() < 2;
 }
 
 dictobj* dictobj_witheditor(dictobj* x) {
@@ -776,6 +787,19 @@ void dictobj_appendcontents(void* owner, _dictionary* d) {
         dictionary_appenddictionary(d, "data"_sym, copy);
     if (is_ahead(x))
         dictionary_appendlong(d, "aheadoffile"_sym, 1);
+}
+
+void dictobj_taketold(dictobj* x, _dictionary* d) {
+    void* data = nullptr;
+    if (dictionary_getdictionary(d, "data"_sym, &data))
+        return;
+    if (x->first || dictobj_isalone(x)) { // else others have kept them
+        eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, x); // no edit
+        dictobj_replace(x, (_dictionary*)data);
+        eventcontext_end();
+        __atomic_store_n(&x->ahead, dictionary_hasentry(d, "aheadoffile"_sym), __ATOMIC_RELAXED);
+    }
+    __atomic_store_n(&x->told, TOLD_BYMESSAGES, __ATOMIC_RELAXED);
 }
 
 // Whether the box takes them: others may have a dictionary of its name open. `kept`: its record has

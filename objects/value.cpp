@@ -2,7 +2,7 @@
 #include "objects/keepvalues.h"
 #include "objects/object_class.h"
 #include "zub/bus.h"
-#include "zub/eventcontext.h"
+#include "zub/holdshared.h"
 #include "zub/qelem.h"
 
 #include <algorithm>
@@ -13,7 +13,8 @@
 struct value {
     object ob;
     through* bus;
-    bool held; // an edit makes it anew: its patcher, which begins, sets nothing
+    std::vector<atom>* typed; // the message in its text, or null
+    bool held;                // an edit makes it anew: its patcher, which begins, sets nothing
 };
 
 static zubclass* s_value_class;
@@ -34,7 +35,7 @@ static void store(value* x, symbol* selector, long argc, const atom* argv) {
     const long count = argc + (selector ? 1 : 0);
     if (count > INT16_MAX)
         return object_error(x, "message too long: %ld atoms", count);
-    if (eventcontext_isloading() && x->held)
+    if (shared_isheld(&x->held))
         return;
     std::lock_guard hold(s_messages);
     s_before.erase(through_getname(x->bus));
@@ -82,7 +83,26 @@ static void go_on_with(value* x, long count, const atom* message) {
         store(x, nullptr, (long)others.size(), others.data());
 }
 
+// What nobody has set since it was typed goes with the box: undo of typing brings back what was
+// there before.
+static void take_typedback(const value* x) {
+    symbol* const name = through_getname(x->bus);
+    {
+        std::lock_guard hold(s_messages);
+        const std::vector<atom> now = stored_in(x->bus);
+        if (!std::ranges::equal(now, *x->typed, [](const atom& a, const atom& b) {
+                return a.type == b.type && a.value.as_long == b.value.as_long;
+            }))
+            return;
+        s_before[name].clear();
+    }
+    defer_low(nullptr, (method)forget_before, name, 0, nullptr);
+}
+
 static void value_free(value* x) {
+    if (x->typed)
+        take_typedback(x);
+    delete x->typed;
     if (x->bus)
         through_detach(x->bus);
 }
@@ -101,8 +121,10 @@ static void* value_new(symbol*, long argc, atom* argv) {
         return nullptr;
     }
     outlet_new(x, nullptr);
-    if (argc > 1)
+    if (argc > 1) {
+        x->typed = new std::vector<atom>(argv + 1, argv + argc);
         store_typed(x, argc - 1, argv + 1);
+    }
     return x;
 }
 

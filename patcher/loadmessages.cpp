@@ -167,6 +167,15 @@ static long freebang_boxes(_jpatcher* x) {
     });
 }
 
+static long hold_boxes(_jpatcher* x) {
+    return each_box(x, [](_jbox* box, auto) -> long {
+        void* const held = jbox_get_object(box);
+        if (const method hold = held ? zgetfn(held, "holdshared"_sym) : nullptr)
+            hold(held, 3L);
+        return 0;
+    });
+}
+
 void jpatcher_freebang(void* patcher) {
     if (((const _jpatcher*)patcher)->freeing || passage_isquiet())
         return; // it goes as quietly as it came
@@ -174,7 +183,15 @@ void jpatcher_freebang(void* patcher) {
          around = jpatcher_getparentpatcher(around))
         if (around->freeing)
             return; // its own pass came here, too
+    // The next one from the same file goes on: this one ends nothing that others share.
+    const bool goeson = Passage::road() == Road::reread;
+    if (goeson) {
+        jpatcher_traverse_flags(patcher, (method)hold_boxes, nullptr, nullptr, PT_POSTORDER);
+        eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, patcher);
+    }
     jpatcher_traverse_flags(patcher, (method)freebang_boxes, nullptr, nullptr, PT_POSTORDER);
+    if (goeson)
+        eventcontext_end();
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -7,6 +7,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/eventcontext.h"
+#include "zub/holdshared.h"
 #include "zub/jbox.h"
 #include "zub/object.h"
 #include "zub/post.h"
@@ -27,8 +28,8 @@ zubclass* s_class;
 // What plays already is everybody's: a patcher that opens doesn't switch it off. On only if a
 // "loadbang" in it says so, not because a control was left on: all other patchers would sound, too.
 void dac_int(dac* x, long on) {
-    if (eventcontext_isloading() &&
-        (!on || x->held || eventcontext_get()->variant != EVENTVARIANT_LOADBANG))
+    if (shared_isheld(&x->held) ||
+        (eventcontext_isloading() && (!on || eventcontext_get()->variant != EVENTVARIANT_LOADBANG)))
         return;
     atom a{};
     atom_setlong(&a, on);

@@ -25,6 +25,7 @@ typedef struct rows {
     symbol* own;           // the file of their name, once it was read
     bool emptied;          // there were some: that file doesn't bring them back
     atomic_bool told;      // messages have changed the rows since the patcher's file was read
+    bool typed;            // people have, or an edit has brought them back
 } rows;
 
 typedef struct coll {
@@ -34,7 +35,8 @@ typedef struct coll {
     rows* rows;
     contents contents;
     bool first; // nobody had its rows before
-    bool held;  // see shared_stays
+    bool held;  // see shared_isheld
+    bool opens; // in a part that was read from its file again
     char embed;
 } coll;
 
@@ -226,7 +228,7 @@ static void coll_notify(coll* x, symbol* name, symbol* message, void* sender, vo
 }
 
 static void coll_store(coll* x, symbol* selector, long argc, atom* argv) {
-    if (argc < 1 || shared_stays(&x->held))
+    if (argc < 1 || shared_isheld(&x->held))
         return;
     systhread_mutex_lock(x->rows->data.lock);
     bool stored = rows_store(x->rows, argv, argc - 1, argv + 1);
@@ -238,7 +240,7 @@ static void coll_store(coll* x, symbol* selector, long argc, atom* argv) {
 }
 
 static void coll_remove(coll* x, symbol* selector, long argc, atom* argv) {
-    if (argc < 1 || shared_stays(&x->held))
+    if (argc < 1 || shared_isheld(&x->held))
         return;
     systhread_mutex_lock(x->rows->data.lock);
     bool removed = rows_remove(x->rows, argv);
@@ -248,7 +250,7 @@ static void coll_remove(coll* x, symbol* selector, long argc, atom* argv) {
 }
 
 static void coll_clear(coll* x) {
-    if (shared_stays(&x->held))
+    if (shared_isheld(&x->held))
         return;
     systhread_mutex_lock(x->rows->data.lock);
     rows_clear(x->rows);
@@ -391,6 +393,7 @@ static void rows_settext(rows* x, const char* text, long length, symbol* file) {
 static void coll_settext(void* owner, const char* text, long length, symbol* file) {
     coll* x = owner;
     rows_settext(x->rows, text, length, file);
+    x->rows->typed |= !file && !eventcontext_isloading();
     contents_notechange(&x->contents, &x->rows->changed);
     rows_wasmodified(x->rows);
 }
@@ -422,6 +425,7 @@ static void coll_merge(void* owner, const char* old, const char* text, long leng
                 rows_store(x->rows, &key, row->count, row->atoms);
         }
         systhread_mutex_unlock(x->rows->data.lock);
+        x->rows->typed = true;
         contents_notechange(&x->contents, &x->rows->changed);
         rows_wasmodified(x->rows);
     }
@@ -439,7 +443,9 @@ static void coll_doread(coll* x, symbol* name, long argc, atom* argv) {
 }
 
 static void coll_read(coll* x, symbol* name) {
-    if (!shared_stays(&x->held))
+    if (shared_isheld(&x->held))
+        contents_know(&x->contents, name);
+    else
         defer(x, (method)coll_doread, name, 0, NULL);
 }
 
@@ -515,8 +521,11 @@ static void coll_appendtodictionary(coll* x, _dictionary* d) {
 
 // An edit makes the box anew: what the patcher doesn't keep goes along, also that nothing is left.
 static void coll_appendprogress(coll* x, _dictionary* d) {
-    if (!x->embed)
-        append_rows(x, d);
+    if (x->embed)
+        return;
+    append_rows(x, d);
+    if (!x->rows->told && !x->rows->typed)
+        dictionary_appendlong(d, gensym("as opened"), 1);
 }
 
 // The patcher around it is read anew from its file: what messages have stored stays.
@@ -553,14 +562,18 @@ static bool coll_restore(coll* x, _dictionary* d) {
     return true;
 }
 
-// In place of what the file holds.
+// In place of what the file holds, unless nobody has changed what an older one held.
 static void coll_takeprogress(coll* x, _dictionary* d) {
-    if (x->first) // else others have kept them
-        coll_restore(x, d);
+    bool changed = !dictionary_hasentry(d, gensym("as opened"));
+    if (x->first && (changed || !x->opens) && coll_restore(x, d)) // else others have kept them
+        x->rows->told |= changed;
 }
 
 static void coll_holdshared(coll* x, long held) {
-    x->held = held && !x->first && x->rows->told;
+    if (held)
+        x->opens = held == 1;
+    x->rows->typed |= held == 2;
+    x->held = shared_holds(held, !x->first, x->rows->told || x->rows->typed);
 }
 
 static void coll_taketold(coll* x, _dictionary* d) {

@@ -7,6 +7,7 @@ typedef struct comment {
     _jbox box;
     _jrgba bgcolor;
     bool told; // messages have changed the text since its patcher began, or somebody typed it
+    bool held; // see shared_isheld
 } comment;
 
 static zubclass* comment_class;
@@ -29,8 +30,14 @@ static void comment_doset(comment* x, symbol* selector, long argc, atom* argv) {
     x->told |= !eventcontext_isloading();
 }
 
+// Its contents came back with it: what its patcher sends when it begins leaves them.
+static void comment_holdshared(comment* x, long held) {
+    x->held = held == 2;
+}
+
 static void comment_set(comment* x, symbol* selector, long argc, atom* argv) {
-    defer(x, (method)comment_doset, selector, argc, argv);
+    if (!shared_isheld(&x->held))
+        defer(x, (method)comment_doset, selector, argc, argv);
 }
 
 // The user has typed.
@@ -140,6 +147,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)comment_set, "set", ATYPE_GIMME, 0);
     class_addmethod(c, (method)comment_enter, "enter", ATYPE_CANT, 0);
     class_addmethod(c, (method)comment_appendtold, "appendtold", ATYPE_CANT, 0);
+    class_addmethod(c, (method)comment_holdshared, "holdshared", ATYPE_CANT, 0);
     class_addmethod(c, (method)comment_taketold, "taketold", ATYPE_CANT, 0);
     class_addmethod(c, (method)comment_setwithtruncation, "setwithtruncation", ATYPE_CANT, 0);
     class_addmethod(c, (method)comment_paint, "paint", ATYPE_CANT, 0);

@@ -18,6 +18,7 @@ typedef struct message {
     atombuf* text; // what is sent; any thread may change it under the lock
     qelem* show;
     atomic_bool told; // messages have changed the text since its patcher began, or it was typed
+    bool held;        // see shared_isheld
     bool pressed;
     _jrgba bgcolor;
     _jrgba edgecolor;
@@ -77,7 +78,14 @@ static void message_changed(message* x) {
         qelem_set(x->show);
 }
 
+// Its contents came back with it: what its patcher sends when it begins leaves them.
+static void message_holdshared(message* x, long held) {
+    x->held = held == 2;
+}
+
 static void message_set(message* x, symbol* selector, long argc, atom* argv) {
+    if (shared_isheld(&x->held))
+        return;
     systhread_mutex_lock(x->lock);
     atombuf_replace(&x->text, NULL, argc, argv);
     systhread_mutex_unlock(x->lock);
@@ -85,6 +93,8 @@ static void message_set(message* x, symbol* selector, long argc, atom* argv) {
 }
 
 static void message_append(message* x, symbol* selector, long argc, atom* argv) {
+    if (shared_isheld(&x->held))
+        return;
     systhread_mutex_lock(x->lock);
     atombuf_append(&x->text, NULL, argc, argv);
     systhread_mutex_unlock(x->lock);
@@ -92,6 +102,8 @@ static void message_append(message* x, symbol* selector, long argc, atom* argv) 
 }
 
 static void message_prepend(message* x, symbol* selector, long argc, atom* argv) {
+    if (shared_isheld(&x->held))
+        return;
     systhread_mutex_lock(x->lock);
     atombuf_prepend(&x->text, NULL, argc, argv);
     systhread_mutex_unlock(x->lock);
@@ -273,6 +285,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)message_prepend, "prepend", ATYPE_GIMME, 0);
     class_addmethod(c, (method)message_enter, "enter", ATYPE_CANT, 0);
     class_addmethod(c, (method)message_appendtold, "appendtold", ATYPE_CANT, 0);
+    class_addmethod(c, (method)message_holdshared, "holdshared", ATYPE_CANT, 0);
     class_addmethod(c, (method)message_taketold, "taketold", ATYPE_CANT, 0);
     class_addmethod(c, (method)message_mousedown, "mousedown", ATYPE_CANT, 0);
     class_addmethod(c, (method)message_mouseup, "mouseup", ATYPE_CANT, 0);

@@ -26,6 +26,7 @@ typedef struct tabledata {
     change changed;
     sharing sharing;  // by tables
     atomic_bool told; // messages have changed the numbers since their patcher began
+    bool typed;       // people have, or an edit has brought them back
 } tabledata;
 
 typedef struct table {
@@ -33,7 +34,7 @@ typedef struct table {
     outlet* out;
     tabledata* data;
     bool joined; // others had the numbers already
-    bool held;   // see shared_stays
+    bool held;   // see shared_isheld
     contents contents;
 } table;
 
@@ -130,14 +131,14 @@ static void table_told(table* x) {
 
 static void table_list(table* x, symbol* selector, long argc, atom* argv) {
     long index = argc ? atom_getlong(argv) : 0;
-    if (argc < 2 || index < 0 || index >= x->data->size || shared_stays(&x->held))
+    if (argc < 2 || index < 0 || index >= x->data->size || shared_isheld(&x->held))
         return;
     *tabledata_at(x->data, index) = atom_getlong(argv + 1);
     table_told(x);
 }
 
 static void table_fill(table* x, long number) {
-    if (shared_stays(&x->held))
+    if (shared_isheld(&x->held))
         return;
     for (long i = 0; i < x->data->size; ++i)
         x->data->numbers[i] = number;
@@ -145,7 +146,8 @@ static void table_fill(table* x, long number) {
 }
 
 static void table_holdshared(table* x, long held) {
-    x->held = held && x->joined && x->data->told;
+    x->data->typed |= held == 2;
+    x->held = shared_holds(held, x->joined, x->data->told || x->data->typed);
 }
 
 static void table_notify(table* x, symbol* name, symbol* message, void* sender, void* data) {
@@ -203,6 +205,7 @@ static void table_merge(void* owner, const char* old, const char* text, long len
             if (is != was)
                 x->data->numbers[i] = is;
         }
+        x->data->typed = true;
         contents_notechange(&x->contents, &x->data->changed);
         tabledata_tellchange(x->data);
     }
@@ -218,6 +221,7 @@ static void table_settext(void* owner, const char* text, long length, symbol* fi
     if (!atoms)
         return;
     table_put(x, atoms->count, atoms->atoms);
+    x->data->typed |= !file && !eventcontext_isloading();
     atombuf_free(atoms);
     tabledata_tellchange(x->data);
 }
@@ -230,7 +234,9 @@ static void table_doread(table* x, symbol* name, long argc, atom* argv) {
 }
 
 static void table_read(table* x, symbol* name) {
-    if (!shared_stays(&x->held))
+    if (shared_isheld(&x->held))
+        contents_know(&x->contents, name);
+    else
         defer(x, (method)table_doread, name, 0, NULL);
 }
 
@@ -275,7 +281,7 @@ static void table_dosetsize(table* x, symbol* selector, long argc, atom* argv) {
 }
 
 static long table_setsize(table* x, void* attribute, long count, atom* atoms) {
-    if (count > 0)
+    if (count > 0 && !(shared_isheld(&x->held) && atom_getlong(atoms) < x->data->size))
         defer(x, (method)table_dosetsize, NULL, 1, atoms);
     return KERR_NONE;
 }

@@ -13,6 +13,7 @@ typedef struct text {
     contents contents;
     change changed;
     atomic_bool told; // messages have changed the lines since its patcher began
+    bool held;        // see shared_isheld
 } text;
 
 static zubclass* text_class;
@@ -74,12 +75,21 @@ static void text_told(text* x) {
     change_note(&x->changed);
 }
 
+// Its contents came back with it: what its patcher sends when it begins leaves them.
+static void text_holdshared(text* x, long held) {
+    x->held = held == 2;
+}
+
 static void text_clear(text* x) {
+    if (shared_isheld(&x->held))
+        return;
     text_put(x, "", 0, NULL);
     text_told(x);
 }
 
 static void text_append(text* x, symbol* selector, long argc, atom* argv) {
+    if (shared_isheld(&x->held))
+        return;
     atombuf* atoms = atombuf_new(argc, argv);
     sysmem_handle line = sysmem_newhandle(0);
     long size = 0;
@@ -155,7 +165,8 @@ static void text_doread(text* x, symbol* name, long argc, atom* argv) {
 }
 
 static void text_read(text* x, symbol* name) {
-    defer(x, (method)text_doread, name, 0, NULL);
+    if (!shared_isheld(&x->held))
+        defer(x, (method)text_doread, name, 0, NULL);
 }
 
 static void text_dowrite(text* x, symbol* name, long argc, atom* argv) {
@@ -278,6 +289,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)text_taketext, "taketext", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_appendtold, "appendtold", ATYPE_CANT, 0);
+    class_addmethod(c, (method)text_holdshared, "holdshared", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_taketold, "taketold", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_assist, "assist", ATYPE_CANT, 0);

@@ -19,13 +19,9 @@ typedef struct transport {
 
 static zubclass* transport_class;
 
-static bool is_held(transport* x) {
-    return eventcontext_isloading() && x->held;
-}
-
 // A patcher that opens stops no time that others follow.
 static void transport_int(transport* x, long on) {
-    if (is_held(x))
+    if (shared_isheld(&x->held))
         return;
     if (on)
         itm_resume(x->time);
@@ -38,12 +34,12 @@ static void transport_float(transport* x, double on) {
 }
 
 static void transport_tempo(transport* x, double tempo) {
-    if (!is_held(x))
+    if (!shared_isheld(&x->held))
         object_attr_setfloat(x->time, gensym("tempo"), tempo);
 }
 
 static void transport_timesig(transport* x, long numerator, long denominator) {
-    if (is_held(x))
+    if (shared_isheld(&x->held))
         return;
     if (numerator > 0 && denominator > 0)
         itm_settimesignature(x->time, numerator, denominator);
@@ -56,7 +52,7 @@ static void transport_position(transport* x, symbol* selector, long argc, atom* 
     symbol* unit;
     itm_barbeatunits record;
     char filled;
-    if (is_held(x))
+    if (shared_isheld(&x->held))
         return;
     if (itm_parse(x->time, argc, argv, TIME_POSITION | TIME_TICKSONLY | TIME_POSITIVE, &ticks, &ms,
                   &unit, &record, &filled))

@@ -35,6 +35,7 @@ typedef struct umenu {
     filewatcher* watcher;
     bool open;
     atomic_bool told; // messages have changed the items since its patcher began
+    bool held;        // see shared_isheld
     _jrgba bgcolor;
     _jrgba textcolor;
     _jrgba arrowcolor;
@@ -124,7 +125,14 @@ static void umenu_itemschanged(umenu* x) {
     defer(x, (method)umenu_tellitems, NULL, 0, NULL);
 }
 
+// Its contents came back with it: what its patcher sends when it begins leaves them.
+static void umenu_holdshared(umenu* x, long held) {
+    x->held = held == 2;
+}
+
 static void umenu_append(umenu* x, symbol* selector, long argc, atom* argv) {
+    if (shared_isheld(&x->held))
+        return;
     systhread_mutex_lock(x->lock);
     umenu_addatoms(x, argc, argv);
     systhread_mutex_unlock(x->lock);
@@ -132,6 +140,8 @@ static void umenu_append(umenu* x, symbol* selector, long argc, atom* argv) {
 }
 
 static void umenu_clear(umenu* x) {
+    if (shared_isheld(&x->held))
+        return;
     systhread_mutex_lock(x->lock);
     x->list.count = x->value = 0;
     systhread_mutex_unlock(x->lock);
@@ -778,6 +788,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)umenu_preset, "preset", 0);
     class_addmethod(c, (method)umenu_jsave, "jsave", ATYPE_CANT, 0);
     class_addmethod(c, (method)umenu_appendtold, "appendtold", ATYPE_CANT, 0);
+    class_addmethod(c, (method)umenu_holdshared, "holdshared", ATYPE_CANT, 0);
     class_addmethod(c, (method)umenu_taketold, "taketold", ATYPE_CANT, 0);
     class_addmethod(c, (method)umenu_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)umenu_assist, "assist", ATYPE_CANT, 0);

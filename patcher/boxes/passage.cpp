@@ -282,7 +282,8 @@ static void typed_give(const Traveller& x, _dictionary* d) {
 }
 
 // --- What it shares with others, such as a tempo. Messages of a patcher that begins may set that
-// when the patcher is opened, not when it goes on.
+// when the patcher is opened, not when it goes on. Nor do they change contents that its own record
+// has brought back.
 
 static void shared_take(const Traveller& x, _dictionary* d) {
     if (zgetfn(x.held, "holdshared"_sym))
@@ -296,7 +297,7 @@ static void hold_shared(const Traveller& x, _dictionary* d, long held) {
 }
 
 static void shared_prepare(const Traveller& x, _dictionary* d) {
-    hold_shared(x, d, 1);
+    hold_shared(x, d, x.recorded ? 2 : 1);
 }
 
 static void shared_goon(const Traveller& x, _dictionary* d) {

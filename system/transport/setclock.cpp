@@ -16,8 +16,8 @@
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/dictionary.h"
-#include "zub/eventcontext.h"
 #include "zub/format.h"
+#include "zub/holdshared.h"
 #include "zub/inlet.h"
 #include "zub/jbox.h"
 #include "zub/object.h"
@@ -225,13 +225,9 @@ static void setclock_holdshared(setclock* x, long held) {
     x->held = held != 0;
 }
 
-static bool is_held(const setclock* x) {
-    return eventcontext_isloading() && x->held;
-}
-
 // Once its time is no number, nothing makes it one again.
 static void setclock_float(setclock* x, double number) {
-    if (!std::isfinite(number) || is_held(x))
+    if (!std::isfinite(number) || shared_isheld(&x->held))
         return;
     const Region region;
     x = master_of(x);
@@ -273,7 +269,7 @@ static void setclock_int(setclock* x, long number) {
 }
 
 static void setclock_ft1(setclock* x, double interval) {
-    if (!std::isfinite(interval) || is_held(x))
+    if (!std::isfinite(interval) || shared_isheld(&x->held))
         return;
     const Region region;
     x = master_of(x);
@@ -287,7 +283,7 @@ static void setclock_ft1(setclock* x, double interval) {
 }
 
 static void setclock_set(setclock* x, double time) {
-    if (!std::isfinite(time) || is_held(x))
+    if (!std::isfinite(time) || shared_isheld(&x->held))
         return;
     const Region region;
     x = master_of(x);
@@ -296,7 +292,7 @@ static void setclock_set(setclock* x, double time) {
 }
 
 static void setclock_reset(setclock* x, double time) {
-    if (!std::isfinite(time) || is_held(x))
+    if (!std::isfinite(time) || shared_isheld(&x->held))
         return;
     const Region region;
     x = master_of(x);
@@ -315,7 +311,7 @@ static void setclock_bang(setclock* x) {
 
 // Another time base for the tick, or the scheduler's.
 static void setclock_clock(setclock* x, symbol* name) {
-    if (is_held(x))
+    if (shared_isheld(&x->held))
         return;
     const Region region;
     x = master_of(x);

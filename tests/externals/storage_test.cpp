@@ -25,6 +25,7 @@
 #include "zub/attr.h"
 #include "zub/coll.h"
 #include "zub/dictionary.h"
+#include "zub/eventcontext.h"
 #include "zub/format.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
@@ -891,6 +892,36 @@ TEST_F(Storage, KeepsWhatComesWhileItsTextIsOpen) {
         send(kept, ask);
         EXPECT_EQ(sent(), answer);
         object_free(kept);
+    }
+}
+
+// What others share stays when an edit lets a part begin that clears it.
+TEST_F(Storage, KeepsWhatWasTypedWhenAPartBeginsAnew) {
+    if (!runs_on_display())
+        return;
+    for (const auto& [text, typed, clears, ask, answer] :
+         {std::array{"coll typed", "1, c;", "clear", "dump", "1: int 1, 0: c"},
+          std::array{"table typed", "3 4", "fill 0", "1", "0: int 4"},
+          std::array{"dict typed", "{\"a\": 5}", "clear", "get a", "1: a 5"}}) {
+        SCOPED_TRACE(text);
+        _jbox* const one = object_box(text);
+        object_method(one->firstin, "dblclick"_sym);
+        void* const editor = jwind_owner(jwind_getat(0));
+        atom answered;
+        object_method_typed(editor, "selectall"_sym, 0, nullptr, &answered);
+        object_method(editor, "inserttext"_sym, typed, "utf-8"_sym);
+        object_method(editor, "wclose"_sym);
+        _jbox* const two = object_box(text);
+        sent();
+        object_method(two->firstin, "holdshared"_sym, 1L);
+        eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_LOADBANG, nullptr, patcher);
+        send(two, clears);
+        eventcontext_end();
+        object_method(two->firstin, "holdshared"_sym, 0L);
+        send(one, ask);
+        EXPECT_EQ(sent(), answer);
+        object_free(one);
+        object_free(two);
     }
 }
 

@@ -3,6 +3,7 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/shippedboxes.h"
@@ -35,6 +36,33 @@ protected:
     void tell(const char* id, const char* message) const {
         send_text(jbox_get_object(box(id)), 0, message);
     }
+    static void tell_all(_jbox* box, const std::string& messages) { // parted by "; "
+        for (size_t at = 0; at < messages.size();) {
+            const size_t end = std::min(messages.find("; ", at), messages.size());
+            send_text(jbox_get_object(box), 0, messages.substr(at, end - at));
+            at = end + 2;
+        }
+    }
+    // A patcher in which the first object sends something to the box "shared".
+    static std::string patcher_with(const std::string& sends, const std::string& shared) {
+        return R"({"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": "sends", "text": ")" +
+               sends + R"("}},
+            {"box": {"id": "shared", )" +
+               shared + R"(}}],
+            "lines": [{"patchline": {"source": ["sends", 0], "destination": ["shared", 0]}}]})";
+    }
+    static std::string typed(const std::string& text) {
+        return R"("zubclass": "newobj", "text": ")" + text + "\"";
+    }
+    _jbox* inside(const char* id) const { // the one that patcher_with made
+        _jbox* const around = box(id);
+        void* const inner = around ? jpatcher_subpatcherfrombox_withindex(around, 0) : nullptr;
+        return inner ? jpatcher_getboxfromid(inner, "shared"_sym) : nullptr;
+    }
+    void part_changes() const {
+        object_method(jpatcher_subpatcherfrombox_withindex(box("part"), 0), "filechanged"_sym);
+    }
     // What all boxes of that name share.
     static std::string shared_by(_jbox* box) {
         const Owned<_dictionary> d(new_record());
@@ -42,7 +70,11 @@ protected:
         for (symbol* const message : {"appendprogress"_sym, "appendtodictionary"_sym})
             if (const method append = zgetfn((object*)held, message))
                 append(held, d.get());
-        forget_entries(d.get(), {"time"_sym}); // which a clock reads
+        forget_entries(d.get(), {"time"_sym}); // which a clock reads, as that of a transport
+        long count = 0;
+        atom* state = nullptr;
+        if (!dictionary_getatoms(d.get(), "state"_sym, &count, &state) && count == 5)
+            atom_setfloat(state + 3, 0);
         return ::json(d.get());
     }
     std::string shared(const char* id) const { return shared_by(box(id)); }
@@ -118,6 +150,7 @@ TEST_F(SharedState, StaysWhenAPartOfThePatcherBeginsAnew) {
         {"coll song @embed 0", "clear", "store 1 a", "store 2 b"},
         {"table song", "fill 1", "fill 2", "3 4"},
         {"dict song", "clear", "set a 1", "set b 2"},
+        {"dict song @embed 1", "clear", "set a 1", "set b 2"},
     };
     write("part.zubpat", "{}");
     const Searched searched(id());
@@ -171,6 +204,159 @@ TEST_F(SharedState, StaysWhenAPartOfThePatcherBeginsAnew) {
     object_attr_setfloat(itm_getglobal(), "tempo"_sym, 120);
 }
 
+// Whoever came last knows what messages have set before, too.
+TEST_F(SharedState, StaysForABoxThatCameLater) {
+    const struct {
+        const char *text, *begins, *now;
+    } cases[] = {
+        {"coll song", "clear", "store 1 a"},
+        {"table song", "fill 1", "fill 2"},
+        {"table song", "size 16", "size 200; 150 5"},
+        {"dict song", "clear", "set a 1"},
+    };
+    write("part.zubpat", "{}");
+    const Searched searched(id());
+    for (const auto& each : cases) {
+        SCOPED_TRACE(std::string(each.text) + ", " + each.begins);
+        const auto write_part = [&] {
+            write("part.zubpat",
+                  "{\"patcher\": " +
+                      patcher_with("loadmess " + std::string(each.begins), typed(each.text)) + "}");
+        };
+        write_part();
+        new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+        ASSERT_TRUE(inside("part"));
+        tell_all(inside("part"), each.now);
+        make("other", each.text);
+        const std::string now = shared("other");
+        write_part();
+        part_changes();
+        ASSERT_TRUE(inside("part"));
+        EXPECT_EQ(shared("other"), now);
+        clean();
+    }
+}
+
+// What a part does at its end is for those that are deleted.
+TEST_F(SharedState, StaysWhenAPartEndsAndBeginsAnew) {
+    const struct {
+        const char *text, *ends, *now;
+    } cases[] = {
+        {"transport song", "0", "1"},       {"transport song", "tempo 70.", "tempo 90."},
+        {"value song", "120", "90"},        {"coll song", "clear", "store 1 a"},
+        {"table song", "fill 1", "fill 2"}, {"dict song", "clear", "set a 1"},
+    };
+    write("part.zubpat", "{}");
+    const Searched searched(id());
+    for (const auto& each : cases) {
+        SCOPED_TRACE(std::string(each.text) + ", " + each.ends);
+        const auto write_part = [&] {
+            write("part.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+                {"box": {"zubclass": "newobj", "id": "ends", "text": "freebang"}},
+                {"box": {"zubclass": "message", "id": "says", "text": ")" +
+                                     std::string(each.ends) + R"("}},
+                {"box": {"zubclass": "newobj", "id": "shared", "text": ")" +
+                                     each.text + R"("}}],
+                "lines": [{"patchline": {"source": ["ends", 0], "destination": ["says", 0]}},
+                          {"patchline": {"source": ["says", 0], "destination": ["shared", 0]}}]}})");
+        };
+        write_part();
+        new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+        ASSERT_TRUE(inside("part"));
+        make("other", each.text);
+        tell("other", each.now);
+        const std::string now = shared("other");
+        write_part();
+        part_changes();
+        ASSERT_TRUE(inside("part"));
+        EXPECT_EQ(shared("other"), now);
+        send("removeobjects", boxes("part"));
+        EXPECT_NE(shared("other"), now);
+        clean();
+    }
+}
+
+// The patcher around begins again, and would fill them as when it was opened.
+TEST_F(SharedState, IsWhatItWasWhenItsPatcherComesBack) {
+    const struct {
+        std::string box;
+        const char *begins, *now;
+    } cases[] = {
+        {typed("coll"), "clear", "store 1 a"},
+        {typed("coll song"), "clear", "store 1 a"},
+        {typed("coll song @embed 0"), "clear", "store 1 a"},
+        {typed("table"), "fill 1", "fill 2"},
+        {typed("table"), "size 16", "size 200; 150 5"},
+        {typed("dict song"), "clear", "set a 1"},
+        {typed("dict song @embed 1"), "clear", "set a 1"},
+        {typed("text"), "clear", "append a"},
+        {R"("zubclass": "umenu")", "clear", "append a"},
+        {R"("zubclass": "message")", "set a", "set b"},
+        {R"("zubclass": "comment")", "set a", "set b"},
+        {R"("zubclass": "preset")", "clear 1", "store 1"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.box + ", " + each.begins);
+        const std::string inner = patcher_with("loadmess " + std::string(each.begins), each.box);
+        new_box(p, (R"({"id": "part", "text": "p x", "patcher": )" + inner + "}").c_str(),
+                "newobj");
+        ASSERT_TRUE(inside("part"));
+        const std::string first = shared_by(inside("part"));
+        tell_all(inside("part"), each.now);
+        sched_dequeue();
+        const std::string now = shared_by(inside("part"));
+        EXPECT_NE(now, first);
+        for (int i = 0; i < 2; ++i) {
+            send("removeobjects", boxes("part"));
+            sched_dequeue();
+            jpatchercontroller_undo(x);
+            ASSERT_TRUE(inside("part"));
+            EXPECT_EQ(shared_by(inside("part")), now);
+        }
+        send("cut", boxes("part"));
+        sched_dequeue();
+        jpatchercontroller_paste(x);
+        auto* const pasted = (_jbox*)p->boxes->tail->thing;
+        ASSERT_TRUE(inside(jbox_get_id(pasted)->name));
+        EXPECT_EQ(shared_by(inside(jbox_get_id(pasted)->name)), now);
+        object_free(pasted);
+        clean();
+    }
+}
+
+// Undo of typing takes it back from all that share it.
+TEST_F(SharedState, ComesBackWithTheTextThatSetIt) {
+    const struct {
+        const char *text, *typed, *other, *message;
+    } cases[] = {
+        {"value speed 120", "value speed 130", "value speed", "150"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.text);
+        make("one", each.text);
+        make("other", each.other);
+        const std::string first = shared("other");
+        jpatchercontroller_beginentertext(x, box("one"));
+        jpatchercontroller_entertext(x, box("one"), 0, each.typed);
+        sched_dequeue();
+        const std::string then = shared("other");
+        EXPECT_NE(then, first);
+        for (int i = 0; i < 2; ++i) {
+            jpatchercontroller_undo(x);
+            sched_dequeue();
+            EXPECT_EQ(shared("other"), first);
+            jpatchercontroller_redo(x);
+            sched_dequeue();
+            EXPECT_EQ(shared("other"), then);
+        }
+        tell("other", each.message); // which counts from now on
+        const std::string last = shared("other");
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(shared("other"), last);
+        clean();
+    }
+}
+
 // Unless messages have changed it since.
 TEST_F(SharedState, FollowsAPartWhoseFileFillsItOtherwise) {
     write("part.zubpat", "{}");
@@ -178,8 +364,6 @@ TEST_F(SharedState, FollowsAPartWhoseFileFillsItOtherwise) {
     for (const char* const text : {"coll song", "coll song @embed 0", "table song", "dict song"})
         for (const bool alone : {true, false}) {
             SCOPED_TRACE(std::string(text) + (alone ? ", alone" : ""));
-            if (alone && *text == 'd') // which always goes on with what it held
-                continue;
             const auto part = [&] {
                 return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("part"), 0);
             };
