@@ -848,6 +848,8 @@ static void write(EditorLog& log) {
             texts.push_back(made_text(text_of_record(first)));
         }
         const double before = time_spent();
+        // A box that is being dragged may go back, and nothing would tell that.
+        const bool holds = late || (!s_ending && editorlog_isamidstep(x->patcher));
         if (!late)
             tell_unrecorded(log);
         for (Event& each : log.events) {
@@ -855,13 +857,15 @@ static void write(EditorLog& log) {
             texts.push_back(std::move(each.text));
         }
         log.events.clear();
-        if (!late) {
+        if (!holds) {
             if (!log.changes.empty())
                 log.latest = nullptr; // going on with that step would undo them
             for (const Change& each : std::exchange(log.changes, {}))
                 texts.push_back(made_text(text_of_change(log, each, "box")));
             for (const Change& each : std::exchange(log.values, {}))
                 texts.push_back(made_text(text_of_change(log, each, "value")));
+        }
+        if (!late) {
             for (const Change& each : std::exchange(log.typed, {}))
                 texts.push_back(made_text(text_of_typing(log, each)));
             log.next = steady_time() + rest_after(time_spent() - before);

@@ -160,6 +160,31 @@ TEST_F(EditorLog, ForgetsAStepThatWentOnAndWasCancelled) {
 }
 
 // Steps of a part that went and came back by undo.
+// Nothing tells that Escape has put a box back which was dragged while its contents changed.
+TEST_F(EditorLog, HoldsNoPlaceOfABoxThatIsBeingDragged) {
+    const auto put = [this](double place) {
+        const _rect rect{place, 0, 50, 20};
+        jbox_set_patching_rect(box("a"), &rect);
+    };
+    jpatchercontroller_begintransaction(x, "move");
+    put(77);
+    patcher_markedited(p, box("a"));
+    editorlog_writewaiting();
+    writing_finish();
+    const std::string early = listing("logs");
+    EXPECT_TRUE(early.empty() || read("logs/" + early).find("77") == std::string::npos);
+    put(30);
+    jpatchercontroller_endtransaction(x);
+    const std::string name = log();
+    ASSERT_NE(name, "");
+    _jpatcher* const crashed = p;
+    restore(name);
+    EXPECT_EQ(places("a"), "30,0");
+    EXPECT_TRUE(jpatcher_getdirty(p));
+    object_free(p);
+    object_free(crashed);
+}
+
 TEST_F(EditorLog, KnowsTheStepsOfPartsThatCameBack) {
     const auto inside = [this] { return (_jpatcher*)jbox_get_object(box("s")); };
     const auto add = [](_jpatcher* to, const char* text) {
