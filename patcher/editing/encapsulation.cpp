@@ -599,6 +599,7 @@ static long deencapsulate(jpatchercontroller* x, symbol* message, long count, at
     std::vector<Record> made, cords = cords_among(inner, ids, by);
     for (size_t i = 0; i < found.size(); ++i) {
         dictionary_appendsym(records[i], "id"_sym, ids.at(found[i]->id));
+        style_keeplook(found[i], x->patcher, records[i]);
         made.push_back(wrapped("box"_sym, Record(dictionary_clone(records[i]))));
     }
     for (Record& each : cords_through(x, box, ids))

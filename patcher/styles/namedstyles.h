@@ -11,6 +11,7 @@
 #include <vector>
 
 struct _dictionary;
+struct _jbox;
 struct _jpatcher;
 
 // Each finds what a style gives an entry, itself or through those that it follows. False when none
@@ -37,6 +38,10 @@ void style_takefrom(_jpatcher* x, _dictionary* record);
 
 // Runs the change. What follows a style that it concerns has the new values afterwards.
 void style_change(const std::function<void()>& change);
+
+// The box will be made from its record in another patcher. What it follows its own in, and would
+// have otherwise there, is added to the record.
+void style_keeplook(_jbox* box, _jpatcher* there, _dictionary* record);
 
 // After another style was chosen for a patcher: its colours and font, but for its own.
 void jpatcher_followstyle(_jpatcher* x);

@@ -271,6 +271,21 @@ static void follow(_jbox* box, _jpatcher* x, const follower& f) {
     x->fileversion = version;
 }
 
+void style_keeplook(_jbox* box, _jpatcher* there, _dictionary* record) {
+    symbol* const style = stylename_of(box); // which comes along
+    for (const follower& f : followers_of(box)) {
+        std::vector<atom> styles;
+        if (dictionary_hasentry(record, f.name) || !object_attr_getinherited(box, f.name) ||
+            (style != ps_ && style_find((_jpatcher*)box->patcher, style, f.entry, styles)))
+            continue;
+        const Followed next(box, there, f);
+        const AttributeValue now(box, f.name);
+        if (now.count && now.atoms->type != ATYPE_OBJ &&
+            !style_samevalue(now.count, now.atoms, next.count, next.atoms))
+            dictionary_appendattribute(record, f.name, f.name, box);
+    }
+}
+
 // Boxes that follow the patcher change with it.
 template <class Change>
 static void change_followed(_jpatcher* x, const symbol* entry, const Change& change) {

@@ -209,6 +209,13 @@ TEST_F(Encapsulation, KeepsTheLookThatThePatcherGives) {
     send("encapsulate", boxes("c"));
     auto* const inside = (_jpatcher*)jbox_get_object(the_subpatcher());
     EXPECT_EQ(look(jpatcher_getnthobject(inside, 0)), before);
+    const _jrgba blue{0, 0, 1, 1}; // another look, which boxes that come out don't take
+    object_attr_setfloat(p, "fontsize"_sym, 12);
+    object_attr_setlong(p, "textjustification"_sym, 0);
+    object_attr_setjrgba(p, "textcolor"_sym, &blue);
+    send("deencapsulate", {object_atom(the_subpatcher())});
+    ASSERT_TRUE(box("c"));
+    EXPECT_EQ(look(box("c")), before);
 }
 
 TEST_F(Encapsulation, HasRoomForAllPorts) {
@@ -594,8 +601,8 @@ TEST_F(Encapsulation, TakesStylesOfARedoneStepForItsOwnBoxesOnly) {
     jpatcher_definestylesfromdictionary(p, d, &conflicts);
     object_free(d);
     jpatchercontroller_redo(x);
-    _dictionary* const later = parse(
-        R"({"box": {"zubclass": "newobj", "id": "later", "text": "int", "style": "warm"}})");
+    _dictionary* const later =
+        parse(R"({"box": {"zubclass": "newobj", "id": "later", "text": "int", "style": "warm"}})");
     send("newobjects", {long_atom(0), object_atom(later)});
     object_free(later);
     ASSERT_TRUE(box("later"));
