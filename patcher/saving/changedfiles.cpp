@@ -1,5 +1,7 @@
 // When the file of a patcher changes on disk, all boxes that show it take the new one; a patcher
 // with unsaved edits keeps them and says so.
+#include "patcher/saving/changedfiles.h"
+
 #include "files/loading/damagedfiles.h"
 #include "files/loading/openers.h"
 #include "files/types/filetype.h"
@@ -247,6 +249,13 @@ void jpatcher_filechanged(void* patcher) {
     jpatcher_pupdate(x, owner);
     patcher_forgetdependencies(top);
     object_notify(top, "pupdate"_sym, nullptr);
+}
+
+void jpatcher_giveupedits(_jpatcher* x) {
+    if (!path_exists((t_pathid)x->path, x->filename->name) || !is_whole(x))
+        return;
+    record_of<ReadFile>(x).stamp = {}; // else undo would go along, with steps that its file lacks
+    jpatcher_filechanged(x);
 }
 
 void jpatcher_classupdate_iterfun(symbol* filename, _jbox* box) {

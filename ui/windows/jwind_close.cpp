@@ -4,6 +4,7 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
+#include "patcher/saving/changedfiles.h"
 #include "patcher/saving/openeditors.h"
 #include "patcher/saving/recovery.h"
 #include "platform/alerts.h"
@@ -15,6 +16,7 @@
 #include "zub/class.h"
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
+#include "zub/qelem.h"
 #include "zub/quit.h"
 #include "zub/stringutil.h"
 #include "zub/translation.h"
@@ -36,6 +38,14 @@ static void discard_changes(object* owner) {
 static void forget_changes(object* owner) {
     if (auto* const patcher = (_jpatcher*)object_attr_getobj(owner, "patcher"_sym))
         editorlog_saved(patcher);
+}
+
+// Nor stays in a box whose patcher is open: a part is as its file says again, which the next save
+// of it would replace otherwise.
+static void read_again(void*, symbol* id, long, atom*) {
+    _jpatcher* const x = jpatcher_frompatcherid(id);
+    if (x && !jpatcher_getdirty(x))
+        jpatcher_giveupedits(x);
 }
 
 static void* patcher_of(const _jwind* x) {
@@ -159,6 +169,9 @@ static long ask_and_close(_jwind* x) {
     if (jwind_shows(x, owner)) {
         if (discards)
             forget_changes(owner);
+        auto* const part = discards ? (_jpatcher*)patcher_of(x) : nullptr;
+        if (part && jpatcher_get_box(part) && jpatcher_folder(part))
+            defer_low(nullptr, (method)read_again, jpatcher_patcherid(part), 0, nullptr);
         object_method(owner, "close"_sym);
     }
     return 0;

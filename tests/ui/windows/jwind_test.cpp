@@ -13,6 +13,7 @@
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/receiver.h"
+#include "tests/support/searched.h"
 #include "tests/support/stored.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
@@ -25,6 +26,8 @@
 #include "zub/class.h"
 #include "zub/fileformat.h"
 #include "zub/format.h"
+#include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
@@ -1139,6 +1142,45 @@ TEST_F(Windows, StayOpenWhenAnEditedFileInsideThemDoes) {
     s_button = "Don't Save";
     EXPECT_EQ(jwind_close(windows[0]), 0);
     EXPECT_EQ(jwind_getcount(), 0);
+}
+
+// The next save of the part would write what somebody gave up.
+TEST_F(Windows, GiveUpTheEditsOfAPartThatStaysInItsBox) {
+    if (!runs_on_display())
+        return;
+    const TestFolder folder;
+    folder.write("voice.zubpat", R"({"patcher": {"boxes": [
+        {"box": {"zubclass": "newobj", "id": "kept", "text": "int 5"}}]}})");
+    const Searched searched(folder.id());
+    _jpatcher* const outer = new_patcher();
+    for (const char* const record :
+         {R"({"id": "v", "text": "voice"})", R"({"id": "v", "name": "voice.zubpat"})"}) {
+        SCOPED_TRACE(record);
+        new_box(outer, strstr(record, "text") ? "newobj" : "bpatcher", record);
+        const auto part = [&] {
+            return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(
+                jpatcher_getboxfromid(outer, "v"_sym), 0);
+        };
+        ASSERT_TRUE(part());
+        object_method(part(), "allowmod"_sym);
+        void* const window = open_window(part())->holder;
+        atom kept;
+        atom_setobj(&kept, jpatcher_getboxfromid(part(), "kept"_sym));
+        object_method_typed(jpatcher_get_controller(part()), "cut"_sym, 1, &kept, nullptr);
+        ASSERT_FALSE(jpatcher_getboxfromid(part(), "kept"_sym));
+        ASSERT_TRUE(jpatcher_getdirty(part()));
+        s_button = "Don't Save";
+        EXPECT_EQ(jwind_close(window), 0);
+        EXPECT_NE(told(), "");
+        sched_dequeue();
+        ASSERT_TRUE(part());
+        EXPECT_TRUE(jpatcher_getboxfromid(part(), "kept"_sym));
+        EXPECT_FALSE(jpatcher_getdirty(part()));
+        EXPECT_NE(jpatchercontroller_undo(jpatcher_get_controller(part())),
+                  0); // it isn't there twice
+        object_free(jpatcher_getboxfromid(outer, "v"_sym));
+    }
+    posted();
 }
 
 // As after an undo that brought its box back.
