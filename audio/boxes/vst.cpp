@@ -694,6 +694,14 @@ void set_program(vst* x, Plugin& p, long, atom* atoms) {
     tell_change(x);
 }
 
+// Before it is asked for its state: with the sound off it hasn't heard of what was set since.
+void tell_parameters(const vst* x, const Plugin& p) {
+    const method flush =
+        *x->bus && (*x->bus)->sounds ? nullptr : zgetfn(p.wrapper, gensym("flush"));
+    if (flush)
+        flush(p.wrapper);
+}
+
 // Of files: a program's, and a bank's where there are any.
 struct PresetTypes {
     explicit PresetTypes(const Plugin& p) {
@@ -751,6 +759,7 @@ void write_preset(vst* x, Plugin& p, long count, atom* atoms) {
         !count && saveasdialog_extended(name, &path, &type, PresetTypes(p).all, 1);
     if (!eventcontext_unwatch() || cancelled)
         return;
+    tell_parameters(x, p);
     if (object_method(p.wrapper, gensym("savepresetfile"), name, (long)path, 0L))
         object_error(x, "can't write \"%s\"", name);
 }
@@ -834,7 +843,8 @@ long set_name(vst* x, void*, long count, atom* atoms) {
     return KERR_NONE;
 }
 
-std::string state_of(const Plugin& p) {
+std::string state_of(const vst* x, const Plugin& p) {
+    tell_parameters(x, p);
     uint64_t length = 0;
     char* text = nullptr;
     object_method(p.wrapper, gensym("getpresetblobbase64"), 1L, &length, &text);
@@ -847,7 +857,7 @@ std::string state_of(const Plugin& p) {
 long get_state(vst* x, void*, long* count, atom** atoms) {
     if (const Plugin* const p = plugin_of(x)) {
         object_free(x->answered);
-        x->answered = string_new(state_of(*p).c_str());
+        x->answered = string_new(state_of(x, *p).c_str());
     } else if (!x->state) {
         x->state = string_new("");
     }
@@ -899,7 +909,7 @@ long vst_createsnapshotpayload(vst* x, symbol** type, symbol** subtype, symbol**
     *subtype = gensym("VST3");
     dictionary_appendsym(*payload, gensym("plugin"), x->name);
     dictionary_appendstring(*payload, gensym("state"),
-                            p ? state_of(*p).c_str() : string_getptr(x->state));
+                            p ? state_of(x, *p).c_str() : string_getptr(x->state));
     return KERR_NONE;
 }
 
@@ -946,7 +956,7 @@ void vst_appendprogress(vst* x, _dictionary* d) {
         return;
     dictionary_appendsym(d, gensym("file"), p->file);
     dictionary_appendlong(d, gensym("uniqueid"), p->uniqueid);
-    dictionary_appendstring(d, gensym("settings"), state_of(*p).c_str());
+    dictionary_appendstring(d, gensym("settings"), state_of(x, *p).c_str());
 }
 
 void vst_takeprogress(vst* x, _dictionary* d) {

@@ -8,6 +8,7 @@
 // | message | arguments |
 // |---|---|
 // | "prepare" | `long` rate, `long` most frames, `long` doubles?: before the first block |
+// | "flush" | none: it hears of parameters that were set while no blocks come |
 // | "canperform64" | answers whether "perform64" works |
 // | "getparameter" | `long`, `double*` |
 // | "getparameterindex" | `symbol*`: answers the number, or -1 |
@@ -43,8 +44,8 @@ typedef void (*audioplugin_perform64)(void* x, double** channels, long count, lo
                                       lockfreequeue* midiin, lockfreequeue* midiout);
 typedef void (*audioplugin_setparameter)(void* x, long index, double value); // 0 to 1
 
-// The owner may answer "getbox" with the box that it plays for: the editor's window stays above that
-// of its patcher.
+// The owner may answer "getbox" with the box that it plays for: the editor's window stays above
+// that of its patcher.
 //
 // What the owner is told. "parameterchanged", "processorchanged" (no arguments) and "edited" (none:
 // the user changed something by hand, which wants to be saved) come on any thread, "timeupdate" on

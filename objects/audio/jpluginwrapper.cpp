@@ -28,12 +28,13 @@
 // What the plug-in tells and asks, on any thread: passed on to the owner.
 class WrapperInterface : public juce::AudioProcessorListener, public juce::AudioPlayHead {
 public:
-    explicit WrapperInterface(void* told)
-        : parameterchanged(told, "parameterchanged"_sym),
+    WrapperInterface(void* told, std::atomic<bool>& set)
+        : unheard(set), parameterchanged(told, "parameterchanged"_sym),
           processorchanged(told, "processorchanged"_sym), timeupdate(told, "timeupdate"_sym),
           edited(told, "edited"_sym) {}
 
     void audioProcessorParameterChanged(juce::AudioProcessor*, int index, float value) override {
+        unheard = true;
         if (parameterchanged.receiver)
             ((audioplugin_parameterchanged)parameterchanged.function)(parameterchanged.receiver,
                                                                       index, value);
@@ -79,6 +80,7 @@ private:
         const method function;
         void* const receiver;
     };
+    std::atomic<bool>& unheard;
     const Message parameterchanged, processorchanged, timeupdate, edited;
 };
 
@@ -243,7 +245,7 @@ void* jpluginwrapper_new(symbol* formatname, const char* name, long path, void* 
     x->midi = new juce::MidiBuffer;
     x->wide = new _widebuffers;
     x->views = new std::vector<_editorview*>;
-    x->callbacks = new WrapperInterface(owner);
+    x->callbacks = new WrapperInterface(owner, x->unheard);
     plugin->addListener(x->callbacks);
     plugin->setPlayHead(x->callbacks);
     x->producesmidi = plugin->producesMidi();
@@ -367,6 +369,7 @@ void jpluginwrapper_perform(_jpluginwrapper* x, Sample** channels, long count, l
     juce::AudioPluginInstance* const plugin = x->instance;
     if (plugin && x->prepared &&
         (sizeof(Sample) == sizeof(float) || plugin->supportsDoublePrecisionProcessing())) {
+        x->unheard.store(false, std::memory_order_relaxed);
         midieventbuf_tojucemidibuffer(midiin, *x->midi);
         if (count < most_referred) {
             juce::AudioBuffer<Sample> buffer(channels, (int)count, (int)frames);
@@ -378,6 +381,27 @@ void jpluginwrapper_perform(_jpluginwrapper* x, Sample** channels, long count, l
         midieventbuf_fromjucemidibuffer(*x->midi, midiout);
     }
     x->busy.store(false, std::memory_order_release);
+}
+
+// Plug-ins in two halves answer with the state of the one that plays, which hears of parameters
+// with its next block. One without samples is their format's way to tell it no more than that.
+template <class Sample> void process_nothing(juce::AudioPluginInstance& plugin) {
+    juce::AudioBuffer<Sample> buffer(
+        std::max(plugin.getTotalNumInputChannels(), plugin.getTotalNumOutputChannels()), 0);
+    juce::MidiBuffer midi;
+    plugin.processBlock(buffer, midi);
+}
+
+void jpluginwrapper_flush(_jpluginwrapper* x) {
+    main_thread_only();
+    juce::AudioPluginInstance* const plugin = plugin_of(x);
+    const Pause pause(x);
+    if (!plugin || !pause.was || !x->unheard.exchange(false))
+        return;
+    if (plugin->isUsingDoublePrecision())
+        process_nothing<double>(*plugin);
+    else
+        process_nothing<float>(*plugin);
 }
 
 // --- Parameters and programs
@@ -593,6 +617,7 @@ void jpluginwrapper_initclass() {
     const messagerow messages[] = {
         MESSAGE(setsamplerateandvectorsize),
         MESSAGE(prepare),
+        MESSAGE(flush),
         {"perform", (method)jpluginwrapper_perform<float>},
         {"perform64", (method)jpluginwrapper_perform<double>},
         MESSAGE(canperform64),

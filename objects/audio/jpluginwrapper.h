@@ -64,6 +64,7 @@ struct _jpluginwrapper {
     std::atomic<bool> busy; // a block is being computed
     int8_t savesuserpresets;
     std::atomic<bool> prepared; // blocks may be computed
+    std::atomic<bool> unheard;  // a parameter was set since the last one began
 
     juce::MidiBuffer* midi;           // owned; of the audio thread
     _widebuffers* wide;               // the same

@@ -142,6 +142,35 @@ TEST_F(PluginFiles, NeverLetTheAudioThreadWait) {
     EXPECT_NE(told.find("fx 3: midievent 144 42 90"), std::string::npos) << told;
 }
 
+// The half of it that plays, which is what is saved, hears of them with its blocks.
+TEST_F(PluginFiles, KeepParametersThatAreSetWhileTheyAreOff) {
+    install("bare");
+    make("osc: cycle~ 441\n"
+         "fx: vst~ bare\n"
+         "out: dac~\n"
+         "osc 0 -> fx 0\n"
+         "fx 0 -> out 0");
+    const auto level = [&] {
+        send("out", "1");
+        render(22050); // sound rises slowly
+        const double heard = peak(render(4410));
+        send("out", "0");
+        render(22050);
+        return heard;
+    };
+    for (const double set : {0.5, 0.25}) { // before the first block, and between others
+        send("fx", "0 " + std::to_string(set));
+        void* const state = object_attr_getobj((*this)["fx"], "state"_sym);
+        ASSERT_TRUE(state);
+        const std::string saved = string_getptr((_string*)state);
+        remove("fx");
+        add("fx", "vst~ bare @state " + saved);
+        connect("osc", 0, "fx", 0);
+        connect("fx", 0, "out", 0);
+        EXPECT_NEAR(level(), set, 0.01);
+    }
+}
+
 TEST_F(PluginFiles, PlayNoNotesThatCameWhileTheyWereOff) {
     install("bare"); // each held key adds 0.1, and the volume counts
     make("fx: vst~ bare\n"

@@ -10,6 +10,7 @@
 #include <atomic>
 #include <cmath>
 #include <cstdlib>
+#include <pluginterfaces/base/ibstream.h>
 #include <pluginterfaces/vst/ivstaudioprocessor.h>
 #include <pluginterfaces/vst/ivstcomponent.h>
 #include <pluginterfaces/vst/ivsteditcontroller.h>
@@ -84,8 +85,16 @@ public:
         return kResultOk;
     }
     tresult PLUGIN_API setActive(TBool) override { return kResultOk; }
-    tresult PLUGIN_API setState(IBStream*) override { return kResultOk; }
-    tresult PLUGIN_API getState(IBStream*) override { return kResultOk; }
+    tresult PLUGIN_API setState(IBStream* state) override {
+        double saved = 1;
+        const tresult result = state->read(&saved, sizeof saved, nullptr);
+        level = saved;
+        return result;
+    }
+    tresult PLUGIN_API getState(IBStream* state) override { // as the last block has it
+        double now = level;
+        return state->write(&now, sizeof now, nullptr);
+    }
 
     // --- Sound
     tresult PLUGIN_API setBusArrangements(SpeakerArrangement* ins, int32 inputs,
@@ -213,7 +222,7 @@ private:
     std::atomic<uint32> users{1};
     IComponentHandler* handler = nullptr;
     double values[END - LEVEL] = {1, 0, 0}; // the main thread's
-    double level = 1;                       // the audio thread's
+    std::atomic<double> level{1};           // the audio thread's, but for states
     int held = 0;
 };
 
