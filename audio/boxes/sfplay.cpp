@@ -15,6 +15,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/objectfiles.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/sysmem.h"
@@ -153,6 +154,25 @@ long sfplay_setfile(sfplay* x, void*, long count, atom* atoms) {
     return KERR_NONE;
 }
 
+// Files have been moved, or others are found by their names now. What plays goes on, unless its
+// name leads to another file.
+void sfplay_updatepath(sfplay* x) {
+    symbol* const played = x->ob.player->getFile();
+    symbol *const file = played ? played : x->chosen, *const before = x->ob.player->getPlace();
+    char name[PATH_NAME_SIZE], whole[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    uint32_t type = 0;
+    snprintf(name, sizeof name, "%s", file ? file->name : "");
+    if (!*name || locatefile_forobject(x, name, &folder, &type, nullptr, 0) ||
+        path_topathname(folder, name, whole) || before == gensym(whole))
+        return;
+    long plays = 0;
+    x->ob.player->getState(&plays, nullptr, nullptr);
+    const bool moved = before && (path_frompathname(before->name, &folder, name) || !*name);
+    if (!plays || !moved)
+        object_attr_setsym(x, gensym("audiofile"), file);
+}
+
 // Empty while it is what the text of the box says, which is saved anyway.
 long sfplay_getchosen(sfplay* x, void*, long* count, atom** atoms) {
     const bool saved = x->chosen && *x->chosen->name && x->chosen != x->typed;
@@ -230,6 +250,7 @@ void sfplay_initclass() {
     class_addmethod(c, (method)sfplay_getplaystate, "getplaystate", ATYPE_CANT, 0);
     class_addmethod(c, (method)sfplay_dsp64, "dsp64", ATYPE_CANT, 0);
     class_addmethod(c, (method)sfplay_fileusage, "fileusage", ATYPE_CANT, 0);
+    class_addmethod(c, (method)sfplay_updatepath, "updatepath", ATYPE_CANT, 0);
     class_addmethod(c, (method)sfplay_assist, "assist", ATYPE_CANT, 0);
     class_addattr(c, attribute_new("audiofile", gensym("symbol"), 0, (method)sfplay_getfile,
                                    (method)sfplay_setfile));

@@ -18,6 +18,10 @@ typedef struct fpic {
     t_jsvg* svg;
     double width, height; // of the picture
     filewatcher* watcher; // of its file, or null
+    symbol* file;         // that was read, in this folder; or null
+    t_pathid folder;
+    sysmem_handle left; // an embedded picture that has no file, after another was chosen; or null
+    symbol* leftname;
 } fpic;
 
 static zubclass* fpic_class;
@@ -59,6 +63,26 @@ static bool fpic_take(fpic* x, sysmem_handle data) {
     return false;
 }
 
+// An embedded picture may be in no other place: it comes back with its name, as by undo.
+static void fpic_leave(fpic* x) {
+    char name[PATH_NAME_SIZE];
+    t_pathid path;
+    if (!x->embed || !x->data || places_findfile(x, x->pic, name, &path))
+        return;
+    if (x->left)
+        sysmem_freehandle(x->left);
+    x->left = x->data;
+    x->leftname = x->pic;
+    x->data = NULL;
+}
+
+static bool fpic_comeback(fpic* x) {
+    sysmem_handle data = x->pic == x->leftname ? x->left : NULL;
+    if (data)
+        x->left = NULL;
+    return data && fpic_take(x, data);
+}
+
 static void fpic_load(fpic* x) {
     char name[PATH_NAME_SIZE];
     t_pathid path;
@@ -69,16 +93,20 @@ static void fpic_load(fpic* x) {
         object_free(x->watcher);
     x->watcher = NULL;
     x->place = x->pic;
+    x->file = NULL;
     if (*x->pic->name) {
-        if (!places_findfile(x, x->pic, name, &path))
-            object_error(x, "can't find the picture %s", x->pic->name);
-        else if (path_opensysfile(name, path, &file, SYSFILE_READ) ||
-                 sysfile_readtohandle(file, &data))
+        if (!places_findfile(x, x->pic, name, &path)) {
+            if (!fpic_comeback(x))
+                object_error(x, "can't find the picture %s", x->pic->name);
+        } else if (path_opensysfile(name, path, &file, SYSFILE_READ) ||
+                   sysfile_readtohandle(file, &data))
             object_error(x, "can't read the picture %s", x->pic->name);
         else {
             x->place = places_lasting(x->pic, path, name, 0);
             if (!fpic_take(x, data))
                 object_error(x, "%s is no picture", x->pic->name);
+            x->file = gensym(name);
+            x->folder = path;
         }
         if (file) {
             sysfile_close(file);
@@ -116,7 +144,17 @@ static void fpic_filechanged(fpic* x, const char* name, short path) {
     sysfile_close(file);
 }
 
+// Files have been moved, or others are found by their names now. What isn't found any more stays.
+static void fpic_updatepath(fpic* x) {
+    char name[PATH_NAME_SIZE];
+    t_pathid path;
+    if (*x->pic->name && !(x->embed && x->data) && places_findfile(x, x->pic, name, &path) &&
+        (path != x->folder || gensym(name) != x->file))
+        fpic_load(x);
+}
+
 static void fpic_dosetpic(fpic* x, symbol* name, long argc, atom* argv) {
+    fpic_leave(x);
     x->pic = name;
     if (x->box.state & jboxstate_ready)
         fpic_load(x);
@@ -273,6 +311,8 @@ static void fpic_free(fpic* x) {
         object_free(x->watcher);
     jbox_free(&x->box);
     fpic_forget(x);
+    if (x->left)
+        sysmem_freehandle(x->left);
 }
 
 static void* fpic_new(symbol* name, long argc, atom* argv) {
@@ -322,6 +362,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)fpic_jsave, "jsave", ATYPE_CANT, 0);
     class_addmethod(c, (method)fpic_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)fpic_filechanged, "filechanged", ATYPE_CANT, 0);
+    class_addmethod(c, (method)fpic_updatepath, "updatepath", ATYPE_CANT, 0);
     class_addmethod(c, (method)fpic_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)fpic_stdargs, "stdargs", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

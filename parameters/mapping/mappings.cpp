@@ -147,6 +147,10 @@ static long set_file(mappings* x, void*, long count, atom* atoms) {
     return KERR_NONE;
 }
 
+// Files have been moved. What was read stays, with all that was learned since.
+static void keep_mappings(mappings*) {
+}
+
 static void* mappings_new(symbol*, long count, atom* atoms) {
     auto* const x = (mappings*)object_alloc(s_class);
     if (!x)
@@ -167,6 +171,7 @@ void mappings_initclass() {
     class_addmethod(c, (method)do_open, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)read_file, "read", ATYPE_DEFSYM, 0);
     class_addmethod(c, (method)write_file, "write", ATYPE_DEFSYM, 0);
+    class_addmethod(c, (method)keep_mappings, "updatepath", ATYPE_CANT, 0);
     class_addrow(c, {.name = "file",
                      .type = "symbol",
                      .offset = offsetof(mappings, file),

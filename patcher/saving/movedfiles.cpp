@@ -28,6 +28,7 @@
 #include "zub/typedmess.h"
 
 #include <cstdio>
+#include <filesystem>
 #include <map>
 #include <set>
 #include <string>
@@ -195,6 +196,35 @@ static std::string notice_text(const std::set<std::string>& missing) {
     return text;
 }
 
+// As a word of a message, or as a whole text.
+static bool names_file(const std::string& text, const std::string& name) {
+    constexpr std::string_view before = "\" ", after = "\" \\,;";
+    for (size_t at = text.find(name, 1); at < text.size(); at = text.find(name, at + 1))
+        if (const size_t end = at + name.size(); before.find(text[at - 1]) != before.npos &&
+                                                 end < text.size() &&
+                                                 after.find(text[end]) != after.npos)
+            return true;
+    return false;
+}
+
+void written_comealong(const std::string& text, t_pathid folder) {
+    namespace fs = std::filesystem;
+    char from[PATH_NAME_SIZE], to[PATH_NAME_SIZE];
+    const t_pathid own = path_dozubfolder(path_userdocfolder(), 1);
+    if (!own || own == folder || path_toabsolutesystempath(own, "", from) ||
+        path_toabsolutesystempath(folder, "", to))
+        return;
+    constexpr uintmax_t large = 16 << 20; // as sounds and films, which nobody writes so
+    std::error_code code;
+    for (fs::directory_iterator each(from, code), end; !code && each != end; each.increment(code)) {
+        const fs::path name = each->path().filename();
+        std::error_code failed; // then the notice of missing files tells it
+        if (each->is_regular_file(failed) && each->file_size(failed) < large &&
+            names_file(text, name.string()))
+            fs::copy_file(each->path(), to / name, fs::copy_options::skip_existing, failed);
+    }
+}
+
 void patcher_keepfindable(_jpatcher* x, const UsedFiles& files, const std::string& written,
                           t_pathid folder, t_pathid before) {
     const t_pathid searched = before ? before : path_getdefault(); // by an untitled patcher
@@ -293,7 +323,8 @@ static bool update(void* receiver, symbol* message) {
 
 void jpatcher_filesmoved(_jpatcher* x) {
     const auto tell = +[](void*, _jbox* box) -> long {
-        if (void* const held = jbox_get_object(box); held && held != box)
+        void* const held = jbox_get_object(box);
+        if (held && object_classname(held) != "bpatcher"_sym) // whose patcher has been told
             update(held, "updatepath"_sym);
         return 0;
     };

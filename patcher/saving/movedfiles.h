@@ -20,6 +20,11 @@ void warn_unlessfound(_jbox* box, const char* filename);
 using UsedFiles = std::map<symbol*, t_pathid>;
 UsedFiles used_files(_jpatcher* x);
 
+// What patchers without a file write by name lies in the user's folder, where they find it. The
+// text of one that gets its first file names some of that: it comes along, unless there is such a
+// file.
+void written_comealong(const std::string& text, t_pathid folder);
+
 // The patcher was saved to this folder, as `written`, and used these files before. What lay beside
 // its old file, or in the collective that it came in, may not lie there: files that are named
 // without a folder join the single files of the search path, as patchers do, and it warns of what
@@ -49,8 +54,8 @@ std::string files_stayfindable(const FilesBeside& files, t_pathid folder);
 // newer still is.
 void jpatcher_filemoved(_jpatcher* x, const char* filename, short path);
 
-// Files of the document lie in other folders now. Objects that remember where theirs was look for it
-// there, and read nothing.
+// Files of the document lie in other folders now. Objects that remember where theirs was look for
+// it there. What they hold and play stays.
 void jpatcher_filesmoved(_jpatcher* x);
 
 // The collective that a device came in is gone, and what it held lies in folders now.

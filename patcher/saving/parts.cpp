@@ -168,6 +168,8 @@ public:
     void look_again() const {
         if (is_bpatcher())
             object_method(box, "replace"_sym, names.front());
+        else if (const method update = keeps_contents() ? zgetfn(held, "updatepath"_sym) : nullptr)
+            update(held); // which are no other file's of that name
         else if (attribute && object_attr_getsym(held, attribute) == names.front())
             object_attr_setsym(held, attribute, names.front());
         else
@@ -175,6 +177,7 @@ public:
     }
 
 private:
+    bool keeps_contents() const { return attribute && object_attr_getlong(held, "embed"_sym); }
     bool is_bpatcher() const { return object_classname(box) == "bpatcher"_sym; }
     bool is_new(const char* name, t_pathid folder, t_pathid before) const {
         if (box->bogus)
@@ -216,12 +219,15 @@ void boxes_lookagain(_jpatcher* x, t_pathid before) {
     const auto folder = (t_pathid)jpatcher_get_toppatcher(x)->path;
     const t_pathid around = path_getdefault();
     path_setdefault(folder, 0);
-    if (!before) // an untitled patcher finds what lies there
+    // An untitled patcher finds what lies in these two, and has brought it along.
+    const t_pathid own = before ? (t_pathid)0 : path_dozubfolder(path_userdocfolder(), 1);
+    if (!before)
         before = around;
     eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, x); // no edits
     for (const auto& ids : all)
         if (_jbox* const box = box_of(ids))
-            if (const NamedFiles files(box); files.came(folder, before))
+            if (const NamedFiles files(box);
+                files.came(folder, before) && (!own || files.came(folder, own)))
                 files.look_again();
     eventcontext_end();
     path_restoredefault(around);

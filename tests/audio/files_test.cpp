@@ -721,6 +721,35 @@ TEST_F(PlayedFiles, OutliveEditsWhenTheyAreMovedAway) {
               2); // those of the last one
 }
 
+// As commands on the files of a project tell all patchers.
+TEST_F(PlayedFiles, GoOnUnlessTheirNameLeadsToAnotherFile) {
+    namespace fs = std::filesystem;
+    save("pad.wav", 441000);
+    const Searched here(id());
+    const t_pathid before = path_getdefault();
+    make("play: sfplay~ 1 @audiofile pad.wav\n"
+         "out: dac~ 1\n"
+         "play 0 -> out 0");
+    send("out", "1");
+    render(2000);
+    send("play", "1");
+    EXPECT_NEAR(render(88200).back(), 0.2, 0.02);
+    object_method(p, "updatepathids"_sym);
+    EXPECT_NEAR(render(88200).back(), 0.4, 0.02);
+    write("first/empty", "");
+    fs::copy_file(folder / "pad.wav", folder / "first/pad.wav");
+    path_setdefault(id("first"), 0); // which is searched before
+    object_method(p, "updatepathids"_sym);
+    render(2000);
+    EXPECT_EQ(render(4410).back(), 0);
+    send("play", "1");
+    EXPECT_NEAR(render(88200).back(), 0.2, 0.02);
+    path_setdefault(before, 0);
+    fs::remove(folder / "first/pad.wav"); // or moved back
+    object_method(p, "updatepathids"_sym);
+    EXPECT_NEAR(render(88200).back(), 0.4, 0.02);
+}
+
 // It is their end that begins them again, which undo's record of the packing knows nothing of.
 TEST_F(PlayedFiles, GoOnWithWhatThePackedOnesDidLast) {
     const std::string file = save("a.wav", 44100);

@@ -3,6 +3,7 @@
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/boxes.h"
 #include "tests/externals/support/externals.h"
@@ -571,6 +572,71 @@ TEST_F(EverydayBoxes, ShowPictures) {
         EXPECT_EQ(posted(), ""); // once
         object_free(box);
     }
+}
+
+// Nobody else may have it.
+TEST_F(EverydayBoxes, KeepAnEmbeddedPictureWithoutItsFile) {
+    const auto draw = [&](const char* file, const char* colour) {
+        write(file, std::string(R"(<svg xmlns="http://www.w3.org/2000/svg" width="4" height="4">
+            <rect width="4" height="4" fill=")") +
+                        colour + "\"/></svg>");
+    };
+    draw("cover.svg", "#0000ff");
+    draw("other.svg", "#ff0000");
+    const t_pathid before = path_getdefault();
+    path_setdefault(id(), 0);
+    _jbox* box = make("fpic", R"({"patching_rect": [0, 0, 100, 100], "pic": "cover.svg",
+        "embed": 1, "autofit": 1})");
+    _patcherview* const view = show(patcher);
+    const auto shown = [&] {
+        const juce::Colour colour = colour_at(view, 95, 95);
+        return colour == juce::Colours::blue  ? "cover"
+               : colour == juce::Colours::red ? "other"
+                                              : "none";
+    };
+    ASSERT_STREQ(shown(), "cover");
+    std::filesystem::rename(folder / "cover.svg", folder / "gone.svg");
+    box = reload(box);
+    symbol* const name = object_attr_getsym(box, "pic"_sym);
+    for (const char* const chosen : {"other.svg", "typo.svg"}) {
+        object_attr_setsym(box, "pic"_sym, gensym(chosen));
+        EXPECT_STREQ(shown(), *chosen == 'o' ? "other" : "none");
+        EXPECT_EQ(posted(), *chosen == 'o' ? "" : "can't find the picture typo.svg");
+        object_attr_setsym(box, "pic"_sym, name); // as undo does
+        EXPECT_STREQ(shown(), "cover");
+        EXPECT_NE(saved(box, "data"_sym), "(none)");
+    }
+    object_method(patcher, "updatepathids"_sym); // as commands on the files of a project do
+    EXPECT_STREQ(shown(), "cover");
+    const std::string data = saved(box, "data"_sym);
+    object_free(box);
+    path_setdefault(before, 0);
+
+    // Beside the file that the patcher gets, another picture has that name.
+    make("fpic", R"({"patching_rect": [0, 0, 100, 100], "pic": "cover.svg", "embed": 1,
+        "autofit": 1, "data": ")" +
+                     data + "\"}");
+    ASSERT_STREQ(shown(), "cover");
+    draw("album/cover.svg", "#ff0000");
+    EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "song.zubpat", id("album"), 0), 0);
+    sched_dequeue();
+    EXPECT_STREQ(shown(), "cover");
+}
+
+// With its patcher, by a project that puts its files in order.
+TEST_F(EverydayBoxes, FollowAPictureThatIsMoved) {
+    const std::string picture = R"(<svg xmlns="http://www.w3.org/2000/svg" width="4" height="4"/>)";
+    write("patchers/one.svg", picture);
+    const t_pathid before = path_getdefault();
+    path_setdefault(id("patchers"), 0);
+    _jbox* const box = make("fpic", R"({"pic": "one.svg"})");
+    ASSERT_EQ(saved(box, "pic"_sym), folder.string() + "/patchers/one.svg");
+    write("media/one.svg", picture);
+    std::filesystem::remove(folder / "patchers/one.svg");
+    path_setdefault(id("media"), 0);
+    jpatcher_filesmoved(patcher);
+    EXPECT_EQ(saved(box, "pic"_sym), folder.string() + "/media/one.svg");
+    path_setdefault(before, 0);
 }
 
 // Patchers move to other machines, with the files beside them.

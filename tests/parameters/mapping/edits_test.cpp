@@ -673,6 +673,24 @@ TEST_F(MapEdits, KeepWithinTheRangeOfTheirParameter) {
     }
 }
 
+// As commands on the files of a project tell all patchers.
+TEST_F(MapEdits, StayWhenFilesAreLookedForAgain) {
+    use_up_names();
+    const TestFolder folder;
+    new_dial(p, {.name = "a"});
+    new_dial(p, {.name = "b"});
+    map("7.ctrl.0.chan.midi", "a");
+    const std::string file = (folder.folder / "show.zubmap").string();
+    parameter_map_dosavemappings(table(), file.c_str());
+    new_box(p, (R"({"id": "file", "text": "mappings @file \")" + file + R"(\""})").c_str(),
+            "newobj");
+    sched_dequeue();
+    map("8.ctrl.0.chan.midi", "b");
+    object_method(p, "updatepathids"_sym);
+    sched_dequeue();
+    EXPECT_EQ(parameter_map_getmaps(table(), "all"_sym).size(), 2u);
+}
+
 TEST_F(MapEdits, GiveBackWhatTheyTake) {
     use_up_names();
     const TestFolder folder;
