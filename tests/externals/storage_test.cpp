@@ -738,6 +738,27 @@ TEST_F(Storage, ReportsTheFilesThatAPatcherNeeds) {
     object_free(song);
 }
 
+// The next untitled patcher writes over what lies in the user's folder.
+TEST_F(Storage, TakesAlongWhatItWroteBeforeItsPatcherHadAFile) {
+    new_box(patcher, "message", R"({"text": "read songs.txt"})");
+    new_box(patcher, "message", R"({"text": "write \"my songs.txt\", write known.txt"})");
+    _jbox* const box = object_box("coll @embed 0");
+    send(box,
+         "store 1 mine; write songs.txt; write \"my songs.txt\"; write known.txt; write no.txt");
+    write("album/known.txt", "1, theirs;\n");
+    EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "set.zubpat", id("album"), 0), 0);
+    EXPECT_EQ(listing("album"), "known.txt my songs.txt set.zubpat songs.txt");
+    EXPECT_EQ(read("album/known.txt"), "1, theirs;\n");
+    send(box, "clear; read songs.txt; 1");
+    EXPECT_EQ(sent(), "1: int 1, 0: mine");
+    for (const char* const name : {"songs.txt", "my songs.txt", "known.txt", "no.txt"}) {
+        char path[PATH_NAME_SIZE];
+        ASSERT_EQ(path_toabsolutesystempath(path_dozubfolder(path_userdocfolder(), 1), name, path),
+                  0);
+        EXPECT_TRUE(std::filesystem::remove(path)) << name;
+    }
+}
+
 // An edit makes boxes anew, as undo does.
 TEST_F(Storage, GoesOnWithWhatItsFileDoesntHold) {
     write("words.txt", "1, la;\n");
