@@ -524,15 +524,25 @@ static lineend end_in(_dictionary* d, symbol* key, _jpatcher* patcher, bool isou
     return jpatchline_initboxandindex(patcher, count, atoms, true, isoutlet);
 }
 
+static const std::pair<const char*, const char*> s_recorded[] = {
+    {"hidden", "hidden"},
+    {"color", "patchlinecolor"},
+    {"midpoints", "midpoints"},
+};
+
 static void apply_dictionary(_jpatchline* line, _dictionary* d) {
-    const std::pair<symbol*, symbol*> keys[] = {
-        {"hidden"_sym, "hidden"_sym},
-        {"color"_sym, "patchlinecolor"_sym},
-        {"midpoints"_sym, "midpoints"_sym},
-    };
-    for (const auto& [key, attribute] : keys)
-        if (dictionary_hasentry(d, key))
-            dictionary_getattribute(d, key, attribute, line);
+    for (const auto& [key, attribute] : s_recorded)
+        if (dictionary_hasentry(d, gensym(key)))
+            dictionary_getattribute(d, gensym(key), gensym(attribute), line);
+}
+
+void set_recordedattr(_dictionary* d, symbol* attribute, long count, const atom* values) {
+    for (const auto& [key, name] : s_recorded)
+        if (gensym(name) == attribute) {
+            dictionary_deleteentry(d, gensym(key));
+            if (count)
+                dictionary_appendatoms(d, gensym(key), count, (atom*)values);
+        }
 }
 
 static void* jpatchline_new(symbol*, long argc, atom* argv) {

@@ -1,7 +1,9 @@
 // A cord to which one comes back, when it may have gone. Main thread.
 #pragma once
 
+#include "zub/atom.h"
 #include "zub/base.h"
+#include "zub/dictionary.h"
 
 #include <cstdint>
 
@@ -17,5 +19,9 @@ private:
     symbol* box; // at one of its ends
     int64_t number;
 };
+
+// One that has gone, in a record of it: the cord that is made from that has this attribute, if it
+// is among those that are written to files.
+void set_recordedattr(_dictionary* cord, symbol* attribute, long count, const atom* values);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

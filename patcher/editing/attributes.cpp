@@ -8,10 +8,12 @@
 #include "parameters/parameters.h"
 #include "parameters/record.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/cords/keptcord.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/ownattributes.h"
 #include "patcher/editing/parameterstates.h"
+#include "patcher/editing/waitingcords.h"
 #include "patcher/inspecting/attributequeries.h"
 #include "patcher/patcher.h"
 #include "patcher/views/patchertabs.h"
@@ -259,6 +261,10 @@ static long setattr(jpatchercontroller* x, symbol* message, long count, atom* at
     const WalkedObjects walked(resolved);
     for (size_t i = 0; i < resolved.size(); ++i) {
         void* const object = walked.get(i);
+        if (!object && !step && !resolved[i])
+            change_waitingcord(x, &owners[i], [&](_dictionary* line, const _linklist*) {
+                set_recordedattr(line, name, valuecount, values);
+            });
         if (!object)
             continue;
         if (!step)

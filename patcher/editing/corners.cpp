@@ -3,7 +3,9 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/cords/keptcord.h"
 #include "patcher/editing/beforechange.h"
+#include "patcher/editing/waitingcords.h"
 #include "patcher/functions.h"
 #include "patcher/names/monikers.h"
 #include "patcher/patcher.h"
@@ -311,12 +313,33 @@ void corners_followboxes() {
     }
 }
 
+// Those of a cord that comes back when these messages run, which then set the corners of all cords
+// around. `atoms` are those of "setcorners".
+static void set_recorded(_dictionary* line, const _linklist* messages, long count,
+                         const atom* atoms) {
+    set_recordedattr(line, "midpoints"_sym, count - 3, atoms + 3);
+    long size = 0;
+    atom *from = nullptr, *to = nullptr;
+    if (!messages || dictionary_getatoms(line, "source"_sym, &size, &from) || size < 2 ||
+        dictionary_getatoms(line, "destination"_sym, &size, &to) || size < 2)
+        return;
+    const auto all = set_outside(messages);
+    if (const auto found = all.find(
+            {atom_getsym(from), atom_getlong(from + 1), atom_getsym(to), atom_getlong(to + 1)});
+        found != all.end())
+        set_corners(found->second, corners_in(count, atoms));
+}
+
 static long setcorners(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     void* const patcher =
         message == "setoutercorners"_sym ? jpatcher_getparentpatcher(x->patcher) : x->patcher;
     void* const object = count < 3 || !patcher || !atomisdictionary(atoms)
                              ? nullptr
                              : jpatcher_objectformoniker(patcher, atoms->value.as_obj);
+    if (!object && count > 2 && message == "setcorners"_sym)
+        change_waitingcord(x, atoms, [=](_dictionary* line, const _linklist* messages) {
+            set_recorded(line, messages, count, atoms);
+        });
     if (!object || object_classname(object) != "jpatchline"_sym)
         return KERR_GENERIC;
     return set_corners((_jpatchline*)object, corners_in(count, atoms));

@@ -128,12 +128,15 @@ static std::vector<atom> cords_at(const jpatchercontroller* x, long count, const
     return all;
 }
 
-static invocation* describe_cords(jpatchercontroller* x, long count, const atom* boxes) {
+// Those that `before` has and whose ports are gone for now are among them.
+static invocation* describe_cords(jpatchercontroller* x, long count, const atom* boxes,
+                                  const invocation* before = nullptr) {
     const std::vector<atom> lines = cords_at(x, count, boxes);
-    invocation* const made =
-        lines.empty()
-            ? nullptr
-            : describe_lines(x, (long)lines.size(), lines.data()).send_to(x, "newlines"_sym);
+    Arguments cords = describe_lines(x, (long)lines.size(), lines.data());
+    for (long i = 0; before && i < before->count; ++i)
+        if (is_waiting(x, before->atoms + i))
+            cords.add_copies(1, before->atoms + i);
+    invocation* const made = cords.count() ? cords.send_to(x, "newlines"_sym) : nullptr;
     if (made)
         made->withbefore = true;
     return made;
@@ -148,8 +151,10 @@ static void leave_texts(const jpatchercontroller* x, long count, const atom* box
 bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* list, long bits,
                 long count, const atom* boxes, bool stay) {
     const bool undo = list == command->undo_list;
-    if (undo && !stay)
+    if (undo && !stay) {
         leave_texts(x, count, boxes);
+        leave_tosteps(x, count, boxes);
+    }
     Arguments records = describe_boxes(x, bits | NEWOBJECTS_ASTHEYWERE, count, boxes);
     if (records.count() < 2)
         return false;
@@ -351,7 +356,7 @@ static void refresh_boxes(jpatchercontroller* x, const undoable_command* running
         // A script may have drawn some since, and removed others. Those that the step itself draws
         // once the boxes are there have gone before them.
         invocation* const old = cords_behind(records, known);
-        invocation* const cords = describe_cords(x, count, boxes);
+        invocation* const cords = describe_cords(x, count, boxes, old);
         follow_changes(x, {known, old}, {now, cords});
         now->atoms[0] = known->atoms[0];
         std::swap(known->atoms, now->atoms);
@@ -359,7 +364,7 @@ static void refresh_boxes(jpatchercontroller* x, const undoable_command* running
         // Undo elsewhere may have brought some since, which stay at the box that comes now.
         for (long i = 0; cords && undomanager_insideundo(x->undo) && i < cords->count; ++i)
             if (leads_to_port(cords->atoms + i))
-                let_wait(x, cords->atoms + i);
+                let_waitforother(x, cords->atoms + i);
         known->refreshed = x->undo->runs;
         if (old)
             linklist_deleteindex(records, linklist_objptr2index(records, old));

@@ -20,6 +20,7 @@
 
 #include <algorithm>
 #include <list>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -28,7 +29,8 @@ bool has_numberedport(_jbox* box, bool outlet, long number) {
 }
 
 struct waitinglist {
-    // In each of these a cord, and which files the boxes at its ends show: see `file_of`.
+    // In each of these a cord, which files the boxes at its ends show (see `file_of`), and a
+    // `Kind`.
     std::list<Arguments> cords;
 };
 
@@ -70,6 +72,16 @@ symbol* file_of(const _jbox* box) {
     return name ? name : ps_;
 }
 
+enum class Kind : long {
+    plain,
+    recorded, // a step inside one of the boxes makes it again
+    forother, // than the boxes where it was: by their numbers, where ports have no ids
+};
+
+Kind kind_of(const Arguments& cord) {
+    return cord.count() > 3 ? Kind(atom_getlong(cord.data() + 3)) : Kind::plain;
+}
+
 bool has_file(const _jbox* box) {
     return jpatcher_is_patcher(box->firstin) && jpatcher_folder((const _jpatcher*)box->firstin);
 }
@@ -93,12 +105,21 @@ cordends ends_of(_jpatcher* patcher, const Arguments& cord) {
             jpatcher_getboxfromid(patcher, to.box)};
 }
 
-Arguments with_files(_jpatcher* patcher, const Arguments& cord) {
+// Of the boxes that are known to be those of the cord.
+enum class Files { all, ofports, none };
+
+Arguments with_files(_jpatcher* patcher, const Arguments& cord, Files known) {
     const cordends ends = ends_of(patcher, cord);
+    const auto file = [known](const _jbox* box, bool outlets, const end& x) {
+        return box && (known == Files::all ||
+                       (known == Files::ofports && has_port(box, outlets, x)))
+                   ? file_of(box)
+                   : nullptr;
+    };
     return Arguments()
         .add_copies(1, cord.data())
-        .add(file_of(ends.source))
-        .add(file_of(ends.destination));
+        .add(file(ends.source, true, ends.from))
+        .add(file(ends.destination, false, ends.to));
 }
 
 enum class Cord { waits, there, made };
@@ -107,9 +128,12 @@ enum class Cord { waits, there, made };
 Cord come_back(const ObjectWatch& watched, const Arguments& cord) {
     auto* const patcher = (_jpatcher*)watched.x;
     const auto [from, to, source, destination] = ends_of(patcher, cord);
-    if (!source || !destination || !has_port(source, true, from) ||
-        !has_port(destination, false, to) || !shows_file(source, from, cord.data()[1]) ||
-        !shows_file(destination, to, cord.data()[2]))
+    const auto fits = [&cord](const _jbox* box, bool outlets, const end& x, const atom& file) {
+        if (box && kind_of(cord) == Kind::forother && !jpatcher_is_patcher(box->firstin))
+            return has_numberedport((_jbox*)box, outlets, x.index);
+        return box && has_port(box, outlets, x) && shows_file(box, x, file);
+    };
+    if (!fits(source, true, from, cord.data()[1]) || !fits(destination, false, to, cord.data()[2]))
         return Cord::waits;
     const long outlet = jbox_findport(source, true, from.ports, from.index);
     if (jpatcher_getpatchline(patcher, source, outlet, destination,
@@ -163,10 +187,7 @@ ends ends_of(const _jpatchline* line) {
     return {end_at(line->box1, true, line->outletnum), end_at(line->box2, false, line->inletnum)};
 }
 
-// A step that brings the port back, and its cords around the patcher with it.
-void drop_cord(invocation* step, const symbol* port, const ends& cord) {
-    if (step->message != "newoutercords"_sym || atom_getsym(step->atoms) != port)
-        return;
+void drop_cord(invocation* step, const ends& cord) {
     const long count = std::exchange(step->count, 1);
     for (long i = 1; i < count; ++i)
         if (ends_in(step->atoms + i) == cord)
@@ -175,7 +196,9 @@ void drop_cord(invocation* step, const symbol* port, const ends& cord) {
             step->atoms[step->count++] = step->atoms[i];
 }
 
-void drop_inside(const jpatchercontroller* x, const end& port, const ends& cord) {
+// Calls `act` with what brings the port back, and its cords around the patcher with it, and with
+// the messages among which that is.
+template <class Act> void each_inside(const jpatchercontroller* x, const end& port, Act act) {
     _jbox* const box = port.port() ? jpatcher_getboxfromid(x->patcher, port.box) : nullptr;
     auto* const inner = box ? (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box, 0) : nullptr;
     if (!inner)
@@ -186,7 +209,10 @@ void drop_inside(const jpatchercontroller* x, const end& port, const ends& cord)
             const auto* const command = (const undoable_command*)e->thing;
             for (const _linklist* const list : {command->do_list, command->undo_list})
                 for (const linklistelem* each = list->head; each; each = each->next)
-                    drop_cord((invocation*)each->thing, port.port(), cord);
+                    if (auto* const made = (invocation*)each->thing;
+                        made->message == "newoutercords"_sym &&
+                        atom_getsym(made->atoms) == port.port())
+                        act(made, list);
         }
 }
 
@@ -246,7 +272,7 @@ WaitingCords::~WaitingCords() {
         x->waiting = new waitinglist;
     std::list<Arguments> cords;
     for (const Arguments& each : before->cords)
-        cords.push_back(with_files(around, each));
+        cords.push_back(with_files(around, each, Files::all));
     cords.splice(cords.end(), x->waiting->cords);
     cords.remove_if([&](const Arguments& cord) {
         if (!patcher) // an object may do anything when it gets a cord
@@ -284,17 +310,47 @@ static void forget(const jpatchercontroller* x, const ends& cord) {
             [&](const Arguments& each) { return ends_in(each.data()) == cord; });
 }
 
-void let_wait(jpatchercontroller* x, const atom* cord) {
+static void let_wait(jpatchercontroller* x, const atom* cord, Kind kind) {
     forget(x, ends_in(cord));
     if (!x->waiting)
         x->waiting = new waitinglist;
-    x->waiting->cords.push_back(with_files(x->patcher, Arguments().add_copies(1, cord)));
+    x->waiting->cords.push_back(with_files(x->patcher, Arguments().add_copies(1, cord),
+                                           kind == Kind::forother ? Files::none : Files::ofports)
+                                    .add(long(kind)));
+}
+
+void let_wait(jpatchercontroller* x, const atom* cord) {
+    let_wait(x, cord, Kind::plain);
+}
+
+void let_waitforother(jpatchercontroller* x, const atom* cord) {
+    let_wait(x, cord, Kind::forother);
 }
 
 void let_waitoutside(const jpatchercontroller* x, const Arguments& cords) {
     auto* const outer = (jpatchercontroller*)((_jpatcher*)x->patcher->box->patcher)->controller;
     for (long i = 1; i < cords.count(); ++i)
-        let_wait(outer, cords.data() + i);
+        let_wait(outer, cords.data() + i, Kind::recorded);
+}
+
+void leave_tosteps(const jpatchercontroller* x, long count, const atom* boxes) {
+    if (!x->waiting || x->waiting->cords.empty())
+        return;
+    std::set<const symbol*> ids;
+    for (long i = 0; i < count; ++i)
+        if (const _jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i))
+            ids.insert(box->id);
+    x->waiting->cords.remove_if([&](const Arguments& each) {
+        const auto [from, to] = ends_in(each.data());
+        return kind_of(each) == Kind::recorded && (ids.contains(from.box) || ids.contains(to.box));
+    });
+}
+
+bool is_waiting(const jpatchercontroller* x, const atom* cord) {
+    return x->waiting && std::any_of(x->waiting->cords.begin(), x->waiting->cords.end(),
+                                     [wanted = ends_in(cord)](const Arguments& each) {
+                                         return ends_in(each.data()) == wanted;
+                                     });
 }
 
 Owned<_dictionary> take_waitingcord(const jpatchercontroller* x, const atom* cord) {
@@ -353,8 +409,8 @@ static void forget_around(const _jpatcher* inner, const ends& cord) {
 static void forget_everywhere(const jpatchercontroller* x, const ends& cord) {
     forget(x, cord);
     forget_around(x->patcher, cord);
-    drop_inside(x, cord.from, cord);
-    drop_inside(x, cord.to, cord);
+    for (const end& port : {cord.from, cord.to})
+        each_inside(x, port, [&](invocation* made, const _linklist*) { drop_cord(made, cord); });
 }
 
 void forget_waitingcord(const jpatchercontroller* x, const atom* moniker) {
@@ -367,13 +423,46 @@ void forget_cord(const jpatchercontroller* x, const _jpatchline* line) {
         forget_everywhere(x, cord);
 }
 
+void change_waitingcord(const jpatchercontroller* x, const atom* moniker,
+                        const std::function<void(_dictionary*, const _linklist*)>& change) {
+    if (!atomisdictionary(moniker))
+        return;
+    const ends cord = ends_named((_dictionary*)moniker->value.as_obj);
+    const auto try_change = [&](const atom* record, const _linklist* messages) {
+        if (_dictionary* const line = dictionary_in(record, "patchline"_sym);
+            line && ends_in(record) == cord)
+            change(line, messages);
+    };
+    if (x->waiting)
+        for (const Arguments& each : x->waiting->cords)
+            try_change(each.data(), nullptr);
+    for (const end& port : {cord.from, cord.to})
+        each_inside(x, port, [&](const invocation* made, const _linklist* messages) {
+            for (long i = 1; i < made->count; ++i)
+                try_change(made->atoms + i, messages);
+        });
+}
+
+// Another box has got the id of the port's: the step that made it brings the port and its cord
+// back.
+static bool is_replaced(_jpatcher* patcher, const Arguments& cord) {
+    const cordends ends = ends_of(patcher, cord);
+    const auto replaced = [](const _jbox* holder, bool outlets, const end& x) {
+        return holder && x.port() && jpatcher_is_patcher(holder->firstin) &&
+               jpatcher_getboxfromid(holder->firstin, x.port()) && !has_port(holder, outlets, x);
+    };
+    return kind_of(cord) == Kind::recorded &&
+           (replaced(ends.source, true, ends.from) || replaced(ends.destination, false, ends.to));
+}
+
 static void make_waiting(const ObjectWatch& patcher) {
     auto* const x = patcher.x ? (jpatchercontroller*)((_jpatcher*)patcher.x)->controller : nullptr;
     if (!x || !x->waiting)
         return;
     std::list<Arguments> cords = std::exchange(x->waiting->cords, {});
     cords.remove_if([&](const Arguments& each) {
-        return !patcher.x || come_back(patcher, each) != Cord::waits;
+        return !patcher.x || is_replaced((_jpatcher*)patcher.x, each) ||
+               come_back(patcher, each) != Cord::waits;
     });
     if (patcher.x)
         x->waiting->cords.splice(x->waiting->cords.end(), cords);

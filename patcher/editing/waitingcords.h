@@ -6,6 +6,7 @@
 #include "kernel/object/watch.h"
 #include "zub/symbol.h"
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -13,6 +14,7 @@ struct _dictionary;
 struct _jbox;
 struct _jpatcher;
 struct _jpatchline;
+struct _linklist;
 struct atom;
 struct jpatchercontroller;
 class Arguments;
@@ -38,9 +40,15 @@ bool has_numberedport(_jbox* box, bool outlet, long number); // missing objects 
 bool leads_to_port(const atom* cord);                        // that a box inside makes
 bool lacks_port(const jpatchercontroller* x, const atom* cord);
 void let_wait(jpatchercontroller* x, const atom* cord);
+// The same while the boxes at its ends give way to others, whatever files these show.
+void let_waitforother(jpatchercontroller* x, const atom* cord);
+bool is_waiting(const jpatchercontroller* x, const atom* cord);
 // They remove a port of this patcher, with the cords outside that "newoutercords" would make again.
 // Another step may bring the port back, and know nothing of them.
 void let_waitoutside(const jpatchercontroller* x, const Arguments& cords);
+// An edit removes the boxes: others that get their ids don't get these cords. The steps inside come
+// back with the boxes.
+void leave_tosteps(const jpatchercontroller* x, long count, const atom* boxes);
 // As the cord was when its port went, which a step may not know either; or null.
 Owned<_dictionary> take_waitingcord(const jpatchercontroller* x, const atom* cord);
 // Whether nothing but this box is missing for one of them, or one outside that led to its port. A
@@ -56,6 +64,10 @@ void mark_edited(_jpatcher* around);
 // doesn't come back with its port.
 void forget_cord(const jpatchercontroller* x, const _jpatchline* line);
 void forget_waitingcord(const jpatchercontroller* x, const atom* moniker);
+// They change one that has gone with its port: it comes back as it would be then. `change` gets
+// each record of it, and the messages of the step that makes the cord by that; or null.
+void change_waitingcord(const jpatchercontroller* x, const atom* moniker,
+                        const std::function<void(_dictionary*, const _linklist*)>& change);
 
 // The patcher is made anew from a record, in which they wait on.
 void waitingcords_keep(const _jpatcher* x, _dictionary* d);

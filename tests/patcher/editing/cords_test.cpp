@@ -3,13 +3,16 @@
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
+#include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/searched.h"
 #include "zub/jpatchline.h"
 #include "zub/object.h"
 #include "zub/typedmess.h"
 
 #include <cstring>
 #include <functional>
+#include <optional>
 #include <utility>
 
 class Lines : public EditingTest {
@@ -274,6 +277,151 @@ TEST_F(Lines, WaitInPatchersThatAreMadeAnew) {
             jbox_get_object(jpatcher_getboxfromid(around(p, "B"), "B"_sym))));
         EXPECT_TRUE(connected());
     }
+}
+
+// Undo in two windows: one has the ends of the cords, the other one their ports.
+class CordsOutside : public Lines {
+protected:
+    void SetUp() override {
+        Lines::SetUp();
+        start_objects();
+        shown.write("other.zubpat", R"({"patcher": {"boxes": [
+            {"box": {"zubclass": "inlet", "id": "i"}},
+            {"box": {"zubclass": "outlet", "id": "o"}}]}})");
+        searched.emplace(shown.id());
+        for (const char* id : {"r", "s"})
+            new_box(p,
+                    (R"({"id": ")" + std::string(id) + R"(", "text": "p", "patcher": {"boxes": [
+                {"box": {"zubclass": "inlet", "id": "i", "patching_rect": [10, 10, 20, 20]}},
+                {"box": {"zubclass": "outlet", "id": "o", "patching_rect": [10, 90, 20, 20]}},
+                {"box": {"zubclass": "outlet", "id": "q", "patching_rect": [90, 90, 20, 20]}}]}})")
+                        .c_str(),
+                    "newobj");
+    }
+    void TearDown() override {
+        searched.reset();
+        Lines::TearDown();
+    }
+    jpatchercontroller* inside(const char* id) const {
+        return (jpatchercontroller*)jpatcher_get_controller(jbox_get_object(box(id)));
+    }
+    static void remove(jpatchercontroller* in, const char* id) {
+        const atom a = symbol_atom(id);
+        in->endtime = -1000;
+        jpatchercontroller_removeobjects(in, 1, &a);
+    }
+    static void replace(jpatchercontroller* in, const char* id, const char* other) {
+        const atom a = symbol_atom(id);
+        _dictionary* const d =
+            parse((R"({"boxes": [{"box": {"zubclass": )" + std::string(other) + "}}]}").c_str());
+        in->endtime = -1000;
+        jpatchercontroller_begintransaction(in, "replace");
+        jpatchercontroller_replaceboxes(in, d, 1, &a, 0);
+        jpatchercontroller_endtransaction(in);
+        object_free(d);
+    }
+    const TestFolder shown;
+    std::optional<Searched> searched;
+};
+
+TEST_F(CordsOutside, ComeBackAsTheyWereSetMeanwhile) {
+    connect(box("a"), 0, box("s"), 0);
+    const auto cord = [this] { return line("a", 0, "s", 0); };
+    const auto look = [&] { return cord() ? json(cord()) : ""; };
+    const atom on = long_atom(1);
+    const _jrgba red{1, 0, 0, 1};
+    const std::function<void(const atom&)> edits[] = {
+        [&](const atom& a) { jpatchercontroller_setattr(x, 1, &a, "hidden"_sym, -1, 1, &on); },
+        [&](const atom& a) {
+            jpatchercontroller_setcolorattr(x, 1, &a, "patchlinecolor"_sym, -1, &red);
+        },
+        [&](const atom& a) { send("alignlines", {a}); },
+        [&](const atom& a) { jpatchercontroller_movelines(x, 1, 1, &a, 7, 30); },
+    };
+    for (const auto& edit : edits) {
+        SCOPED_TRACE(&edit - edits);
+        x->endtime = -1000;
+        const std::string before = look();
+        edit(object_atom(cord()));
+        const std::string after = look();
+        ASSERT_NE(before, after);
+        remove(inside("s"), "i");
+        for (const bool undo : {true, false, true, false}) {
+            undo ? jpatchercontroller_undo(x) : jpatchercontroller_redo(x);
+            ASSERT_FALSE(cord());
+            jpatchercontroller_undo(inside("s"));
+            EXPECT_EQ(look(), undo ? before : after);
+            jpatchercontroller_redo(inside("s"));
+        }
+        jpatchercontroller_undo(inside("s"));
+    }
+}
+
+// The inlet comes back while another box is at the cord's beginning.
+TEST_F(CordsOutside, WaitForABoxThatWasReplaced) {
+    for (const auto& [from, outlet] : {std::pair("r", 0L), {"r", 1}, {"a", 0}}) {
+        SCOPED_TRACE(from + std::to_string(outlet));
+        connect(box(from), outlet, box("s"), 0);
+        const std::string before = cords();
+        remove(inside("s"), "i");
+        replace(x, from, R"("bpatcher", "name": "other.zubpat")");
+        ASSERT_EQ(jbox_numoutlets(box(from)), 1);
+        jpatchercontroller_undo(inside("s"));
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(cords(), before);
+        object_free(line(from, outlet, "s", 0));
+    }
+}
+
+TEST_F(CordsOutside, StayInAStepThatIsUndoneWithoutTheirPort) {
+    remove(inside("s"), "o");
+    jpatchercontroller_undo(inside("s"));
+    jpatchercontroller_redo(inside("s"));
+    jpatchercontroller_undo(inside("s"));
+    x->endtime = -1000;
+    jpatchercontroller_connectobjects(x, box("s"), 0, box("b"), 0, nullptr);
+    replace(x, "b", R"("textbox")");
+    ASSERT_EQ(cords(), "s:0-b:0");
+    jpatchercontroller_redo(inside("s"));
+    for (int i = 0; i < 2; ++i)
+        jpatchercontroller_undo(x);
+    jpatchercontroller_undo(inside("s"));
+    EXPECT_EQ(cords(), "");
+    for (int i = 0; i < 2; ++i) {
+        jpatchercontroller_redo(x);
+        EXPECT_EQ(cords(), "s:0-b:0");
+    }
+}
+
+// What takes the place of a port, or of its patcher, may have a port of the same id.
+TEST_F(CordsOutside, DontComeToOtherPorts) {
+    connect(box("s"), 0, box("b"), 0);
+    replace(inside("s"), "o", R"("textbox")");
+    replace(inside("s"), "o", R"("outlet")");
+    ASSERT_EQ(cords(), "");
+    for (int turns = 2; turns--;) {
+        for (int i = 0; i < 2; ++i)
+            jpatchercontroller_undo(inside("s"));
+        EXPECT_EQ(cords(), "s:0-b:0");
+        for (int i = 0; i < 2; ++i)
+            jpatchercontroller_redo(inside("s"));
+        EXPECT_EQ(cords(), "");
+    }
+    connect(box("r"), 0, box("b"), 0);
+    remove(inside("r"), "o");
+    jpatchercontroller_undo(inside("r"));
+    jpatchercontroller_redo(inside("r"));
+    replace(x, "r", R"("newobj", "text": "p", "patcher": {"boxes": [
+        {"box": {"zubclass": "outlet", "id": "o"}}]})");
+    for (int turns = 2; turns--;) {
+        EXPECT_EQ(cords(), "");
+        jpatchercontroller_undo(x);
+        jpatchercontroller_redo(x);
+    }
+    EXPECT_EQ(cords(), "");
+    jpatchercontroller_undo(x);
+    jpatchercontroller_undo(inside("r"));
+    EXPECT_EQ(cords(), "r:0-b:0");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
