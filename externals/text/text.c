@@ -12,7 +12,8 @@ typedef struct text {
     symbol* file;        // that holds the same text, or null
     contents contents;
     change changed;
-    atomic_bool told; // messages have changed the lines since its patcher began
+    bool missing;     // its file couldn't be read when it was made
+    atomic_bool told; // the lines have changed since its patcher began
     bool held;        // see shared_isheld
 } text;
 
@@ -44,6 +45,7 @@ static void text_tellchange(text* x) {
 
 static void text_settext(void* owner, const char* characters, long length, symbol* file) {
     text* x = owner;
+    x->told |= !eventcontext_isloading();
     text_put(x, characters, length, file);
     change_note(&x->changed);
     text_tellchange(x);
@@ -189,11 +191,7 @@ static void text_taketext(text* x) {
     contents_taketext(&x->contents);
 }
 
-static void text_appendtodictionary(text* x, _dictionary* d) {
-    if (x->file) {
-        dictionary_appendsym(d, gensym("file"), places_tosave(x->file));
-        return;
-    }
+static void text_appendlines(text* x, _dictionary* d) {
     sysmem_handle lines = text_gettext(x);
     if (!lines)
         return;
@@ -202,18 +200,53 @@ static void text_appendtodictionary(text* x, _dictionary* d) {
     sysmem_freehandle(lines);
 }
 
-// The patcher around it is read anew from its file.
-static void text_appendtold(text* x, _dictionary* d) {
-    if (x->told)
-        text_appendtodictionary(x, d);
+static void text_appendtodictionary(text* x, _dictionary* d) {
+    if (x->file)
+        dictionary_appendsym(d, gensym("file"), places_tosave(x->file));
+    else
+        text_appendlines(x, d);
 }
 
-static void text_taketold(text* x, _dictionary* d) {
+static void text_appendall(text* x, _dictionary* d) {
+    text_appendlines(x, d);
+    if (x->file)
+        dictionary_appendsym(d, gensym("file"), x->file);
+    if (x->told)
+        dictionary_appendlong(d, gensym("told"), 1);
+}
+
+static void text_takeall(text* x, _dictionary* d, symbol* file) {
     const char* lines = NULL;
     if (dictionary_getstring(d, gensym("lines"), &lines))
         return;
-    text_put(x, lines, (long)strlen(lines), NULL);
-    x->told = true;
+    text_put(x, lines, (long)strlen(lines), file);
+    x->told |= dictionary_hasentry(d, gensym("told"));
+}
+
+// An edit makes the box anew. Its file may be gone by now, or hold something else.
+static void text_appendprogress(text* x, _dictionary* d) {
+    if (x->file)
+        text_appendall(x, d);
+}
+
+// Unless it has other contents now.
+static void text_takeprogress(text* x, _dictionary* d) {
+    symbol* file = NULL;
+    dictionary_getsym(d, gensym("file"), &file);
+    if (x->file && (x->missing || x->file == file))
+        text_takeall(x, d, file);
+}
+
+// The patcher around it is read anew from its file.
+static void text_appendtold(text* x, _dictionary* d) {
+    if (x->told)
+        text_appendall(x, d);
+}
+
+static void text_taketold(text* x, _dictionary* d) {
+    symbol* file = NULL;
+    dictionary_getsym(d, gensym("file"), &file);
+    text_takeall(x, d, file);
 }
 
 static void text_fileusage(text* x, void* collector) {
@@ -269,9 +302,10 @@ static void* text_new(symbol* selector, long argc, atom* argv) {
         symbol* wanted = saved && (!typed || !file) ? saved : file;
         if (wanted && *wanted->name) {
             x->file = wanted; // also when it is missing today
-            text_doread(x, wanted, 0, NULL);
+            x->missing = !contents_read(&x->contents, wanted);
         }
     }
+    x->told = false;
     return x;
 }
 
@@ -291,6 +325,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)text_appendtold, "appendtold", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_holdshared, "holdshared", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_taketold, "taketold", ATYPE_CANT, 0);
+    class_addmethod(c, (method)text_appendprogress, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)text_takeprogress, "takeprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_assist, "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

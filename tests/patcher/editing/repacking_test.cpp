@@ -23,6 +23,8 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <functional>
 
 namespace {
 
@@ -454,6 +456,76 @@ TEST_F(Repacking, KeepsWhatABoxShowedBeforeItShowedAnother) {
         }
         object_free(packed());
     }
+}
+
+// It may have been renamed, or written by another program.
+TEST_F(Repacking, KeepsATextWhateverBecomesOfItsFile) {
+    const TestFolder files;
+    for (const char* const name : {"notes.txt", "other.txt", "part.zubpat"})
+        files.write(name, "{}");
+    const Searched searched(files.id());
+    const std::string notes = (files.folder / "notes.txt").string();
+    const auto remove = [this] {
+        send("removeobjects", boxes("t"));
+        jpatchercontroller_undo(x);
+    };
+    const auto pack = [this] {
+        send("encapsulate", boxes("t"));
+        jpatchercontroller_undo(x);
+    };
+    const auto cut = [this] {
+        atom self = object_atom(box("t"));
+        jpatchercontroller_cutboxes(x, 1, &self);
+        jpatchercontroller_paste(x);
+    };
+    const struct {
+        const char* what;
+        std::function<void()> edit;
+    } roads[] = {{"removed", remove}, {"packed", pack}, {"cut", cut}};
+    for (const bool read : {false, true})
+        for (const auto& road : roads)
+            for (const char* const now : {"", "other\n"}) {
+                SCOPED_TRACE(std::string(road.what) + (read ? ", read " : ", ") + now);
+                files.write("notes.txt", "first\n");
+                make(std::string(
+                         R"("id": "t", "varname": "t", "zubclass": "newobj", "text": "text)") +
+                     (read ? "" : " " + notes) + '"');
+                if (read)
+                    send_text(object("t"), 0, "read " + notes);
+                ASSERT_EQ(answer("t", "bang"), "out: first");
+                files.write("notes.txt", now);
+                if (!*now)
+                    std::filesystem::remove(files.folder / "notes.txt");
+                road.edit();
+                _jbox* const after = (_jbox*)jpatcher_getnamedbox(p, "t"_sym);
+                ASSERT_TRUE(after);
+                EXPECT_EQ(answer(jbox_get_object(after), "bang"), "out: first");
+                object_free(after);
+            }
+
+    // In a part, what messages have read goes on when somebody saves its original.
+    files.write("notes.txt", "first\n");
+    files.write("other.txt", "second\n");
+    const auto write_part = [&](const char* more) {
+        files.write("part.zubpat", R"({"patcher": {"boxes": [)" + std::string(more) + R"(
+            {"box": {"zubclass": "newobj", "id": "t", "text": "text notes.txt"}}]}})");
+    };
+    write_part("");
+    make(R"("id": "part", "zubclass": "bpatcher", "name": "part.zubpat")");
+    const auto part = [this] {
+        return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("part"), 0);
+    };
+    const auto text = [&] { return jbox_get_object(jpatcher_getboxfromid(part(), "t"_sym)); };
+    for (const char* const message : {"read other.txt", "append third"}) {
+        SCOPED_TRACE(message);
+        send_text(text(), 0, message);
+        const std::string before = answer(text(), "bang");
+        EXPECT_NE(before, "out: first");
+        write_part(R"({"box": {"zubclass": "slider"}}, )");
+        object_method(part(), "filechanged"_sym);
+        EXPECT_EQ(answer(text(), "bang"), before);
+    }
+    posted();
 }
 
 // Their boxes have the same names.
