@@ -7,6 +7,7 @@
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherproject.h"
 #include "zub/eventcontext.h"
 
@@ -46,6 +47,13 @@ void patcher_markedited(_jpatcher* x, _jbox* box) {
 void jbox_contentschanged(_jbox* x) {
     if (!eventcontext_isloading())
         patcher_markedited((_jpatcher*)x->patcher, x);
+}
+
+// Copies of a file go on with theirs when that is read anew.
+void patcher_changedbymessage(_jpatcher* x, _jbox* box) {
+    const _jpatcher* const file = owner_of_file(x);
+    if (!eventcontext_isloading() && (!file->box || file->editedabstraction))
+        patcher_markedited(x, box);
 }
 
 void patcher_editedbyhand(_jpatcher* x) {

@@ -11,4 +11,8 @@ void patcher_editedbyhand(_jpatcher* x);
 void jbox_editedbyhand(_jbox* x); // its contents have changed, too
 }
 
+// Messages have changed what is saved, in that box or, null, somewhere. What opening does is no
+// edit.
+void patcher_changedbymessage(_jpatcher* x, _jbox* box);
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -170,6 +170,7 @@ static void store(jpreset* x, long n) {
         const bool packed = before && d.slots.addPacked(*content, *before);
         d.slots.set(n, content);
         d.told.insert(n);
+        patcher_changedbymessage(patcher_of(&x->box), &x->box);
         if (!d.toldleftout && (d.toldleftout = packed || leaves_controls_out(x, *content)))
             jpatcher_notice(x->box.patcher, x,
                             str_tr("Controls in other patchers aren't saved with this preset. Put "
@@ -188,9 +189,14 @@ static void clear(jpreset* x, long n) {
         tell_storage(storage, "delete"_sym, n);
         read_usedslots(d);
     } else {
-        for (long i = n == -1 ? 1 : n; i <= (n == -1 ? d.slots.count() : n); ++i)
+        bool stored = false;
+        for (long i = n == -1 ? 1 : n; i <= (n == -1 ? d.slots.count() : n); ++i) {
             d.told.insert(i);
+            stored |= d.slots.get(i) != nullptr;
+        }
         d.slots.clear(n);
+        if (stored)
+            patcher_changedbymessage(patcher_of(&x->box), &x->box);
     }
     if (n == -1 || n == d.current)
         d.current = 0;

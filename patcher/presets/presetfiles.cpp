@@ -4,6 +4,7 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/editedmark.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
@@ -215,6 +216,7 @@ void jpreset_doread(jpreset* x, symbol* message, long argc, atom* argv) {
         for (_dictionary* const slot : dictionaries_in(d, "preset_data"_sym))
             if (long n = 0; !dictionary_getlong(slot, "number"_sym, &n) && x->data->slots.get(n))
                 x->data->told.insert(n);
+        patcher_changedbymessage((_jpatcher*)x->box.patcher, &x->box);
     }
     object_free(d);
 }

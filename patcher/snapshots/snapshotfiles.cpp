@@ -92,6 +92,8 @@ void snapshotlist_import(void* client, symbol*, long argc, atom* argv) {
         }
         if (before && lives)
             record_import(x, before);
+        if (lives)
+            snapshotlist_edited(x);
     } else if (lives && name) {
         object_error(client, "could not read snapshot: %s", name->name);
     } else if (lives) {

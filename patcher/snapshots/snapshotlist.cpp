@@ -5,6 +5,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/editedmark.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/patcher.h"
 #include "patcher/snapshots/borrowedsnapshot.h"
@@ -121,6 +122,16 @@ void snapshotlist_changed(_snapshotlist* x) {
             jpatcher_is_patcher(x->client) ? x->client : patcher_around(x->client))
         editorlog_documentchanged((_jpatcher*)patcher);
     object_notify(x->client, "snapshotlistchanged"_sym, nullptr);
+}
+
+static _jpatcher* patcher_of(const _snapshotlist* x) {
+    return (_jpatcher*)(jpatcher_is_patcher(x->client) ? x->client : patcher_around(x->client));
+}
+
+void snapshotlist_edited(_snapshotlist* x) {
+    main_thread_only();
+    if (_jpatcher* const patcher = snapshotlist_isrecorded(x) ? nullptr : patcher_of(x))
+        patcher_changedbymessage(patcher, nullptr);
 }
 
 static void register_file(_snapshotlist* x, _dictionary* container) {

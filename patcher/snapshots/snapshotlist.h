@@ -123,6 +123,7 @@ _snapshotlist* snapshotlist_of(void* client);                  // or null
 bool snapshotlist_awaits(_snapshotlist* x, symbol* parameter); // see `awaited`
 void snapshotlist_changed(_snapshotlist* x);                   // tells, unless it is busy
 bool snapshotlist_isrecorded(const _snapshotlist* x); // the edit that is made can be undone
+void snapshotlist_edited(_snapshotlist* x);           // by a message, unless it is recorded
 
 // --- Containers. Functions that store one take it over.
 

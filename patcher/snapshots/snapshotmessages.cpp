@@ -35,6 +35,8 @@ static void do_deletesnapshot(void* client, symbol*, long argc, atom* argv) {
                                           index);
     } else {
         snapshotlist_removewithfile(x, index);
+        if (lives)
+            snapshotlist_edited(x);
     }
     const long next = argc > 1 && argv[1].type == ATYPE_LONG ? argv[1].value.as_long : -1;
     if (!lives || next <= 0)
@@ -52,10 +54,13 @@ static void do_setsnapshotname(void* client, symbol* name, long, atom* argv) {
     if (!snapshot)
         return;
     symbol* const id = container_id(snapshotlist_container(x, index));
+    const ObjectWatch lives(x);
     if (snapshotlist_isrecorded(x))
         jpatchercontroller_namesnapshot(client, id, snapshot_getname(snapshot), name);
     else
         snapshotlist_name(x, id, name);
+    if (lives)
+        snapshotlist_edited(x);
 }
 
 static void setsnapshotname(void* client, long index, symbol* name) {
@@ -71,10 +76,13 @@ static void do_movesnapshot(void* client, symbol*, long, atom* argv) {
         to > snapshotlist_count(x))
         return;
     symbol* const id = container_id(snapshotlist_container(x, from));
+    const ObjectWatch lives(x);
     if (snapshotlist_isrecorded(x))
         jpatchercontroller_movesnapshot(client, id, to);
     else
         snapshotlist_move(x, id, to);
+    if (lives)
+        snapshotlist_edited(x);
 }
 
 static void movesnapshot(void* client, long from, long to) {

@@ -181,6 +181,8 @@ static void take(_snapshotlist* x, snapshotwish wish) {
         snapshotlist_setvalid(x, 1);
     if (tofile && lives)
         snapshotlist_forceupdatefilesnapshots(x);
+    if (lives && !wish.sameid) // else the patcher is just being saved
+        snapshotlist_edited(x);
 }
 
 // [file] [index] [name]

@@ -1,6 +1,7 @@
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/functions.h"
 #include "patcher/inspecting/attributequeries.h"
 #include "patcher/patcher.h"
 #include "patcher/presets/jpreset.h"
@@ -19,6 +20,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/eventcontext.h"
 #include "zub/format.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/keys.h"
@@ -818,6 +820,30 @@ TEST_F(Preset, IsSavedWithThePatcherAndInFiles) {
     EXPECT_TRUE(dictionary_hasentry(told, "preset_data"_sym));
     object_free(told);
     object_free(another);
+}
+
+// Whoever closes the patcher is asked about them.
+TEST_F(Preset, CountsAsEditedWhenMessagesChangeItsSlots) {
+    const TestFolder folder;
+    const std::string file = '"' + (folder.folder / "all.zubpresets").string() + '"';
+    add("a");
+    const struct {
+        const char* message;
+        std::string arguments;
+        bool edits;
+    } messages[] = {{"store", "3", true},  {"int", "3", false},  {"write", file, false},
+                    {"clear", "2", false}, {"clear", "3", true}, {"clearall", "", false},
+                    {"read", file, true},  {"bang", "", false},  {"clearall", "", true}};
+    for (const auto& each : messages) {
+        jpatcher_marksaved(p);
+        send(each.message, each.arguments.c_str());
+        EXPECT_EQ(jpatcher_getdirty(p) != 0, each.edits) << each.message << " " << each.arguments;
+    }
+    jpatcher_marksaved(p);
+    eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, p);
+    send("store", "1"); // by a loadbang
+    eventcontext_end();
+    EXPECT_FALSE(jpatcher_getdirty(p));
 }
 
 // A new box would change in the place of one that was deleted before the patcher was saved.

@@ -217,6 +217,26 @@ TEST_F(Snapshots, AreTakenWhereMessagesSay) {
     EXPECT_EQ(listed(), "song:8*");
 }
 
+// Whoever closes the patcher is asked about them.
+TEST_F(Snapshots, CountAsEditsWhenMessagesChangeThem) {
+    const struct {
+        const char *message, *arguments;
+        bool edits;
+    } messages[] = {{"addsnapshot", "0 verse", true},
+                    {"addsnapshot", "", true},
+                    {"snapshot", "1", true},
+                    {"restore", "0", false},
+                    {"setsnapshotname", "0 end", true},
+                    {"movesnapshot", "0 1", true},
+                    {"deletesnapshot", "0", true},
+                    {"deletesnapshot", "7", false}};
+    for (const auto& each : messages) {
+        jpatcher_marksaved(p);
+        send(each.message, each.arguments);
+        EXPECT_EQ(jpatcher_getdirty(p) != 0, each.edits) << each.message << " " << each.arguments;
+    }
+}
+
 TEST_F(Snapshots, BringValuesBack) {
     take("addsnapshot", "0 soft", 10);
     take("addsnapshot", "1 loud", 100);
