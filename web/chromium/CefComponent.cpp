@@ -125,6 +125,15 @@ void CefComponent::loadUrl(const std::string& url) {
         client->LoadUrl(url);
 }
 
+void CefComponent::take(std::shared_ptr<ZubCefClient> itsClient,
+                        std::shared_ptr<CefJuceImageRenderer> itsRenderer) {
+    const std::string url = pendingUrl.empty() ? currentUrl : pendingUrl;
+    content.reset();
+    client = std::move(itsClient);
+    renderer = std::move(itsRenderer);
+    loadUrl(url);
+}
+
 void CefComponent::componentPeerChanged() {
     if (!pendingUrl.empty() && getPeer())
         loadUrl(std::string(pendingUrl));

@@ -58,6 +58,9 @@ public:
     ~CefComponent() override;
 
     void loadUrl(const std::string& url); // unless another view has done so
+    // From now on it shows this page, which is there already.
+    void take(std::shared_ptr<ZubCefClient> itsClient,
+              std::shared_ptr<CefJuceImageRenderer> itsRenderer);
     // Off: as a page in a window of its own, which begins to load when it is first on the screen.
     // Asks again for what it showed.
     void setRenderOffscreen(bool on);
@@ -71,8 +74,8 @@ public:
 private:
     class CefComponentMovementWatcher;
 
-    const std::shared_ptr<ZubCefClient> client;
-    const std::shared_ptr<CefJuceImageRenderer> renderer;
+    std::shared_ptr<ZubCefClient> client;
+    std::shared_ptr<CefJuceImageRenderer> renderer;
     std::unique_ptr<juce::Component> content;
     std::unique_ptr<CefComponentMovementWatcher> watcher;
     std::string pendingUrl; // until it is on the screen

@@ -32,6 +32,7 @@ public:
     ~ZubCefClient() override { CloseBrowser(); }
 
     void DetachDelegate() { delegate = nullptr; }
+    void SetDelegate(object* next) { delegate = next; }    // the page goes on in another one
     object* GetClientDelegate() const { return delegate; } // or null
     Page* GetBrowser() const { return browser.get(); }     // null before the first address
 

@@ -1,7 +1,8 @@
 // The box "rudi", also called "jweb": shows a web page, which talks with the patcher.
 //
-// The page is made with the first address that a view shows, and lives as long as the box. Any
-// message of the page may free the box, so nothing is touched after one.
+// The page is made with the first address that a view shows, and lives as long as the box, or goes
+// on in the next one when an edit makes the box anew. Any message of the page may free the box, so
+// nothing is touched after one.
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
@@ -18,6 +19,7 @@
 #include "web/pagelinks.h"
 #include "zub/atom.h"
 #include "zub/class.h"
+#include "zub/dictionary.h"
 #include "zub/eventcontext.h"
 #include "zub/fileusage.h"
 #include "zub/jbox.h"
@@ -40,12 +42,21 @@ namespace {
 
 enum rendermode { OFFSCREEN = 0, ONSCREEN = 1, TRANSPARENT = 2 };
 
+// A page between two boxes.
+struct leftpage {
+    std::shared_ptr<ZubCefClient> client; // null while the first box has it, and once it is closed
+    std::shared_ptr<CefJuceImageRenderer> renderer;
+};
+
 // What the box shows, and where.
 struct shownpage {
     std::shared_ptr<ZubCefClient> client; // null before the first view, as the next one
     std::shared_ptr<CefJuceImageRenderer> renderer;
     PageComponents<CefComponent> components;
     std::string findtext;
+    symbol* first;                  // address with which the box was made
+    std::string address;            // where the page is now, or is to go on
+    std::shared_ptr<leftpage> left; // once a record leads there
 };
 
 struct _cweb {
@@ -57,6 +68,7 @@ struct _cweb {
 };
 
 zubclass* s_class;
+zubclass* s_lineclass;
 
 ZubCefClient* client_of(_cweb* x) {
     return x->shown->client.get();
@@ -91,7 +103,9 @@ void cweb_newpatcherview(_cweb* x, void* view) {
         return;
     shown.components.add(component);
     cweb_adjust_visibility(x, view);
-    if (x->page.url != ps_)
+    if (!shown.address.empty())
+        component->loadUrl(shown.address);
+    else if (x->page.url != ps_)
         cweb_doloadurl(x, *component, x->page.url);
     follow_view(x, view);
 }
@@ -146,6 +160,7 @@ void cweb_paint(_cweb* x, void* view) {
 void cweb_doseturl(_cweb* x, symbol* url) {
     change_address(&x->page,
                    url && url != ps_ ? cweb_fileurl_removepath_insearchpath(x, url) : ps_);
+    x->shown->address.clear();
     if (x->shown->renderer)
         x->shown->renderer->isUnread = true;
     x->shown->components.forEach([=](CefComponent& c) { cweb_doloadurl(x, c, x->page.url); });
@@ -189,8 +204,10 @@ long cweb_attr_setowner(_cweb* x, void*, long count, atom* atoms) {
 // --- What the page tells
 
 void cweb_onaddresschange(_cweb* x, const char* url, long isMain) {
-    if (isMain)
+    if (isMain) {
         follow_pagefile(&x->page, url);
+        x->shown->address = url;
+    }
     outlet_send sends;
     outlet_sends_begin(&sends, x->page.outlet);
     send_text(&x->page, "url"_sym, url);
@@ -360,15 +377,98 @@ void cweb_finddoneclicked(_cweb* x) {
     x->newsearch = 1;
 }
 
+// --- Edits that make the box anew
+
+// In their records: leads to the page.
+struct pageline {
+    object ob;
+    std::shared_ptr<leftpage>* left;
+};
+
+pageline* pageline_new(const std::shared_ptr<leftpage>& left) {
+    auto* const x = (pageline*)object_alloc(s_lineclass);
+    if (x)
+        x->left = new std::shared_ptr(left);
+    return x;
+}
+
+void pageline_free(pageline* x) {
+    delete x->left;
+}
+
+void* pageline_clone(pageline* x) {
+    return pageline_new(*x->left);
+}
+
+void cweb_appendprogress(_cweb* x, _dictionary* d) {
+    shownpage& shown = *x->shown;
+    dictionary_appendstring(d, "first"_sym, shown.first->name);
+    dictionary_appendstring(d, "url"_sym, x->page.url->name);
+    dictionary_appendstring(d, "address"_sym, shown.address.c_str());
+    if (!shown.left)
+        shown.left = std::make_shared<leftpage>();
+    if (pageline* const leads = pageline_new(shown.left))
+        dictionary_appendobject(d, "page"_sym, leads);
+}
+
+void close_page(ZubCefClient& client) {
+    client.DetachDelegate();
+    client.CloseBrowser();
+}
+
+// The next box has it before anything else happens, or never: it would go on playing.
+void leave_page(shownpage& shown) {
+    const auto client = std::exchange(shown.client, nullptr);
+    if (!client)
+        return;
+    if (!shown.left || shown.left.use_count() == 1)
+        return close_page(*client);
+    client->DetachDelegate();
+    shown.left->client = client;
+    shown.left->renderer = shown.renderer;
+    juce::MessageManager::callAsync([left = shown.left] {
+        if (const auto unwanted = std::exchange(left->client, nullptr))
+            close_page(*unwanted);
+    });
+}
+
+// A newer file of the patcher may have another address in the box.
+void cweb_takeprogress(_cweb* x, _dictionary* d) {
+    shownpage& shown = *x->shown;
+    const char *first = "", *url = "", *address = "";
+    void* leads = nullptr;
+    if (dictionary_getstring(d, "first"_sym, &first) || dictionary_getstring(d, "url"_sym, &url) ||
+        (x->page.url != gensym(first) && x->page.url != gensym(url)))
+        return;
+    change_address(&x->page, gensym(url));
+    dictionary_getstring(d, "address"_sym, &address);
+    shown.address = address;
+    dictionary_getobject(d, "page"_sym, &leads);
+    const auto left =
+        leads && object_class(leads) == s_lineclass ? *((pageline*)leads)->left : nullptr;
+    if (auto client = left ? std::exchange(left->client, nullptr) : nullptr) {
+        if (const auto unused = std::exchange(shown.client, client))
+            close_page(*unused);
+        shown.renderer = left->renderer;
+        client->SetDelegate(&x->page.box.header);
+        shown.components.forEach([&](CefComponent& c) { c.take(shown.client, shown.renderer); });
+    } else if (shown.renderer && x->page.url != ps_) {
+        shown.renderer->isUnread = true;
+        const std::string wanted =
+            shown.address.empty() ? complete_fileurl(x, x->page.url->name) : shown.address;
+        shown.components.forEach([&](CefComponent& c) { c.loadUrl(wanted); });
+    }
+    if (!shown.address.empty())
+        follow_pagefile(&x->page, shown.address.c_str());
+    jbox_redraw(&x->page.box);
+}
+
 // --- Life
 
 void cweb_free(_cweb* x) {
     if (void* const program = "zub"_sym->thing)
         object_detach_byptr(x, program);
-    if (const auto client = std::exchange(x->shown->client, nullptr)) {
-        client->DetachDelegate();
-        client->CloseBrowser();
-    }
+    leave_page(*x->shown);
     object_follow(x, x->owner, nullptr);
     leave_findbar(&x->page);
     leave_pagefile(&x->page);
@@ -388,13 +488,14 @@ void* cweb_new(symbol*, long count, atom* atoms) {
     auto* const x = d ? (_cweb*)object_alloc(s_class) : nullptr;
     if (!x)
         return nullptr;
-    x->shown = new shownpage;
+    x->shown = new shownpage{.first = ps_};
     x->newsearch = 1;
     if (!pagebox_begin(&x->page, count, atoms))
         return nullptr;
     attr_dictionary_process(x, d);
     if (void* const program = "zub"_sym->thing) // tells of another theme
         object_attach_byptr_register(x, program, "nobox"_sym);
+    x->shown->first = x->page.url;
     jbox_ready(&x->page.box);
     return x;
 }
@@ -484,6 +585,8 @@ void cweb_initclass(const char* name) {
         {"anything", (method)cweb_anything, {ATYPE_GIMME}},
         {"send_message", (method)cweb_send_message},
         {"zuburlcallback", (method)cweb_zuburlcallback},
+        {"appendprogress", (method)cweb_appendprogress},
+        {"takeprogress", (method)cweb_takeprogress},
         {"executejavascript", (method)cweb_executejavascript, {ATYPE_SYM}},
         {"showfind", (method)cweb_showfind},
         {"findnextclicked", (method)cweb_findnextclicked},
@@ -495,6 +598,10 @@ void cweb_initclass(const char* name) {
     class_addmessages(c, messages);
     pagebox_register(c);
     s_class = c;
+    s_lineclass = class_new("pageline", nullptr, (method)pageline_free, sizeof(pageline), nullptr,
+                            ATYPE_CANT, 0);
+    class_addmethod(s_lineclass, (method)pageline_clone, "object_clone", ATYPE_CANT, 0);
+    class_register("nobox"_sym, s_lineclass);
     zub_cef_startup();
 }
 

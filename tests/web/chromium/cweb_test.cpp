@@ -1,6 +1,8 @@
 // The box with a page, and what pages find in it. The engine is a fake one.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/jboxview.h"
+#include "patcher/editing/undomanager.h"
+#include "patcher/patcher.h"
 #include "platform/desktop.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
@@ -14,12 +16,14 @@
 #include "tests/web/support/fakeengine.h"
 #include "ui/colour/JColourSelector.h"
 #include "view/canvas/keyspressed.h"
+#include "web/chromium/CefComponent.h"
 #include "web/chromium/PageQuestionComponent.h"
 #include "web/chromium/ZubCefClient.h"
 #include "web/pagebox.h"
 #include "zub/attr.h"
 #include "zub/dictobj.h"
 #include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
@@ -98,6 +102,39 @@ TEST_F(WebBox, LoadsWithTheFirstView) {
     object_free(other);
     object_free(box);
     EXPECT_EQ(engine->heard(), "close");
+}
+
+// A form may be half filled in, and a script may play.
+TEST_F(WebBox, GoesOnWhereAnEditMakesItAnew) {
+    make();
+    open();
+    const auto client = std::dynamic_pointer_cast<ZubCefClient>(events());
+    client->OnAddressChange("http://localhost/b", true);
+    atom self = object_atom(box);
+    tell_editor(p->controller, "encapsulate"_sym, 1, &self);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "");
+    EXPECT_TRUE(client->GetClientDelegate());
+    jpatchercontroller_undo(p->controller);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "");
+    const auto now = [this] { return jpatcher_getboxfromid(p, "page"_sym); };
+    ASSERT_TRUE(now());
+    EXPECT_EQ(client->GetClientDelegate(), &now()->header);
+    juce::Component* page = nullptr;
+    object_method(view, "getcontainedcomponent"_sym, now(), &page);
+    ASSERT_TRUE(page);
+    EXPECT_EQ(&((CefComponent*)page)->getClient(), client.get());
+
+    // A page that nobody sees would play on.
+    self = object_atom(now());
+    jpatchercontroller_removeobjects(p->controller, 1, &self);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "close");
+    jpatchercontroller_undo(p->controller);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "open http://localhost/b");
+    EXPECT_EQ(object_attr_getsym(now(), "url"_sym), "http://localhost/a"_sym);
 }
 
 // Patchers go on while their windows are closed.
