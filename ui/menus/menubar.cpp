@@ -8,6 +8,7 @@
 #include "kernel/object/watch.h"
 #include "objects/object_class.h"
 #include "patcher/editedmark.h"
+#include "patcher/saving/patcherfile.h"
 #include "patcher/startupclasses.h"
 #include "system/mainthread.h"
 #include "ui/dialogs/jdialog.h"
@@ -71,6 +72,7 @@ struct State {
     std::unordered_map<long, Choice> choices; // by the id of the menu's item
     jmenubar* bar = nullptr;                  // while it is shown
     bool reading = false;                     // a script
+    const _jbox* typed = nullptr;             // in whose dialog somebody types one
 };
 
 struct menubar {
@@ -566,7 +568,13 @@ void* menubar_new(long count, long argument) {
     return x;
 }
 
+void end_typing(menubar* x) {
+    if (const _jbox* const box = std::exchange(x->state->typed, nullptr))
+        parts_hold(box, false);
+}
+
 void menubar_free(menubar* x) {
+    end_typing(x);
     free_menus(x);
     delete x->state;
 }
@@ -608,8 +616,15 @@ void menubar_dblclick(menubar* x) {
     const std::string before = script_text(x);
     char* typed = nullptr;
     const ObjectWatch lives(x);
-    if (!box ||
-        jdialog_boxeditorwindow((_jbox*)box, nullptr, "menubar script", before.c_str(), 1, &typed))
+    if (!box || x->state->typed)
+        return;
+    x->state->typed = (_jbox*)box;
+    parts_hold((_jbox*)box, true);
+    const bool cancelled =
+        jdialog_boxeditorwindow((_jbox*)box, nullptr, "menubar script", before.c_str(), 1, &typed);
+    if (lives)
+        end_typing(x);
+    if (cancelled)
         return;
     const std::string after = typed ? typed : "";
     sysmem_freeptr(typed);

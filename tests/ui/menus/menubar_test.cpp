@@ -10,6 +10,7 @@
 #include "tests/support/folder.h"
 #include "tests/support/goingon.h"
 #include "tests/support/objects.h"
+#include "tests/support/searched.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
@@ -408,6 +409,46 @@ TEST_F(OwnMenus, AreWrittenAnewInAWindow) {
     }
     object_free(patcher);
     EXPECT_EQ(menus(), usual);
+}
+
+TEST_F(OwnMenus, KeepWhatIsBeingTypedWhileTheFileOfTheirPartChanges) {
+    if (!display)
+        return;
+    const TestFolder folder;
+    const Searched searched(folder.id());
+    const auto write_part = [&](const char* more) {
+        folder.write("part.zubpat",
+                     R"({"patcher": {"rect": [100, 100, 400, 300], "boxes": [)" +
+                         std::string(more) +
+                         R"({"box": {"zubclass": "newobj", "id": "bar", "text": "menubar 5"}}]}})");
+    };
+    write_part("");
+    _jpatcher* const patcher = new_patcher(R"({"boxes": [
+        {"box": {"zubclass": "newobj", "id": "part", "text": "part"}}]})");
+    const auto part = [=] {
+        return (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(patcher, "part"_sym));
+    };
+    const auto bar = [=] { return jbox_get_object(jpatcher_getboxfromid(part(), "bar"_sym)); };
+    ASSERT_TRUE(jpatcher_is_patcher(part()));
+    object_method(part(), "vis"_sym);
+    handle_messages(30);
+    do_in_turn({
+        [&] {
+            juce::Component* const open = juce::Component::getCurrentlyModalComponent();
+            auto* const editor = open ? find_within<juce::TextEditor>(*open) : nullptr;
+            if (!editor)
+                return false;
+            editor->setText("#X about My Piece; #X end;");
+            write_part(R"({"box": {"zubclass": "inlet"}}, )");
+            object_method(part(), "filechanged"_sym);
+            return true;
+        },
+        [] { return press_button("OK"); },
+    });
+    object_method(bar(), "dblclick"_sym);
+    handle_messages(30);
+    EXPECT_NE(script(bar()).find("Piece"), std::string::npos) << script(bar());
+    object_free(patcher);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
