@@ -8,6 +8,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxes/patcherinbox.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/keptsteps.h"
@@ -32,6 +33,7 @@
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/path.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -160,6 +162,9 @@ static void edits_take(const Traveller& traveller, _dictionary* d) {
         return;
     jpatcher_appendtodictionary(x, whole);
     dictionary_appendsym(whole, "##file##"_sym, x->filename);
+    if (char pathname[PATH_NAME_SIZE];
+        !path_topathname((t_pathid)x->path, x->filename->name, pathname))
+        dictionary_appendstring(whole, "##pathname##"_sym, pathname);
     if (x->editedabstraction)
         dictionary_appendlong(whole, "allowmod"_sym, 1);
     append_version(x, whole);
@@ -226,6 +231,16 @@ static void mappings_take(const Traveller& x, _dictionary* d) {
 static void mappings_give(const Traveller& x, _dictionary* d) {
     if (void* const hub = dictionary_hasentry(d, "##mappings##"_sym) ? hub_around(x) : nullptr)
         object_method(hub, "takemappings"_sym, x.held, d);
+}
+
+// --- Unsaved edits of files that a box showed before others
+
+static void pages_take(const Traveller& x, _dictionary* d) {
+    bpatcher_keeppages(x.box, d);
+}
+
+static void pages_give(const Traveller& x, _dictionary* d) {
+    bpatcher_bringbackpages(x.box, d);
 }
 
 // --- The cords outside at the inlet or outlet that it makes. On other roads steps know them.
@@ -651,6 +666,7 @@ static constexpr struct Kind {
     {Road::cut, edits_take, edits_give, nullptr},
     {Road::cut, parts_take, parts_prepare, parts_goon},
     {Road::cut, mappings_take, nullptr, mappings_give},
+    {Road::reread, pages_take, pages_give, nullptr},
     {Road::reread, number_take, nullptr, nullptr},
     {Road::reread, typed_take, typed_give, nullptr},
     {Road::reread, shared_take, shared_prepare, shared_goon},
@@ -713,6 +729,7 @@ void passage_takeinside(_jbox* box, _dictionary* record) {
         return;
     dictionary_appendlong(d, "##inside##"_sym, 1);
     take(traveller(box, false), d);
+    forget_entries(d, {"##pages##"_sym}); // the box still has them
 }
 
 static Traveller who_crosses(_jbox* box, _dictionary* d) {

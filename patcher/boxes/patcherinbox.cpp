@@ -1,9 +1,12 @@
 // The box "bpatcher": it shows a patcher, which comes from a file or lies in the file around it.
 
+#include "patcher/boxes/patcherinbox.h"
+
 #include "files/loading/openers.h"
 #include "files/types/filetype.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/attributevalue.h"
+#include "kernel/checks.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/messagerow.h"
@@ -58,7 +61,9 @@
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cstddef>
+#include <map>
 #include <memory>
 #include <optional>
 #include <sstream>
@@ -369,6 +374,12 @@ void save_for(_jbpatcher* x, long which, symbol* attribute = "patcherdictionary"
     jpatchercontroller_saveattr(controller, which, 1, &self, attribute);
 }
 
+// Undo brings back what this replaces.
+bool is_step(const _jbpatcher* x) {
+    auto* const controller = (jpatchercontroller*)patcher_around(x)->controller;
+    return is_replaying(controller) || jpatchercontroller_insidetransaction(controller);
+}
+
 // The patcher is made anew, and goes on.
 class Remade {
 public:
@@ -408,6 +419,108 @@ void make_room(_jbpatcher* x, bool same, std::optional<KeptCords>& cords) {
     drop_patcher(x);
 }
 
+// --- Pages: files that messages let a box show by turns. What was edited by hand waits while
+// another one is shown, as no step knows of it.
+
+// By the path names of their files, in records as undo has them.
+auto& s_pages = *new std::map<const _jbpatcher*, Owned<_dictionary>>;
+
+bool lies_in(const _jpatcher* x, const _jpatcher* around) {
+    while (x && x != around)
+        x = jpatcher_getparentpatcher((void*)x);
+    return x == around;
+}
+
+symbol* pathname_of(const char* file, t_pathid folder) {
+    char whole[PATH_NAME_SIZE];
+    return gensym(path_topathname(folder, file, whole) ? file : whole);
+}
+
+// No file has them: neither those of the patcher that is shown nor those of parts in there.
+bool has_handmadeedits(const _jbpatcher* x) {
+    const auto is_edited = [](_jpatcher* inner) -> long {
+        return inner->path && inner->editedabstraction && jpatcher_getdirty(inner);
+    };
+    return x->patcher && x->fromfile &&
+           (jpatcher_traverse(x->patcher, (method) + is_edited, nullptr, nullptr) ||
+            std::any_of(s_pages.begin(), s_pages.end(), [x](const auto& each) {
+                return lies_in(patcher_around(each.first), x->patcher);
+            }));
+}
+
+_dictionary* describe_edits(_jbpatcher* x) {
+    const Passage passage(Road::back);
+    _dictionary* const d = new_record();
+    if (d && x->patcher)
+        passage_takeinside(&x->box, d);
+    return d;
+}
+
+// Another file comes. The name of the one whose edits wait from now on, or null.
+symbol* keep_page(_jbpatcher* x) {
+    if (!has_handmadeedits(x))
+        return nullptr;
+    Owned<_dictionary>& pages = s_pages[x];
+    if (!pages)
+        pages.reset(new_record());
+    _dictionary* const edits = describe_edits(x);
+    symbol* const page = pathname_of(x->patcher->filename->name, (t_pathid)x->patcher->path);
+    return edits && pages && add_record(pages.get(), page, edits) ? page : nullptr;
+}
+
+// That file is back. Null: nothing waits for it.
+_dictionary* take_page(const _jbpatcher* x, symbol* page) {
+    const auto pages = s_pages.find(x);
+    _dictionary* const kept =
+        pages == s_pages.end() ? nullptr : dictionary_in(pages->second.get(), page);
+    _dictionary* const edits = kept ? dictionary_clone(kept) : nullptr;
+    if (edits)
+        forget_entries(pages->second.get(), {page});
+    if (edits && !dictionary_getentrycount(pages->second.get()))
+        s_pages.erase(pages);
+    return edits;
+}
+
+// The document that they become. The user may have another one of that file open.
+symbol* open_edits(_dictionary* edits) {
+    char file[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    const char* pathname = "";
+    dictionary_getstring(edits, "##pathname##"_sym, &pathname);
+    const SuspendedLoadbang suspended; // only what they are now begins
+    const bool there = *pathname && !path_frompathname(pathname, &folder, file) && *file &&
+                       path_exists(folder, file);
+    auto* const x =
+        there ? (_jpatcher*)fileload_type(file, folder, 0) : (_jpatcher*)jpatcher_newuntitled();
+    if (!jpatcher_is_patcher(x))
+        return nullptr;
+    const WalkedPatcher walked(x);
+    symbol* const id = x->patcherid;
+    {
+        const Passage passage(Road::back);
+        jpatcher_replacecontents(x, edits);
+    }
+    if (walked.there())
+        object_method(x, "vis"_sym);
+    if (walked.there())
+        jpatcher_set_dirty(x, 1);
+    return walked.there() ? id : nullptr;
+}
+
+// Those of parts of an edited patcher are in its own.
+void open_alledits(_dictionary* record, std::vector<symbol*>& opened) {
+    if (_dictionary* const edits = dictionary_in(record, "##edits##"_sym)) {
+        if (symbol* const id = open_edits(edits))
+            opened.push_back(id);
+        return;
+    }
+    for (symbol* const key : keys_of(record))
+        if (_dictionary* const inner = dictionary_in(record, key))
+            open_alledits(inner, opened);
+}
+
+// --- From files, and back to them
+
 // What is in the patcher will be part of the file around, and be found from there.
 void bring_files(const _jbpatcher* x, _jpatcher* shown) {
     const Owned<_dictionary> contents(new_record());
@@ -420,10 +533,11 @@ void bring_files(const _jbpatcher* x, _jpatcher* shown) {
 
 // `same`: what the patcher held that is made anew; or null.
 void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo, _dictionary* same = nullptr) {
-    const Owned<_dictionary> before(std::exchange(x->before, nullptr));
+    Owned<_dictionary> before(std::exchange(x->before, nullptr));
     const LostCords lost(x);
     if (saveundo && x->patcher)
         x->fromfile ? save_for(x, 0, "patcheredits"_sym, "name"_sym) : save_for(x, 0);
+    symbol* const left = same || before || (saveundo && is_step(x)) ? nullptr : keep_page(x);
     if (!name || name == ps_ || name == no_name()) {
         if (x->name != no_name())
             object_attr_setsym(x, "name"_sym, no_name());
@@ -441,6 +555,9 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo, _dictionary
         jbpatcher_setpatcher(x, nullptr);
         return;
     }
+    symbol* const page = pathname_of(filename.c_str(), path);
+    if (!before && !same)
+        before.reset(take_page(x, page));
     std::optional<Passage> passage;
     const SuspendedLoadbang suspended;
     std::optional<KeptCords> cords; // those at ports that unsaved edits brought wait for them
@@ -448,7 +565,7 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo, _dictionary
         passage.emplace(Road::back);
         cords.emplace(x);
     }
-    make_room(x, same, cords);
+    make_room(x, same || left == page, cords);
     std::optional<SameNumbers> numbers;
     if (_dictionary* const record = before ? before.get() : same)
         numbers.emplace(record);
@@ -625,12 +742,9 @@ long jbpatcher_attrsetpatcherdictionary(_jbpatcher* x, void*, long count, atom* 
 // What the file's patcher holds, and its unsaved edits, which would be lost with it. Undo gives
 // them back before its name.
 long jbpatcher_attrgetedits(_jbpatcher* x, void*, long* ac, atom** av) {
-    const Passage passage(Road::back);
-    _dictionary* const d = new_record();
+    _dictionary* const d = describe_edits(x);
     if (!d)
         return KERR_GENERIC;
-    if (x->patcher)
-        passage_takeinside(&x->box, d);
     return give_atoms(1, ac, av, [d](atom* a) { atom_setobj(a, d); });
 }
 
@@ -1010,6 +1124,7 @@ void jbpatcher_free(_jbpatcher* x) {
     }
     if (x->before)
         object_free(x->before);
+    s_pages.erase(x);
     jbox_free(&x->box);
 }
 
@@ -1073,6 +1188,37 @@ void add_attributes(zubclass* c) {
 }
 
 } // namespace
+
+void bpatcher_keeppages(_jbox* box, _dictionary* d) {
+    const auto pages = s_pages.find((_jbpatcher*)box);
+    _dictionary* const copy =
+        pages == s_pages.end() ? nullptr : dictionary_clone(pages->second.get());
+    if (copy)
+        add_record(d, "##pages##"_sym, copy);
+}
+
+void bpatcher_bringbackpages(_jbox* box, _dictionary* d) {
+    _dictionary* const pages =
+        object_class(box) == s_class ? dictionary_in(d, "##pages##"_sym) : nullptr;
+    if (pages)
+        s_pages[(_jbpatcher*)box].reset(dictionary_clone(pages));
+}
+
+std::vector<symbol*> bpatcher_openpages(_jpatcher* document) {
+    main_thread_only();
+    std::vector<Owned<_dictionary>> all;
+    for (auto each = s_pages.begin(); each != s_pages.end();) {
+        const auto at = each++;
+        if (!lies_in(patcher_around(at->first), document))
+            continue;
+        all.push_back(std::move(at->second));
+        s_pages.erase(at);
+    }
+    std::vector<symbol*> opened;
+    for (const Owned<_dictionary>& each : all)
+        open_alledits(each.get(), opened);
+    return opened;
+}
 
 extern "C" void jbpatcher_initclass() {
     zubclass* const c = s_class =

@@ -1,6 +1,7 @@
 // Closing windows without losing what they show.
 #include "kernel/object/patcheraround.h"
 #include "packages/project.h"
+#include "patcher/boxes/patcherinbox.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
@@ -23,6 +24,7 @@
 #include "zub/typedmess.h"
 #include "zub/window.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <string>
 #include <vector>
@@ -67,6 +69,25 @@ static bool close_inner_windows(_jwind* x) {
     });
 }
 
+// The document goes with its last window.
+static bool closes_document(const _jwind* x) {
+    auto* const patcher = (_jpatcher*)patcher_of(x);
+    return patcher && !jpatcher_get_box(patcher) &&
+           object_attr_getlong(patcher, "numwindowviews"_sym) == 1;
+}
+
+// Edited files that its boxes don't show at the moment. False when one of them stays.
+static bool close_pages(const _jwind* x) {
+    if (!closes_document(x))
+        return true;
+    const std::vector<symbol*> pages = bpatcher_openpages((_jpatcher*)patcher_of(x));
+    return pages.empty() || !find_window([&](_jwind* other) {
+               auto* const page = other->assoc ? (_jpatcher*)patcher_of(other) : nullptr;
+               return page && std::ranges::count(pages, jpatcher_patcherid(page)) &&
+                      jwind_close(other) == -1;
+           });
+}
+
 // True when the function is true for one of the editors of objects that go with the patcher.
 template <class Function> static bool find_editor(const _jpatcher* patcher, Function function) {
     return find_window([=](_jwind* other) {
@@ -84,8 +105,7 @@ template <class Function> static bool find_editor(const _jpatcher* patcher, Func
 // that it is asked about and saved. False when one of them stays, as its text makes no sense.
 static bool close_editors(_jwind* x) {
     auto* const patcher = (_jpatcher*)patcher_of(x);
-    return !patcher || jpatcher_get_box(patcher) ||
-           object_attr_getlong(patcher, "numwindowviews"_sym) != 1 ||
+    return !closes_document(x) ||
            !find_editor(patcher, [](_jwind* editor) { return jwind_close(editor) == -1; });
 }
 
@@ -160,7 +180,7 @@ static long ask_and_close(_jwind* x) {
     if (discards)
         discard_changes(owner);
     const bool alone = verdict == Verdict::close_alone || verdict == Verdict::discard_alone;
-    if (verdict == Verdict::stay || (!alone && !close_inner_windows(x))) {
+    if (verdict == Verdict::stay || (!alone && !(close_inner_windows(x) && close_pages(x)))) {
         if (discards && jwind_shows(x, owner)) // somebody cancelled: the edits are still there
             object_attr_setchar(owner, "dirty"_sym, 1);
         return -1;
@@ -262,6 +282,9 @@ long jwind_closeall(void*) {
     for (_jwind* each : windows)
         if (auto* const patcher = jwind_isopen(each) ? (_jpatcher*)patcher_of(each) : nullptr)
             openeditors_showedits(patcher);
+    for (_jwind* each : windows)
+        if (void* const patcher = jwind_isopen(each) ? patcher_of(each) : nullptr)
+            bpatcher_openpages((_jpatcher*)patcher);
     while (asked && agreed) {
         asked = false;
         agreed = is_true_for_all([&](_jwind* x) { return agrees(x, asked); });

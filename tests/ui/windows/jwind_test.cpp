@@ -1208,6 +1208,43 @@ TEST_F(Windows, AskAboutEditedFilesInsideThemThatHaveNoWindow) {
     }
 }
 
+// Messages let the box show another file.
+TEST_F(Windows, AskAboutEditedFilesThatTheirBoxesHaveLeft) {
+    if (!runs_on_display())
+        return;
+    const TestFolder folder;
+    const auto write = [&] {
+        for (const char* const name : {"one.zubpat", "two.zubpat"})
+            folder.write(name, R"({"patcher": {"rect": [50, 50, 200, 200], "boxes": [
+                {"box": {"zubclass": "inlet", "id": "a"}}]}})");
+    };
+    write();
+    const Searched searched(folder.id());
+    for (const bool all : {false, true}) {
+        SCOPED_TRACE(all);
+        write();
+        _jpatcher* const outer = new_patcher();
+        _jbox* const box = new_box(outer, "bpatcher", R"({"name": "one.zubpat"})");
+        auto* const page = (_jpatcher*)jbox_get_object(box);
+        ASSERT_TRUE(jpatcher_is_patcher(page));
+        object_method(page, "allowmod"_sym);
+        jbox_set_varname(jpatcher_getboxfromid(page, "a"_sym), "changed"_sym);
+        edit(page);
+        atom other = symbol_atom("two.zubpat");
+        object_method_typed(box, "replace"_sym, 1, &other, nullptr);
+        void* const window = open_window(outer)->holder;
+        told();
+        s_button = "Cancel";
+        EXPECT_EQ(all ? jwind_closeall(nullptr) : jwind_close(window), -1);
+        EXPECT_NE(told().find("Save changes to one.zubpat"), std::string::npos);
+        EXPECT_EQ(jwind_getcount(), 2);
+        s_button = "Save";
+        EXPECT_EQ(jwind_closeall(nullptr), 0);
+        EXPECT_EQ(jwind_getcount(), 0);
+        EXPECT_NE(folder.read("one.zubpat").find("changed"), std::string::npos);
+    }
+}
+
 TEST_F(Windows, ObeyTheMessagesOfOldPatchers) {
     if (!runs_on_display())
         return;

@@ -344,6 +344,72 @@ TEST_F(PatchersInBoxes, KeepUnsavedEditsThroughUndo) {
     }
 }
 
+// Tabs on stage: the page must change, and no step of undo knows of it.
+TEST_F(PatchersInBoxes, KeepEditsMadeByHandWhileMessagesShowOthers) {
+    write("one.zubpat", small_patcher);
+    write("two.zubpat", small_patcher);
+    write("holder.zubpat", R"({"patcher": {"boxes": [
+        {"box": {"zubclass": "bpatcher", "id": "in-1", "name": "one.zubpat"}}]}})");
+    const auto box = [this] { return jpatcher_getboxfromid(p, "outer"_sym); };
+    const auto page = [&] { // in which one edits
+        return inside(in(box(), "in-1")) ? inside(in(box(), "in-1")) : inside(box());
+    };
+    const auto has_edits = [&] {
+        return jpatcher_getnamedbox(page(), "changed"_sym) && jpatcher_getdirty(page()) &&
+               page()->editedabstraction;
+    };
+    for (const char* const message : {"replace", "name"})
+        for (const char* const first : {"one.zubpat", "holder.zubpat"}) {
+            SCOPED_TRACE(std::string(message) + " " + first);
+            const auto show = [&](const char* name) {
+                atom file;
+                atom_setsym(&file, gensym(name));
+                object_method_typed(box(), gensym(message), 1, &file, nullptr);
+                ASSERT_NE(inside(box()), nullptr);
+                ASSERT_EQ(inside(box())->filename, gensym(name));
+            };
+            add(R"(, "name": ")" + std::string(first) + '"');
+            object_method(page(), "allowmod"_sym);
+            jbox_set_varname(jpatcher_getboxfromid(page(), "in-1"_sym), "changed"_sym);
+            jpatcher_set_dirty(page(), 1);
+            ASSERT_TRUE(has_edits());
+            show("two.zubpat");
+            EXPECT_FALSE(has_edits());
+            show(first);
+            EXPECT_TRUE(has_edits());
+            show(first); // the same tab again
+            EXPECT_TRUE(has_edits());
+            show("two.zubpat");
+            atom self;
+            atom_setobj(&self, box());
+            jpatchercontroller_removeobjects(p->controller, 1, &self);
+            jpatchercontroller_undo(p->controller);
+            EXPECT_FALSE(has_edits());
+            show(first);
+            EXPECT_TRUE(has_edits());
+
+            // Each has its own.
+            show("two.zubpat");
+            object_method(page(), "allowmod"_sym);
+            jbox_set_varname(in(box(), "in-1"), "second"_sym);
+            jpatcher_set_dirty(page(), 1);
+            for (int i = 0; i < 3; ++i) {
+                show(first);
+                EXPECT_TRUE(has_edits());
+                show("two.zubpat");
+                EXPECT_TRUE(jpatcher_getnamedbox(page(), "second"_sym));
+            }
+            show(first);
+
+            // What isn't edited begins anew each time.
+            jpatcher_marksaved(page());
+            show("two.zubpat");
+            show(first);
+            EXPECT_FALSE(has_edits());
+            object_free(box());
+        }
+}
+
 TEST_F(PatchersInBoxes, HearWhetherTheirWindowIsActive) {
     write("front.zubpat", R"({"patcher": {"boxes": [
         {"box": {"zubclass": "newobj", "id": "front", "text": "active"}}], "lines": []}})");

@@ -1,0 +1,20 @@
+// The box "bpatcher". Main thread.
+#pragma once
+
+#include "zub/base.h"
+
+#include <vector>
+
+struct _dictionary;
+struct _jbox;
+struct _jpatcher;
+
+// Edits made by hand in files that a box doesn't show any more, as messages let it show others.
+// They go along where the box is made anew.
+void bpatcher_keeppages(_jbox* box, _dictionary* d);
+void bpatcher_bringbackpages(_jbox* box, _dictionary* d);
+
+// The document closes: they become documents of their own, whose windows ask. The ids of these.
+std::vector<symbol*> bpatcher_openpages(_jpatcher* document);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
