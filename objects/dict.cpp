@@ -15,6 +15,7 @@
 #include "zub/atomtext.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
+#include "zub/eventcontext.h"
 #include "zub/fileusage.h"
 #include "zub/holdshared.h"
 #include "zub/json.h"
@@ -232,11 +233,17 @@ void dictobj_takeprogress(dictobj* x, _dictionary* d) {
         object_attr_setsym(x, "name"_sym, name);
     if (x->filename && dictionary_hasentry(d, "nofile"_sym))
         return; // it has found it
-    if (x->opens && dictionary_hasentry(d, "asopened"_sym))
-        return; // its file may fill it otherwise by now
+    const bool asopened = dictionary_hasentry(d, "asopened"_sym);
+    if (x->opens && asopened)
+        if (DictInUse dict(x); dictionary_getentrycount(dict.root))
+            return; // its file may fill it otherwise by now
     if (dictionary_getdictionary(d, "data"_sym, &data) || (!x->first && !dictobj_isalone(x)))
-        return; // others have kept it
+        return;   // others have kept it
+    if (asopened) // nor has anybody changed it now
+        eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, x);
     dictobj_replace(x, (_dictionary*)data);
+    if (asopened)
+        eventcontext_end();
 }
 
 static void dictobj_fileusage(dictobj* x, void* collector) {

@@ -562,10 +562,12 @@ static bool coll_restore(coll* x, _dictionary* d) {
     return true;
 }
 
-// In place of what the file holds, unless nobody has changed what an older one held.
+// In place of what the file holds, unless nobody has changed what an older one held. Without rows
+// in the file it was the patcher around that stored them, which doesn't begin anew.
 static void coll_takeprogress(coll* x, _dictionary* d) {
     bool changed = !dictionary_hasentry(d, gensym("as opened"));
-    if (x->first && (changed || !x->opens) && coll_restore(x, d)) // else others have kept them
+    bool filled = x->opens && x->rows->data.rows->count;
+    if (x->first && (changed || !filled) && coll_restore(x, d)) // else others have kept them
         x->rows->told |= changed;
 }
 

@@ -27,6 +27,7 @@ typedef struct tabledata {
     sharing sharing;  // by tables
     atomic_bool told; // messages have changed the numbers since their patcher began
     bool typed;       // people have, or an edit has brought them back
+    bool saved;       // the patcher's file holds some
 } tabledata;
 
 typedef struct table {
@@ -330,16 +331,21 @@ static void table_begin(table* x, _dictionary* d) {
     x->contents.edited = false;
 }
 
-// The patcher around it is read anew from its file: what messages have stored stays, also zeros.
+// The patcher around it is read anew from its file: what messages have stored stays, also zeros. So
+// does what came while it opened, unless its file brings others now.
 static void table_appendtold(table* x, _dictionary* d) {
-    if (x->data->told)
+    bool told = x->data->told, filled = !x->data->saved && tabledata_count(x->data);
+    if (told || filled)
         table_appendfirst(x, x->data->size, d);
+    if (!told && filled)
+        dictionary_appendlong(d, gensym("as opened"), 1);
 }
 
 static void table_taketold(table* x, _dictionary* d) {
-    if (!x->joined) // else others have kept them
+    bool changed = !dictionary_hasentry(d, gensym("as opened"));
+    if (!x->joined && (changed || !tabledata_count(x->data))) // else others have kept them
         table_begin(x, d);
-    x->data->told = true;
+    x->data->told |= changed;
 }
 
 static void table_assist(table* x, void* box, long kind, long index, char* text) {
@@ -376,6 +382,7 @@ static void* table_new(symbol* selector, long argc, atom* argv) {
     table_begin(x, shareddata_take(x, x->data->shared.name, state, table_appendnumbers, entries)
                        ? contents_saved("table")
                        : NULL);
+    x->data->saved |= !x->joined && tabledata_count(x->data);
     attr_args_process(x, (short)argc, argv);
     return x;
 }

@@ -13,6 +13,7 @@
 #include "zub/attr.h"
 #include "zub/clock.h"
 #include "zub/dictionary.h"
+#include "zub/eventcontext.h"
 #include "zub/itm.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -393,6 +394,45 @@ TEST_F(SharedState, FollowsAPartWhoseFileFillsItOtherwise) {
             EXPECT_TRUE(filled_with("6"));
             clean();
         }
+}
+
+// The patcher around the part filled it while it opened, and doesn't begin anew.
+TEST_F(SharedState, StaysInAPartThatOthersFilledAsTheyOpened) {
+    const struct {
+        const char *text, *begins, *now;
+    } cases[] = {
+        {"coll song @embed 0", "store 1 6", "store 1 5"},
+        {"dict song", "set a 6", "set a 5"},
+        {"table song", "fill 6", "fill 5"},
+    };
+    write("part.zubpat", "{}");
+    const Searched searched(id());
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.text);
+        const auto write_part = [&](const char* begins) {
+            write("part.zubpat", "{\"patcher\": " + patcher_with(begins, typed(each.text)) + "}");
+        };
+        write_part("t b");
+        new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+        ASSERT_TRUE(inside("part"));
+        const std::string first = shared_by(inside("part"));
+        eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, p);
+        tell_all(inside("part"), each.now);
+        eventcontext_end();
+        const std::string now = shared_by(inside("part"));
+        EXPECT_NE(now, first);
+        for (const char* const begins : {"t i", "t f"}) {
+            write_part(begins);
+            part_changes();
+            ASSERT_TRUE(inside("part"));
+            EXPECT_EQ(shared_by(inside("part")), now);
+        }
+        write_part(("loadmess " + std::string(each.begins)).c_str()); // it does so itself by now
+        part_changes();
+        ASSERT_TRUE(inside("part"));
+        EXPECT_NE(shared_by(inside("part")), now);
+        clean();
+    }
 }
 
 // Nobody wants to be surprised by it.
