@@ -217,40 +217,56 @@ static bool begin_recall(jpreset* x, long n) {
     }
     d.busy = true;
     d.byhand = byhand;
+    d.next = 0; // this one is newer
     return true;
 }
 
-// The next one, or 0 at the end.
-static long end_recall(jpreset* x) {
-    presetdata& d = *x->data;
-    const SchedulerRegion region(x->box.patcher);
-    const long next = std::exchange(d.next, 0);
-    d.busy = next != 0;
-    return next;
+static void jpreset_int(jpreset* x, long n);
+
+static void recall_next(jpreset* x) {
+    long next = 0;
+    {
+        const SchedulerRegion region(x->box.patcher);
+        if (!x->data->busy) // else whoever is at it sends that one on
+            next = std::exchange(x->data->next, 0);
+    }
+    if (next)
+        jpreset_int(x, next);
 }
 
-// The slot whose states there are now. 0 when the box is gone, or when that slot has yet to come.
-static long recall(jpreset* x, long n) {
+// The next one waits for its turn: a fast clock may ask for others as long as slots come back.
+static void end_recall(jpreset* x, long n) {
+    bool more = false;
+    {
+        const SchedulerRegion region(x->box.patcher);
+        x->data->current = n;
+        x->data->busy = false;
+        more = x->data->next;
+    }
+    if (more)
+        defer_low(x, (method)recall_next, nullptr, 0, nullptr);
+}
+
+// False when the box is gone, or when another slot is being recalled.
+static bool recall(jpreset* x, long n) {
     presetdata& d = *x->data;
     if (n < 1 || !is_stored(x, n))
-        return n;
+        return true;
     const ObjectWatch there(x);
     if (object* const storage = jpreset_getstorage(x)) {
         tell_storage(storage, "int"_sym, n);
         if (!there.x)
-            return 0;
+            return false;
+        d.current = n;
     } else {
         if (!begin_recall(x, n))
-            return 0;
-        for (long next = n; next; next = end_recall(x)) {
-            n = next;
-            if (const presetslot content = d.slots.get(n); content && !d.slots.recall(content))
-                return 0;
-        }
+            return false;
+        if (const presetslot content = d.slots.get(n); content && !d.slots.recall(content))
+            return false;
+        end_recall(x, n);
     }
-    d.current = n;
     jbox_redraw(&x->box);
-    return n;
+    return true;
 }
 
 // --- Messages
@@ -261,8 +277,8 @@ static void convert(jpreset* x) {
 
 static void jpreset_int(jpreset* x, long n) {
     jpreset_getstorage(x); // it knows what is stored
-    if (const long now = is_stored(x, n) ? recall(x, n) : 0)
-        outlet_int(x->recalled, now);
+    if (is_stored(x, n) && recall(x, n))
+        outlet_int(x->recalled, n);
 }
 
 static void jpreset_float(jpreset* x, double n) {
@@ -331,8 +347,8 @@ static void jpreset_mousedown(jpreset* x, void* view, _pt point, long modifiers)
         d.storing = true;
     } else if (is_stored(x, slot)) {
         const ObjectWatch there(x);
-        if (const long now = recall(x, slot))
-            outlet_int(x->recalled, now);
+        if (recall(x, slot))
+            outlet_int(x->recalled, slot);
         if (!there.x)
             return;
         d.pressed = slot;

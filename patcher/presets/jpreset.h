@@ -16,7 +16,7 @@ struct presetdata {
     PresetSlots slots;
     std::atomic<bool> busy{false}; // a slot is being recalled: see jpreset_isbusy
     bool byhand = false;           // on the main thread. Under its region, as the next one
-    long next = 0;                 // that a clock has asked for meanwhile, or 0
+    long next = 0;                 // that a clock has asked for meanwhile, and waits; or 0
     bool held = false;             // see shared_isheld
     std::atomic<long> current{0};  // recalled last; 0: none, as the next ones
     long pressed = 0;

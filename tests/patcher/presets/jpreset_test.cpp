@@ -599,9 +599,41 @@ TEST_F(Preset, BringsBackWhatAClockAsksForAfterWhatAHandDid) {
             }).join();
     };
     send("int", "1");
+    sched_dequeue();
     EXPECT_EQ(a->value, 2);
     EXPECT_EQ(b->value, 2);
     EXPECT_EQ(states(), "sc--");
+}
+
+// However fast the clock is, the program goes on between two of them.
+TEST_F(Preset, BringsBackOneSlotAtATimeWhileAClockAsksForMore) {
+    keeper *const a = add("a"), *const b = add("b");
+    for (long slot = 1; slot <= 3; ++slot) {
+        a->value = b->value = slot;
+        send("store", std::to_string(slot).c_str());
+    }
+    const auto clock = [&](long slot) {
+        std::thread([&] {
+            const SchedulerRegion region(p);
+            ((void (*)(void*, long))zgetfn(x, "int"_sym))(x, slot);
+        }).join();
+    };
+    int calls = 0;
+    s_react = [&](keeper*) {
+        if (++calls < 20)
+            clock(2);
+    };
+    send("int", "1");
+    EXPECT_EQ(calls, 2);
+    EXPECT_EQ(a->value + b->value, 2);
+    sched_dequeue();
+    EXPECT_EQ(calls, 4);
+    EXPECT_EQ(a->value + b->value, 4);
+    s_react = nullptr;
+    clock(3); // which is newer than the one that waits
+    sched_dequeue();
+    EXPECT_EQ(a->value + b->value, 6);
+    EXPECT_EQ(states(), "ssc-");
 }
 
 // The boxes that have the same ids in another patcher are others.
