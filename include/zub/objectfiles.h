@@ -2,8 +2,10 @@
 #pragma once
 
 #include "zub/attr.h"
+#include "zub/dictionary.h"
 #include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
+#include "zub/obex.h"
 #include "zub/outlet.h"
 #include "zub/path.h"
 #include "zub/stringutil.h"
@@ -45,6 +47,17 @@ t_pathid collective_ownfolder(t_pathid volume, long make);
 // becomes that on disk. Not 0: it keeps none. Main thread.
 short locatefile_inproject(void* document, char* name, t_pathid* folder);
 
+// The document remembers what it has written to the user's folder, for want of its own: that comes
+// along to its first file. Main thread.
+static inline void newfile_note(void* document, const char* name) {
+    void* names = NULL;
+    if (object_obex_lookup(document, gensym("##newfiles##"), &names)) {
+        names = dictionary_new();
+        object_obex_store(document, gensym("##newfiles##"), names);
+    }
+    dictionary_appendlong((_dictionary*)names, gensym(name), 1);
+}
+
 // Where `x`, an object or a patcher, writes a file of this name: where a path name says, and
 // otherwise over the one that its project has, or else beside the file of its patcher, or in the
 // user's folder when that has none yet or comes out of a collective. locatefile_forobject finds it
@@ -78,6 +91,8 @@ static inline void newfile_forobject(void* x, const char* name, char* found, t_p
         if (!path_frompotentialpathname(whole, folder, found))
             return;
     }
+    if (top && !object_attr_getlong(top, gensym("vol")))
+        newfile_note(top, name);
     *folder = own;
     strncpy_zero(found, name, PATH_NAME_SIZE);
 }

@@ -3,6 +3,7 @@
 #include "patcher/saving/movedfiles.h"
 
 #include "kernel/containers/dictionary_files.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
@@ -207,22 +208,20 @@ static bool names_file(const std::string& text, const std::string& name) {
     return false;
 }
 
-void written_comealong(const std::string& text, t_pathid folder) {
+void written_comealong(_jpatcher* x, const std::string& text, t_pathid folder) {
     namespace fs = std::filesystem;
     char from[PATH_NAME_SIZE], to[PATH_NAME_SIZE];
+    void* names = nullptr; // see newfile_note
     const t_pathid own = path_dozubfolder(path_userdocfolder(), 1);
-    if (!own || own == folder || path_toabsolutesystempath(own, "", from) ||
+    if (object_obex_lookup(jpatcher_get_toppatcher(x), "##newfiles##"_sym, &names) || !own ||
+        own == folder || path_toabsolutesystempath(own, "", from) ||
         path_toabsolutesystempath(folder, "", to))
         return;
-    constexpr uintmax_t large = 16 << 20; // as sounds and films, which nobody writes so
-    std::error_code code;
-    for (fs::directory_iterator each(from, code), end; !code && each != end; each.increment(code)) {
-        const fs::path name = each->path().filename();
-        std::error_code failed; // then the notice of missing files tells it
-        if (each->is_regular_file(failed) && each->file_size(failed) < large &&
-            names_file(text, name.string()))
-            fs::copy_file(each->path(), to / name, fs::copy_options::skip_existing, failed);
-    }
+    std::error_code failed; // then the notice of missing files tells it
+    for (const symbol* const name : keys_of((_dictionary*)names))
+        if (names_file(text, name->name))
+            fs::copy_file(fs::path(from) / name->name, fs::path(to) / name->name,
+                          fs::copy_options::skip_existing, failed);
 }
 
 void patcher_keepfindable(_jpatcher* x, const UsedFiles& files, const std::string& written,

@@ -20,10 +20,10 @@ void warn_unlessfound(_jbox* box, const char* filename);
 using UsedFiles = std::map<symbol*, t_pathid>;
 UsedFiles used_files(_jpatcher* x);
 
-// What patchers without a file write by name lies in the user's folder, where they find it. The
-// text of one that gets its first file names some of that: it comes along, unless there is such a
-// file.
-void written_comealong(const std::string& text, t_pathid folder);
+// What patchers without a file write by name lies in the user's folder, where they find it. One
+// that gets its first file takes along what it has written so and still names in its text, unless
+// there is such a file. What it only reads there stays where others find it, too.
+void written_comealong(_jpatcher* x, const std::string& text, t_pathid folder);
 
 // The patcher was saved to this folder, as `written`, and used these files before. What lay beside
 // its old file, or in the collective that it came in, may not lie there: files that are named

@@ -414,7 +414,7 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
             }
             const std::string written(*content, (size_t)sysmem_handlesize(content));
             if (!before)
-                written_comealong(written, path);
+                written_comealong(x, written, path);
             patcher_keepfindable(x, files, written, path, (t_pathid)before);
             boxes_lookagain(x, (t_pathid)before);
         }

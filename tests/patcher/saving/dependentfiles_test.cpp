@@ -16,13 +16,16 @@
 #include "zub/class.h"
 #include "zub/loader.h"
 #include "zub/object.h"
+#include "zub/objectfiles.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
 
 #include <chrono>
 #include <cstddef>
+#include <fstream>
 #include <thread>
 #include <utility>
+#include <vector>
 
 class DependentFiles : public CordTest, public TestFolder {
 protected:
@@ -220,6 +223,27 @@ TEST_F(DependentFiles, StayWhenAMessageWouldReplaceNewerOnes) {
     object_method(song, "write"_sym);
     EXPECT_EQ(posted(), "");
     EXPECT_FALSE(jpatcher_getdirty(song));
+}
+
+// A copy beside the first file of a patcher that only reads one would drift apart from it.
+TEST_F(DependentFiles, StayWhereOthersFindThemUnlessAnUntitledPatcherWroteThem) {
+    _jpatcher* const untitled = new_patcher();
+    new_box(untitled, R"({"text": "route mine.txt shared.txt"})", "newobj");
+    char name[PATH_NAME_SIZE], whole[PATH_NAME_SIZE];
+    t_pathid own = 0;
+    newfile_forobject(untitled, "mine.txt", name, &own);
+    ASSERT_EQ(own, path_dozubfolder(path_userdocfolder(), 1));
+    std::vector<std::string> files;
+    for (const char* const each : {"mine.txt", "shared.txt"}) {
+        ASSERT_EQ(path_toabsolutesystempath(own, each, whole), 0);
+        std::ofstream(files.emplace_back(whole)) << each;
+    }
+    write("album/other.txt", "");
+    EXPECT_EQ(jpatcher_saveto(untitled, nullptr, "set.zubpat", id("album"), 0), 0);
+    EXPECT_EQ(listing("album"), "mine.txt other.txt set.zubpat");
+    EXPECT_EQ(read("album/mine.txt"), "mine.txt");
+    for (const std::string& each : files)
+        EXPECT_TRUE(std::filesystem::remove(each));
 }
 
 TEST_F(DependentFiles, AreListedOnRequest) {
