@@ -2,6 +2,7 @@
 
 #include "files/paths/diskname.h"
 #include "files/paths/folderplace.h"
+#include "files/paths/writingthread.h"
 #include "files/searchpath/searchpath.h"
 #include "files/watching/foldernotice.h"
 #include "platform/bundle.h"
@@ -78,6 +79,7 @@ void CallStories::SetUp() {
     };
     story.files = [this] { return files(); };
     story.state = [this] {
+        writing_finish(); // what is saved without waiting for the disk
         ToldStory::State all = files();
         for (const pathlink* each = s_pathlist_search; each; each = each->next)
             all["searched"] += named(each->id) + (each->subfolders ? "/.. " : " ");
