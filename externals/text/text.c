@@ -13,7 +13,7 @@ typedef struct text {
     contents contents;
     change changed;
     bool missing;     // its file couldn't be read when it was made
-    atomic_bool told; // the lines have changed since its patcher began
+    atomic_bool told; // messages have changed the lines since its patcher began
     bool held;        // see shared_isheld
 } text;
 
@@ -45,7 +45,7 @@ static void text_tellchange(text* x) {
 
 static void text_settext(void* owner, const char* characters, long length, symbol* file) {
     text* x = owner;
-    x->told |= !eventcontext_isloading();
+    x->told |= file && !eventcontext_isloading(); // else it was typed
     text_put(x, characters, length, file);
     change_note(&x->changed);
     text_tellchange(x);

@@ -114,6 +114,11 @@ static FileStamp version_in(_dictionary* d) {
     return {atom_getlong(version), atom_getlong(version + 1), atom_getlong(version + 2)};
 }
 
+void passage_giveversion(_jpatcher* x, _dictionary* edits) {
+    if (const FileStamp version = version_in(edits))
+        record_of<ReadFile>(x).stamp = version;
+}
+
 static bool has_edits(_dictionary* record) {
     if (dictionary_hasentry(record, "##edits##"_sym))
         return true;
@@ -192,8 +197,8 @@ static void edits_give(const Traveller& traveller, _dictionary* d) {
     jpatcher_replacecontents(x, whole);
     if (walked.there() && dictionary_hasentry(whole, "allowmod"_sym))
         object_method(x, "allowmod"_sym);
-    if (const FileStamp version = version_in(whole); version && walked.there())
-        record_of<ReadFile>(x).stamp = version; // saving asks when there is a newer one
+    if (walked.there())
+        passage_giveversion(x, whole);
     if (walked.there())
         jpatcher_set_dirty(x, 1);
     object_free(whole);
@@ -666,7 +671,7 @@ static constexpr struct Kind {
     {Road::cut, edits_take, edits_give, nullptr},
     {Road::cut, parts_take, parts_prepare, parts_goon},
     {Road::cut, mappings_take, nullptr, mappings_give},
-    {Road::reread, pages_take, pages_give, nullptr},
+    {Road::typed, pages_take, pages_give, nullptr},
     {Road::reread, number_take, nullptr, nullptr},
     {Road::reread, typed_take, typed_give, nullptr},
     {Road::reread, shared_take, shared_prepare, shared_goon},

@@ -75,6 +75,10 @@ bool passage_isnew(const _jbox* box);
 // What a control shows; nothing when it doesn't tell.
 std::vector<atom> shown_by(object* x);
 
+// Unsaved edits were made in a version of the file that such a record names: saving asks when there
+// is a newer one.
+void passage_giveversion(_jpatcher* x, _dictionary* edits);
+
 // The same without the entry.
 Owned<_dictionary> passage_pack(_jbox* box);
 

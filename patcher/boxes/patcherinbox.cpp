@@ -448,8 +448,8 @@ bool has_handmadeedits(const _jbpatcher* x) {
             }));
 }
 
-_dictionary* describe_edits(_jbpatcher* x) {
-    const Passage passage(Road::back);
+_dictionary* describe_edits(_jbpatcher* x, Road road) {
+    const Passage passage(road);
     _dictionary* const d = new_record();
     if (d && x->patcher)
         passage_takeinside(&x->box, d);
@@ -463,7 +463,7 @@ symbol* keep_page(_jbpatcher* x) {
     Owned<_dictionary>& pages = s_pages[x];
     if (!pages)
         pages.reset(new_record());
-    _dictionary* const edits = describe_edits(x);
+    _dictionary* const edits = describe_edits(x, Road::typed); // without what plays
     symbol* const page = pathname_of(x->patcher->filename->name, (t_pathid)x->patcher->path);
     return edits && pages && add_record(pages.get(), page, edits) ? page : nullptr;
 }
@@ -481,13 +481,23 @@ _dictionary* take_page(const _jbpatcher* x, symbol* page) {
     return edits;
 }
 
-// The document that they become. The user may have another one of that file open.
+// Nothing in there is told to begin.
+void keep_silent(_jpatcher* x) {
+    const auto forget = +[](_jpatcher* each) -> long {
+        loadbang_deleteobject(each);
+        return 0;
+    };
+    jpatcher_traverse(x, (method)forget, nullptr, nullptr);
+}
+
+// The document that they become, for the question whether to save them: others may be playing. The
+// user may have another one of that file open.
 symbol* open_edits(_dictionary* edits) {
     char file[PATH_NAME_SIZE];
     t_pathid folder = 0;
     const char* pathname = "";
     dictionary_getstring(edits, "##pathname##"_sym, &pathname);
-    const SuspendedLoadbang suspended; // only what they are now begins
+    const SuspendedLoadbang suspended;
     const bool there = *pathname && !path_frompathname(pathname, &folder, file) && *file &&
                        path_exists(folder, file);
     auto* const x =
@@ -500,6 +510,10 @@ symbol* open_edits(_dictionary* edits) {
         const Passage passage(Road::back);
         jpatcher_replacecontents(x, edits);
     }
+    if (walked.there() && there)
+        passage_giveversion(x, edits);
+    if (walked.there())
+        keep_silent(x);
     if (walked.there())
         object_method(x, "vis"_sym);
     if (walked.there())
@@ -742,7 +756,7 @@ long jbpatcher_attrsetpatcherdictionary(_jbpatcher* x, void*, long count, atom* 
 // What the file's patcher holds, and its unsaved edits, which would be lost with it. Undo gives
 // them back before its name.
 long jbpatcher_attrgetedits(_jbpatcher* x, void*, long* ac, atom** av) {
-    _dictionary* const d = describe_edits(x);
+    _dictionary* const d = describe_edits(x, Road::back);
     if (!d)
         return KERR_GENERIC;
     return give_atoms(1, ac, av, [d](atom* a) { atom_setobj(a, d); });

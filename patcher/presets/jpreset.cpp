@@ -341,6 +341,7 @@ static void jpreset_mousedown(jpreset* x, void* view, _pt point, long modifiers)
             const SlotEdit edit(x, slot);
             clear(x, slot);
         }
+        d.told.erase(slot);
         jbox_editedbyhand(&x->box);
     } else if (modifiers & MODIFIER_SHIFT) {
         d.pressed = slot;
@@ -366,6 +367,8 @@ static void jpreset_mouseup(jpreset* x, void*, _pt, long) {
             const SlotEdit edit(x, slot);
             store(x, slot);
         }
+        if (there.x)
+            d.told.erase(slot);
         if (there.x && is_stored(x, slot))
             d.current = slot; // all is as it says
         if (there.x)

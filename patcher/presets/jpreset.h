@@ -28,7 +28,7 @@ struct presetdata {
     symbol* storagename = nullptr;
     object* storage = nullptr; // keeps the slots instead of this box, or null
     std::vector<bool> storedthere;
-    std::set<long> told; // slots that were stored, read or cleared since the box was made
+    std::set<long> told; // slots that messages have stored, read or cleared since the box was made
 };
 
 struct jpreset {

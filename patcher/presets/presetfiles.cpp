@@ -72,7 +72,7 @@ void jpreset_setslot(jpreset* x, long slot, _dictionary* described) {
     if (jpreset_isbusy(x))
         return;
     x->data->slots.clear(slot);
-    x->data->told.insert(slot);
+    x->data->told.erase(slot);
     long count = 0;
     atom* records = nullptr;
     if (described)

@@ -1467,6 +1467,26 @@ TEST_F(Storage, SavesWhatIsBeingTyped) {
     }
 }
 
+// It is an edit of the patcher's file, which has it once that is saved. A newer file replaces it.
+TEST_F(Storage, TellsNobodyThatMessagesChangedWhatWasTyped) {
+    if (!runs_on_display())
+        return;
+    for (const auto& [text, typed] : {std::pair{"text", "verse 5\n"},
+                                      {"coll", "1, verse;"},
+                                      
+                                      {"dict @embed 1", R"({"a": "verse"})"}}) {
+        SCOPED_TRACE(text);
+        _jbox* const box = object_box(text);
+        type_into(box, typed);
+        object_method(open_editor(), "wclose"_sym);
+        const Owned<_dictionary> told(dictionary_new());
+        object_method(box->firstin, "appendtold"_sym, told.get());
+        EXPECT_EQ(dictionary_getentrycount(told.get()), 0);
+        object_free(box);
+        sent();
+    }
+}
+
 // As templates and collectives are made. The patcher's own file still lacks it.
 TEST_F(Storage, CopiesWhatIsBeingTyped) {
     if (!runs_on_display())

@@ -1,6 +1,8 @@
 // Packing and unpacking are undone and redone with all that came since.
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxes/patcherinbox.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
@@ -13,6 +15,7 @@
 #include "zub/attr.h"
 #include "zub/boxlists.h"
 #include "zub/dictionary.h"
+#include "zub/itm.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
@@ -590,6 +593,59 @@ TEST_F(Repacking, KeepsApartWhatABoxShowsByTurns) {
     EXPECT_EQ(state(), third);
     EXPECT_FALSE(jpatcher_getboxfromid(shown(), "new"_sym));
     EXPECT_FALSE(jpatchercontroller_canundo(jpatcher_get_controller(shown())));
+}
+
+// Its edits wait for the box, or for whoever closes the document. Nothing in there plays on.
+TEST_F(Repacking, KeepsAnEditedFileSilentThatABoxHasLeft) {
+    itm_initclass();
+    const TestFolder files;
+    for (const char* const name : {"one.zubpat", "two.zubpat"})
+        files.write(name, R"({"patcher": {"boxes": [
+            {"box": {"zubclass": "newobj", "id": "begins", "text": "loadmess 1"}},
+            {"box": {"zubclass": "newobj", "id": "plays", "text": "metro 1000"}},
+            {"box": {"zubclass": "newobj", "id": "begun", "text": "int"}}], "lines": [
+            {"patchline": {"source": ["begins", 0], "destination": ["begun", 1]}}]}})");
+    const Searched searched(files.id());
+    make(R"("id": "b", "zubclass": "bpatcher", "name": "one.zubpat")");
+    const auto shown = [this] {
+        return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("b"), 0);
+    };
+    const auto inside = [](_jpatcher* patcher, const char* id) {
+        return jbox_get_object(jpatcher_getboxfromid(patcher, gensym(id)));
+    };
+    const auto plays = [=](_jpatcher* patcher) {
+        const Owned<_dictionary> progress(dictionary_new());
+        object_method(inside(patcher, "plays"), "appendprogress"_sym, progress.get());
+        long waits = 0;
+        dictionary_getlong(progress.get(), "waits"_sym, &waits);
+        return waits != 0;
+    };
+    const auto show = [this](const char* name) {
+        const atom file = symbol_atom(name);
+        object_method_typed(box("b"), "replace"_sym, 1, (atom*)&file, nullptr);
+    };
+    object_method(shown(), "allowmod"_sym);
+    jbox_set_varname(jpatcher_getboxfromid(shown(), "plays"_sym), "changed"_sym);
+    jpatcher_set_dirty(shown(), 1);
+    send_text(inside(shown(), "plays"), 0, "1");
+    ASSERT_TRUE(plays(shown()));
+    show("two.zubpat");
+    show("one.zubpat");
+    ASSERT_TRUE(jpatcher_getnamedbox(shown(), "changed"_sym));
+    EXPECT_FALSE(plays(shown()));
+    EXPECT_EQ(answer(inside(shown(), "begun"), "bang"), "out: int 1");
+
+    send_text(inside(shown(), "plays"), 0, "1");
+    show("two.zubpat");
+    files.write("one.zubpat", "{\"patcher\": {\"boxes\": []}}"); // by another program
+    const std::vector<symbol*> opened = bpatcher_openpages(p);
+    ASSERT_EQ(opened.size(), 1);
+    auto* const document = (_jpatcher*)jpatcher_frompatcherid(opened[0]);
+    ASSERT_TRUE(document && jpatcher_getnamedbox(document, "changed"_sym));
+    EXPECT_FALSE(plays(document));
+    EXPECT_EQ(answer(inside(document, "begun"), "bang"), "out: int 0");
+    EXPECT_TRUE(jpatcher_filediffers(document)); // saving asks
+    object_free(document);
 }
 
 // Edits that its file lacks come and go with the patcher that is read from there.

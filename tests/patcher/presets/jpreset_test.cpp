@@ -854,6 +854,42 @@ TEST_F(Preset, IsSavedWithThePatcherAndInFiles) {
     object_free(another);
 }
 
+// What was stored by hand is an edit of the patcher's file. A newer file replaces it.
+TEST_F(Preset, TellsWhatMessagesHaveStoredAndNothingElse) {
+    typedef void (*mousemethod)(void*, void*, _pt, long);
+    const auto click = [this](long modifiers) { // on the first slot
+        ((mousemethod)zgetfn(x, "mousedown"_sym))(x, nullptr, {8, 8}, modifiers);
+        ((mousemethod)zgetfn(x, "mouseup"_sym))(x, nullptr, {8, 8}, 0);
+    };
+    const auto told = [this] {
+        _dictionary* const d = dictionary_new();
+        jpreset_appendtold(x, d);
+        long count = 0;
+        atom* slots = nullptr;
+        dictionary_getatoms(d, "told"_sym, &count, &slots);
+        std::string text;
+        for (long i = 0; i < count; ++i)
+            text += std::to_string(atom_getlong(slots + i)) + " ";
+        object_free(d);
+        return text;
+    };
+    keeper* const a = add("a");
+    send("store", "1");
+    send("store", "2");
+    EXPECT_EQ(told(), "1 2 ");
+    a->value = 5;
+    click(MODIFIER_SHIFT);
+    EXPECT_EQ(told(), "2 ");
+    send("clear", "1");
+    EXPECT_EQ(told(), "1 2 ");
+    jpatchercontroller_undo(jpatcher_get_controller(p));
+    EXPECT_EQ(told(), "2 ");
+    click(MODIFIER_SHIFT);
+    click(MODIFIER_SHIFT | MODIFIER_OPTION);
+    EXPECT_EQ(states(), "-s--");
+    EXPECT_EQ(told(), "2 ");
+}
+
 // Whoever closes the patcher is asked about them.
 TEST_F(Preset, CountsAsEditedWhenMessagesChangeItsSlots) {
     const TestFolder folder;
