@@ -54,38 +54,11 @@ static void* patcher_of(const _jwind* x) {
     return x->assoc ? object_attr_getobj(x->assoc, "patcher"_sym) : nullptr;
 }
 
-// The windows of edited patchers inside this one close first. False when one of them stays.
-static bool close_inner_windows(_jwind* x) {
-    auto* const patcher = (_jpatcher*)patcher_of(x);
-    if (patcher)
-        openeditors_showedits(patcher);
-    return !patcher || !find_window([=](_jwind* other) {
-        if (other == x || !other->assoc || !object_attr_getchar(other->assoc, "dirty"_sym))
-            return false;
-        for (void* around = patcher_of(other); around; around = jpatcher_get_parentpatcher(around))
-            if (around == patcher)
-                return jwind_close(other) == -1;
-        return false;
-    });
-}
-
 // The document goes with its last window.
 static bool closes_document(const _jwind* x) {
     auto* const patcher = (_jpatcher*)patcher_of(x);
     return patcher && !jpatcher_get_box(patcher) &&
            object_attr_getlong(patcher, "numwindowviews"_sym) == 1;
-}
-
-// Edited files that its boxes don't show at the moment. False when one of them stays.
-static bool close_pages(const _jwind* x) {
-    if (!closes_document(x))
-        return true;
-    const std::vector<symbol*> pages = bpatcher_openpages((_jpatcher*)patcher_of(x));
-    return pages.empty() || !find_window([&](_jwind* other) {
-               auto* const page = other->assoc ? (_jpatcher*)patcher_of(other) : nullptr;
-               return page && std::ranges::count(pages, jpatcher_patcherid(page)) &&
-                      jwind_close(other) == -1;
-           });
 }
 
 // True when the function is true for one of the editors of objects that go with the patcher.
@@ -150,6 +123,81 @@ static bool is_blocked(const _jwind* x) {
     return true;
 }
 
+static bool agrees(_jwind* x, bool& asked);
+
+// Whoever agrees while this lives may be asked again after that.
+class Agreements {
+public:
+    Agreements() {
+        find_window([this](_jwind* x) {
+            if (x->agreed != Verdict::unasked)
+                before.push_back(x);
+            return false;
+        });
+    }
+    ~Agreements() {
+        find_window([this](_jwind* x) {
+            if (!std::ranges::count(before, x))
+                x->agreed = Verdict::unasked;
+            return false;
+        });
+    }
+    Agreements(const Agreements&) = delete;
+
+private:
+    std::vector<const _jwind*> before;
+};
+
+static bool all_agree(const std::vector<_jwind*>& windows) {
+    bool asked = true, agreed = true;
+    while (asked && agreed) { // others may have changed meanwhile
+        asked = false;
+        agreed = std::ranges::all_of(
+            windows, [&](_jwind* each) { return !jwind_isopen(each) || agrees(each, asked); });
+    }
+    return agreed;
+}
+
+template <class Function>
+static void add_edited(std::vector<_jwind*>& windows, const _jwind* x, Function belongs) {
+    find_window([&](_jwind* other) {
+        if (other != x && other->assoc && object_attr_getchar(other->assoc, "dirty"_sym) &&
+            belongs((_jpatcher*)patcher_of(other)))
+            windows.push_back(other);
+        return false;
+    });
+}
+
+// The windows of edited patchers inside this one close first, and, when the document goes, those of
+// edited files that its boxes don't show at the moment. All questions come before that: when one
+// stays, all do, and what plays goes on. False then.
+static bool close_inner_windows(_jwind* x) {
+    object* const owner = x->assoc;
+    auto* const patcher = (_jpatcher*)patcher_of(x);
+    if (!patcher)
+        return true;
+    const Agreements agreements;
+    std::vector<_jwind*> windows;
+    openeditors_showedits(patcher);
+    add_edited(windows, x, [=](void* around) {
+        while (around && around != patcher)
+            around = jpatcher_get_parentpatcher(around);
+        return around != nullptr;
+    });
+    if (!all_agree(windows))
+        return false;
+    if (jwind_shows(x, owner) && closes_document(x)) {
+        const std::vector<symbol*> pages = bpatcher_openpages(patcher);
+        add_edited(windows, x, [&](_jpatcher* page) {
+            return page && std::ranges::count(pages, jpatcher_patcherid(page));
+        });
+        if (!all_agree(windows))
+            return false;
+    }
+    return std::ranges::all_of(
+        windows, [](_jwind* each) { return !jwind_isopen(each) || jwind_close(each) != -1; });
+}
+
 static bool only_hides(const _jwind* x) {
     return x->refcount > 0 && !object_method(x->assoc, "refcountoverride"_sym);
 }
@@ -180,7 +228,7 @@ static long ask_and_close(_jwind* x) {
     if (discards)
         discard_changes(owner);
     const bool alone = verdict == Verdict::close_alone || verdict == Verdict::discard_alone;
-    if (verdict == Verdict::stay || (!alone && !(close_inner_windows(x) && close_pages(x)))) {
+    if (verdict == Verdict::stay || (!alone && !close_inner_windows(x))) {
         if (discards && jwind_shows(x, owner)) // somebody cancelled: the edits are still there
             object_attr_setchar(owner, "dirty"_sym, 1);
         return -1;

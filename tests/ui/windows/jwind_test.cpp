@@ -1124,20 +1124,21 @@ TEST_F(Windows, StayOpenWhenAnEditedFileInsideThemDoes) {
     ASSERT_TRUE(jpatcher_is_patcher(inner));
     inner->path = 1; // it has a file of its own
     void* const windows[] = {open_window(outer)->holder, open_window(inner)->holder};
+    const long all = jwind_getcount(); // "p" has opened one, too
     edit(inner);
     ASSERT_FALSE(object_attr_getchar(windows[0], "dirty"_sym));
     ASSERT_TRUE(object_attr_getchar(windows[1], "dirty"_sym));
     s_button = "Cancel";
     EXPECT_EQ(jwind_close(windows[0]), -1);
     EXPECT_NE(told().find("Save changes to "), std::string::npos);
-    EXPECT_EQ(jwind_getcount(), 2);
+    EXPECT_EQ(jwind_getcount(), all);
 
     // What was given up before somebody cancelled is asked about again.
     edit(outer);
     s_button = "Don't Save";
     s_after = "Cancel";
     EXPECT_EQ(jwind_close(windows[0]), -1);
-    EXPECT_EQ(jwind_getcount(), 2);
+    EXPECT_EQ(jwind_getcount(), all);
     EXPECT_TRUE(jpatcher_getdirty(outer));
     s_button = "Don't Save";
     EXPECT_EQ(jwind_close(windows[0]), 0);
@@ -1181,6 +1182,79 @@ TEST_F(Windows, GiveUpTheEditsOfAPartThatStaysInItsBox) {
         object_free(jpatcher_getboxfromid(outer, "v"_sym));
     }
     posted();
+}
+
+// Whoever cancels finds everything as it was, also what somebody gave up before.
+TEST_F(Windows, CloseNoEditedPartWhileAnotherOneStays) {
+    if (!runs_on_display())
+        return;
+    const TestFolder folder;
+    const char* const names[] = {"one", "two"};
+    for (const char* const name : {"one.zubpat", "two.zubpat", "other.zubpat"})
+        folder.write(name, R"({"patcher": {"rect": [50, 50, 200, 200], "boxes": [
+            {"box": {"zubclass": "newobj", "id": "kept", "text": "int 5"}}]}})");
+    const Searched searched(folder.id());
+    for (const bool left : {false, true}) { // by their boxes, which show another file
+        SCOPED_TRACE(left);
+        _jpatcher* const outer = new_patcher();
+        std::vector<symbol*> parts;
+        for (const std::string name : names) {
+            _jbox* const box =
+                new_box(outer, "bpatcher",
+                        (R"({"id": ")" + name + R"(", "name": ")" + name + R"(.zubpat"})").c_str());
+            auto* const part = (_jpatcher*)jbox_get_object(box);
+            ASSERT_TRUE(jpatcher_is_patcher(part));
+            object_method(part, "allowmod"_sym);
+            atom kept, other = symbol_atom("other.zubpat");
+            atom_setobj(&kept, jpatcher_getboxfromid(part, "kept"_sym));
+            object_method_typed(jpatcher_get_controller(part), "cut"_sym, 1, &kept, nullptr);
+            ASSERT_TRUE(jpatcher_getdirty(part));
+            parts.push_back(jpatcher_patcherid(part));
+            if (left)
+                object_method_typed(box, "replace"_sym, 1, &other, nullptr);
+        }
+        void* const window = open_window(outer)->holder;
+        told();
+        s_button = "Don't Save";
+        s_after = "Cancel";
+        EXPECT_EQ(jwind_close(window), -1);
+        sched_dequeue();
+        EXPECT_EQ(jwind_getcount(), 3);
+        for (symbol* const id : left ? std::vector<symbol*>() : parts) {
+            auto* const part = (_jpatcher*)jpatcher_frompatcherid(id);
+            ASSERT_TRUE(part) << "read again";
+            EXPECT_TRUE(jpatcher_getdirty(part));
+            EXPECT_FALSE(jpatcher_getboxfromid(part, "kept"_sym));
+        }
+        told();
+        s_button = "Don't Save";
+        EXPECT_EQ(jwind_closeall(nullptr), 0);
+        EXPECT_NE(told().find("Save changes to "), std::string::npos); // both are asked about again
+        EXPECT_EQ(jwind_getcount(), 0);
+    }
+    posted();
+}
+
+TEST_F(Windows, CloseWhenTheirDocumentGoesDuringAQuestion) {
+    if (!runs_on_display())
+        return;
+    static _jpatcher* outer;
+    const KeptDesktop desktop;
+    outer = new_patcher();
+    auto* const inner =
+        (_jpatcher*)jbox_get_object(new_box(outer, "newobj", R"({"text": "p in"})"));
+    inner->path = 1; // it has a file of its own
+    void* const window = open_window(outer)->holder;
+    open_window(inner);
+    edit(inner);
+    g_desktop.advise = [](void*, const char*, const char*, const char*, const char*, const char*,
+                          long, long, long) -> long {
+        object_free(std::exchange(outer, nullptr));
+        return 0;
+    };
+    EXPECT_EQ(jwind_close(window), 0);
+    EXPECT_EQ(outer, nullptr);
+    EXPECT_EQ(jwind_getcount(), 0);
 }
 
 // As after an undo that brought its box back.
