@@ -13,6 +13,7 @@
 typedef struct sharing {
     struct contents* open; // of the owner whose editor shows them, or null
     long owners;
+    long leaving; // of them: see contents_arekept
 } sharing;
 
 typedef struct contents {
@@ -31,6 +32,7 @@ typedef struct contents {
     symbol* name;      // by which others may share them; or null
     symbol* place;     // the last file that was read, by a name that holds in other patchers, too
     void* editor;
+    bool leaves;        // with its patcher
     atomic_bool edited; // through this owner
 } contents;
 
@@ -96,6 +98,14 @@ static inline long contents_isshared(const contents* c) {
     return c->sharing && c->sharing->owners > 1;
 }
 
+// For "holdshared" with 3: whether anybody has them who doesn't go with the patcher of this owner.
+static inline bool contents_arekept(contents* c) {
+    if (!c->leaves)
+        ++c->sharing->leaving;
+    c->leaves = true;
+    return c->sharing->owners > c->sharing->leaving;
+}
+
 static inline void contents_closes(contents* c) {
     c->editor = NULL;
     if (c->sharing && c->sharing->open == c)
@@ -105,8 +115,10 @@ static inline void contents_closes(contents* c) {
 static inline void contents_free(contents* c) {
     void* editor = c->editor;
     contents_closes(c);
-    if (c->sharing)
+    if (c->sharing) {
         --c->sharing->owners;
+        c->sharing->leaving -= c->leaves;
+    }
     if (editor)
         freeobject(editor);
 }

@@ -38,13 +38,19 @@ static void dictobj_bang(dictobj* x) {
 }
 
 // While an edit makes it anew, its patcher, which begins, leaves contents that others have kept, or
-// that came back with the box.
+// that came back with the box. One that ends leaves those that stay with others.
 static void dictobj_holdshared(dictobj* x, long held) {
+    const bool told = __atomic_load_n(&x->told, __ATOMIC_RELAXED);
     if (held)
         x->opens = held == 1;
-    if (held == 2 && !__atomic_load_n(&x->told, __ATOMIC_RELAXED))
+    x->awaits = held == 2 && x->first && !x->embed;
+    x->leaves = held == 3;
+    if (held == 2 && x->first && x->embed && !told)
         dictobj_settold(x, TOLD_BYHAND);
-    x->held = held > 1 || (held && !x->first && __atomic_load_n(&x->told, __ATOMIC_RELAXED));
+    const std::vector<dictobj*> all = instances_of(x->name);
+    x->held = held == 1   ? !x->first && told
+              : held == 2 ? std::ranges::none_of(all, &dictobj::awaits)
+                          : held && !std::ranges::all_of(all, &dictobj::leaves);
 }
 
 template <auto change> struct UnlessHeld;
@@ -55,11 +61,11 @@ template <class... Arguments, void (*change)(dictobj*, Arguments...)> struct Unl
     }
 };
 
-// The box knows the file in any case.
+// A box that came back knows the file in any case.
 static void dictobj_read(dictobj* x, symbol* selector, long argc, atom* argv) {
     if (!shared_isheld(&x->held))
         dictobj_import(x, selector, argc, argv);
-    else if (argc > 0)
+    else if (argc > 0 && !x->opens && !x->leaves)
         dictobj_goonwith(x, atom_getsym(argv));
 }
 
@@ -215,6 +221,7 @@ static void dictobj_appendprogress(dictobj* x, _dictionary* d) {
         dictionary_appendlong(d, "nofile"_sym, 1);
     if (!x->embed && !__atomic_load_n(&x->told, __ATOMIC_RELAXED))
         dictionary_appendlong(d, "asopened"_sym, 1);
+    dictobj_appendfile(x, d);
     _dictionary* const copy = x->embed ? nullptr : dictionary_clone(dict.root);
     if (copy)
         dictionary_appenddictionary(d, "data"_sym, copy);
@@ -222,8 +229,10 @@ static void dictobj_appendprogress(dictobj* x, _dictionary* d) {
 
 // The patcher around it is read anew from its file: what messages have set stays.
 static void dictobj_appendtold(dictobj* x, _dictionary* d) {
-    if (x->embed && __atomic_load_n(&x->told, __ATOMIC_RELAXED) == TOLD_BYMESSAGES)
-        dictobj_appendcontents(x, d);
+    if (!x->embed || __atomic_load_n(&x->told, __ATOMIC_RELAXED) != TOLD_BYMESSAGES)
+        return;
+    dictobj_appendcontents(x, d);
+    dictobj_appendfile(x, d);
 }
 
 void dictobj_takeprogress(dictobj* x, _dictionary* d) {
@@ -237,7 +246,10 @@ void dictobj_takeprogress(dictobj* x, _dictionary* d) {
     if (x->opens && asopened)
         if (DictInUse dict(x); dictionary_getentrycount(dict.root))
             return; // its file may fill it otherwise by now
-    if (dictionary_getdictionary(d, "data"_sym, &data) || (!x->first && !dictobj_isalone(x)))
+    const bool kept = !dictionary_getdictionary(d, "data"_sym, &data);
+    if (!is_typed_anew() && (kept || !x->opens))
+        dictobj_takefile(x, d);
+    if (!kept || (!x->first && !dictobj_isalone(x)))
         return;   // others have kept it
     if (asopened) // nor has anybody changed it now
         eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, x);

@@ -10,6 +10,7 @@
 #include "zub/zubstring.h"
 
 #include <optional>
+#include <vector>
 
 // The same for all of a name. What people type is an edit of the patcher, which keeps it,
 // as is what comes back by undo.
@@ -30,6 +31,8 @@ struct dictobj {
     char first;       // of its name: others that came with it have the contents from here
     bool held;        // by an edit, and the contents stay: see dictobj_holdshared
     bool opens;       // in a part that was read from its file again
+    bool awaits;      // its contents, which an edit brings back once its patcher has begun
+    bool leaves;      // with its patcher
     _string* text;    // the last answer to "stringify"
     symbol* filepath; // the last file, or null
     t_pathid folder;
@@ -71,6 +74,7 @@ void dictobj_free(dictobj* x);
 extern "C" long dictobj_modify(dictobj* x, _dictionary* changed); // tells everybody; null: its own
 // The same after somebody wrote into the dictionary of that name without any of them.
 void dictobj_written(symbol* name, _dictionary* d);
+std::vector<dictobj*> instances_of(symbol* name);
 bool dictobj_isalone(dictobj* x);        // no other has its name
 dictobj* dictobj_witheditor(dictobj* x); // of those with its name; or null
 bool dictobj_isnamed(const dictobj* x);  // by somebody: unique names are used again
@@ -104,6 +108,9 @@ std::optional<bool> dictobj_finds(dictobj* x, const symbol* given, const char* f
 // name. It may be gone by now.
 void dictobj_isasfile(symbol* name, const char* file, t_pathid folder, const dictobj* by);
 void dictobj_goonwith(dictobj* x, const symbol* file); // which isn't read
+// The file that the contents came from goes where they go: "writeagain" means that one.
+void dictobj_appendfile(const dictobj* x, _dictionary* d);
+void dictobj_takefile(dictobj* x, _dictionary* d);
 void dictobj_pullcoll(dictobj* x, symbol* name);
 void dictobj_pushcoll(dictobj* x, symbol* name);
 void dictobj_takeprogress(dictobj* x, _dictionary* d);

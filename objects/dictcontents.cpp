@@ -153,7 +153,7 @@ void dictobj_tellchange(dictobj* x) {
     object_notify(x, common_sym(modified), nullptr);
 }
 
-static std::vector<dictobj*> instances_of(symbol* name) {
+std::vector<dictobj*> instances_of(symbol* name) {
     std::lock_guard hold(s_instances.lock);
     const auto place = s_instances.by_name.find(name);
     return place == s_instances.by_name.end() ? std::vector<dictobj*>() : place->second;
@@ -793,6 +793,7 @@ void dictobj_taketold(dictobj* x, _dictionary* d) {
     void* data = nullptr;
     if (dictionary_getdictionary(d, "data"_sym, &data))
         return;
+    dictobj_takefile(x, d);
     if (x->first || dictobj_isalone(x)) { // else others have kept them
         eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, x); // no edit
         dictobj_replace(x, (_dictionary*)data);

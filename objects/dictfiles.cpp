@@ -103,6 +103,22 @@ void dictobj_goonwith(dictobj* x, const symbol* file) {
     x->foundin = folder;
 }
 
+void dictobj_appendfile(const dictobj* x, _dictionary* d) {
+    if (x->filepath)
+        dictionary_appendsym(d, "file"_sym, x->filepath);
+}
+
+void dictobj_takefile(dictobj* x, _dictionary* d) {
+    char name[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    symbol* file = nullptr;
+    dictionary_getsym(d, "file"_sym, &file);
+    if (file == x->filepath)
+        return;
+    const bool there = file && !path_frompathname(file->name, &folder, name);
+    dictobj_remember(x, there ? name : nullptr, folder, true);
+}
+
 static void import(dictobj* x, symbol* selector, long argc, atom* argv) {
     char name[PATH_NAME_SIZE] = "";
     t_pathid folder = 0;

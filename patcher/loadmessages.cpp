@@ -186,7 +186,8 @@ void jpatcher_freebang(void* patcher) {
     // The next one from the same file goes on: this one ends nothing that others share.
     const bool goeson = Passage::road() == Road::reread;
     if (goeson) {
-        jpatcher_traverse_flags(patcher, (method)hold_boxes, nullptr, nullptr, PT_POSTORDER);
+        for (int i = 0; i < 2; ++i) // the second time they know who else goes
+            jpatcher_traverse_flags(patcher, (method)hold_boxes, nullptr, nullptr, PT_POSTORDER);
         eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, patcher);
     }
     jpatcher_traverse_flags(patcher, (method)freebang_boxes, nullptr, nullptr, PT_POSTORDER);

@@ -574,8 +574,9 @@ static void coll_takeprogress(coll* x, _dictionary* d) {
 static void coll_holdshared(coll* x, long held) {
     if (held)
         x->opens = held == 1;
-    x->rows->typed |= held == 2;
-    x->held = shared_holds(held, !x->first, x->rows->told || x->rows->typed);
+    x->rows->typed |= held == 2 && x->first && x->embed; // else coll_takeprogress knows
+    x->held = held == 3 ? contents_arekept(&x->contents)
+                        : shared_holds(held, !x->first, x->rows->told || x->rows->typed);
 }
 
 static void coll_taketold(coll* x, _dictionary* d) {

@@ -147,8 +147,9 @@ static void table_fill(table* x, long number) {
 }
 
 static void table_holdshared(table* x, long held) {
-    x->data->typed |= held == 2;
-    x->held = shared_holds(held, x->joined, x->data->told || x->data->typed);
+    x->data->typed |= held == 2 && !x->joined;
+    x->held = held == 3 ? contents_arekept(&x->contents)
+                        : shared_holds(held, x->joined, x->data->told || x->data->typed);
 }
 
 static void table_notify(table* x, symbol* name, symbol* message, void* sender, void* data) {
@@ -334,7 +335,8 @@ static void table_begin(table* x, _dictionary* d) {
 // The patcher around it is read anew from its file: what messages have stored stays, also zeros. So
 // does what came while it opened, unless its file brings others now.
 static void table_appendtold(table* x, _dictionary* d) {
-    bool told = x->data->told, filled = !x->data->saved && tabledata_count(x->data);
+    bool told = x->data->told,
+         filled = !x->data->saved && !x->data->typed && tabledata_count(x->data);
     if (told || filled)
         table_appendfirst(x, x->data->size, d);
     if (!told && filled)

@@ -362,9 +362,10 @@ TEST_F(SharedState, ComesBackWithTheTextThatSetIt) {
 TEST_F(SharedState, FollowsAPartWhoseFileFillsItOtherwise) {
     write("part.zubpat", "{}");
     const Searched searched(id());
+    enum { alone, beside, besideonethatcameback };
     for (const char* const text : {"coll song", "coll song @embed 0", "table song", "dict song"})
-        for (const bool alone : {true, false}) {
-            SCOPED_TRACE(std::string(text) + (alone ? ", alone" : ""));
+        for (const int others : {alone, beside, besideonethatcameback}) {
+            SCOPED_TRACE(text + std::string(", ") + std::to_string(others));
             const auto part = [&] {
                 return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("part"), 0);
             };
@@ -383,14 +384,19 @@ TEST_F(SharedState, FollowsAPartWhoseFileFillsItOtherwise) {
                     object_method(part(), "filechanged"_sym);
                 else
                     new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
-                const std::string all = alone
+                const std::string all = others == alone
                                             ? shared_by(jpatcher_getboxfromid(part(), "shared"_sym))
                                             : shared("other");
                 return all.find(number) != all.npos;
             };
-            if (!alone)
+            if (others != alone)
                 make("other", text);
             EXPECT_TRUE(filled_with("5"));
+            if (others == besideonethatcameback) {
+                send("removeobjects", boxes("other"));
+                sched_dequeue();
+                jpatchercontroller_undo(x);
+            }
             EXPECT_TRUE(filled_with("6"));
             clean();
         }
@@ -433,6 +439,152 @@ TEST_F(SharedState, StaysInAPartThatOthersFilledAsTheyOpened) {
         EXPECT_NE(shared_by(inside("part")), now);
         clean();
     }
+}
+
+// "writeagain" means the file that the contents came from, whatever the part names by now.
+TEST_F(SharedState, GoesToItsOwnFileOnly) {
+    write("part.zubpat", "{}");
+    const Searched searched(id());
+    for (const char* const text : {"dict song", "dict song @embed 1"})
+        for (const bool alone : {true, false}) {
+            SCOPED_TRACE(std::string(text) + (alone ? ", alone" : ""));
+            const auto write_part = [&](const std::string& file) {
+                write("part.zubpat",
+                      "{\"patcher\": " + patcher_with("loadmess read " + file, typed(text)) + "}");
+            };
+            write("a.json", R"({"a": 1})");
+            write("b.json", R"({"b": 1})");
+            if (!alone)
+                make("other", text);
+            write_part("a.json");
+            new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+            ASSERT_TRUE(inside("part"));
+            tell_all(inside("part"), "set c 7");
+            write_part("b.json");
+            part_changes();
+            ASSERT_TRUE(inside("part"));
+            tell_all(inside("part"), "writeagain");
+            EXPECT_EQ(read("b.json"), R"({"b": 1})");
+            EXPECT_NE(read("a.json").find('7'), std::string::npos);
+
+            // It begins with the one, and comes back with what it has read since.
+            tell_all(inside("part"), "read a.json");
+            send("removeobjects", boxes("part"));
+            sched_dequeue();
+            jpatchercontroller_undo(x);
+            ASSERT_TRUE(inside("part"));
+            tell_all(inside("part"), "set c 8; writeagain");
+            EXPECT_EQ(read("b.json"), R"({"b": 1})");
+            EXPECT_NE(read("a.json").find('8'), std::string::npos);
+            clean();
+        }
+}
+
+// Nobody else has it: a part that saves its state when it ends does so as ever.
+TEST_F(SharedState, ChangesWithAPartThatEndsWhenOnlyThatHasIt) {
+    const struct {
+        const char *text, *sets;
+    } cases[] = {
+        {"dict", "set a 87"},        {"dict song", "set a 87"}, {"coll", "store 1 87"},
+        {"coll song", "store 1 87"}, {"table", "fill 87"},      {"table song", "fill 87"},
+    };
+    write("part.zubpat", "{}");
+    const Searched searched(id());
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.text);
+        const std::string file = (folder / "state.json").string();
+        const auto write_part = [&] {
+            write("part.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+                {"box": {"zubclass": "newobj", "id": "ends", "text": "freebang"}},
+                {"box": {"zubclass": "message", "id": "says", "text": ")" +
+                                     std::string(each.sets) + ", write " + file + R"("}},
+                {"box": {"zubclass": "newobj", "id": "also", "text": ")" +
+                                     each.text + R"("}},
+                {"box": {"zubclass": "newobj", "id": "shared", "text": ")" +
+                                     each.text + R"("}}],
+                "lines": [{"patchline": {"source": ["ends", 0], "destination": ["says", 0]}},
+                          {"patchline": {"source": ["says", 0], "destination": ["shared", 0]}}]}})");
+        };
+        write("state.json", "");
+        write_part();
+        new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+        ASSERT_TRUE(inside("part"));
+        const std::string now = shared_by(inside("part"));
+        write_part();
+        part_changes();
+        ASSERT_TRUE(inside("part"));
+        EXPECT_NE(read("state.json").find("87"), std::string::npos);
+        EXPECT_EQ(shared_by(inside("part")), now);
+        clean();
+    }
+}
+
+// What the patcher doesn't keep comes back once that has begun, which may ask for it before.
+TEST_F(SharedState, IsReadByAPatcherThatComesBack) {
+    write("settings.json", R"({"a": 87})");
+    write("settings.txt", "a, 87;\n");
+    const struct {
+        const char *text, *says;
+        long outlet;
+    } cases[] = {
+        {"dict settings", "read %s.json, get a", 1},
+        {"coll @embed 0", "read %s.txt, a", 0},
+        {"coll settings @embed 0", "read %s.txt, a", 0},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.text);
+        std::string says = each.says;
+        says.replace(says.find("%s"), 2, (folder / "settings").string());
+        const std::string inner = R"({"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": "begins", "text": "loadbang"}},
+            {"box": {"zubclass": "message", "id": "says", "text": ")" +
+                                  says + R"("}},
+            {"box": {"zubclass": "newobj", "id": "also", "text": ")" +
+                                  each.text + R"("}},
+            {"box": {"zubclass": "newobj", "id": "shared", "text": ")" +
+                                  each.text + R"("}},
+            {"box": {"zubclass": "newobj", "id": "hears", "text": "print heard"}}],
+            "lines": [{"patchline": {"source": ["begins", 0], "destination": ["says", 0]}},
+                      {"patchline": {"source": ["says", 0], "destination": ["shared", 0]}},
+                      {"patchline": {"source": ["shared", )" +
+                                  std::to_string(each.outlet) +
+                                  R"(], "destination": ["hears", 0]}}]})";
+        new_box(p, (R"({"id": "part", "text": "p settings", "patcher": )" + inner + "}").c_str(),
+                "newobj");
+        jpatcher_loadbang(jpatcher_subpatcherfrombox_withindex(box("part"), 0));
+        ASSERT_TRUE(inside("part"));
+        const std::string now = shared_by(inside("part"));
+        const std::string heard = posted();
+        EXPECT_NE(heard.find("87"), std::string::npos) << heard;
+        for (int i = 0; i < 2; ++i) {
+            send("removeobjects", boxes("part"));
+            sched_dequeue();
+            posted();
+            jpatchercontroller_undo(x);
+            ASSERT_TRUE(inside("part"));
+            EXPECT_EQ(posted(), heard);
+            EXPECT_EQ(shared_by(inside("part")), now);
+        }
+        clean();
+    }
+}
+
+// Nobody saved what was typed into the part.
+TEST_F(SharedState, FollowsAPartAfterNumbersWereTyped) {
+    write("part.zubpat", "{\"patcher\": " + patcher_with("t b", typed("table song")) + "}");
+    const Searched searched(id());
+    new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+    ASSERT_TRUE(inside("part"));
+    const std::string first = shared_by(inside("part"));
+    eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, p); // no message's
+    tell_all(inside("part"), "fill 5");
+    eventcontext_end();
+    for (const long held : {2, 0}) // counts as typed
+        object_method(jbox_get_object(inside("part")), "holdshared"_sym, held);
+    EXPECT_NE(shared_by(inside("part")), first);
+    part_changes();
+    ASSERT_TRUE(inside("part"));
+    EXPECT_EQ(shared_by(inside("part")), first);
 }
 
 // Nobody wants to be surprised by it.
