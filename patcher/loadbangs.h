@@ -12,6 +12,9 @@ void loadbang_clearqueue();           // not during a pass
 void loadbang_patcher(void* patcher); // this one and those nested in it, without the queue
 // Nobody has told its boxes that they begin, but somebody will.
 bool loadbang_awaits(void* patcher);
+// Nobody will tell this one and those nested in it. Nor do they hear that they close or go, unless
+// they have begun later.
+void loadbang_forgo(void* patcher);
 // Whether it plays what it shows then, before a "loadbang" in there.
 bool loadbang_iscontrol(_jbox* box);
 }

@@ -7,6 +7,7 @@
 #include "patcher/eachbox.h"
 #include "patcher/loadbangs.h"
 #include "patcher/plugdevice.h"
+#include "patcher/records.h"
 #include "patcher/saving/laststates.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/snapshots/snapshotlist.h"
@@ -92,8 +93,29 @@ static void loadbang_boxes(_jpatcher* x, long phase) {
     });
 }
 
+namespace {
+struct Forgone {
+    bool loadbang = false;
+};
+} // namespace
+
+void loadbang_forgo(void* patcher) {
+    const auto forgo = +[](_jpatcher* each) -> long {
+        loadbang_deleteobject(each);
+        record_of<Forgone>(each).loadbang = true;
+        return 0;
+    };
+    jpatcher_traverse(patcher, (method)forgo, nullptr, nullptr);
+}
+
+static bool has_forgone(const void* patcher) {
+    return peek_record<Forgone>((const _jpatcher*)patcher).loadbang;
+}
+
 void jpatcher_loadbang(void* patcher) {
     auto* x = (_jpatcher*)patcher;
+    if (has_forgone(x))
+        record_of<Forgone>(x).loadbang = false;
     const WalkedPatcher walked(x);
     object_notify(x, "loadbang_start"_sym, nullptr);
     object_notify(x, "loadbang_pattr"_sym, nullptr);
@@ -133,6 +155,8 @@ void jpatcher_loadbang_parameter(void* patcher) {
 // What lies in a patcher inside has closed when that one's own window has. A "bpatcher" is seen in
 // this one.
 void jpatcher_closebang(void* patcher) {
+    if (has_forgone(patcher))
+        return;
     each_box((_jpatcher*)patcher, [](_jbox* box, auto) -> long {
         if (!box->firstin ||
             (jpatcher_is_patcher(box->firstin) &&
@@ -158,7 +182,7 @@ void jpatcher_savebang(void* patcher) {
 }
 
 static long freebang_boxes(_jpatcher* x) {
-    if (loadbang_awaits(x)) // it never began
+    if (loadbang_awaits(x) || has_forgone(x)) // it never began
         return 0;
     return each_box(x, [](_jbox* box, auto) -> long {
         if (method bang = box->firstin ? zgetfn(box->firstin, "freebang"_sym) : nullptr)

@@ -456,16 +456,20 @@ _dictionary* describe_edits(_jbpatcher* x, Road road) {
     return d;
 }
 
+bool add_page(const _jbpatcher* x, symbol* page, _dictionary* edits) {
+    Owned<_dictionary>& pages = s_pages[x];
+    if (!pages)
+        pages.reset(new_record());
+    return edits && pages && add_record(pages.get(), page, edits);
+}
+
 // Another file comes. The name of the one whose edits wait from now on, or null.
 symbol* keep_page(_jbpatcher* x) {
     if (!has_handmadeedits(x))
         return nullptr;
-    Owned<_dictionary>& pages = s_pages[x];
-    if (!pages)
-        pages.reset(new_record());
     _dictionary* const edits = describe_edits(x, Road::typed); // without what plays
     symbol* const page = pathname_of(x->patcher->filename->name, (t_pathid)x->patcher->path);
-    return edits && pages && add_record(pages.get(), page, edits) ? page : nullptr;
+    return add_page(x, page, edits) ? page : nullptr;
 }
 
 // That file is back. Null: nothing waits for it.
@@ -481,15 +485,6 @@ _dictionary* take_page(const _jbpatcher* x, symbol* page) {
     return edits;
 }
 
-// Nothing in there is told to begin.
-void keep_silent(_jpatcher* x) {
-    const auto forget = +[](_jpatcher* each) -> long {
-        loadbang_deleteobject(each);
-        return 0;
-    };
-    jpatcher_traverse(x, (method)forget, nullptr, nullptr);
-}
-
 // The document that they become, for the question whether to save them: others may be playing. The
 // user may have another one of that file open.
 symbol* open_edits(_dictionary* edits) {
@@ -500,8 +495,9 @@ symbol* open_edits(_dictionary* edits) {
     const SuspendedLoadbang suspended;
     const bool there = *pathname && !path_frompathname(pathname, &folder, file) && *file &&
                        path_exists(folder, file);
-    auto* const x =
-        there ? (_jpatcher*)fileload_type(file, folder, 0) : (_jpatcher*)jpatcher_newuntitled();
+    auto* const loaded = there ? (_jpatcher*)fileload_type(file, folder, 0) : nullptr;
+    const bool reads = jpatcher_is_patcher(loaded); // it may be damaged by now
+    _jpatcher* const x = reads ? loaded : (_jpatcher*)jpatcher_newuntitled();
     if (!jpatcher_is_patcher(x))
         return nullptr;
     const WalkedPatcher walked(x);
@@ -510,10 +506,10 @@ symbol* open_edits(_dictionary* edits) {
         const Passage passage(Road::back);
         jpatcher_replacecontents(x, edits);
     }
-    if (walked.there() && there)
+    if (walked.there() && reads)
         passage_giveversion(x, edits);
     if (walked.there())
-        keep_silent(x);
+        loadbang_forgo(x);
     if (walked.there())
         object_method(x, "vis"_sym);
     if (walked.there())
@@ -570,13 +566,16 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo, _dictionary
         return;
     }
     symbol* const page = pathname_of(filename.c_str(), path);
-    if (!before && !same)
+    const bool returns = !before && !same;
+    if (returns)
         before.reset(take_page(x, page));
     std::optional<Passage> passage;
+    std::optional<AppearBehind> behind;
     const SuspendedLoadbang suspended;
     std::optional<KeptCords> cords; // those at ports that unsaved edits brought wait for them
     if (before) {
-        passage.emplace(Road::back);
+        passage.emplace(returns ? Road::typed : Road::back); // pages begin anew
+        behind.emplace(); // somebody works in the window in front
         cords.emplace(x);
     }
     make_room(x, same || left == page, cords);
@@ -599,6 +598,8 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo, _dictionary
         if (!there)
             return;
         protect_edits(x);
+    } else if (before && returns) { // the file may be mended later
+        add_page(x, page, before.release());
     }
     if (loaded && path != patcher_around(x)->path)
         warn_unlessfound(&x->box, filename.c_str());

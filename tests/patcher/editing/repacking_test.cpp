@@ -603,10 +603,21 @@ TEST_F(Repacking, KeepsAnEditedFileSilentThatABoxHasLeft) {
         files.write(name, R"({"patcher": {"boxes": [
             {"box": {"zubclass": "newobj", "id": "begins", "text": "loadmess 1"}},
             {"box": {"zubclass": "newobj", "id": "plays", "text": "metro 1000"}},
-            {"box": {"zubclass": "newobj", "id": "begun", "text": "int"}}], "lines": [
-            {"patchline": {"source": ["begins", 0], "destination": ["begun", 1]}}]}})");
+            {"box": {"zubclass": "newobj", "id": "begun", "text": "int"}},
+            {"box": {"zubclass": "slider", "id": "volume", "value": 10}},
+            {"box": {"zubclass": "newobj", "id": "level", "text": "int"}},
+            {"box": {"zubclass": "newobj", "id": "closes", "text": "closebang"}},
+            {"box": {"zubclass": "newobj", "id": "ends", "text": "freebang"}},
+            {"box": {"zubclass": "newobj", "id": "tells", "text": "s ended"}}], "lines": [
+            {"patchline": {"source": ["begins", 0], "destination": ["begun", 1]}},
+            {"patchline": {"source": ["volume", 0], "destination": ["level", 1]}},
+            {"patchline": {"source": ["closes", 0], "destination": ["tells", 0]}},
+            {"patchline": {"source": ["ends", 0], "destination": ["tells", 0]}}]}})");
     const Searched searched(files.id());
     make(R"("id": "b", "zubclass": "bpatcher", "name": "one.zubpat")");
+    make(R"("id": "ended", "zubclass": "newobj", "text": "r ended")");
+    receiver* const hears = receiver_new("ended");
+    outlet_add(outlet_nth(object("ended"), 0), hears);
     const auto shown = [this] {
         return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("b"), 0);
     };
@@ -634,6 +645,10 @@ TEST_F(Repacking, KeepsAnEditedFileSilentThatABoxHasLeft) {
     ASSERT_TRUE(jpatcher_getnamedbox(shown(), "changed"_sym));
     EXPECT_FALSE(plays(shown()));
     EXPECT_EQ(answer(inside(shown(), "begun"), "bang"), "out: int 1");
+    EXPECT_EQ(answer(inside(shown(), "level"), "bang"), "out: int 10"); // as the slider shows it
+    heard();
+    object_method(shown(), "closebang"_sym);
+    EXPECT_EQ(heard(), "ended: bang");
 
     send_text(inside(shown(), "plays"), 0, "1");
     show("two.zubpat");
@@ -644,8 +659,50 @@ TEST_F(Repacking, KeepsAnEditedFileSilentThatABoxHasLeft) {
     ASSERT_TRUE(document && jpatcher_getnamedbox(document, "changed"_sym));
     EXPECT_FALSE(plays(document));
     EXPECT_EQ(answer(inside(document, "begun"), "bang"), "out: int 0");
+    EXPECT_EQ(answer(inside(document, "level"), "bang"), "out: int 0");
     EXPECT_TRUE(jpatcher_filediffers(document)); // saving asks
+    heard();
+    object_method(document, "closebang"_sym);
     object_free(document);
+    EXPECT_EQ(heard(), ""); // it never began
+    outlet_rm(outlet_nth(object("ended"), 0), hears);
+    object_free(hears);
+}
+
+TEST_F(Repacking, KeepsTheEditsOfAFileThatIsDamagedMeanwhile) {
+    const TestFolder files;
+    const char* const whole = R"({"patcher": {"boxes": [
+        {"box": {"zubclass": "newobj", "id": "a", "text": "int"}}]}})";
+    files.write("one.zubpat", whole);
+    files.write("two.zubpat", whole);
+    const Searched searched(files.id());
+    make(R"("id": "b", "zubclass": "bpatcher", "name": "one.zubpat")");
+    const auto show = [this](const char* name) {
+        const atom file = symbol_atom(name);
+        object_method_typed(box("b"), "replace"_sym, 1, (atom*)&file, nullptr);
+        return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("b"), 0);
+    };
+    auto* const page = (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("b"), 0);
+    object_method(page, "allowmod"_sym);
+    jbox_set_varname(jpatcher_getboxfromid(page, "a"_sym), "changed"_sym);
+    jpatcher_set_dirty(page, 1);
+    show("two.zubpat");
+    files.write("one.zubpat", "{\"patcher\": {");
+    EXPECT_EQ(show("one.zubpat"), nullptr);
+    files.write("one.zubpat", whole);
+    _jpatcher* const mended = show("one.zubpat");
+    ASSERT_TRUE(mended);
+    EXPECT_TRUE(jpatcher_getnamedbox(mended, "changed"_sym));
+
+    show("two.zubpat");
+    files.write("one.zubpat", "{\"patcher\": {");
+    const std::vector<symbol*> opened = bpatcher_openpages(p);
+    ASSERT_EQ(opened.size(), 1);
+    auto* const document = (_jpatcher*)jpatcher_frompatcherid(opened[0]);
+    EXPECT_TRUE(jpatcher_getnamedbox(document, "changed"_sym));
+    EXPECT_TRUE(jpatcher_getdirty(document));
+    object_free(document);
+    posted();
 }
 
 // Edits that its file lacks come and go with the patcher that is read from there.
