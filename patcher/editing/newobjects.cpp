@@ -361,9 +361,10 @@ static void refresh_boxes(jpatchercontroller* x, const undoable_command* running
         now->atoms[0] = known->atoms[0];
         std::swap(known->atoms, now->atoms);
         movedboxes_renew(x, running, {now, old}, cords);
-        // Undo elsewhere may have brought some since, which stay at the box that comes now.
+        // Undo elsewhere may have brought some since, which stay at the box that comes now. Those
+        // that the step knows go with it, or it makes them again itself.
         for (long i = 0; cords && undomanager_insideundo(x->undo) && i < cords->count; ++i)
-            if (leads_to_port(cords->atoms + i))
+            if (leads_to_port(cords->atoms + i) && !makes_cord(old, cords->atoms + i))
                 let_waitforother(x, cords->atoms + i);
         known->refreshed = x->undo->runs;
         if (old)

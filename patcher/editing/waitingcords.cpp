@@ -353,6 +353,13 @@ bool is_waiting(const jpatchercontroller* x, const atom* cord) {
                                      });
 }
 
+bool makes_cord(const invocation* step, const atom* cord) {
+    return step && std::any_of(step->atoms, step->atoms + step->count,
+                               [wanted = ends_in(cord)](const atom& each) {
+                                   return ends_in(&each) == wanted;
+                               });
+}
+
 Owned<_dictionary> take_waitingcord(const jpatchercontroller* x, const atom* cord) {
     const ends wanted = ends_in(cord);
     if (!x->waiting)

@@ -16,6 +16,7 @@ struct _jpatcher;
 struct _jpatchline;
 struct _linklist;
 struct atom;
+struct invocation;
 struct jpatchercontroller;
 class Arguments;
 
@@ -43,6 +44,7 @@ void let_wait(jpatchercontroller* x, const atom* cord);
 // The same while the boxes at its ends give way to others, whatever files these show.
 void let_waitforother(jpatchercontroller* x, const atom* cord);
 bool is_waiting(const jpatchercontroller* x, const atom* cord);
+bool makes_cord(const invocation* step, const atom* cord); // a "newlines", or null
 // They remove a port of this patcher, with the cords outside that "newoutercords" would make again.
 // Another step may bring the port back, and know nothing of them.
 void let_waitoutside(const jpatchercontroller* x, const Arguments& cords);

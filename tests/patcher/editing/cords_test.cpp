@@ -393,6 +393,21 @@ TEST_F(CordsOutside, StayInAStepThatIsUndoneWithoutTheirPort) {
     }
 }
 
+// The step drew them before it replaced their box by one whose ports boxes inside make.
+TEST_F(CordsOutside, GoWithTheStepThatDrewThem) {
+    x->endtime = -1000;
+    jpatchercontroller_begintransaction(x, "several");
+    jpatchercontroller_connectobjects(x, box("a"), 0, box("b"), 0, nullptr);
+    replace(x, "a", R"("bpatcher", "name": "other.zubpat")");
+    jpatchercontroller_endtransaction(x);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(cords(), "a:0-b:0");
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(cords(), "");
+        jpatchercontroller_redo(x);
+    }
+}
+
 // What takes the place of a port, or of its patcher, may have a port of the same id.
 TEST_F(CordsOutside, DontComeToOtherPorts) {
     connect(box("s"), 0, box("b"), 0);
