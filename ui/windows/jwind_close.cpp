@@ -148,10 +148,13 @@ private:
     std::vector<const _jwind*> before;
 };
 
-static bool all_agree(const std::vector<_jwind*>& windows) {
+// `collect` adds those that have come: what somebody saves is read anew wherever else it is shown,
+// and edits in there go on in other windows.
+template <class Function> static bool all_agree(std::vector<_jwind*>& windows, Function collect) {
     bool asked = true, agreed = true;
     while (asked && agreed) { // others may have changed meanwhile
         asked = false;
+        collect();
         agreed = std::ranges::all_of(
             windows, [&](_jwind* each) { return !jwind_isopen(each) || agrees(each, asked); });
     }
@@ -161,7 +164,8 @@ static bool all_agree(const std::vector<_jwind*>& windows) {
 template <class Function>
 static void add_edited(std::vector<_jwind*>& windows, const _jwind* x, Function belongs) {
     find_window([&](_jwind* other) {
-        if (other != x && other->assoc && object_attr_getchar(other->assoc, "dirty"_sym) &&
+        if (other != x && other->assoc && !std::ranges::count(windows, other) &&
+            object_attr_getchar(other->assoc, "dirty"_sym) &&
             belongs((_jpatcher*)patcher_of(other)))
             windows.push_back(other);
         return false;
@@ -178,20 +182,23 @@ static bool close_inner_windows(_jwind* x) {
         return true;
     const Agreements agreements;
     std::vector<_jwind*> windows;
-    openeditors_showedits(patcher);
-    add_edited(windows, x, [=](void* around) {
-        while (around && around != patcher)
-            around = jpatcher_get_parentpatcher(around);
-        return around != nullptr;
-    });
-    if (!all_agree(windows))
+    std::vector<symbol*> pages;
+    const auto collect = [&] {
+        if (!jwind_shows(x, owner))
+            return;
+        openeditors_showedits(patcher);
+        add_edited(windows, x, [&](void* around) {
+            while (around && around != patcher &&
+                   !std::ranges::count(pages, jpatcher_patcherid((_jpatcher*)around)))
+                around = jpatcher_get_parentpatcher(around);
+            return around != nullptr;
+        });
+    };
+    if (!all_agree(windows, collect))
         return false;
     if (jwind_shows(x, owner) && closes_document(x)) {
-        const std::vector<symbol*> pages = bpatcher_openpages(patcher);
-        add_edited(windows, x, [&](_jpatcher* page) {
-            return page && std::ranges::count(pages, jpatcher_patcherid(page));
-        });
-        if (!all_agree(windows))
+        pages = bpatcher_openpages(patcher);
+        if (!all_agree(windows, collect))
             return false;
     }
     return std::ranges::all_of(

@@ -1235,6 +1235,50 @@ TEST_F(Windows, CloseNoEditedPartWhileAnotherOneStays) {
     posted();
 }
 
+// Saving one copy reads the other anew, with the edited part in there.
+TEST_F(Windows, AskAboutEditsInsideAPartThatASaveReadsAnew) {
+    if (!runs_on_display())
+        return;
+    const TestFolder folder;
+    const auto write = [&] {
+        folder.write("filter.zubpat", R"({"patcher": {"rect": [50, 50, 200, 200], "boxes": [
+            {"box": {"zubclass": "newobj", "id": "kept", "text": "int 5"}}]}})");
+        folder.write("voice.zubpat", R"({"patcher": {"rect": [50, 50, 200, 200], "boxes": [
+            {"box": {"zubclass": "newobj", "id": "kept", "text": "int 6"}},
+            {"box": {"zubclass": "newobj", "id": "f", "text": "filter"}}]}})");
+    };
+    write();
+    const Searched searched(folder.id());
+    for (const int way : {0, 1, 2, 3}) {
+        SCOPED_TRACE(way);
+        const bool first = way & 1, all = way & 2; // the order of the questions, and quitting
+        write();
+        _jpatcher* const outer = new_patcher();
+        const auto inside = [](_jpatcher* patcher, const char* id) {
+            return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(
+                jpatcher_getboxfromid(patcher, gensym(id)), 0);
+        };
+        new_box(outer, "newobj", R"({"id": "a", "text": "voice"})");
+        new_box(outer, "newobj", R"({"id": "b", "text": "voice"})");
+        _jpatcher* const filter = inside(inside(outer, first ? "a" : "b"), "f");
+        for (_jpatcher* const edited : {filter, inside(outer, first ? "b" : "a")}) {
+            ASSERT_TRUE(edited);
+            object_method(edited, "allowmod"_sym);
+            atom kept;
+            atom_setobj(&kept, jpatcher_getboxfromid(edited, "kept"_sym));
+            object_method_typed(jpatcher_get_controller(edited), "cut"_sym, 1, &kept, nullptr);
+            ASSERT_TRUE(jpatcher_getdirty(edited));
+        }
+        void* const window = open_window(outer)->holder;
+        told();
+        s_button = "Save";
+        EXPECT_EQ(all ? jwind_closeall(nullptr) : jwind_close(window), 0);
+        EXPECT_EQ(folder.read("voice.zubpat").find("int 6"), std::string::npos);
+        EXPECT_EQ(folder.read("filter.zubpat").find("int 5"), std::string::npos);
+    }
+    posted();
+}
+
 TEST_F(Windows, CloseWhenTheirDocumentGoesDuringAQuestion) {
     if (!runs_on_display())
         return;
