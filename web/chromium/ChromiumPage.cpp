@@ -396,9 +396,29 @@ void ChromiumPage::WasResized() {
 
 // What comes as texts: pages without a window, and transparent ones, as windows are opaque. The
 // engine may drop the first picture in another size, and a page that stands still draws no second.
-void ChromiumPage::castAnew() {
+void ChromiumPage::castAnew(int patience) {
     call("Page.stopScreencast");
     call("Page.startScreencast", parameters("format", "png", "everyNthFrame", 1));
+    const int asked = ++timesCast;
+    juce::Timer::callAfterDelay(1000, [=, weak = weak_from_this()] {
+        if (const auto page = weak.lock(); page && page->timesCast == asked && patience > 0)
+            page->drawAnew(patience - 1);
+    });
+}
+
+// On a busy machine the engine may draw no picture in a new size at all, unless it has to show one.
+void ChromiumPage::drawAnew(int patience) {
+    const juce::Rectangle<int> wanted =
+        window ? cast : (view.toFloat() * scale).getSmallestIntegerContainer();
+    {
+        std::lock_guard hold(picture->lock);
+        if (mainSession.empty() || !begun || openDialogs || picture->image.isNull() ||
+            (std::abs(picture->image.getWidth() - wanted.getWidth()) <= 1 &&
+             std::abs(picture->image.getHeight() - wanted.getHeight()) <= 1))
+            return;
+    }
+    call("Page.captureScreenshot");
+    castAnew(patience);
 }
 
 namespace {

@@ -82,7 +82,8 @@ private:
     void goInHistory(int distance);
     void readHistory();
     void sendMove();
-    void castAnew();
+    void castAnew(int patience = 10); // seconds until it stays as it is
+    void drawAnew(int patience);
     void awaitBareWindow(int patience = 10); // seconds after which it is shown all the same
     void watchWindow();
     void windowDrawn(const std::vector<juce::Rectangle<int>>& changed, juce::Rectangle<int> whole);
@@ -147,8 +148,9 @@ private:
     bool focus = false;
     std::shared_ptr<PagePicture> picture = std::make_shared<PagePicture>();
     juce::Rectangle<int> cast; // of the window, when its pictures were last asked for
-    int castNumber = 0;        // of the latest, to acknowledge its frames
-    int unseenFrames = 0;      // that were not acknowledged, because nobody saw them
+    int timesCast = 0;
+    int castNumber = 0;   // of the latest, to acknowledge its frames
+    int unseenFrames = 0; // that were not acknowledged, because nobody saw them
 
     Value move;                // of the mouse, that waits for the last one to be handled
     bool moving = false;       // the page handles one

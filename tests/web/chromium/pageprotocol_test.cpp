@@ -306,7 +306,7 @@ TEST_P(PageProtocol, IsAsStored) {
             parameters("name", page_binding, "payload", w[2], "executionContextId", number(w[1])));
     };
     story.verbs["picture"] = [&](const Words& w) { // of that colour, or one that can't be read
-        juce::Image image(juce::Image::ARGB, 3, 2, true, juce::SoftwareImageType());
+        juce::Image image(juce::Image::ARGB, 200, 100, true, juce::SoftwareImageType());
         image.clear(image.getBounds(), juce::Colour((juce::uint32)std::stoul(w[2], nullptr, 16)));
         juce::MemoryOutputStream png;
         juce::PNGImageFormat().writeImageToStream(image, png);
