@@ -115,7 +115,7 @@ void dictobj_takefile(dictobj* x, _dictionary* d) {
     dictionary_getsym(d, "file"_sym, &file);
     if (file == x->filepath)
         return;
-    const bool there = file && !path_frompathname(file->name, &folder, name);
+    const bool there = file && !path_frompotentialpathname(file->name, &folder, name); // or was
     dictobj_remember(x, there ? name : nullptr, folder, true);
 }
 

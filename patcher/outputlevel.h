@@ -13,6 +13,10 @@ struct outputlevel {
     bool operator==(const outputlevel&) const = default;
 };
 
+// The switch and the meters of the patcher's document, which belong to the sound engine, are there
+// from now on.
+extern "C" void jpatcher_domakemixerpatcherowner(_jpatcher* x);
+
 constexpr double outputlevel_ofnew = -12; // a bare tone shouldn't startle
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -167,10 +167,17 @@ void sfplay_updatepath(sfplay* x) {
         path_topathname(folder, name, whole) || before == gensym(whole))
         return;
     long plays = 0;
-    x->ob.player->getState(&plays, nullptr, nullptr);
+    double at = 0; // between the ends, it is paused
+    x->ob.player->getState(&plays, &at, nullptr);
     const bool moved = before && (path_frompathname(before->name, &folder, name) || !*name);
-    if (!plays || !moved)
+    if (moved && (plays || (at > 0 && at < 1)))
+        return;
+    atom a{};
+    atom_setsym(&a, file);
+    if (file == x->chosen)
         object_attr_setsym(x, gensym("audiofile"), file);
+    else // a message opened it: it isn't saved with the box
+        x->ob.player->onMain((method)sfplay_doopen, 1, &a);
 }
 
 // Empty while it is what the text of the box says, which is saved anyway.

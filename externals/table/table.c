@@ -82,7 +82,8 @@ static void tabledata_getsize(tabledata* x, long* size) {
 
 // Any thread.
 static void tabledata_changed(tabledata* x) {
-    x->told |= !eventcontext_isloading();
+    if (!x->told && !eventcontext_isloading())
+        x->told = true;
     change_note(&x->changed);
 }
 
@@ -126,7 +127,8 @@ static void table_float(table* x, double index) {
 }
 
 static void table_told(table* x) {
-    x->data->told |= !eventcontext_isloading();
+    if (!x->data->told && !eventcontext_isloading())
+        x->data->told = true;
     contents_notechange(&x->contents, &x->data->changed);
 }
 

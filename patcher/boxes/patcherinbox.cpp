@@ -27,9 +27,11 @@
 #include "patcher/keptpatcher.h"
 #include "patcher/loadbangs.h"
 #include "patcher/names/ownnumbers.h"
+#include "patcher/outputlevel.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/saving/movedfiles.h"
+#include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/workspace.h"
 #include "patcher/views/obtrusiveerrors.h"
@@ -485,6 +487,18 @@ _dictionary* take_page(const _jbpatcher* x, symbol* page) {
     return edits;
 }
 
+// Its signals, until somebody switches them on in its toolbar. No file has that.
+void switch_off(_jpatcher* x) {
+    void* owner = nullptr;
+    jpatcher_domakemixerpatcherowner(x);
+    if (object_obex_lookup(x, "##mixerpatcherowner##"_sym, &owner) || !owner)
+        return;
+    atom off, result;
+    atom_setlong(&off, 0);
+    object_attr_setlong(owner, "exclusivepatcher"_sym, 1);
+    object_handlecommand(owner, "audiopower"_sym, 1, &off, &result);
+}
+
 // The document that they become, for the question whether to save them: others may be playing. The
 // user may have another one of that file open.
 symbol* open_edits(_dictionary* edits) {
@@ -502,6 +516,7 @@ symbol* open_edits(_dictionary* edits) {
         return nullptr;
     const WalkedPatcher walked(x);
     symbol* const id = x->patcherid;
+    switch_off(x);
     {
         const Passage passage(Road::back);
         jpatcher_replacecontents(x, edits);
@@ -512,6 +527,8 @@ symbol* open_edits(_dictionary* edits) {
         loadbang_forgo(x);
     if (walked.there())
         object_method(x, "vis"_sym);
+    if (walked.there())
+        openeditors_showedits(x); // parts in there ask, too
     if (walked.there())
         jpatcher_set_dirty(x, 1);
     return walked.there() ? id : nullptr;

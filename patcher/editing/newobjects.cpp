@@ -363,9 +363,8 @@ static void refresh_boxes(jpatchercontroller* x, const undoable_command* running
         movedboxes_renew(x, running, {now, old}, cords);
         // Undo elsewhere may have brought some since, which stay at the box that comes now. Those
         // that the step knows go with it, or it makes them again itself.
-        for (long i = 0; cords && undomanager_insideundo(x->undo) && i < cords->count; ++i)
-            if (leads_to_port(cords->atoms + i) && !makes_cord(old, cords->atoms + i))
-                let_waitforother(x, cords->atoms + i);
+        if (cords && undomanager_insideundo(x->undo))
+            let_waitforother(x, cords, old);
         known->refreshed = x->undo->runs;
         if (old)
             linklist_deleteindex(records, linklist_objptr2index(records, old));

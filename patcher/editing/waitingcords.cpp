@@ -291,11 +291,6 @@ void mark_edited(_jpatcher* around) {
         jpatcher_set_dirty(around, 1);
 }
 
-bool leads_to_port(const atom* cord) {
-    const auto [from, to] = ends_in(cord);
-    return from.port() || to.port();
-}
-
 bool lacks_port(const jpatchercontroller* x, const atom* cord) {
     const auto [from, to] = ends_in(cord);
     const _jbox *const source = jpatcher_getboxfromid(x->patcher, from.box),
@@ -323,8 +318,15 @@ void let_wait(jpatchercontroller* x, const atom* cord) {
     let_wait(x, cord, Kind::plain);
 }
 
-void let_waitforother(jpatchercontroller* x, const atom* cord) {
-    let_wait(x, cord, Kind::forother);
+void let_waitforother(jpatchercontroller* x, const invocation* cords, const invocation* known) {
+    std::vector<ends> before;
+    for (long i = 0; known && i < known->count; ++i)
+        before.push_back(ends_in(known->atoms + i));
+    for (long i = 0; i < cords->count; ++i)
+        if (const ends cord = ends_in(cords->atoms + i);
+            (cord.from.port() || cord.to.port()) &&
+            std::find(before.begin(), before.end(), cord) == before.end())
+            let_wait(x, cords->atoms + i, Kind::forother);
 }
 
 void let_waitoutside(const jpatchercontroller* x, const Arguments& cords) {
@@ -351,13 +353,6 @@ bool is_waiting(const jpatchercontroller* x, const atom* cord) {
                                      [wanted = ends_in(cord)](const Arguments& each) {
                                          return ends_in(each.data()) == wanted;
                                      });
-}
-
-bool makes_cord(const invocation* step, const atom* cord) {
-    return step && std::any_of(step->atoms, step->atoms + step->count,
-                               [wanted = ends_in(cord)](const atom& each) {
-                                   return ends_in(&each) == wanted;
-                               });
 }
 
 Owned<_dictionary> take_waitingcord(const jpatchercontroller* x, const atom* cord) {

@@ -38,13 +38,13 @@ private:
 // Undo and redo run in one patcher at a time. A cord, {"patchline": ...}, may need a port that only
 // those inside can bring back, or a box that only those around can.
 bool has_numberedport(_jbox* box, bool outlet, long number); // missing objects have any
-bool leads_to_port(const atom* cord);                        // that a box inside makes
 bool lacks_port(const jpatchercontroller* x, const atom* cord);
 void let_wait(jpatchercontroller* x, const atom* cord);
-// The same while the boxes at its ends give way to others, whatever files these show.
-void let_waitforother(jpatchercontroller* x, const atom* cord);
+// The same while the boxes at its ends give way to others, whatever files these show: for those of
+// `cords` that lead to ports and that `known` doesn't make. Both are "newlines"; the second or
+// null.
+void let_waitforother(jpatchercontroller* x, const invocation* cords, const invocation* known);
 bool is_waiting(const jpatchercontroller* x, const atom* cord);
-bool makes_cord(const invocation* step, const atom* cord); // a "newlines", or null
 // They remove a port of this patcher, with the cords outside that "newoutercords" would make again.
 // Another step may bring the port back, and know nothing of them.
 void let_waitoutside(const jpatchercontroller* x, const Arguments& cords);

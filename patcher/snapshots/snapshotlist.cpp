@@ -114,18 +114,17 @@ bool snapshotlist_hascurrent(const _snapshotlist* x) {
     return snapshot && dictionary_getentrycount(snapshot) > 0;
 }
 
+static _jpatcher* patcher_of(const _snapshotlist* x) {
+    return (_jpatcher*)(jpatcher_is_patcher(x->client) ? x->client : patcher_around(x->client));
+}
+
 void snapshotlist_changed(_snapshotlist* x) {
     main_thread_only();
     if (x->data->busy)
         return;
-    if (void* const patcher =
-            jpatcher_is_patcher(x->client) ? x->client : patcher_around(x->client))
-        editorlog_documentchanged((_jpatcher*)patcher);
+    if (_jpatcher* const patcher = patcher_of(x))
+        editorlog_documentchanged(patcher);
     object_notify(x->client, "snapshotlistchanged"_sym, nullptr);
-}
-
-static _jpatcher* patcher_of(const _snapshotlist* x) {
-    return (_jpatcher*)(jpatcher_is_patcher(x->client) ? x->client : patcher_around(x->client));
 }
 
 void snapshotlist_edited(_snapshotlist* x) {

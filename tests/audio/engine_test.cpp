@@ -3,6 +3,8 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxes/patcherinbox.h"
+#include "patcher/fields.h"
 #include "patcher/newpatcher.h"
 #include "tests/audio/engine.h"
 #include "tests/externals/support/externals.h"
@@ -11,6 +13,8 @@
 #include "tests/support/goingon.h"
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
+#include "tests/support/searched.h"
+#include "tests/ui/support/display.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -241,6 +245,40 @@ TEST_F(Engine, MixesAndMetersEachPatcher) {
     EXPECT_EQ(level(), -200);
     object_free(gain);
     object_free(meter);
+}
+
+// The document that closes asks about its edits, in a window of their own.
+TEST_F(Engine, LeavesAnEditedFileSilentThatABoxHasLeft) {
+    if (!runs_on_display())
+        return;
+    const TestFolder files;
+    files.write("one.zubpat", R"({"patcher": {"boxes": [
+        {"box": {"zubclass": "newobj", "id": "osc", "text": "cycle~ 441"}},
+        {"box": {"zubclass": "newobj", "id": "out", "text": "dac~ 1"}}], "lines": [
+        {"patchline": {"source": ["osc", 0], "destination": ["out", 0]}}]}})");
+    files.write("two.zubpat", R"({"patcher": {"boxes": []}})");
+    const Searched searched(files.id());
+    make("");
+    _jbox* const box = new_box(p, "bpatcher", R"({"id": "pages", "name": "one.zubpat"})");
+    void* const page = jbox_get_object(box);
+    object_method(page, "allowmod"_sym);
+    jpatcher_set_dirty(page, 1);
+    render(4410);
+    EXPECT_GT(peak(render(1000)), 0.1);
+    atom other = symbol_atom("two.zubpat"), on = long_atom(1), result;
+    object_method_typed(box, "replace"_sym, 1, &other, nullptr);
+    render(4410);
+    EXPECT_EQ(peak(render(1000)), 0);
+    const std::vector<symbol*> opened = bpatcher_openpages(p);
+    ASSERT_EQ(opened.size(), 1);
+    EXPECT_EQ(peak(render(10000)), 0);
+    void *const document = jpatcher_frompatcherid(opened[0]), *owner = nullptr;
+    object_obex_lookup(document, "##mixerpatcherowner##"_sym, &owner);
+    ASSERT_TRUE(owner);
+    object_handlecommand(owner, "audiopower"_sym, 1, &on, &result);
+    render(4410);
+    EXPECT_GT(peak(render(1000)), 0.1);
+    object_free(document);
 }
 
 // A message has set it, and no text says it.

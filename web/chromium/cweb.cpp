@@ -402,6 +402,7 @@ void* pageline_clone(pageline* x) {
 
 void cweb_appendprogress(_cweb* x, _dictionary* d) {
     shownpage& shown = *x->shown;
+    dictionary_appendlong(d, "mode"_sym, x->rendermode);
     dictionary_appendstring(d, "first"_sym, shown.first->name);
     dictionary_appendstring(d, "url"_sym, x->page.url->name);
     dictionary_appendstring(d, "address"_sym, shown.address.c_str());
@@ -444,18 +445,24 @@ void cweb_takeprogress(_cweb* x, _dictionary* d) {
     dictionary_getstring(d, "address"_sym, &address);
     shown.address = address;
     dictionary_getobject(d, "page"_sym, &leads);
-    const auto left =
-        leads && object_class(leads) == s_lineclass ? *((pageline*)leads)->left : nullptr;
+    long mode = x->rendermode;
+    dictionary_getlong(d, "mode"_sym, &mode);
+    const auto left = leads && mode == x->rendermode && object_class(leads) == s_lineclass
+                          ? *((pageline*)leads)->left
+                          : nullptr;
+    const std::string wanted =
+        shown.address.empty() ? complete_fileurl(x, x->page.url->name) : shown.address;
     if (auto client = left ? std::exchange(left->client, nullptr) : nullptr) {
         if (const auto unused = std::exchange(shown.client, client))
             close_page(*unused);
         shown.renderer = left->renderer;
         client->SetDelegate(&x->page.box.header);
-        shown.components.forEach([&](CefComponent& c) { c.take(shown.client, shown.renderer); });
+        shown.components.forEach([&](CefComponent& c) {
+            c.take(shown.client, shown.renderer);
+            c.loadUrl(wanted); // the file may have no address
+        });
     } else if (shown.renderer && x->page.url != ps_) {
         shown.renderer->isUnread = true;
-        const std::string wanted =
-            shown.address.empty() ? complete_fileurl(x, x->page.url->name) : shown.address;
         shown.components.forEach([&](CefComponent& c) { c.loadUrl(wanted); });
     }
     if (!shown.address.empty())
