@@ -1,5 +1,7 @@
 #include "tests/support/folder.h"
 
+#include "files/paths/writingthread.h"
+
 #include <algorithm>
 #include <cstdlib>
 #include <fstream>
@@ -54,6 +56,7 @@ TestFolder::TestFolder() {
 }
 
 TestFolder::~TestFolder() {
+    writing_finish(); // or it would go on while the program ends
     remove_folder(folder);
 }
 

@@ -587,6 +587,7 @@ TEST_F(SharedState, FollowsAPartAfterNumbersWereTyped) {
     EXPECT_EQ(shared_by(inside("part")), first);
 }
 
+#ifndef __SANITIZE_THREAD__ // there is no engine for it
 // Nobody wants to be surprised by it.
 TEST_F(SharedState, IsNoSoundThatAPartSwitchesOnWhenItBeginsAnew) {
     load_soundingboxes();
@@ -609,5 +610,6 @@ TEST_F(SharedState, IsNoSoundThatAPartSwitchesOnWhenItBeginsAnew) {
     EXPECT_TRUE(jpatcher_subpatcherfrombox_withindex(box("part"), 0));
     EXPECT_FALSE(plays());
 }
+#endif
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
