@@ -22,6 +22,7 @@
 #include "patcher/boxes/restoring.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/corners.h"
 #include "patcher/editing/keptsteps.h"
 #include "patcher/functions.h"
 #include "patcher/keptpatcher.h"
@@ -131,15 +132,17 @@ private:
 // The cords of the box, which outlast the change of its patcher.
 class KeptCords {
 public:
-    explicit KeptCords(_jbpatcher* x) : box(x) {
+    explicit KeptCords(_jbpatcher* x) : box(x), corners(&x->box) {
         jpatcher_baglines(x->box.patcher, x, &count, &cords);
         jbox_applytolines(&x->box, (method)jpatcher_freeifconnected_func, x);
     }
     ~KeptCords() {
         if (!cords)
             return;
-        if (const auto* const x = (const _jbpatcher*)box.x)
+        if (auto* const x = (_jbpatcher*)box.x)
             jpatcher_restorelines(x->box.patcher, count, cords);
+        if (auto* const x = (_jbpatcher*)box.x) // objects hear of their cords
+            corners.putBack(&x->box);
         for (long i = 0; i < count; ++i)
             if (void* const d = atom_getobj(cords + i))
                 object_free(d);
@@ -149,6 +152,7 @@ public:
 
 private:
     const ObjectWatch box;
+    const SameCorners corners; // records hold them as files do, which read them less exactly
     long count = 0;
     atom* cords = nullptr;
 };

@@ -5,6 +5,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/boxset.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/corners.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
@@ -163,7 +164,9 @@ static void update_line(_jpatchline* line, bool endmoved) {
     jpatchline_updateoutletnum(line, 0);
     if (endmoved && line->outlet)
         jpatchline_sortoutlet(line, true);
-    if (!is_replaying((jpatchercontroller*)line->patcher->controller)) // it sets the corners itself
+    if (is_replaying((jpatchercontroller*)line->patcher->controller)) // it sets corners itself
+        corners_followlater(line);
+    else
         jpatchline_dostraighten(line, 1);
     jpatchline_notifychanged(line);
 }

@@ -75,6 +75,43 @@ Arguments describe_lines(const jpatchercontroller* x, long count, const atom* li
 
 // --- Making and removing
 
+// Undo or redo may find a cord that it would make: a script has drawn it since, or undo inside a
+// box has brought it back. The other direction leaves it there.
+
+static symbol* there_already() {
+    return "##there##"_sym;
+}
+
+static bool finds_cord(const jpatchercontroller* x, const atom* record) {
+    if (!undomanager_currentcommand(x->undo) || !atomisdictionary(record) ||
+        invocation_running()->withbefore) // new boxes have none
+        return false;
+    auto* const d = (_dictionary*)record->value.as_obj;
+    const _jpatchline* const line = present_cord(x, record);
+    const bool found = line && line->connected && !line->disabled &&
+                       !dictionary_hasentry(dictionary_in(record, "patchline"_sym), "disabled"_sym);
+    if (found)
+        dictionary_appendlong(d, there_already(), 1);
+    else if (dictionary_hasentry(d, there_already()))
+        dictionary_deleteentry(d, there_already());
+    return found;
+}
+
+static std::unordered_set<_jpatchline*> found_cords(const jpatchercontroller* x) {
+    std::unordered_set<_jpatchline*> all;
+    const undoable_command* const step = undomanager_currentcommand(x->undo);
+    if (!step)
+        return all;
+    const _linklist* const made = undomanager_insideundo(x->undo) ? step->do_list : step->undo_list;
+    for (const linklistelem* e = made->head; e; e = e->next)
+        if (const auto* const each = (const invocation*)e->thing; each->message == "newlines"_sym)
+            for (long i = 0; i < each->count; ++i)
+                if (atomisdictionary(each->atoms + i) &&
+                    dictionary_hasentry((_dictionary*)each->atoms[i].value.as_obj, there_already()))
+                    all.insert(present_cord(x, each->atoms + i));
+    return all;
+}
+
 // Makes what it can.
 static long newlines(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     const Transaction step(x, jpatchercontroller_begintransaction_localized,
@@ -82,6 +119,8 @@ static long newlines(jpatchercontroller* x, symbol* message, long count, atom* a
     std::vector<atom> made;
     jpatchline_beginsort();
     for (long i = 0; i < count; ++i) {
+        if (finds_cord(x, atoms + i))
+            continue;
         atom line;
         jpatcher_newpatchline(x->patcher, "newpatchline"_sym, 1, atoms + i, &line);
         if (atom_getobj(&line))
@@ -115,7 +154,7 @@ static long removelines(jpatchercontroller* x, symbol* message, long count, atom
     const Transaction step(x, jpatchercontroller_begintransaction_localized,
                            count > 1 ? "removelines"_sym : "removeline"_sym);
     std::vector<atom> lines;
-    std::unordered_set<_jpatchline*> known;
+    std::unordered_set<_jpatchline*> known = found_cords(x);
     for (long i = 0; i < count; ++i)
         if (_jpatchline* const line = line_from(x, atoms + i); line && known.insert(line).second)
             lines.push_back(object_value(line));

@@ -248,8 +248,13 @@ static void set_corners(invocation* x, const KeptCorners::corners& corners) {
     object_free(renewed);
 }
 
-// The numbers of cords whose corners a step of undo puts back, by their patchers' ids.
+// The numbers of cords whose ends a step of undo moves, or whose corners it puts back, by their
+// patchers' ids.
 static std::map<symbol*, std::set<int64_t>> s_putback;
+
+void corners_followlater(const _jpatchline* line) {
+    s_putback[jpatcher_patcherid(line->patcher)].insert(line->number);
+}
 
 static long set_corners(_jpatchline* line, const KeptCorners::corners& corners) {
     const auto count = (long)corners.points.size();
@@ -259,7 +264,7 @@ static long set_corners(_jpatchline* line, const KeptCorners::corners& corners) 
     std::copy(corners.points.begin(), corners.points.end(), line->trail->points);
     line->straightstart = corners.straightstart;
     line->straightend = corners.straightend;
-    s_putback[jpatcher_patcherid(line->patcher)].insert(line->number);
+    corners_followlater(line);
     jpatchline_notifychanged(line);
     return KERR_NONE;
 }
@@ -299,9 +304,30 @@ void OuterCorners::putBack() const {
 void OuterCorners::keep() const {
     if (running.empty())
         return;
-    std::map<KeptCorners::cord, KeptCorners::corners> now = corners_around(patcher);
-    for (const auto& [cord, message] : running)
-        set_corners(message, now[cord]);
+    if (patcher->box && patcher->box->patcher) // a cord that isn't there may come back
+        for_lines(patcher->box, [this](const _jpatchline* line) {
+            if (const auto message = running.find(name_of(line)); message != running.end())
+                set_corners(message->second, corners_of(line));
+        });
+}
+
+SameCorners::SameCorners(_jbox* box) {
+    for_lines(box, [this](const _jpatchline* line) {
+        if (line->trail->count)
+            before[name_of(line)] = corners_of(line);
+    });
+}
+
+void SameCorners::putBack(_jbox* box) const {
+    if (before.empty())
+        return;
+    for_lines(box, [this](_jpatchline* line) {
+        if (const auto known = before.find(name_of(line));
+            known != before.end() && !(corners_of(line) == known->second))
+            set_corners(line, known->second);
+    });
+    if (!is_replaying((jpatchercontroller*)patcher_of(box)->controller)) // which ends with it
+        corners_followboxes();
 }
 
 void corners_followboxes() {

@@ -69,6 +69,19 @@ private:
     std::map<cord, KeptCorners::corners> edited;
 };
 
+// Those of all cords at a box, which are made anew with the patcher in it.
+class SameCorners {
+public:
+    explicit SameCorners(_jbox* box);
+    void putBack(_jbox* box) const;
+
+private:
+    std::map<KeptCorners::cord, KeptCorners::corners> before;
+};
+
+// Undo or redo moves an end of the cord. The step may not know its corners, as when undo in another
+// patcher has brought the cord back since.
+void corners_followlater(const _jpatchline* line);
 // Ends a step of undo or redo. Since its corners were recorded, boxes around the patcher or ports
 // of those in it may have moved, which belongs to other patchers' steps.
 void corners_followboxes();

@@ -213,6 +213,7 @@ long jpatchercontroller_canceltransaction(void* controller, long undo) {
         crossing_ends();
         parameter_map_settle(x->patcher);
         --x->undo->insideundo;
+        corners_followboxes();
     }
     forget_transaction(x, true);
     return KERR_NONE;

@@ -21,6 +21,7 @@
 #include <algorithm>
 #include <list>
 #include <set>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -63,13 +64,25 @@ bool has_port(const _jbox* box, bool outlets, const end& x) {
     return std::find(ids.begin(), ids.end(), x.port()) != ids.end();
 }
 
-// Empty when there is none, as in an embedded patcher. Null: no patcher is there.
-symbol* file_of(const _jbox* box) {
+bool has_file(const _jbox* box) {
+    return jpatcher_is_patcher(box->firstin) && jpatcher_folder((const _jpatcher*)box->firstin);
+}
+
+// Empty when there is none. Null: no patcher is there.
+symbol* name_of(const _jbox* box) {
     object* const shown = box ? box->firstin : nullptr;
     if (!jpatcher_is_patcher(shown))
         return nullptr;
     symbol* const name = ((const _jpatcher*)shown)->filename;
     return name ? name : ps_;
+}
+
+// An embedded patcher may have other ports than the file that it came from: with a stroke in front,
+// which no file's name has.
+symbol* file_of(const _jbox* box) {
+    symbol* const name = name_of(box);
+    return !name || name == ps_ || has_file(box) ? name
+                                                 : gensym((std::string("/") + name->name).c_str());
 }
 
 enum class Kind : long {
@@ -82,13 +95,11 @@ Kind kind_of(const Arguments& cord) {
     return cord.count() > 3 ? Kind(atom_getlong(cord.data() + 3)) : Kind::plain;
 }
 
-bool has_file(const _jbox* box) {
-    return jpatcher_is_patcher(box->firstin) && jpatcher_folder((const _jpatcher*)box->firstin);
-}
-
-// The box may show another file by now, with a port of the same id.
+// The box may show another file by now, with a port of the same id. One that was embedded since
+// goes on.
 bool shows_file(const _jbox* box, const end& x, const atom& file) {
-    return !x.port() || !file.value.as_sym || file.value.as_sym == file_of(box);
+    symbol* const wanted = file.value.as_sym;
+    return !x.port() || !wanted || wanted == file_of(box) || wanted == name_of(box);
 }
 
 struct cordends {
@@ -346,6 +357,18 @@ void leave_tosteps(const jpatchercontroller* x, long count, const atom* boxes) {
         const auto [from, to] = ends_in(each.data());
         return kind_of(each) == Kind::recorded && (ids.contains(from.box) || ids.contains(to.box));
     });
+}
+
+_jpatchline* present_cord(const jpatchercontroller* x, const atom* cord) {
+    const auto [from, to] = ends_in(cord);
+    _jbox *const source = jpatcher_getboxfromid(x->patcher, from.box), *const destination =
+                                                                           jpatcher_getboxfromid(
+                                                                               x->patcher, to.box);
+    return source && destination
+               ? jpatcher_getpatchline(
+                     x->patcher, source, jbox_findport(source, true, from.ports, from.index),
+                     destination, jbox_findport(destination, false, to.ports, to.index))
+               : nullptr;
 }
 
 bool is_waiting(const jpatchercontroller* x, const atom* cord) {

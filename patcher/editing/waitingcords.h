@@ -37,6 +37,7 @@ private:
 
 // Undo and redo run in one patcher at a time. A cord, {"patchline": ...}, may need a port that only
 // those inside can bring back, or a box that only those around can.
+_jpatchline* present_cord(const jpatchercontroller* x, const atom* cord); // or null
 bool has_numberedport(_jbox* box, bool outlet, long number); // missing objects have any
 bool lacks_port(const jpatchercontroller* x, const atom* cord);
 void let_wait(jpatchercontroller* x, const atom* cord);

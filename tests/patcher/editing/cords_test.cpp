@@ -8,6 +8,7 @@
 #include "tests/support/searched.h"
 #include "zub/jpatchline.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/typedmess.h"
 
 #include <cstring>
@@ -138,6 +139,25 @@ TEST_F(Lines, ComeBackStraightWhenOneStepBentThemAndDrewThemAnew) {
     const std::string last = look();
     EXPECT_EQ(undone(look), straight);
     EXPECT_EQ(look(), last);
+}
+
+// A script has drawn the cord between undo and redo.
+TEST_F(Lines, StayWhenRedoHasNotMadeThem) {
+    jpatchercontroller_connectobjects(x, box("a"), 0, box("b"), 0, nullptr);
+    jpatchercontroller_undo(x);
+    connect(box("a"), 0, box("b"), 0);
+    for (int i = 0; i < 2; ++i) {
+        jpatchercontroller_redo(x);
+        EXPECT_EQ(cords(), "a:0-b:0");
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(cords(), "a:0-b:0");
+    }
+    object_free(line("a", 0, "b", 0));
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(cords(), "a:0-b:0");
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(cords(), "");
+    EXPECT_EQ(posted(), "");
 }
 
 TEST_F(Lines, RunStraightDownAfterwards) {
@@ -357,6 +377,58 @@ TEST_F(CordsOutside, ComeBackAsTheyWereSetMeanwhile) {
     }
 }
 
+// They were bent outside, and went or moved there, while their port did inside.
+TEST_F(CordsOutside, KeepTheirCorners) {
+    connect(box("a"), 0, box("s"), 0);
+    const auto cord = [this] { return line("a", 0, "s", 0); };
+    const std::string straight = json(cord());
+    const atom inlet = symbol_atom("i"), a = symbol_atom("a");
+    const auto move = [](jpatchercontroller* in, const atom& which, const _rect& rect) {
+        in->endtime = -1000;
+        jpatchercontroller_setboxrect(in, SETBOXRECT_RECORD, &which, "patching_rect"_sym, &rect);
+    };
+    const auto go = [this](const char* way) { // u, r: undo and redo; U, R: those inside
+        for (; *way; ++way)
+            (*way == 'u' || *way == 'U' ? jpatchercontroller_undo : jpatchercontroller_redo)(
+                *way < 'a' ? (void*)inside("s") : x);
+    };
+    x->endtime = -1000;
+    send("alignlines", {object_atom(cord())});
+    const std::string bent = json(cord());
+    ASSERT_NE(bent, straight);
+    move(inside("s"), inlet, {60, 10, 20, 20});
+    remove(x, "a");
+    go("uUurrRuu");
+    EXPECT_EQ(json(cord()), straight);
+    go("U");
+    EXPECT_EQ(json(cord()), straight);
+    go("r");
+    remove(inside("s"), "i");
+    move(x, a, {70, 0, 50, 20});
+    go("U");
+    EXPECT_NE(json(cord()), bent);
+    go("u");
+    EXPECT_EQ(json(cord()), bent);
+}
+
+// A file reads a corner that is nearly below the port as one that is.
+TEST_F(CordsOutside, KeepTheirCornersWhileTheirBoxShowsItsFileAnew) {
+    _jbox* const shown_box = (_jbox*)new_box(
+        p, R"({"id": "t", "name": "other.zubpat", "patching_rect": [10, 300, 60, 60]})",
+        "bpatcher");
+    const atom bent = object_atom(
+        new_cord(p, R"({"source": ["t", 0], "destination": ["b", 0], "midpoints": [10, 50]})"));
+    jpatchercontroller_movelines(x, 1, 1, &bent, 4, 0);
+    const std::string before = json(line("t", 0, "b", 0));
+    const atom t = object_atom(shown_box), on = long_atom(1), word = symbol_atom("word");
+    x->endtime = -1000;
+    jpatchercontroller_setattr(x, 1, &t, "embed"_sym, -1, 1, &on);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(json(line("t", 0, "b", 0)), before);
+    object_attr_setvalueof(shown_box, "args"_sym, 1, (atom*)&word);
+    EXPECT_EQ(json(line("t", 0, "b", 0)), before);
+}
+
 // The inlet comes back while another box is at the cord's beginning.
 TEST_F(CordsOutside, WaitForABoxThatWasReplaced) {
     for (const auto& [from, outlet] : {std::pair("r", 0L), {"r", 1}, {"a", 0}}) {
@@ -437,6 +509,29 @@ TEST_F(CordsOutside, DontComeToOtherPorts) {
     jpatchercontroller_undo(x);
     jpatchercontroller_undo(inside("r"));
     EXPECT_EQ(cords(), "r:0-b:0");
+}
+
+// An embedded patcher has lost an outlet that its file still has.
+TEST_F(CordsOutside, DontComeToTheFileOfAnEmbeddedPatcher) {
+    new_box(p, R"({"id": "t", "name": "other.zubpat", "embed": 1})", "bpatcher");
+    const auto inner = [this] {
+        return jpatcher_get_controller(jpatcher_subpatcherfrombox_withindex(box("t"), 0));
+    };
+    connect(box("t"), 0, box("b"), 0);
+    remove((jpatchercontroller*)inner(), "o");
+    jpatchercontroller_undo(inner());
+    jpatchercontroller_redo(inner());
+    const atom t = symbol_atom("t"), off = long_atom(0);
+    jpatchercontroller_setattr(x, 1, &t, "embed"_sym, -1, 1, &off);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(cords(), "");
+        jpatchercontroller_undo(x);
+        jpatchercontroller_redo(x);
+    }
+    EXPECT_EQ(cords(), "");
+    jpatchercontroller_undo(x);
+    jpatchercontroller_undo(inner());
+    EXPECT_EQ(cords(), "t:0-b:0");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
