@@ -264,19 +264,23 @@ static std::optional<t_pathid> current_document() {
                    : std::nullopt;
 }
 
+using OwnFolders = std::array<t_pathid, 3>;
+
 // Where the document and the part of it that are being worked on have their files, which are
-// looked for there before the default folder. 0: none, or that one. What a document without a file
-// has written lies in the user's folder.
-static std::array<t_pathid, 2> own_folders() {
+// looked for there before the default folder. 0: none, or that one. A document without a file finds
+// what lies in the user's folder, too.
+static OwnFolders own_folders() {
     void* part = path_defaultisfixed() ? nullptr : current_patcher();
     if (!part)
         return {};
     void* const document = g_upcalls.jpatcher_get_toppatcher(part);
     while (part && part != document && folder_of(part) >= 0)
         part = object_attr_getobj(part, "parentpatcher"_sym);
-    std::array<t_pathid, 2> own{folder_of(document), folder_of(part)};
-    if (own[0] >= 0)
-        own[0] = path_dozubfolder(path_userdocfolder(), 1);
+    OwnFolders own{folder_of(document), folder_of(part), 0};
+    if (!own[0]) {
+        own[0] = untitled_ownfolder(document, 0);
+        own[2] = path_dozubfolder(path_userdocfolder(), 1);
+    }
     for (t_pathid& each : own)
         if (each >= 0 || each == path_getdefault())
             each = 0;
@@ -350,7 +354,7 @@ short locatefile_extended_flags_internal(char* name, t_pathid* id, uint32_t* typ
     };
     if (!*name)
         return KERR_GENERIC;
-    const auto own = flags & LOCATE_NO_DEFAULT ? std::array<t_pathid, 2>() : own_folders();
+    const auto own = flags & LOCATE_NO_DEFAULT ? OwnFolders() : own_folders();
     for (const t_pathid each : own)
         if (each && !search_pathname(each, name, id, type, types, 0, count))
             return KERR_NONE;

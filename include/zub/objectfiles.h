@@ -2,7 +2,6 @@
 #pragma once
 
 #include "zub/attr.h"
-#include "zub/dictionary.h"
 #include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
@@ -47,21 +46,14 @@ t_pathid collective_ownfolder(t_pathid volume, long make);
 // becomes that on disk. Not 0: it keeps none. Main thread.
 short locatefile_inproject(void* document, char* name, t_pathid* folder);
 
-// The document remembers what it has written to the user's folder, for want of its own: that comes
-// along to its first file. Main thread.
-static inline void newfile_note(void* document, const char* name) {
-    void* names = NULL;
-    if (object_obex_lookup(document, gensym("##newfiles##"), &names)) {
-        names = dictionary_new();
-        object_obex_store(document, gensym("##newfiles##"), names);
-    }
-    dictionary_appendlong((_dictionary*)names, gensym(name), 1);
-}
+// The same for a document without a file, whose first file gets along what that names of it. 0: it
+// can't be made, or there is none and `make` is 0. Main thread.
+t_pathid untitled_ownfolder(void* document, long make);
 
 // Where `x`, an object or a patcher, writes a file of this name: where a path name says, and
-// otherwise over the one that its project has, or else beside the file of its patcher, or in the
-// user's folder when that has none yet or comes out of a collective. locatefile_forobject finds it
-// there. `found` has room for a path name. Main thread.
+// otherwise over the one that its project has, or else beside the file of its patcher, or in a
+// folder of its own within the user's when that has none yet or comes out of a collective.
+// locatefile_forobject finds it there. `found` has room for a path name. Main thread.
 static inline void newfile_forobject(void* x, const char* name, char* found, t_pathid* folder) {
     char whole[PATH_NAME_SIZE];
     short relative;
@@ -79,6 +71,8 @@ static inline void newfile_forobject(void* x, const char* name, char* found, t_p
         eventcontext_unwatch();
         if (!missing)
             return;
+        if (!own)
+            own = untitled_ownfolder(top, 1);
     }
     if (own >= 0) {
         t_pathid documents = top ? path_userdocfolder() : (t_pathid)0;
@@ -91,8 +85,6 @@ static inline void newfile_forobject(void* x, const char* name, char* found, t_p
         if (!path_frompotentialpathname(whole, folder, found))
             return;
     }
-    if (top && !object_attr_getlong(top, gensym("vol")))
-        newfile_note(top, name);
     *folder = own;
     strncpy_zero(found, name, PATH_NAME_SIZE);
 }

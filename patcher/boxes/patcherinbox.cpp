@@ -16,6 +16,7 @@
 #include "kernel/object/watch.h"
 #include "kernel/text/atomtext.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/boxes/passage.h"
@@ -34,6 +35,7 @@
 #include "patcher/saving/movedfiles.h"
 #include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/recoveryrecords.h"
 #include "patcher/saving/workspace.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/views/openwindows.h"
@@ -431,6 +433,10 @@ void make_room(_jbpatcher* x, bool same, std::optional<KeptCords>& cords) {
 // By the path names of their files, in records as undo has them.
 auto& s_pages = *new std::map<const _jbpatcher*, Owned<_dictionary>>;
 
+void tell_list(const _jbpatcher* x) { // of open patchers
+    jpatcher_notifyzubworkspacechange(patcher_around(x));
+}
+
 bool lies_in(const _jpatcher* x, const _jpatcher* around) {
     while (x && x != around)
         x = jpatcher_getparentpatcher((void*)x);
@@ -466,6 +472,7 @@ bool add_page(const _jbpatcher* x, symbol* page, _dictionary* edits) {
     Owned<_dictionary>& pages = s_pages[x];
     if (!pages)
         pages.reset(new_record());
+    tell_list(x);
     return edits && pages && add_record(pages.get(), page, edits);
 }
 
@@ -484,8 +491,10 @@ _dictionary* take_page(const _jbpatcher* x, symbol* page) {
     _dictionary* const kept =
         pages == s_pages.end() ? nullptr : dictionary_in(pages->second.get(), page);
     _dictionary* const edits = kept ? dictionary_clone(kept) : nullptr;
-    if (edits)
+    if (edits) {
         forget_entries(pages->second.get(), {page});
+        tell_list(x);
+    }
     if (edits && !dictionary_getentrycount(pages->second.get()))
         s_pages.erase(pages);
     return edits;
@@ -1160,7 +1169,8 @@ void jbpatcher_free(_jbpatcher* x) {
     }
     if (x->before)
         object_free(x->before);
-    s_pages.erase(x);
+    if (s_pages.erase(x) && x->box.patcher)
+        tell_list(x);
     jbox_free(&x->box);
 }
 
@@ -1236,8 +1246,58 @@ void bpatcher_keeppages(_jbox* box, _dictionary* d) {
 void bpatcher_bringbackpages(_jbox* box, _dictionary* d) {
     _dictionary* const pages =
         object_class(box) == s_class ? dictionary_in(d, "##pages##"_sym) : nullptr;
-    if (pages)
-        s_pages[(_jbpatcher*)box].reset(dictionary_clone(pages));
+    if (!pages)
+        return;
+    s_pages[(_jbpatcher*)box].reset(dictionary_clone(pages));
+    tell_list((_jbpatcher*)box);
+}
+
+bool bpatcher_appendpages(_jpatcher* document, _dictionary* d) {
+    main_thread_only();
+    _dictionary* const all = new_record();
+    for (const auto& [x, pages] : s_pages)
+        if (_dictionary* const copy =
+                lies_in(patcher_around(x), document) ? dictionary_clone(pages.get()) : nullptr)
+            add_record(all, jbox_get_boxpath((_jbox*)&x->box), copy);
+    const bool any = all && dictionary_getentrycount(all);
+    if (any)
+        add_record(d, "pages"_sym, all);
+    else if (all)
+        object_free(all);
+    return any;
+}
+
+static _jbox* box_at(_jpatcher* document, const std::string& path) {
+    const size_t last = path.rfind("::");
+    _jpatcher* const x = last == path.npos ? document : patcher_at(document, path.substr(0, last));
+    const std::string id = last == path.npos ? path : path.substr(last + 2);
+    return x ? jpatcher_getboxfromid(x, gensym(id.c_str())) : nullptr;
+}
+
+// Those whose box isn't there become documents of their own.
+void bpatcher_restorepages(_jpatcher* document, _dictionary* d) {
+    main_thread_only();
+    _dictionary* const all = dictionary_in(d, "pages"_sym);
+    const WalkedPatcher walked(document);
+    for (symbol* const path : keys_of(all)) {
+        _dictionary* const pages = dictionary_in(all, path);
+        _jbox* const box = pages && walked.there() ? box_at(document, path->name) : nullptr;
+        std::vector<symbol*> opened;
+        if (box && object_class(box) == s_class) {
+            s_pages[(_jbpatcher*)box].reset(dictionary_clone(pages));
+            tell_list((_jbpatcher*)box);
+        } else if (const Owned<_dictionary> copy{pages ? dictionary_clone(pages) : nullptr}) {
+            open_alledits(copy.get(), opened);
+        }
+    }
+}
+
+long bpatcher_countpages() {
+    main_thread_only();
+    long count = 0;
+    for (const auto& [x, pages] : s_pages)
+        count += dictionary_getentrycount(pages.get());
+    return count;
 }
 
 std::vector<symbol*> bpatcher_openpages(_jpatcher* document) {

@@ -14,6 +14,12 @@ struct _jpatcher;
 void bpatcher_keeppages(_jbox* box, _dictionary* d);
 void bpatcher_bringbackpages(_jbox* box, _dictionary* d);
 
+// The same for the list of open patchers, from which they come back after a crash: with those of
+// all boxes in the document. False: there are none.
+bool bpatcher_appendpages(_jpatcher* document, _dictionary* d);
+void bpatcher_restorepages(_jpatcher* document, _dictionary* d);
+long bpatcher_countpages(); // of all documents
+
 // The document closes: they become documents of their own, whose windows ask. The ids of these.
 std::vector<symbol*> bpatcher_openpages(_jpatcher* document);
 

@@ -2,6 +2,7 @@
 
 #include "patcher/saving/movedfiles.h"
 
+#include "files/paths/diskname.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
@@ -20,6 +21,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/objectfiles.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
@@ -211,17 +213,22 @@ static bool names_file(const std::string& text, const std::string& name) {
 void written_comealong(_jpatcher* x, const std::string& text, t_pathid folder) {
     namespace fs = std::filesystem;
     char from[PATH_NAME_SIZE], to[PATH_NAME_SIZE];
-    void* names = nullptr; // see newfile_note
-    const t_pathid own = path_dozubfolder(path_userdocfolder(), 1);
-    if (object_obex_lookup(jpatcher_get_toppatcher(x), "##newfiles##"_sym, &names) || !own ||
-        own == folder || path_toabsolutesystempath(own, "", from) ||
+    const t_pathid own = untitled_ownfolder(jpatcher_get_toppatcher(x), 0);
+    if (!own || path_toabsolutesystempath(own, "", from) ||
         path_toabsolutesystempath(folder, "", to))
         return;
     std::error_code failed; // then the notice of missing files tells it
-    for (const symbol* const name : keys_of((_dictionary*)names))
-        if (names_file(text, name->name))
-            fs::copy_file(fs::path(from) / name->name, fs::path(to) / name->name,
-                          fs::copy_options::skip_existing, failed);
+    for (fs::recursive_directory_iterator each(from, failed), end; !failed && each != end;
+         each.increment(failed)) {
+        const fs::path name = each->path().lexically_relative(from);
+        const fs::path plain = fs::path(name).replace_extension(); // objects may add theirs
+        std::error_code code;
+        if (!each->is_regular_file(code) || (!names_file(text, system_name(name.string())) &&
+                                             !names_file(text, system_name(plain.string()))))
+            continue;
+        fs::create_directories((fs::path(to) / name).parent_path(), code);
+        fs::copy_file(each->path(), fs::path(to) / name, fs::copy_options::skip_existing, code);
+    }
 }
 
 void patcher_keepfindable(_jpatcher* x, const UsedFiles& files, const std::string& written,

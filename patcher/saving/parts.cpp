@@ -220,7 +220,7 @@ void boxes_lookagain(_jpatcher* x, t_pathid before) {
     const t_pathid around = path_getdefault();
     path_setdefault(folder, 0);
     // An untitled patcher finds what lies in these two, and has brought it along.
-    const t_pathid own = before ? (t_pathid)0 : path_dozubfolder(path_userdocfolder(), 1);
+    const t_pathid own = before ? (t_pathid)0 : untitled_ownfolder(jpatcher_get_toppatcher(x), 0);
     if (!before)
         before = around;
     eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, x); // no edits

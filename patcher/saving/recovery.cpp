@@ -15,6 +15,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
+#include "patcher/boxes/patcherinbox.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
@@ -318,7 +319,7 @@ bool has_star(_dictionary* d) {
 
 // Whether there were unsaved edits in it or in a patcher inside.
 bool has_edits(_dictionary* d, bool (*has)(_dictionary*) = has_log) {
-    if (has(d) || dictionary_hasentry(d, "texts"_sym))
+    if (has(d) || dictionary_hasentry(d, "texts"_sym) || dictionary_hasentry(d, "pages"_sym))
         return true;
     _dictionary* const all = dictionary_in(d, "subpatchers"_sym);
     const std::vector<symbol*> keys = keys_of(all);
@@ -683,12 +684,17 @@ void rescue_soon() {
         writing_wake(delay, [] { sysqelem_set(s_queue); });
 }
 
+// Unsaved edits that the list itself holds.
+static long in_list() {
+    return openeditors_count() + bpatcher_countpages();
+}
+
 long rescue_edits() {
     main_thread_only();
     static bool done;
     if (g_zubapp_disablecrashrecovery || !s_queue || std::exchange(done, true))
         return 0;
-    long count = openeditors_count();
+    long count = in_list();
     jpatcher_each([&count](_jpatcher* x) {
         const bool has_file = x->path || (!x->box && !x->owner);
         // What messages have set in an abstraction goes with whoever quits: nobody is asked.
@@ -705,8 +711,8 @@ long rescue_edits() {
     editorlog_keep();
     s_kept = true;
     long code = 0, lost = editorlog_failures(&code);
-    if (s_failure) // of the list, which holds the texts
-        lost += openeditors_count();
+    if (s_failure)
+        lost += in_list();
     const auto tell = [](const char* format, long number, const char* reason) {
         if (number > 0)
             cpost(format, number, number == 1 ? "document" : "documents", reason);

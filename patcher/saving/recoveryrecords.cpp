@@ -5,12 +5,14 @@
 #include "files/paths/filestamp.h"
 #include "files/paths/folderplace.h"
 #include "files/paths/pathobject.h"
+#include "files/searchpath/untitledfolders.h"
 #include "kernel/checks.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/passage.h"
+#include "patcher/boxes/patcherinbox.h"
 #include "patcher/defaults/templates.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
@@ -192,16 +194,22 @@ void jpatcher_getzubworkspacedata(_jpatcher* x, _dictionary* d) {
         dictionary_appendsym(d, "filepath"_sym, filepath);
         if (x->path > 0 && jpatcher_filetype(x) != TYPE_DEVICE) // one of those in a collective
             append_text(d, "collectiveentry"_sym, x->filename);
-        if (!quitting())
+        if (!quitting()) {
             openeditors_append(x, d);
+            bpatcher_appendpages(x, d);
+        }
     } else {
         symbol* name = nullptr;
         if (!object_obex_lookupsym(x, "##template_file_pathname##"_sym, &name))
             append_text(d, "template_file_pathname"_sym, name);
         const bool logged = x->controller && ((jpatchercontroller*)x->controller)->logfolder;
-        if (quitting() || (!openeditors_append(x, d) && !logged && !jpatcher_getdirty(x)))
+        if (quitting())
+            return;
+        const bool pages = bpatcher_appendpages(x, d);
+        if (!openeditors_append(x, d) && !pages && !logged && !jpatcher_getdirty(x))
             return;
         dictionary_appendsym(d, "name"_sym, x->name);
+        append_text(d, "writesinto"_sym, untitled_foldername(x));
     }
     for (const char* const name : output_settings)
         dictionary_appendattribute(d, gensym(name), gensym(name), x);
@@ -570,7 +578,11 @@ static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
         s_restored = restored;
     }
     LastStates states(d);
+    untitled_goonwith(text_at(d, "writesinto"_sym)); // what it reads as it opens lies there
     _jpatcher* const x = open_patcher(d, copies);
+    if (x && jpatcher_is_patcher(x))
+        untitled_foldername(x);
+    untitled_goonwith(nullptr);
     states.putBack();
     if (!x || !jpatcher_is_patcher(x)) // the file may be another document by now
         return states.play(nullptr);
@@ -584,6 +596,8 @@ static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
         boxes_lookagain(x, (t_pathid)x->path);
     if (walked.there())
         openeditors_restore(x, d);
+    if (walked.there())
+        bpatcher_restorepages(x, d);
     if (walked.there())
         resume_lesson(x, d);
     states.putBack();

@@ -738,7 +738,6 @@ TEST_F(Storage, ReportsTheFilesThatAPatcherNeeds) {
     object_free(song);
 }
 
-// The next untitled patcher writes over what lies in the user's folder.
 TEST_F(Storage, TakesAlongWhatItWroteBeforeItsPatcherHadAFile) {
     new_box(patcher, "message", R"({"text": "read songs.txt"})");
     new_box(patcher, "message", R"({"text": "write \"my songs.txt\", write known.txt"})");
@@ -751,12 +750,7 @@ TEST_F(Storage, TakesAlongWhatItWroteBeforeItsPatcherHadAFile) {
     EXPECT_EQ(read("album/known.txt"), "1, theirs;\n");
     send(box, "clear; read songs.txt; 1");
     EXPECT_EQ(sent(), "1: int 1, 0: mine");
-    for (const char* const name : {"songs.txt", "my songs.txt", "known.txt", "no.txt"}) {
-        char path[PATH_NAME_SIZE];
-        ASSERT_EQ(path_toabsolutesystempath(path_dozubfolder(path_userdocfolder(), 1), name, path),
-                  0);
-        EXPECT_TRUE(std::filesystem::remove(path)) << name;
-    }
+    path_deletefolder(path_userdocfolder(), path_userzubfoldername());
 }
 
 // An edit makes boxes anew, as undo does.
@@ -1473,7 +1467,7 @@ TEST_F(Storage, TellsNobodyThatMessagesChangedWhatWasTyped) {
         return;
     for (const auto& [text, typed] : {std::pair{"text", "verse 5\n"},
                                       {"coll", "1, verse;"},
-                                      
+
                                       {"dict @embed 1", R"({"a": "verse"})"}}) {
         SCOPED_TRACE(text);
         _jbox* const box = object_box(text);

@@ -232,18 +232,23 @@ TEST_F(DependentFiles, StayWhereOthersFindThemUnlessAnUntitledPatcherWroteThem) 
     char name[PATH_NAME_SIZE], whole[PATH_NAME_SIZE];
     t_pathid own = 0;
     newfile_forobject(untitled, "mine.txt", name, &own);
-    ASSERT_EQ(own, path_dozubfolder(path_userdocfolder(), 1));
-    std::vector<std::string> files;
-    for (const char* const each : {"mine.txt", "shared.txt"}) {
-        ASSERT_EQ(path_toabsolutesystempath(own, each, whole), 0);
-        std::ofstream(files.emplace_back(whole)) << each;
+    _jpatcher* const other = new_patcher();
+    t_pathid others = 0;
+    newfile_forobject(other, "mine.txt", name, &others);
+    EXPECT_NE(own, others);
+    const struct {
+        t_pathid folder;
+        const char* name;
+    } files[] = {{own, "mine.txt"}, {path_dozubfolder(path_userdocfolder(), 1), "shared.txt"}};
+    for (const auto& each : files) {
+        ASSERT_EQ(path_toabsolutesystempath(each.folder, each.name, whole), 0);
+        std::ofstream(whole) << each.name;
     }
     write("album/other.txt", "");
     EXPECT_EQ(jpatcher_saveto(untitled, nullptr, "set.zubpat", id("album"), 0), 0);
     EXPECT_EQ(listing("album"), "mine.txt other.txt set.zubpat");
     EXPECT_EQ(read("album/mine.txt"), "mine.txt");
-    for (const std::string& each : files)
-        EXPECT_TRUE(std::filesystem::remove(each));
+    path_deletefolder(path_userdocfolder(), path_userzubfoldername());
 }
 
 TEST_F(DependentFiles, AreListedOnRequest) {

@@ -1230,6 +1230,105 @@ TEST_F(PatcherRestart, BringsBackWhatWasEditedInABoxThatDoesNotFindIt) {
     }
 }
 
+// Messages have let the box show another file meanwhile.
+TEST_F(PatcherRestart, BringsBackWhatWasEditedInAFileThatItsBoxHasLeft) {
+    const auto show_file = [](_jpatcher* x, const char* name) {
+        const atom file = symbol_atom(name);
+        object_method_typed(jpatcher_getboxfromid(x, "p"_sym), "replace"_sym, 1, (atom*)&file,
+                            nullptr);
+        return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(jpatcher_getboxfromid(x, "p"_sym),
+                                                                0);
+    };
+    for (const bool boxgone : {false, true}) {
+        SCOPED_TRACE(boxgone);
+        for (const char* const name : {"verse.zubpat", "chorus.zubpat"})
+            write(name, R"({"patcher": {"fileversion": 1, "boxes": [
+                {"box": {"zubclass": "testbox", "id": "c", "patching_rect": [20, 20, 50, 20]}}]}})");
+        write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "bpatcher", "id": "p", "name": "verse.zubpat"}}]}})");
+        auto* const crashed = (_jpatcher*)fileload("tune.zubpat", id());
+        show(crashed);
+        auto* const verse = (_jpatcher*)jpatcher_subpatcherfrombox_withindex(
+            jpatcher_getboxfromid(crashed, "p"_sym), 0);
+        ASSERT_TRUE(verse);
+        object_method(verse, "allowmod"_sym);
+        move(verse, "c", 90);
+        ASSERT_TRUE(show_file(crashed, "chorus.zubpat"));
+        if (boxgone)
+            write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+        EXPECT_EQ(restart(crashed, "tune.zubpat", "tune.zubpat"),
+                  "There were unsaved edits in: tune.zubpat");
+        _jpatcher* found = nullptr;
+        for (_jpatcher* const x : documents())
+            if (x->filename == gensym(boxgone ? "verse.zubpat" : "tune.zubpat") &&
+                std::find(before.begin(), before.end(), x) == before.end())
+                found = x;
+        ASSERT_TRUE(found);
+        if (!boxgone) {
+            found = show_file(found, "verse.zubpat");
+            ASSERT_TRUE(found);
+        }
+        EXPECT_EQ(left(found, "c"), 90);
+        EXPECT_TRUE(jpatcher_getdirty(found));
+        close_all();
+    }
+}
+
+// Which no other document does, neither before nor after the crash.
+TEST_F(PatcherWorkspace, FindsWhatAPatcherWithoutAFileHasWritten) {
+    load_shippedboxes();
+    const auto open_untitled = [this] {
+        write("new.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": "c", "text": "coll @embed 0"}},
+            {"box": {"zubclass": "newobj", "id": "l", "text": "loadmess read songs.txt"}}],
+            "lines": [{"patchline": {"source": ["l", 0], "destination": ["c", 0]}}]}})");
+        auto* const x = (_jpatcher*)fileload("new.zubpat", id());
+        object_method(x, "filename"_sym, "", 0L, 0L);
+        jpatcher_marksaved(x);
+        object_method(x, "setname"_sym, "Untitled1"_sym);
+        show(x);
+        return x;
+    };
+    const auto tell = [](_jpatcher* x, const char* message) {
+        send_text(jbox_get_object(jpatcher_getboxfromid(x, "c"_sym)), 0, message);
+    };
+    const auto rows = [](_jpatcher* x) {
+        const Owned<_dictionary> d(new_record());
+        object_method(jbox_get_object(jpatcher_getboxfromid(x, "c"_sym)), "appendprogress"_sym,
+                      d.get());
+        long count = 0;
+        atom* atoms = nullptr;
+        dictionary_getatoms(d.get(), "rows"_sym, &count, &atoms);
+        return count ? std::string(atom_getsym(atoms + count - 1)->name) : "";
+    };
+    _jpatcher *const first = open_untitled(), *const second = open_untitled();
+    tell(first, "store 1 first");
+    tell(first, "write songs.txt");
+    tell(second, "read songs.txt");
+    EXPECT_EQ(rows(second), "");
+    tell(second, "store 1 second");
+    tell(second, "write songs.txt");
+    tell(first, "clear");
+    tell(first, "read songs.txt");
+    EXPECT_EQ(rows(first), "first");
+    move(first, "c", 100);
+    editorlog_writeall();
+    jpatcher_getzubworkspacedata(first, data);
+    object_free(second);
+    const auto before = documents();
+    jpatcher_restorefromzubworkspace(data, 1);
+    _jpatcher* const x = opened_beside(before);
+    ASSERT_TRUE(x);
+    EXPECT_EQ(rows(x), "first"); // as it opened
+    tell(x, "store 1 third");
+    tell(x, "write songs.txt");
+    tell(x, "clear");
+    tell(x, "read songs.txt");
+    EXPECT_EQ(rows(x), "third");
+    path_deletefolder(path_userdocfolder(), path_userzubfoldername());
+    posted();
+}
+
 // Settings that belong to somebody else, or a disk that was full from the beginning.
 TEST_F(PatcherWorkspace, SaysWhileThereIsNoFolderForLogs) {
     t_pathid settings = 0;
