@@ -22,6 +22,7 @@ typedef struct fpic {
     t_pathid folder;
     sysmem_handle left; // an embedded picture that has no file, after another was chosen; or null
     symbol* leftname;
+    bool leftbyhand; // somebody wants the other one in its place
 } fpic;
 
 static zubclass* fpic_class;
@@ -73,11 +74,18 @@ static void fpic_leave(fpic* x) {
         sysmem_freehandle(x->left);
     x->left = x->data;
     x->leftname = x->pic;
+    x->leftbyhand = jpatchercontroller_insidetransaction(jpatcher_get_controller(x->box.patcher));
     x->data = NULL;
 }
 
+static const char* last_name(const symbol* name) {
+    const char* slash = strrchr(name->name, '/');
+    return slash ? slash + 1 : name->name;
+}
+
 static bool fpic_comeback(fpic* x) {
-    sysmem_handle data = x->pic == x->leftname ? x->left : NULL;
+    bool same = x->left && !strcmp(last_name(x->pic), last_name(x->leftname)); // in any folder
+    sysmem_handle data = same ? x->left : NULL;
     if (data)
         x->left = NULL;
     return data && fpic_take(x, data);
@@ -186,6 +194,9 @@ static void fpic_doread(fpic* x, symbol* name, long argc, atom* argv) {
             return;
         name = gensym(whole);
         object_method(x, gensym("editedbyhand"));
+        object_attr_setsym(x, gensym("pic"), name);
+        x->leftbyhand = true;
+        return;
     }
     object_attr_setsym(x, gensym("pic"), name);
 }
@@ -264,18 +275,30 @@ static void fpic_assist(fpic* x, void* box, long kind, long index, char* text) {
 
 // --- Files
 
+static void append_bytes(_dictionary* d, const char* key, sysmem_handle data) {
+    char* text;
+    int32_t length;
+    if (!data || b64_encode_nonl(*data, (long)sysmem_handlesize(data), &text, &length))
+        return;
+    dictionary_appendstring(d, gensym(key), text);
+    sysmem_freeptr(text);
+}
+
 static void fpic_jsave(fpic* x, _dictionary* d) {
     if (*x->pic->name)
         dictionary_appendsym(d, gensym("pic"), places_tosave(x->place));
     else
         dictionary_deleteentry(d, gensym("pic"));
-    char* text;
-    int32_t length;
-    if (!x->embed || !x->data ||
-        b64_encode_nonl(*x->data, (long)sysmem_handlesize(x->data), &text, &length))
+    if (!x->embed)
         return;
-    dictionary_appendstring(d, gensym("data"), text);
-    sysmem_freeptr(text);
+    append_bytes(d, "data", x->data);
+    // Messages may ask for it again, and undo, which files don't hold.
+    if (x->left && !(x->leftbyhand && jpatcher_getsavefolder())) {
+        append_bytes(d, "leftdata", x->left);
+        dictionary_appendsym(d, gensym("leftpic"), x->leftname);
+        if (x->leftbyhand)
+            dictionary_appendlong(d, gensym("leftbyhand"), 1);
+    }
 }
 
 static void fpic_fileusage(fpic* x, void* collector) {
@@ -283,17 +306,26 @@ static void fpic_fileusage(fpic* x, void* collector) {
         fileusage_addfile(collector, 0, x->place->name, 0);
 }
 
-static bool fpic_restore(fpic* x, _dictionary* d) {
+// A new handle, or null.
+static sysmem_handle bytes_in(_dictionary* d, const char* key) {
     const char* text;
     void* bytes = NULL;
     int32_t count = 0;
-    if (dictionary_getstring(d, gensym("data"), &text) || !*text ||
+    if (dictionary_getstring(d, gensym(key), &text) || !*text ||
         b64_unencode_nonl(text, (long)strlen(text), &bytes, &count))
-        return false;
+        return NULL;
     sysmem_handle data = count > 0 ? sysmem_newhandle((uint64_t)count) : NULL;
     if (data)
         memcpy(*data, bytes, (size_t)count);
     sysmem_freeptr(bytes);
+    return data;
+}
+
+static bool fpic_restore(fpic* x, _dictionary* d) {
+    if (!dictionary_getsym(d, gensym("leftpic"), &x->leftname))
+        x->left = bytes_in(d, "leftdata");
+    x->leftbyhand = dictionary_hasentry(d, gensym("leftbyhand"));
+    sysmem_handle data = bytes_in(d, "data");
     return data && fpic_take(x, data);
 }
 

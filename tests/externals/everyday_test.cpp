@@ -7,6 +7,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/boxes.h"
 #include "tests/externals/support/externals.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
@@ -605,6 +606,21 @@ TEST_F(EverydayBoxes, KeepAnEmbeddedPictureWithoutItsFile) {
         object_attr_setsym(box, "pic"_sym, name); // as undo does
         EXPECT_STREQ(shown(), "cover");
         EXPECT_NE(saved(box, "data"_sym), "(none)");
+    }
+    // What messages have taken away is in files, too; what somebody has replaced by hand is in
+    // undo's records alone.
+    for (const bool byhand : {false, true}) {
+        const atom self = object_atom(box), other = symbol_atom("other.svg");
+        if (byhand)
+            jpatchercontroller_setattr(patcher->controller, 1, &self, "pic"_sym, -1, 1, &other);
+        else
+            object_attr_setsym(box, "pic"_sym, "other.svg"_sym);
+        box = reload(box); // as when it is packed
+        EXPECT_STREQ(shown(), "other");
+        EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "song.zubpat", id(), 0), 0);
+        EXPECT_EQ(read("song.zubpat").find("leftdata") == std::string::npos, byhand);
+        object_attr_setsym(box, "pic"_sym, "cover.svg"_sym);
+        EXPECT_STREQ(shown(), "cover");
     }
     object_method(patcher, "updatepathids"_sym); // as commands on the files of a project do
     EXPECT_STREQ(shown(), "cover");
