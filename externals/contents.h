@@ -131,6 +131,14 @@ static inline void contents_know(contents* c, symbol* name) {
         c->place = places_lasting(name, path, filename, 0);
 }
 
+// For "read": see shared_refuses.
+static inline bool contents_refusesfile(void* owner, const bool* held, symbol* name) {
+    atom file;
+    atom_setsym(&file, name);
+    return name && *name->name ? shared_refuses(owner, held, "read", 1, &file)
+                               : shared_isheld(held);
+}
+
 // Without a name the user is asked. False when nothing was read.
 static inline bool contents_read(contents* c, symbol* name) {
     char filename[PATH_NAME_SIZE] = "";

@@ -53,17 +53,33 @@ static void dictobj_holdshared(dictobj* x, long held) {
                           : held && !std::ranges::all_of(all, &dictobj::leaves);
 }
 
-template <auto change> struct UnlessHeld;
-template <class... Arguments, void (*change)(dictobj*, Arguments...)> struct UnlessHeld<change> {
-    static void call(dictobj* x, Arguments... arguments) {
-        if (!shared_isheld(&x->held))
-            change(x, arguments...);
+template <auto change, symbol_text message> struct UnlessHeld;
+template <void (*change)(dictobj*), symbol_text message> struct UnlessHeld<change, message> {
+    static void call(dictobj* x) {
+        if (!shared_refuses(x, &x->held, message.text, 0, nullptr))
+            change(x);
+    }
+};
+template <void (*change)(dictobj*, symbol*), symbol_text message>
+struct UnlessHeld<change, message> {
+    static void call(dictobj* x, symbol* name) {
+        const atom argument = symbol_value(name);
+        if (!shared_refuses(x, &x->held, message.text, 1, &argument))
+            change(x, name);
+    }
+};
+template <void (*change)(dictobj*, symbol*, long, atom*), symbol_text message>
+struct UnlessHeld<change, message> {
+    static void call(dictobj* x, symbol* selector, long argc, atom* argv) {
+        if (!shared_refuses(x, &x->held, message.text, argc, argv))
+            change(x, selector, argc, argv);
     }
 };
 
 // A box that came back knows the file in any case.
 static void dictobj_read(dictobj* x, symbol* selector, long argc, atom* argv) {
-    if (!shared_isheld(&x->held))
+    if (argc > 0 ? !shared_refuses(x, &x->held, selector->name, argc, argv)
+                 : !shared_isheld(&x->held))
         dictobj_import(x, selector, argc, argv);
     else if (argc > 0 && !x->opens && !x->leaves)
         dictobj_goonwith(x, atom_getsym(argv));
@@ -73,7 +89,7 @@ static void dictobj_dict(dictobj* x, symbol* name) {
     const bool sends = !proxy_getinlet(x);
     Sender x_lives(x);
     const bool itself = name == __atomic_load_n(&x->name, __ATOMIC_RELAXED);
-    UnlessHeld<dictobj_clone>::call(x, name);
+    UnlessHeld<dictobj_clone, "clone">::call(x, name);
     if (!sends || itself || !x_lives)
         return;
     dictobj_bang(x);
@@ -205,10 +221,8 @@ static long dictobj_setvalueof(dictobj* x, long argc, atom* argv) {
 // --- With the patcher
 
 static void dictobj_appendtodictionary(dictobj* x, _dictionary* box) {
-    if (!x->embed)
-        return;
     dictobj_takeedits(x);
-    if (!shareddata_append(x, x->name, box))
+    if (!shareddata_append(x, x->name, box) && x->embed)
         dictobj_appendcontents(x, box);
 }
 
@@ -216,13 +230,17 @@ static void dictobj_appendtodictionary(dictobj* x, _dictionary* box) {
 static void dictobj_appendprogress(dictobj* x, _dictionary* d) {
     if (dictobj_isnamed(x))
         dictionary_appendsym(d, "name"_sym, x->name);
+    if (!x->embed)
+        shareddata_appendowner(x, x->name, d);
+    const bool own =
+        !x->embed && shareddata_append(x, x->name, d) && dictionary_hasentry(d, "data"_sym);
     DictInUse dict(x);
     if (!x->filename && !dictionary_getentrycount(dict.root))
         dictionary_appendlong(d, "nofile"_sym, 1);
-    if (!x->embed && !__atomic_load_n(&x->told, __ATOMIC_RELAXED))
+    if (!x->embed && !own && !__atomic_load_n(&x->told, __ATOMIC_RELAXED))
         dictionary_appendlong(d, "asopened"_sym, 1);
     dictobj_appendfile(x, d);
-    _dictionary* const copy = x->embed ? nullptr : dictionary_clone(dict.root);
+    _dictionary* const copy = x->embed || own ? nullptr : dictionary_clone(dict.root);
     if (copy)
         dictionary_appenddictionary(d, "data"_sym, copy);
 }
@@ -249,8 +267,12 @@ void dictobj_takeprogress(dictobj* x, _dictionary* d) {
     const bool kept = !dictionary_getdictionary(d, "data"_sym, &data);
     if (!is_typed_anew() && (kept || !x->opens))
         dictobj_takefile(x, d);
-    if (!kept || (!x->first && !dictobj_isalone(x)))
-        return;   // others have kept it
+    if (kept && !x->first && !dictobj_isalone(x)) { // others have kept it, or have another one
+        static const char* const keys[] = {"data", nullptr};
+        return asopened ? void() : shareddata_keep(x, x->name, d, keys);
+    }
+    if (!kept)
+        return;
     if (asopened) // nor has anybody changed it now
         eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, x);
     dictobj_replace(x, (_dictionary*)data);
@@ -512,15 +534,17 @@ extern "C" void dictobj_initclass() {
     s_dictobj_class = c;
     class_addmethod(c, (method)dictobj_bang, "bang", 0);
     class_addmethod(c, (method)dictobj_dict, "dictionary", ATYPE_SYM, 0);
-    class_addmethod(c, (method)UnlessHeld<dictobj_clone>::call, "clone", ATYPE_SYM, 0);
-    class_addmethod(c, (method)UnlessHeld<dictobj_clear>::call, "clear", 0);
+    class_addmethod(c, (method)UnlessHeld<dictobj_clone, "clone">::call, "clone", ATYPE_SYM, 0);
+    class_addmethod(c, (method)UnlessHeld<dictobj_clear, "clear">::call, "clear", 0);
     class_addmethod(c, (method)dictobj_get, "get", ATYPE_GIMME, 0);
-    class_addmethod(c, (method)UnlessHeld<dictobj_set>::call, "set", ATYPE_GIMME, 0);
-    class_addmethod(c, (method)UnlessHeld<dictobj_set>::call, "replace", ATYPE_GIMME, 0);
-    class_addmethod(c, (method)UnlessHeld<dictobj_append>::call, "append", ATYPE_GIMME, 0);
-    class_addmethod(c, (method)UnlessHeld<dictobj_parse>::call, "parse", ATYPE_GIMME, 0);
-    class_addmethod(c, (method)UnlessHeld<dictobj_setparse>::call, "setparse", ATYPE_GIMME, 0);
-    class_addmethod(c, (method)UnlessHeld<dictobj_remove>::call, "remove", ATYPE_SYM, 0);
+    class_addmethod(c, (method)UnlessHeld<dictobj_set, "set">::call, "set", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)UnlessHeld<dictobj_set, "replace">::call, "replace", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)UnlessHeld<dictobj_append, "append">::call, "append", ATYPE_GIMME,
+                    0);
+    class_addmethod(c, (method)UnlessHeld<dictobj_parse, "parse">::call, "parse", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)UnlessHeld<dictobj_setparse, "setparse">::call, "setparse",
+                    ATYPE_GIMME, 0);
+    class_addmethod(c, (method)UnlessHeld<dictobj_remove, "remove">::call, "remove", ATYPE_SYM, 0);
     class_addmethod(c, (method)dictobj_contains_box, "contains", ATYPE_SYM, 0);
     class_addmethod(c, (method)dictobj_getsize_box, "getsize", ATYPE_SYM, 0);
     class_addmethod(c, (method)dictobj_gettype_box, "gettype", ATYPE_SYM, 0);
@@ -531,8 +555,9 @@ extern "C" void dictobj_initclass() {
     for (const char* name : {"write", "export"})
         class_addmethod(c, (method)dictobj_export, name, ATYPE_DEFSYM, 0);
     class_addmethod(c, (method)dictobj_writeagain, "writeagain", 0);
-    class_addmethod(c, (method)UnlessHeld<dictobj_readagain>::call, "readagain", 0);
-    class_addmethod(c, (method)UnlessHeld<dictobj_pullcoll>::call, "pull_from_coll", ATYPE_SYM, 0);
+    class_addmethod(c, (method)UnlessHeld<dictobj_readagain, "readagain">::call, "readagain", 0);
+    class_addmethod(c, (method)UnlessHeld<dictobj_pullcoll, "pull_from_coll">::call,
+                    "pull_from_coll", ATYPE_SYM, 0);
     class_addmethod(c, (method)dictobj_pushcoll, "push_to_coll", ATYPE_SYM, 0);
     class_addmethod(c, (method)dictobj_dblclick, "edit", 0);
     class_addmethod(c, (method)dictobj_wclose, "wclose", 0);

@@ -807,8 +807,13 @@ void dictobj_taketold(dictobj* x, _dictionary* d) {
 // some.
 static bool takes_contents(dictobj* x, bool kept) {
     static const char* const keys[] = {"data", "aheadoffile", nullptr};
+    if (!kept && dictobj_isalone(x)) {
+        if (dictobj_isnamed(x))
+            shareddata_take(x, x->name, SHAREDDATA_NEW, nullptr, nullptr);
+        return false;
+    }
     if (!kept)
-        return common_sym(hash_D)->thing && !dictobj_isalone(x) &&
+        return common_sym(hash_D)->thing &&
                shareddata_take(x, x->name, SHAREDDATA_FILLED, nullptr, nullptr);
     long state = SHAREDDATA_FILLED;
     if (DictInUse dict(x); !dictionary_getentrycount(dict.root))

@@ -3,6 +3,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
+#include "patcher/boxes/openingmessages.h"
 #include "patcher/boxes/passage.h"
 #include "patcher/eachbox.h"
 #include "patcher/loadbangs.h"
@@ -117,6 +118,7 @@ void jpatcher_loadbang(void* patcher) {
     if (has_forgone(x))
         record_of<Forgone>(x).loadbang = false;
     const WalkedPatcher walked(x);
+    const BeginningPatcher beginning(x);
     object_notify(x, "loadbang_start"_sym, nullptr);
     object_notify(x, "loadbang_pattr"_sym, nullptr);
     symbol* const announced[] = {"loadbang_internal"_sym, "loadbang_loadbang"_sym,
@@ -140,6 +142,7 @@ void jpatcher_loadbang_parameter(void* patcher) {
         patcher,
         (method) + [](_jpatcher* x) -> long {
             const LoadingParameters loading(x);
+            const BeginningPatcher beginning(x);
             object_notify(x, "loadbang_parameter"_sym, nullptr);
             return 0;
         },

@@ -228,7 +228,7 @@ static void coll_notify(coll* x, symbol* name, symbol* message, void* sender, vo
 }
 
 static void coll_store(coll* x, symbol* selector, long argc, atom* argv) {
-    if (argc < 1 || shared_isheld(&x->held))
+    if (argc < 1 || shared_refuses(x, &x->held, "store", argc, argv))
         return;
     systhread_mutex_lock(x->rows->data.lock);
     bool stored = rows_store(x->rows, argv, argc - 1, argv + 1);
@@ -240,7 +240,7 @@ static void coll_store(coll* x, symbol* selector, long argc, atom* argv) {
 }
 
 static void coll_remove(coll* x, symbol* selector, long argc, atom* argv) {
-    if (argc < 1 || shared_isheld(&x->held))
+    if (argc < 1 || shared_refuses(x, &x->held, "remove", argc, argv))
         return;
     systhread_mutex_lock(x->rows->data.lock);
     bool removed = rows_remove(x->rows, argv);
@@ -250,7 +250,7 @@ static void coll_remove(coll* x, symbol* selector, long argc, atom* argv) {
 }
 
 static void coll_clear(coll* x) {
-    if (shared_isheld(&x->held))
+    if (shared_refuses(x, &x->held, "clear", 0, NULL))
         return;
     systhread_mutex_lock(x->rows->data.lock);
     rows_clear(x->rows);
@@ -443,7 +443,7 @@ static void coll_doread(coll* x, symbol* name, long argc, atom* argv) {
 }
 
 static void coll_read(coll* x, symbol* name) {
-    if (shared_isheld(&x->held))
+    if (contents_refusesfile(x, &x->held, name))
         contents_know(&x->contents, name);
     else
         defer(x, (method)coll_doread, name, 0, NULL);
@@ -511,7 +511,7 @@ static void append_rows(coll* x, _dictionary* d) {
 }
 
 static void coll_appendtodictionary(coll* x, _dictionary* d) {
-    if (!x->embed || contents_appendown(&x->contents, d))
+    if (contents_appendown(&x->contents, d) || !x->embed)
         return;
     coll_appendrows(x, d);
     if (x->rows->data.name && x->rows->emptied && !x->rows->data.rows->count &&
@@ -522,6 +522,9 @@ static void coll_appendtodictionary(coll* x, _dictionary* d) {
 // An edit makes the box anew: what the patcher doesn't keep goes along, also that nothing is left.
 static void coll_appendprogress(coll* x, _dictionary* d) {
     if (x->embed)
+        return;
+    shareddata_appendowner(x, x->rows->data.name, d);
+    if (contents_appendown(&x->contents, d) && dictionary_hasentry(d, gensym("rows")))
         return;
     append_rows(x, d);
     if (!x->rows->told && !x->rows->typed)
@@ -567,7 +570,9 @@ static bool coll_restore(coll* x, _dictionary* d) {
 static void coll_takeprogress(coll* x, _dictionary* d) {
     bool changed = !dictionary_hasentry(d, gensym("as opened"));
     bool filled = x->opens && x->rows->data.rows->count;
-    if (x->first && (changed || !filled) && coll_restore(x, d)) // else others have kept them
+    if (!x->first && changed) // others have kept them, or have others
+        shareddata_keep(x, x->rows->data.name, d, saved_entries);
+    if (x->first && (changed || !filled) && coll_restore(x, d))
         x->rows->told |= changed;
 }
 

@@ -36,7 +36,7 @@ static void comment_holdshared(comment* x, long held) {
 }
 
 static void comment_set(comment* x, symbol* selector, long argc, atom* argv) {
-    if (!shared_isheld(&x->held))
+    if (!shared_refuses(x, &x->held, "set", argc, argv))
         defer(x, (method)comment_doset, selector, argc, argv);
 }
 

@@ -84,7 +84,7 @@ static void message_holdshared(message* x, long held) {
 }
 
 static void message_set(message* x, symbol* selector, long argc, atom* argv) {
-    if (shared_isheld(&x->held))
+    if (shared_refuses(x, &x->held, "set", argc, argv))
         return;
     systhread_mutex_lock(x->lock);
     atombuf_replace(&x->text, NULL, argc, argv);
@@ -93,7 +93,7 @@ static void message_set(message* x, symbol* selector, long argc, atom* argv) {
 }
 
 static void message_append(message* x, symbol* selector, long argc, atom* argv) {
-    if (shared_isheld(&x->held))
+    if (shared_refuses(x, &x->held, "append", argc, argv))
         return;
     systhread_mutex_lock(x->lock);
     atombuf_append(&x->text, NULL, argc, argv);
@@ -102,7 +102,7 @@ static void message_append(message* x, symbol* selector, long argc, atom* argv) 
 }
 
 static void message_prepend(message* x, symbol* selector, long argc, atom* argv) {
-    if (shared_isheld(&x->held))
+    if (shared_refuses(x, &x->held, "prepend", argc, argv))
         return;
     systhread_mutex_lock(x->lock);
     atombuf_prepend(&x->text, NULL, argc, argv);

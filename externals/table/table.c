@@ -134,14 +134,17 @@ static void table_told(table* x) {
 
 static void table_list(table* x, symbol* selector, long argc, atom* argv) {
     long index = argc ? atom_getlong(argv) : 0;
-    if (argc < 2 || index < 0 || index >= x->data->size || shared_isheld(&x->held))
+    if (argc < 2 || index < 0 || index >= x->data->size ||
+        shared_refuses(x, &x->held, "list", argc, argv))
         return;
     *tabledata_at(x->data, index) = atom_getlong(argv + 1);
     table_told(x);
 }
 
 static void table_fill(table* x, long number) {
-    if (shared_isheld(&x->held))
+    atom value;
+    atom_setlong(&value, number);
+    if (shared_refuses(x, &x->held, "fill", 1, &value))
         return;
     for (long i = 0; i < x->data->size; ++i)
         x->data->numbers[i] = number;
@@ -238,7 +241,7 @@ static void table_doread(table* x, symbol* name, long argc, atom* argv) {
 }
 
 static void table_read(table* x, symbol* name) {
-    if (shared_isheld(&x->held))
+    if (contents_refusesfile(x, &x->held, name))
         contents_know(&x->contents, name);
     else
         defer(x, (method)table_doread, name, 0, NULL);

@@ -83,14 +83,14 @@ static void text_holdshared(text* x, long held) {
 }
 
 static void text_clear(text* x) {
-    if (shared_isheld(&x->held))
+    if (shared_refuses(x, &x->held, "clear", 0, NULL))
         return;
     text_put(x, "", 0, NULL);
     text_told(x);
 }
 
 static void text_append(text* x, symbol* selector, long argc, atom* argv) {
-    if (shared_isheld(&x->held))
+    if (shared_refuses(x, &x->held, "append", argc, argv))
         return;
     atombuf* atoms = atombuf_new(argc, argv);
     sysmem_handle line = sysmem_newhandle(0);
@@ -167,7 +167,7 @@ static void text_doread(text* x, symbol* name, long argc, atom* argv) {
 }
 
 static void text_read(text* x, symbol* name) {
-    if (!shared_isheld(&x->held))
+    if (!contents_refusesfile(x, &x->held, name))
         defer(x, (method)text_doread, name, 0, NULL);
 }
 

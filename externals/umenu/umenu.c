@@ -131,7 +131,7 @@ static void umenu_holdshared(umenu* x, long held) {
 }
 
 static void umenu_append(umenu* x, symbol* selector, long argc, atom* argv) {
-    if (shared_isheld(&x->held))
+    if (shared_refuses(x, &x->held, "append", argc, argv))
         return;
     systhread_mutex_lock(x->lock);
     umenu_addatoms(x, argc, argv);
@@ -140,7 +140,7 @@ static void umenu_append(umenu* x, symbol* selector, long argc, atom* argv) {
 }
 
 static void umenu_clear(umenu* x) {
-    if (shared_isheld(&x->held))
+    if (shared_refuses(x, &x->held, "clear", 0, NULL))
         return;
     systhread_mutex_lock(x->lock);
     x->list.count = x->value = 0;

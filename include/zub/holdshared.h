@@ -12,4 +12,26 @@ static inline bool shared_isheld(const bool* held) {
     return eventcontext_isloading() && *held;
 }
 
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+// See below. Keeps the message when patchers around the file of the object send it as they open.
+void patcher_keepopening(void* x, const char* message, long argc, const atom* argv);
+
+#ifdef __cplusplus
+}
+#endif
+
+// The same for objects with contents, with each message that changes these: when the file of their
+// patcher is read anew, nobody around it begins again, and they are told once more what came from
+// there.
+static inline bool shared_refuses(void* x, const bool* held, const char* message, long argc,
+                                  const atom* argv) {
+    if (!eventcontext_isloading())
+        return false;
+    patcher_keepopening(x, message, argc, argv);
+    return *held;
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

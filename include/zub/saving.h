@@ -35,6 +35,12 @@ long shareddata_isown(void* x, struct symbol* name); // the same question alone
 // Somebody has edited the data through this object: they belong to its file from now on.
 void shareddata_edited(void* x, struct symbol* name);
 
+// For contents that the patcher doesn't keep, in "appendprogress", beside them: whose they are.
+void shareddata_appendowner(void* x, struct symbol* name, struct _dictionary* d);
+// In "takeprogress", when others have the name: if another document has taken it since, the entries
+// of these `keys` are data of the file's own, and saved until somebody edits the data from there.
+void shareddata_keep(void* x, struct symbol* name, struct _dictionary* d, const char* const* keys);
+
 #ifdef __cplusplus
 }
 #endif

@@ -2,12 +2,14 @@
 
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionary_files.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxes/openingmessages.h"
 #include "patcher/boxes/patcherinbox.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/controller.h"
@@ -39,11 +41,13 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <iterator>
 #include <map>
 #include <set>
 #include <span>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -301,6 +305,17 @@ static void typed_give(const Traveller& x, _dictionary* d) {
         jbox_settypedsettings(x.box, dictionary_clone(typed));
 }
 
+// --- What patchers around its file told it as they opened. They don't begin again.
+
+static void opening_take(const Traveller& x, _dictionary* d) {
+    if (!x.recorded)
+        openingmessages_append(x.held, d);
+}
+
+static void opening_give(const Traveller& x, _dictionary* d) {
+    openingmessages_sendagain(x.held, d);
+}
+
 // --- What it shares with others, such as a tempo. Messages of a patcher that begins may set that
 // when the patcher is opened, not when it goes on. Nor do they change contents that its own record
 // has brought back.
@@ -395,13 +410,59 @@ static void play_give(const Traveller& x, _dictionary* d) {
 
 // --- What messages have changed of that which the file of its patcher holds, since that was read
 
+namespace {
+struct SavedTold { // by the ids of boxes, as sums
+    std::map<symbol*, size_t> all;
+};
+} // namespace
+
+// Null: nothing.
+static Owned<_dictionary> told_to(object* x) {
+    const method append = zgetfn(x, "appendtold"_sym);
+    Owned<_dictionary> told(append ? new_record() : nullptr);
+    if (told)
+        append(x, told.get());
+    return told && dictionary_getentrycount(told.get()) ? std::move(told) : nullptr;
+}
+
+static size_t sum_of(_dictionary* d) {
+    sysmem_handle text = nullptr;
+    if (dictionary_serializeblob(d, &text))
+        return 0;
+    const size_t sum = std::hash<std::string_view>()({*text, (size_t)sysmem_handlesize(text)});
+    sysmem_freehandle(text);
+    return sum;
+}
+
+void passage_wassaved(_jpatcher* x) {
+    main_thread_only();
+    const auto look = +[](_jpatcher* inner) -> long {
+        std::map<symbol*, size_t> all;
+        for (const linklistelem* e = jpatcher_boxlist(inner)->head; e; e = e->next) {
+            auto* const box = (_jbox*)e->thing;
+            auto* const held = box ? (object*)jbox_get_object(box) : nullptr;
+            // What came as the document opened isn't only in the file.
+            if (const Owned<_dictionary> told = held ? told_to(held) : nullptr;
+                told && !dictionary_hasentry(told.get(), "as opened"_sym)) {
+                all[box->id] = sum_of(told.get());
+                openingmessages_forget(held);
+            }
+        }
+        if (!all.empty() || !peek_record<SavedTold>(inner).all.empty())
+            record_of<SavedTold>(inner).all = std::move(all);
+        return 0;
+    };
+    jpatcher_traverse_flags(x, (method)look, nullptr, nullptr, PT_SKIPFILES);
+}
+
 static void told_take(const Traveller& x, _dictionary* d) {
-    const method append = x.recorded ? nullptr : zgetfn(x.held, "appendtold"_sym);
-    _dictionary* const told = append ? new_record() : nullptr;
+    Owned<_dictionary> told = x.recorded ? nullptr : told_to(x.held);
     if (!told)
         return;
-    append(x.held, told);
-    append_unlessempty(d, "##told##"_sym, told);
+    const auto& saved = peek_record<SavedTold>((_jpatcher*)x.box->patcher).all;
+    const auto known = saved.find(x.box->id);
+    if (known == saved.end() || known->second != sum_of(told.get()))
+        add_record(d, "##told##"_sym, told.release());
 }
 
 static void told_give(const Traveller& x, _dictionary* d) {
@@ -674,6 +735,7 @@ static constexpr struct Kind {
     {Road::typed, pages_take, pages_give, nullptr},
     {Road::reread, number_take, nullptr, nullptr},
     {Road::reread, typed_take, typed_give, nullptr},
+    {Road::reread, opening_take, nullptr, opening_give}, // while others keep what they share
     {Road::reread, shared_take, shared_prepare, shared_goon},
     {Road::reread, play_take, nullptr, play_give},
     {Road::reread, told_take, nullptr, told_give},

@@ -75,6 +75,10 @@ bool passage_isnew(const _jbox* box);
 // What a control shows; nothing when it doesn't tell.
 std::vector<atom> shown_by(object* x);
 
+// The file of a part was saved: it holds what messages have set in there so far. Once it changes,
+// the newer one counts.
+void passage_wassaved(_jpatcher* x);
+
 // Unsaved edits were made in a version of the file that such a record names: saving asks when there
 // is a newer one.
 void passage_giveversion(_jpatcher* x, _dictionary* edits);

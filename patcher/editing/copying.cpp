@@ -5,6 +5,7 @@
 #include "kernel/containers/dictobj.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/openingmessages.h"
 #include "patcher/boxes/passage.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/boxsets/boxgroups.h"
@@ -183,6 +184,7 @@ static void play_controls(_jpatcher* patcher, const std::vector<atom>& boxes) {
     if (Passage::road() == Road::moved) // what they started goes on
         return;
     const WalkedPatcher walked(patcher);
+    const BeginningPatcher beginning(patcher);
     eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_LOADBANG, nullptr, patcher);
     for (symbol* const id : begins ? std::vector<symbol*>() : ids)
         if (_jbox* const box = walked.there() ? jpatcher_getboxfromid(patcher, id) : nullptr)

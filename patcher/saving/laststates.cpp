@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
+#include "patcher/boxes/openingmessages.h"
 #include "patcher/boxes/passage.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
@@ -129,6 +130,7 @@ bool shows(_jbox* box, const std::vector<atom>& value) {
 
 // One that others set plays only if it is asked alone.
 void play_control(_jbox* box, void* document, bool alone) {
+    const BeginningPatcher beginning(patcher_of(box));
     eventcontext_begin(EVENTCONTEXT_LOADING, alone ? EVENTVARIANT_NONE : EVENTVARIANT_LOADBANG,
                        nullptr, document);
     if (const method play = zgetfn(box, "loadbang"_sym))

@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/collective.h"
 #include "packages/project.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/editedmark.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
@@ -397,6 +398,8 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
         if (!walked.there())
             return KERR_NONE; // whoever heard of the new name has closed it
         jpatcher_marksaved(x);
+        if (x->box)
+            passage_wassaved(x);
         editorlog_saved(x);
         jpatcher_withdraw(x, unsaved_notice());
     }

@@ -99,7 +99,7 @@ static Owned<_dictionary> entries_in(_dictionary* d, const char* const* names) {
     return found;
 }
 
-static bool holds_any(_dictionary* d) {
+static bool holds_any(_dictionary* d) { // also of none
     for (symbol* const key : keys_of(d))
         if (_dictionary* const inner = dictionary_in(d, key);
             !inner || dictionary_getentrycount(inner))
@@ -234,6 +234,39 @@ void shareddata_edited(void* x, symbol* name) {
         return;
     s_open[data_of(x, name)].goingon.insert(file->patcherid);
     go_on_with_open(file, data_of(x, name));
+}
+
+void shareddata_appendowner(void* x, symbol* name, _dictionary* d) {
+    main_thread_only();
+    const _jpatcher* const file = name ? file_of(x) : nullptr;
+    if (!file)
+        return;
+    const Data data = data_of(x, name);
+    const auto open = s_open.find(data);
+    symbol* const owner = holds_any(kept_by(file, data)) || open == s_open.end()
+                              ? file->patcherid
+                              : open->second.owner;
+    if (owner && *owner->name)
+        dictionary_appendsym(d, "##owner##"_sym, owner);
+}
+
+void shareddata_keep(void* x, symbol* name, _dictionary* d, const char* const* keys) {
+    main_thread_only();
+    _jpatcher* const file = name ? file_of(x) : nullptr;
+    const symbol* const before = text_at(d, "##owner##"_sym);
+    const Data data = data_of(x, name);
+    const auto open = s_open.find(data);
+    if (!file || !*before->name || open == s_open.end() || open->second.owner == before ||
+        holds_any(kept_by(file, data)))
+        return;
+    _jpatcher* const owner = jpatcher_frompatcherid(open->second.owner);
+    Owned<_dictionary> own = entries_in(d, keys);
+    if ((owner && jpatcher_get_toppatcher(owner) == jpatcher_get_toppatcher(file)) || !own ||
+        !holds_any(own.get()))
+        return;
+    record_of<OwnData>(file).all[data] = std::move(own);
+    atom argument = symbol_value(name);
+    defer_low(file, (method)show_notice, data.first, 1, &argument);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

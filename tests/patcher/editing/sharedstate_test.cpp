@@ -71,7 +71,8 @@ protected:
         for (symbol* const message : {"appendprogress"_sym, "appendtodictionary"_sym})
             if (const method append = zgetfn((object*)held, message))
                 append(held, d.get());
-        forget_entries(d.get(), {"time"_sym}); // which a clock reads, as that of a transport
+        // Which a clock reads, as that of a transport, and the patcher's id.
+        forget_entries(d.get(), {"time"_sym, "##owner##"_sym});
         long count = 0;
         atom* state = nullptr;
         if (!dictionary_getatoms(d.get(), "state"_sym, &count, &state) && count == 5)
@@ -437,6 +438,61 @@ TEST_F(SharedState, StaysInAPartThatOthersFilledAsTheyOpened) {
         part_changes();
         ASSERT_TRUE(inside("part"));
         EXPECT_NE(shared_by(inside("part")), now);
+        clean();
+    }
+}
+
+// Somebody edits the part in its box and saves it: its file holds all that messages have set.
+TEST_F(SharedState, FollowsANewerFileOnceThePartWasSaved) {
+    const struct {
+        std::string box;
+        const char *now, *later;
+    } cases[] = {
+        {typed("coll song"), "store 1 a", "store 2 b"},
+        {typed("coll"), "store 1 a", "store 2 b"},
+        {typed("table song"), "fill 2", "3 4"},
+        {typed("dict song @embed 1"), "set a 1", "set b 2"},
+        {typed("text"), "append a", "append b"},
+        {R"("zubclass": "umenu")", "append a", "append b"},
+        {R"("zubclass": "message")", "set a", "set b"},
+        {R"("zubclass": "comment")", "set a", "set b"},
+        {R"("zubclass": "preset")", "store 1", "store 2"},
+    };
+    write("part.zubpat", "{}");
+    const Searched searched(id());
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.box);
+        const std::string file = "{\"patcher\": " + patcher_with("t b", each.box) + "}";
+        write("part.zubpat", file);
+        new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+        ASSERT_TRUE(inside("part"));
+        const std::string first = shared_by(inside("part"));
+        tell_all(inside("part"), each.now);
+        sched_dequeue();
+        auto* const part = (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("part"), 0);
+        object_method(part, "allowmod"_sym);
+        EXPECT_EQ(jpatcher_saveto(part, nullptr, "part.zubpat", id(), 0), 0);
+        EXPECT_NE(read("part.zubpat"), file);
+        write("part.zubpat", file);
+        part_changes();
+        ASSERT_TRUE(inside("part"));
+        EXPECT_EQ(shared_by(inside("part")), first);
+        EXPECT_FALSE(jpatcher_getdirty(jpatcher_subpatcherfrombox_withindex(box("part"), 0)));
+
+        // What came after that is in no file.
+        tell_all(inside("part"), each.now);
+        sched_dequeue();
+        EXPECT_EQ(jpatcher_saveto(jpatcher_subpatcherfrombox_withindex(box("part"), 0), nullptr,
+                                  "part.zubpat", id(), 0),
+                  0);
+        tell_all(inside("part"), each.later);
+        sched_dequeue();
+        const std::string now = shared_by(inside("part"));
+        write("part.zubpat", file);
+        jpatcher_marksaved((_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("part"), 0));
+        part_changes();
+        ASSERT_TRUE(inside("part"));
+        EXPECT_EQ(shared_by(inside("part")), now);
         clean();
     }
 }

@@ -292,6 +292,166 @@ TEST_F(OpenAndSave, KeepDataOfBoxesThatComeBackBesideAnotherFile) {
     }
 }
 
+// Nobody saves them, but they were there.
+TEST_F(OpenAndSave, KeepContentsThatComeBackBesideAnotherFile) {
+    const struct {
+        std::string text, saved, key, second, stores, asks, answer;
+    } cases[] = {
+        {"coll words @embed 0", "coll words", "rows", R"([1, 1, "b"])", "store 1 mine", "1",
+         "out: mine"},
+        {"dict songs", "dict songs @embed 1", "data", R"({"k": "b"})", "set k mine", "get k",
+         "out: k mine"},
+        {"dict songs", "dict songs", "data", "", "set k mine", "get k", "out: k mine"},
+    };
+    const std::string notice = "shows the data of another open file";
+    const auto tell = [](_jpatcher* p, const char* message) {
+        atom box;
+        atom_setobj(&box, jpatcher_get_firstobject(p));
+        object_method_typed(p->controller, gensym(message), 1, &box, nullptr);
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.saved + c.second);
+        const auto held = [](_jpatcher* p) { return jbox_get_object(jpatcher_get_firstobject(p)); };
+        const auto answer = [&](_jpatcher* p) {
+            outlet* const out = outlet_nth(held(p), c.key == "rows" ? 0 : 1);
+            receiver* const hears = receiver_new("out");
+            outlet_add(out, hears);
+            heard();
+            send_text(held(p), 0, c.asks);
+            outlet_rm(out, hears);
+            object_free(hears);
+            return heard();
+        };
+        const auto open_second = [&] {
+            _jpatcher* const p = open(patcher(
+                {object(c.saved) + (c.second.empty() ? "" : ", \"" + c.key + "\": " + c.second)},
+                {}));
+            if (c.second.empty())
+                send_text(held(p), 0, "set k b");
+            return p;
+        };
+        _jpatcher* const first = open(patcher({object(c.text)}, {}));
+        send_text(held(first), 0, c.stores);
+        settle();
+        tell(first, "removeobjects");
+        _jpatcher* second = open_second();
+        const std::string theirs = answer(second);
+        ASSERT_NE(theirs, c.answer);
+        posted();
+        jpatchercontroller_undo(first->controller);
+        settle();
+        EXPECT_NE(posted().find(notice), std::string::npos);
+        EXPECT_EQ(answer(second), theirs);
+
+        // Whatever becomes of the other file, they are back with the first one.
+        EXPECT_EQ(jpatcher_saveto(first, nullptr, "first.zubpat", id(), 0), 0);
+        tell(first, "removeobjects");
+        object_free(second);
+        jpatchercontroller_undo(first->controller);
+        settle();
+        EXPECT_EQ(answer(first), c.answer);
+        object_free(first);
+        _jpatcher* const again = open(read("first.zubpat"));
+        EXPECT_EQ(answer(again), c.answer);
+
+        // Those that others of its name have kept are only theirs.
+        second = open(patcher({object(c.text)}, {}));
+        tell(second, "removeobjects");
+        send_text(held(again), 0, c.key == "rows" ? "store 1 newest" : "set k newest");
+        settle();
+        posted();
+        jpatchercontroller_undo(second->controller);
+        settle();
+        EXPECT_EQ(posted(), "");
+        EXPECT_EQ(answer(second), answer(again));
+        EXPECT_EQ(jpatcher_saveto(second, nullptr, "second.zubpat", id(), 0), 0);
+        EXPECT_EQ(read("second.zubpat").find("newest"), std::string::npos);
+        object_free(again);
+        object_free(second);
+        posted();
+    }
+}
+
+// Four voices from one file, each with its own notes. The patcher around doesn't open again when
+// somebody saves that.
+TEST_F(OpenAndSave, KeepWhatCameFromAroundWhenTheFileOfAPartChanges) {
+    const struct {
+        std::string box, key, file, newer, around, now, then;
+    } cases[] = {
+        {object("coll"), "rows", R"([1, 1, 60, 2, 1, 5])", R"([1, 1, 60, 2, 1, 6])", "store 1 60",
+         R"([1,1,60,2,1,5])", R"([1,1,60,2,1,6])"},
+        {object("coll"), "rows", R"([1, 1, 60, 2, 1, 5])", R"([1, 1, 61, 2, 1, 6])", "store 1 64",
+         R"([1,1,64,2,1,5])", R"([1,1,64,2,1,6])"},
+        {object("coll"), "rows", "[]", "[]", "store 1 64", R"([1,1,64])", R"([1,1,64])"},
+        {object("table"), "numbers", "[1, 2]", "[1, 3]", "0 7", "[7,2]", "[7,3]"},
+        {object("dict @embed 1"), "data", R"({"a": 1, "b": 2})", R"({"a": 1, "b": 3})", "set a 7",
+         R"({"a":7,"b":2})", R"({"a":7,"b":3})"},
+        {object("text"), "lines", "\"a\\n\"", "\"b\\n\"", "append c", "\"a\\nc\\n\"",
+         "\"b\\nc\\n\""},
+        {R"("zubclass": "message")", "text", "\"a\"", "\"b\"", "set c", "\"c\"", "\"c\""},
+        {R"("zubclass": "comment")", "text", "\"a\"", "\"b\"", "set c", "\"c\"", "\"c\""},
+        {R"("zubclass": "umenu")", "items", "[\"a\"]", "[\"b\"]", "append c", R"(["a",",","c"])",
+         R"(["b",",","c"])"},
+    };
+    write("part.zubpat", patcher({}, {}));
+    const Searched search(id());
+    for (const auto& c : cases)
+        for (const bool itself : {false, true}) { // the part sends something, too
+            SCOPED_TRACE(c.box + ", " + c.around + (itself ? " after its own" : ""));
+            const auto write_part = [&](const std::string& data) {
+                write("part.zubpat",
+                      patcher({R"("zubclass": "inlet", "patching_rect": [0, 0, 20, 20])",
+                               c.box + ", \"" + c.key + "\": " + data,
+                               object(itself ? "loadmess " + c.around : "t b")},
+                              {{1, 2}, {3, 2}}));
+            };
+            write_part(c.file);
+            _jpatcher* const p = open(patcher({object("loadmess " + c.around),
+                                               R"("zubclass": "bpatcher", "name": "part.zubpat")"},
+                                              {{1, 2}}));
+            _jbox* const part = jpatcher_getboxfromid(p, gensym("b2"));
+            const auto inner = [&] {
+                return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(part, 0);
+            };
+            const auto data = [&] {
+                settle();
+                EXPECT_FALSE(jpatcher_getdirty(inner()));
+                EXPECT_EQ(jpatcher_saveto(inner(), nullptr, "copy.zubpat", id(), 0), 0);
+                return json_value::parse(read("copy.zubpat"))["patcher"]["boxes"][1]["box"][c.key];
+            };
+            const bool twice = itself && c.around.starts_with("append");
+            if (!twice) {
+                EXPECT_EQ(data(), json_value::parse(c.now));
+            }
+            for (int i = 0; i < 2; ++i) {
+                write_part(c.newer);
+                object_method(inner(), gensym("filechanged"));
+                if (!twice) {
+                    EXPECT_EQ(data(), json_value::parse(c.then));
+                }
+            }
+            // What messages have changed since is newer.
+            send_text(jbox_get_object(jpatcher_getboxfromid(inner(), gensym("b2"))), 0,
+                      c.key == "numbers" ? "0 9"
+                      : c.key == "rows"  ? "store 1 9"
+                      : c.key == "data"  ? "set a 9"
+                      : c.key == "lines" ? "clear"
+                      : c.key == "items" ? "clear"
+                                         : "set 9");
+            settle();
+            EXPECT_EQ(jpatcher_saveto(inner(), nullptr, "copy.zubpat", id(), 0), 0);
+            const std::string now = read("copy.zubpat");
+            write_part(c.newer);
+            object_method(inner(), gensym("filechanged"));
+            settle();
+            EXPECT_EQ(jpatcher_saveto(inner(), nullptr, "copy.zubpat", id(), 0), 0);
+            EXPECT_EQ(json_value::parse(read("copy.zubpat"))["patcher"]["boxes"][1],
+                      json_value::parse(now)["patcher"]["boxes"][1]);
+            object_free(p);
+            posted();
+        }
+}
+
 // Boxes that come from no file go on with what is open, also when undo has brought them back.
 TEST_F(OpenAndSave, KeepTheOpenDataOfNamesThatAreTypedOrPasted) {
     const struct {
