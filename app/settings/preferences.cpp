@@ -338,17 +338,6 @@ static void add_unknown(void* x, symbol* key) {
         object_addattr(x, attribute);
 }
 
-void preferences_keepdamaged(const char* name, t_pathid path) {
-    uint64_t size = 0;
-    if (path_getfilesize(name, path, &size) || !size) {
-        error("can't read \"%s\": it is empty", name);
-        return;
-    }
-    const std::string kept = std::string(name) + ".damaged";
-    error("can't read \"%s\": it is damaged. \"%s\" is a copy of it", name, kept.c_str());
-    path_overwritefile(name, path, kept.c_str(), 0);
-}
-
 long preferences_restore(void* x, const char* name, symbol* key, t_pathid path, _dictionary** file,
                          _dictionary** values) {
     *file = *values = nullptr;
@@ -357,7 +346,7 @@ long preferences_restore(void* x, const char* name, symbol* key, t_pathid path, 
     if (dictionary_read(name, path, file) || !(*values = dictionary_in(*file, key))) {
         object_free(*file);
         *file = nullptr;
-        preferences_keepdamaged(name, path);
+        settings_keepdamaged(name, path);
         return KERR_GENERIC;
     }
     for (symbol* const each : keys_of(*values)) {
@@ -448,7 +437,7 @@ long preferences_readdictionary(const char* name, _dictionary** d) {
         return code;
     code = dictionary_read(name, folder, d);
     if (!*d && path_exists(folder, name))
-        preferences_keepdamaged(name, folder);
+        settings_keepdamaged(name, folder);
     return code;
 }
 

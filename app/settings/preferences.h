@@ -17,10 +17,6 @@ void preferences_checkvideoengineqt(); // does nothing
 // As preferences_savefile, but the disk is written a little later, by another thread.
 void preferences_savesoon(void* x, symbol* key, const char* name, t_pathid path, long flags);
 
-// Tells that a file can't be read, and copies it to "NAME.damaged": the next save replaces it, but
-// somebody may still mend it.
-void preferences_keepdamaged(const char* name, t_pathid path);
-
 void simpleprefs_init();
 void simpleprefs_shutdown(); // writes what is still pending
 

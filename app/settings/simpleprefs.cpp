@@ -45,7 +45,7 @@ void simpleprefs_init() {
     t_pathid folder = 0;
     if (!preferences_path(nullptr, 1, &folder) && path_exists(folder, FILE_NAME) &&
         (dictionary_read(FILE_NAME, folder, &s_dictionary) || !s_dictionary))
-        preferences_keepdamaged(FILE_NAME, folder);
+        settings_keepdamaged(FILE_NAME, folder);
     if (!s_dictionary)
         s_dictionary = dictionary_new();
     settings_begin(FILE_NAME, folder, dictionary_clone(s_dictionary));

@@ -2,17 +2,24 @@
 
 #include "files/paths/replacetext.h"
 #include "files/types/filetype.h"
+#include "files/userfolders/settingsfile.h"
 #include "files/userfolders/supportfolders.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
+#include "kernel/object/owned.h"
 #include "zub/atom.h"
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/post.h"
 #include "zub/retired.h"
 #include "zub/symbol.h"
+#include "zub/sysfile.h"
+#include "zub/sysmem.h"
 
+#include <algorithm>
 #include <cstdarg>
 #include <cstring>
+#include <string_view>
 
 constexpr char DEFAULT_NAME[] = "Zub 8 Preferences";
 
@@ -122,6 +129,19 @@ long textpreferences_default() {
     return KERR_GENERIC;
 }
 
+// Each line is a message. Whoever reads the file writes it anew without what is none.
+static bool is_damaged(const char* name, t_pathid folder) {
+    sysmem_handle text = nullptr;
+    long size = 0;
+    if (readtohandle(name, folder, &text, &size)) // no text at all
+        return true;
+    const Owned<_dictionary> lines(settings_lines({*text, (size_t)size}));
+    sysmem_freehandle(text);
+    return std::ranges::any_of(keys_of(lines.get()), [](const symbol* line) {
+        return !std::string_view(line->name).ends_with(';');
+    });
+}
+
 long textpreferences_read(const char* name, t_pathid id, long deflt) {
     main_thread_only();
     if (id)
@@ -132,6 +152,8 @@ long textpreferences_read(const char* name, t_pathid id, long deflt) {
         code = KERR_GENERIC;
     if (code)
         return deflt ? textpreferences_default() : code;
+    if (is_damaged(name, folder))
+        settings_keepdamaged(name, folder);
     const t_pathid before = path_getdefault();
     const long rules = loader_setdisablesetoldreadatom(1);
     primload(name, folder);

@@ -9,6 +9,7 @@
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"
+#include "zub/post.h"
 #include "zub/symbol.h"
 #include "zub/sysfile.h"
 
@@ -324,6 +325,17 @@ void settings_save_later(const char* name, t_pathid folder, symbol* key, _dictio
         s_waiting[place] = {key, Values(values)};
     }
     writing_add([=] { write_waiting(place); });
+}
+
+void settings_keepdamaged(const char* name, t_pathid folder) {
+    uint64_t size = 0;
+    if (path_getfilesize(name, folder, &size) || !size) {
+        error("can't read \"%s\": it is empty", name);
+        return;
+    }
+    const std::string kept = std::string(name) + ".damaged";
+    error("can't read \"%s\": it is damaged. \"%s\" is a copy of it", name, kept.c_str());
+    path_overwritefile(name, folder, kept.c_str(), 0);
 }
 
 bool settings_failed(const char* name, t_pathid folder) {

@@ -25,6 +25,9 @@ void settings_save(const char* name, t_pathid folder, symbol* key, _dictionary* 
 void settings_save_later(const char* name, t_pathid folder,
                          symbol* key, // doesn't wait for the disk
                          _dictionary* values);
+// Tells that a file can't be read, and copies it to "NAME.damaged": the next save replaces it, but
+// somebody may still mend it.
+void settings_keepdamaged(const char* name, t_pathid folder);
 bool settings_failed(const char* name, t_pathid folder); // the file lacks what was saved last
 
 // Brings what differs between two states into a third one, which stays the caller's, as the others.

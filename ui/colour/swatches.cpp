@@ -120,7 +120,7 @@ void swatches_init() {
     t_pathid folder = 0;
     if (!preferences_path(nullptr, 0, &folder) && swatches_read(s_filename, folder)) {
         if (path_exists(folder, s_filename))
-            preferences_keepdamaged(s_filename, folder);
+            settings_keepdamaged(s_filename, folder);
         swatches_read("swatches.zubpref", folder);
     }
     s_changed = false;

@@ -102,6 +102,37 @@ TEST_F(PortSettingsFile, KeepsWhatAnotherRunningProgramHasChanged) {
     EXPECT_EQ(settings_of(1), "Piano: 9 0 1 1\nPads: 7 16 1 1\nStrings: 5 0 1 1\n");
 }
 
+// Which is written anew without what nobody could read.
+TEST_F(PortSettingsFile, LeavesACopyOfADamagedFile) {
+    start_midi({"Piano", "Pads"}, {}, "cut");
+    end_midi(true);
+    t_pathid settings = 0;
+    char place[PATH_NAME_SIZE] = "";
+    preferences_path(nullptr, 1, &settings);
+    path_toabsolutesystempath(settings, "midi@cut.txt", place);
+    const auto text_in = [](const std::string& file) {
+        std::stringstream text;
+        text << std::ifstream(file).rdbuf();
+        return text.str();
+    };
+    const std::string whole = text_in(place), copy = std::string(place) + ".damaged";
+    posted();
+    start_midi({"Piano", "Pads"}, {}, "cut");
+    end_midi(true);
+    EXPECT_EQ(posted(), "");
+    EXPECT_EQ(text_in(copy), "");
+    for (const std::string& damaged : {whole.substr(0, whole.size() / 2) + "#SM portab",
+                                       whole.substr(0, 60) + std::string(100, '\0')}) {
+        std::ofstream(place) << damaged;
+        start_midi({"Piano", "Pads"}, {}, "cut");
+        end_midi(true);
+        const std::string said = posted();
+        EXPECT_NE(said.find("\"midi@cut.txt.damaged\" is a copy"), std::string::npos) << said;
+        EXPECT_TRUE(text_in(copy) == damaged);
+        EXPECT_EQ(text_in(place), whole);
+    }
+}
+
 TEST_F(PortSettingsFile, NumbersAbsentDevicesBehindTheOthers) {
     start_midi({"Piano", "Pads", "Strings"}, {}, "numbered");
     midi->unplug("Piano");
