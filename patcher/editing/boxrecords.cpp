@@ -89,6 +89,11 @@ bool make_the_same(const invocation* a, const invocation* b) {
     return a->message == "newobjects"_sym && a->count == b->count && ids_in(a) == ids_in(b);
 }
 
+bool makes_all(const invocation* made, const invocation* boxes) {
+    return made->message == "newobjects"_sym && made->count >= boxes->count &&
+           std::ranges::includes(ids_in(made), ids_in(boxes));
+}
+
 CordKey key_of_cord(_dictionary* record) {
     _dictionary* const d = dictionary_in(record, "patchline"_sym);
     const auto end = [d](symbol* name) {

@@ -19,7 +19,8 @@ void follow_entries(_dictionary* wanted, _dictionary* left, _dictionary* now);
 // Those in a message "newobjects", by their ids. None for null.
 using BoxRecords = std::map<symbol*, _dictionary*>;
 BoxRecords records_of(const invocation* made);
-bool make_the_same(const invocation* a, const invocation* b); // boxes of the same ids
+bool make_the_same(const invocation* a, const invocation* b);    // boxes of the same ids
+bool makes_all(const invocation* made, const invocation* boxes); // and perhaps others
 
 // The ids of both boxes with the numbers of their ports, from {"patchline": ...}.
 using CordKey = std::tuple<symbol*, long, symbol*, long>;

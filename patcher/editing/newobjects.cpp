@@ -128,13 +128,19 @@ static std::vector<atom> cords_at(const jpatchercontroller* x, long count, const
     return all;
 }
 
-// Those that `before` has and whose ports are gone for now are among them.
+static bool leads_to(_dictionary* cord, const BoxRecords& boxes) {
+    const auto [from, outlet, to, inlet] = key_of_cord(cord);
+    return boxes.contains(from) || boxes.contains(to);
+}
+
+// Those that `before` has and whose ports are gone for now, or whose boxes are, are among them.
 static invocation* describe_cords(jpatchercontroller* x, long count, const atom* boxes,
-                                  const invocation* before = nullptr) {
+                                  const invocation* before = nullptr, const BoxRecords& gone = {}) {
     const std::vector<atom> lines = cords_at(x, count, boxes);
     Arguments cords = describe_lines(x, (long)lines.size(), lines.data());
     for (long i = 0; before && i < before->count; ++i)
-        if (is_waiting(x, before->atoms + i))
+        if (is_waiting(x, before->atoms + i) ||
+            (!gone.empty() && leads_to(dictionary_in(before->count, before->atoms, i), gone)))
             cords.add_copies(1, before->atoms + i);
     invocation* const made = cords.count() ? cords.send_to(x, "newlines"_sym) : nullptr;
     if (made)
@@ -336,6 +342,21 @@ static invocation* cords_behind(const _linklist* records, const invocation* made
     return next && next->withbefore ? next : nullptr;
 }
 
+// Scripts may have removed some of the boxes, which come back as they were. Returns these.
+static BoxRecords keep_gone(invocation* now, const invocation* known) {
+    if (now->count == known->count)
+        return {};
+    BoxRecords gone = records_of(known);
+    for (const auto& [id, record] : records_of(now))
+        gone.erase(id);
+    Arguments all = Arguments().add_copies(now->count, now->atoms);
+    for (long i = 1; i < known->count; ++i) // the one above each of them comes first
+        if (gone.contains(text_at(dictionary_in(known->atoms + i, "box"_sym), "id"_sym)))
+            all.add_copies(1, known->atoms + i);
+    fill(now, std::move(all));
+    return gone;
+}
+
 // The boxes may have changed since they were made, without a step of their own, as a subpatcher
 // does when it is edited: the other direction brings them back as they are now. Where a step makes
 // boxes of the same names more than once, the last ones are the first to go.
@@ -344,19 +365,22 @@ static void refresh_boxes(jpatchercontroller* x, const undoable_command* running
     leave_texts(x, count, boxes);
     invocation* const now =
         describe_boxes(x, NEWOBJECTS_SELECT, count, boxes).send_to(x, "newobjects"_sym);
-    if (!now)
+    if (!now || now->count < 2) { // nothing is left of them
+        object_free(now);
         return;
+    }
     _linklist* const records =
         undomanager_insideundo(x->undo) ? running->do_list : running->undo_list;
     const linklistelem* e = records->tail;
     while (e && (((const invocation*)e->thing)->refreshed == x->undo->runs ||
-                 !make_the_same((const invocation*)e->thing, now)))
+                 !makes_all((const invocation*)e->thing, now)))
         e = e->prev;
     if (auto* const known = e ? (invocation*)e->thing : nullptr) {
         // A script may have drawn some since, and removed others. Those that the step itself draws
         // once the boxes are there have gone before them.
         invocation* const old = cords_behind(records, known);
-        invocation* const cords = describe_cords(x, count, boxes, old);
+        const BoxRecords gone = keep_gone(now, known);
+        invocation* const cords = describe_cords(x, count, boxes, old, gone);
         follow_changes(x, {known, old}, {now, cords});
         now->atoms[0] = known->atoms[0];
         std::swap(known->atoms, now->atoms);

@@ -220,6 +220,51 @@ TEST_F(Copying, RedoesAPasteAsItWas) {
     EXPECT_EQ(linklist_getsize(p->lines), 2);
 }
 
+// Also without a box that a script has removed meanwhile, which comes back as it was.
+TEST_F(Copying, BringsBackWhatWasEditedInTheBoxesOfAStep) {
+    make({"a", "b"});
+    newobject_sprintf(p, "@zubclass newobj @id s @text \"p verse\"");
+    connect(box("a"), 0, box("b"), 1);
+    const auto last = [this](symbol* name) {
+        for (const linklistelem* e = p->boxes->tail; e; e = e->prev)
+            if (auto* const each = (_jbox*)e->thing; object_classname(each) == name)
+                return each;
+        return (_jbox*)nullptr;
+    };
+    const auto inner = [&] { return (_jpatcher*)jbox_get_object(last("newobj"_sym)); };
+    const auto edit = [&] { // returns what is in there
+        const Owned<_dictionary> made(parse(R"({"zubclass": "newobj", "text": "p more"})"));
+        jpatchercontroller_createobject(inner()->controller, made.get(), 0);
+        return linklist_getsize(inner()->boxes);
+    };
+    const auto expect = [&](long boxes, const char* cords) {
+        EXPECT_EQ(linklist_getsize(p->boxes), 6);
+        EXPECT_EQ(cords_of(p), cords);
+        ASSERT_TRUE(inner());
+        EXPECT_EQ(linklist_getsize(inner()->boxes), boxes);
+        EXPECT_EQ(((jpatchercontroller*)inner()->controller)->undo->undostack->count, boxes);
+    };
+    EXPECT_EQ(copy({"a", "b", "s"}), 0);
+    jpatchercontroller_paste(x);
+    const std::string cords = cords_of(p);
+    symbol *const copied = last("newobj"_sym)->id, *const gone = last("textbox"_sym)->id;
+    EXPECT_EQ(edit(), 1);
+    jpatcher_deleteobj(p, jpatcher_getboxfromid(p, gone)); // no edit, as by a script
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(linklist_getsize(p->boxes), 3);
+    jpatchercontroller_redo(x);
+    expect(1, cords.c_str());
+
+    call(jpatchercontroller_removeobjects, {copied->name, gone->name});
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(edit(), 2);
+    jpatcher_deleteobj(p, jpatcher_getboxfromid(p, gone));
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(linklist_getsize(p->boxes), 4);
+    jpatchercontroller_undo(x);
+    expect(2, cords.c_str());
+}
+
 // Their records are made a few at a time, and the rest when something needs them.
 TEST_F(Copying, RedoesAPasteOfManyAsItWas) {
     std::vector<std::string> names;
