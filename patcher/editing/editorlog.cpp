@@ -115,7 +115,7 @@ struct EditorLog {
     bool begun = false;       // the file holds its first record
     bool whole = false;       // the patcher has changed in a way that no step tells
     bool complete = false;    // that record holds the patcher: its file isn't needed
-    bool filechanged = false; // or is gone
+    bool filechanged = false; // or is gone: the steps may build on what it no longer holds
     bool disregarded = false; // no file holds the edits, although none is left to ask about
     bool full = false;        // the disk
     bool missed = false;      // there were edits while nobody wanted a log
@@ -136,6 +136,11 @@ static bool has_file(const _jpatcher* x) {
 // Somebody deleted it, or its disk isn't connected any more.
 static bool lacks_file(const _jpatcher* x) {
     return has_file(x) && x->path < 0 && !path_exists((t_pathid)x->path, x->filename->name);
+}
+
+// Steps build on what the patcher was made of. Somebody may have replaced that.
+static bool lacks_origin(_jpatcher* x) {
+    return lacks_file(x) || jpatcher_filediffers(x);
 }
 
 bool editorlog_covers(const _jpatcher* x) {
@@ -793,7 +798,7 @@ static void write(EditorLog& log) {
     }
     // Not each time: a disk far away may not answer.
     const bool looks = std::exchange(log.filechanged, false) || s_ending;
-    if (!log.complete && looks && lacks_file(x->patcher)) // the steps build on that file
+    if (!log.complete && looks && lacks_origin(x->patcher))
         log.whole = true;
     constexpr size_t much = 4 << 20;
     log.whole |= log.outcome->more > much + 2 * log.outcome->begin; // as values change for hours
@@ -826,6 +831,7 @@ static void write(EditorLog& log) {
         tell_failure(log, code);
         return rescue_soon();
     }
+    log.whole |= !log.begun && lacks_origin(x->patcher);
     std::vector<LogText> texts;
     if (failure || (log.whole && !late) || (!log.begun && !has_file(x->patcher))) {
         if (!s_ending && editorlog_isamidstep(x->patcher))
