@@ -93,6 +93,29 @@ void recent_add(const char* name, short path, uint32_t type, long) {
     recent_save();
 }
 
+// As when its project sorts it in.
+void recent_filemoved(const char* name, short from, short to) {
+    char before[PATH_NAME_SIZE] = "", now[PATH_NAME_SIZE] = "";
+    if (path_topotentialname(from, name, before, 0) || path_topotentialname(to, name, now, 0))
+        return;
+    const auto find = [place = gensym(before)] {
+        return std::ranges::find(s_documents, place, &recentitem::pathname);
+    };
+    if (!s_initialised)
+        recent_init();
+    if (find() == s_documents.end())
+        return;
+    recent_init();
+    std::erase_if(s_documents, [place = gensym(now)](const recentitem& each) {
+        return each.pathname == place; // the same file lay there, too
+    });
+    if (const auto item = find(); item != s_documents.end()) {
+        item->pathname = gensym(now);
+        s_changed = true;
+        recent_save();
+    }
+}
+
 // How many of their last parts are the same.
 static size_t shared_parts(const std::string& a, const std::string& b) {
     size_t count = 0;

@@ -54,6 +54,7 @@ void nametab_generalhelpforbox(void* box, long* count, symbol*** files, symbol**
 void recent_init(void);
 long recent_initializing(void); // 1 until then
 void recent_add(const char* name, short path, uint32_t type, long flag);
+void recent_filemoved(const char* name, short from, short to);
 void recent_recentfile(void* zub, symbol* type, symbol* pathname, long time);
 void recent_enumerate(void* menu, void* command);
 void recent_project_enumerate(void* menu, void* command);

@@ -17,6 +17,7 @@
 #include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
+#include "patcher/saving/recovery.h"
 #include "patcher/views/openwindows.h"
 #include "platform/desktop.h"
 #include "zub/attr.h"
@@ -162,6 +163,7 @@ void organize_file(Organising& run, const diskfolder& folder, const std::string&
         return;
     }
     run.moved = true;
+    recent_filemoved(name, pathid_fromdiskpath(folder.path), target);
     if (item && item->folder && diskfolder(item->folder->path).path == folder.path) {
         item->path = 0;
         project_watch_dataspec_forfile(x, item, target);
@@ -254,7 +256,7 @@ long project_organize(_project* x, long force) {
                    leftfolders(x),
                    linkedfiles(top),
                    files_ineditors()};
-    if (!x->quiet)
+    if (!x->quiet && !rescue_opensfiles())
         project_do_organize(run, listedfolder(top), x->name->name);
     if (run.moved) {
         project_pathcache_rebuild(x);

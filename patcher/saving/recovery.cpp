@@ -17,6 +17,7 @@
 #include "kernel/upcalls.h"
 #include "patcher/boxes/patcherinbox.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/editing/editorlog_format.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/openeditors.h"
@@ -494,22 +495,32 @@ bool lacks_file(_dictionary* d) {
            (path_frompathname(pathname->name, &folder, name) || !path_exists(folder, name));
 }
 
-// Somebody has given it another name meanwhile, or its folder: it is still as old and as large.
-void find_renamed(_dictionary* d) {
-    std::string path;
-    const FileStamp stamp = editorlog_file(text_at(d, "logfilename"_sym)->name);
-    if (!stamp || !pathname_todisk(text_at(d, "filepath"_sym)->name, path))
+// Somebody has given it another name meanwhile, or a folder around it, or its project has sorted it
+// in: it is still as old and as large.
+void find_file(_dictionary* d) {
+    std::string path, project;
+    FileStamp stamp = editorlog_file(text_at(d, "logfilename"_sym)->name);
+    if (!stamp)
+        stamp = stamp_in(d, "of"_sym);
+    if (!lacks_file(d) || !stamp || !pathname_todisk(text_at(d, "filepath"_sym)->name, path))
         return;
-    const fs::path lost = path, folder = lost.parent_path();
-    std::error_code code;
-    const bool there = fs::is_directory(folder, code);
+    const fs::path lost = path;
     std::vector<std::string> found;
-    for (fs::directory_iterator each(there ? folder : folder.parent_path(), code), end;
-         !code && each != end; each.increment(code)) {
-        const fs::path file = there ? each->path() : each->path() / lost.filename();
+    const auto look_at = [&](const fs::path& file) {
         if (file.extension() == lost.extension() && filestamp(file) == stamp)
             found.push_back(file);
-    }
+    };
+    std::error_code code;
+    fs::path gone = lost; // the first part of its way that isn't there
+    while (!fs::is_directory(gone.parent_path(), code) && gone.has_relative_path())
+        gone = gone.parent_path();
+    for (fs::directory_iterator each(gone.parent_path(), code), end; !code && each != end;
+         each.increment(code))
+        look_at(gone == lost ? each->path() : each->path() / lost.lexically_relative(gone));
+    if (found.empty() && pathname_todisk(text_at(d, "projectfilepath"_sym)->name, project))
+        for (fs::recursive_directory_iterator each(fs::path(project).parent_path(), code), end;
+             !code && each != end; each.increment(code))
+            look_at(each->path());
     if (found.size() == 1)
         dictionary_appendsym(d, "filepath"_sym, gensym(absolute_name(found[0]).c_str()));
 }
@@ -532,8 +543,7 @@ void find_files(const Session& session) {
     if (session.list)
         dictionary_getatomarray(session.list, "patchers"_sym, &list);
     for (_dictionary* const each : patchers_of(session)) {
-        if (has_edits(each) && lacks_file(each))
-            find_renamed(each);
+        find_file(each);
         const bool gone = jpatcher_restorelacksfile(each);
         _dictionary* const inner = dictionary_in(each, "subpatchers"_sym);
         std::string taken = "/"; // what the paths of boxes in the last one begin with
@@ -544,8 +554,7 @@ void find_files(const Session& session) {
             if (!record)
                 continue;
             const bool lacks = lacks_file(record);
-            if (lacks)
-                find_renamed(record);
+            find_file(record);
             if (!within && (lacks ? lacks_file(record) : !gone)) {
                 object_free(record);
                 continue;
@@ -583,8 +592,18 @@ bool wait_for_files(Session& session) {
 }
 
 std::atomic<bool> s_bringsback;
+bool s_opens;
+
+// Files that were open are looked for where they lay.
+class Opening {
+public:
+    Opening() { s_opens = true; }
+    ~Opening() { s_opens = false; }
+    Opening(const Opening&) = delete;
+};
 
 void bring_back(std::vector<Session>& sessions) {
+    const Opening opening;
     for (const Session& session : sessions)
         find_files(session);
     const Answer answer = always(sessions) ? Answer::restore : ask(sessions);
@@ -625,6 +644,11 @@ bool rescue_bringsback() {
     return s_bringsback.load(std::memory_order_relaxed);
 }
 
+bool rescue_opensfiles() {
+    main_thread_only();
+    return s_opens;
+}
+
 void rescue_begin() {
     main_thread_only();
     char place[PATH_NAME_SIZE] = "";
@@ -659,6 +683,7 @@ void rescue_reopen() {
         return;
     dictionary_readunconverted(s_reopened, g_editorlogs_folder, &last.list);
     path_deletefile(s_reopened, g_editorlogs_folder); // what ends the program does so only once
+    const Opening opening;
     const bool wanted = preferences_getlong("restorewindows");
     long count = 0;
     atom* projects = nullptr;
@@ -672,9 +697,11 @@ void rescue_reopen() {
             g_upcalls.project_load(name, folder);
     }
     if (wanted)
-        for (_dictionary* const each : patchers_of(last))
+        for (_dictionary* const each : patchers_of(last)) {
+            find_file(each);
             if (!jpatcher_restorelacksfile(each))
                 jpatcher_restorefromzubworkspace(each, 1);
+        }
     if (last.list)
         object_free(last.list);
 }

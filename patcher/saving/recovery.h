@@ -11,6 +11,9 @@ void rescue_begin();
 // Whether that is under way: edits are done again, and with them all that was undone since. Any
 // thread.
 bool rescue_bringsback();
+// Whether files that were open come back, after a crash or after somebody has quit: they have to
+// lie where they were until then.
+bool rescue_opensfiles();
 // Opens the patchers and projects that were open when the user last quit, if the preference says so
 // and nothing had to be brought back.
 void rescue_reopen();

@@ -16,6 +16,7 @@
 #include "patcher/defaults/templates.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/editing/editorlog_format.h"
 #include "patcher/newpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
@@ -192,6 +193,10 @@ void jpatcher_getzubworkspacedata(_jpatcher* x, _dictionary* d) {
         return;
     if (given(filepath)) {
         dictionary_appendsym(d, "filepath"_sym, filepath);
+        if (_dictionary* const version = new_record()) {
+            append_stamp(version, peek_record<ReadFile>(x).stamp);
+            add_record(d, "of"_sym, version);
+        }
         if (x->path > 0 && jpatcher_filetype(x) != TYPE_DEVICE) // one of those in a collective
             append_text(d, "collectiveentry"_sym, x->filename);
         if (!quitting()) {
@@ -510,7 +515,7 @@ static _jpatcher* open_patcher(_dictionary* d, bool copies) {
         post("crash recovery: patcher no longer exists at path [%s]", filepath->name);
         return nullptr;
     }
-    if (project) // it may have been removed from there while it was open
+    if (given(projectpath)) // which may have another name, or no longer hold it
         if (void* const x = g_open_inproject(file.name, file.folder))
             return (_jpatcher*)x;
     if (dictionary_hasentry(d, "rondoowner"_sym)) {

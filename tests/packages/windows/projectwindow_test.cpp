@@ -1,11 +1,14 @@
 // What a user does in the window of a project: its rows, their menus, and what is said below them.
 #include "app/zubobject.h"
 #include "browser/search/filedatabase.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/projects/messages.h"
 #include "packages/windows/ProjectViewComponent.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/recovery.h"
+#include "patcher/views/openwindows.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/ui/support/display.h"
@@ -301,6 +304,43 @@ TEST_F(ProjectWindow, IsThereAgainAfterQuitting) {
     project_each_open([this](_project* each) { x = each; });
     ASSERT_TRUE(x);
     EXPECT_TRUE(x->projectwindow);
+    project_free_open();
+    rescue_end();
+}
+
+// One that is new gets a file while Zub asks about it, and the project sorts that in as it closes.
+TEST_F(ProjectWindow, OpensPatchersAgainThatItMovedWhileZubQuit) {
+    if (!runs_on_display())
+        return;
+    if (!"zub"_sym->thing)
+        m_obj_init();
+    preferences_setlong("restorewindows", 1);
+    open_project();
+    rescue_begin();
+    auto* const document = (_jpatcher*)project_open_patcher(x, "main.zubpat", 1);
+    ASSERT_TRUE(document);
+    ASSERT_EQ(jpatcher_saveto(document, nullptr, "new.zubpat", id("song"), 0), 0);
+    recent_add("new.zubpat", id("song"), filetype("JSON"), 0);
+    rescue_quitting(1);
+    object_free(document);
+    turn();
+    project_free_open();
+    turn();
+    rescue_end();
+    ASSERT_TRUE(std::filesystem::exists(folder / "song/patchers/new.zubpat"));
+    long count = 0;
+    atom* recent = nullptr;
+    recent_getlist(&count, &recent);
+    EXPECT_TRUE(count > 0 &&
+                std::string(atom_getsym(recent)->name).ends_with("/song/patchers/new.zubpat"));
+    sysmem_freeptr(recent);
+    rescue_begin();
+    rescue_reopen();
+    turn();
+    void* const again = jpatcher_windowalreadyopen("new.zubpat"_sym, 0);
+    EXPECT_TRUE(again);
+    if (again)
+        object_free(again);
     project_free_open();
     rescue_end();
 }

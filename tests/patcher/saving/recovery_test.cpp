@@ -825,6 +825,68 @@ TEST_F(PatcherWorkspace, LeavesFilesAloneThatChangedSince) {
     posted();
 }
 
+// Two windows have the file, and another one saves it: the edits build on what it held before. It
+// may be saved before the first of them, too.
+TEST_F(PatcherWorkspace, BringsEditsBackOfAFileThatWasReplaced) {
+    const auto make = [](_jpatcher* x) {
+        const Owned<_dictionary> record(parse(R"({"box": {"zubclass": "testbox"}})"));
+        atom box;
+        atom_setobj(&box, record.get());
+        jpatchercontroller_newobjects(x->controller, 0, 1, &box);
+        jpatchercontroller_connectobjects(x->controller, x->lastnewbox, 0,
+                                          jpatcher_getboxfromid(x, "c"_sym), 0, nullptr);
+        return std::string(x->lastnewbox->id->name);
+    };
+    const struct { bool inbox, before; } cases[] = {{true, false}, {false, false}, {false, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::to_string(c.inbox) + std::to_string(c.before));
+        _jpatcher* crashed = open_tune();
+        if (!c.inbox) {
+            object_free(crashed);
+            crashed = (_jpatcher*)fileload("verse.zubpat", id());
+            show(crashed);
+        }
+        _jpatcher* const part = c.inbox ? inside(crashed) : crashed;
+        if (c.inbox)
+            object_method(part, "allowmod"_sym);
+        const auto replace = [&](const std::string& made) {
+            write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+                {"box": {"zubclass": "testbox", "id": "theirs"}},
+                {"box": {"zubclass": "testbox", "id": ")" +
+                                      made + R"("}}]}})");
+            if (c.inbox || c.before)
+                jpatcher_filechanged(part); // as the watcher tells
+        };
+        if (c.before)
+            replace("obj-1");
+        const std::string made = make(part);
+        if (!c.before) {
+            editorlog_writeall();
+            replace(made);
+            editorlog_writeall();
+        } else {
+            editorlog_writewaiting();
+            writing_finish();
+        }
+        dictionary_clear(data);
+        jpatcher_getzubworkspacedata(crashed, data);
+
+        const auto before = documents();
+        jpatcher_restorefromzubworkspace(data, 1);
+        _jpatcher* const x = opened_beside(before, c.inbox); // the file's is as they have saved it
+        ASSERT_TRUE(x) << posted();
+        _jpatcher* const back = c.inbox ? inside(x) : x;
+        EXPECT_EQ(boxes_of(back), boxes_of(part));
+        EXPECT_EQ(cords_of(back), cords_of(part));
+        EXPECT_NE(cords_of(back), "");
+        EXPECT_EQ(jpatcher_filediffers(back), c.inbox); // saving asks
+        object_free(crashed);
+        while (_jpatcher* const each = opened_beside(others))
+            object_free(each);
+    }
+    posted();
+}
+
 // Deleted and brought back by undo, with edits before and after that.
 TEST_F(PatcherWorkspace, BringsBackEditsInsidePatchersWithFilesThatUndoMadeAnew) {
     write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
@@ -991,6 +1053,46 @@ TEST_F(PatcherRestart, FindsTheFileThatGotAnotherName) {
         EXPECT_EQ(left(x, "a"), 100);
         close_all();
     }
+}
+
+// Projects collect their files as they open, and somebody may have opened it since. Without edits,
+// too, it is what was open.
+TEST_F(PatcherRestart, FindsTheFileThatItsProjectMoves) {
+    project_init();
+    if (!path_getcache())
+        path_buildcache();
+    const struct {
+        const char *file, *from, *to, *project;
+    } cases[] = {
+        {"album/song.zubpat", "album/song.zubpat", "album/song.zubpat", "album"},
+        {"album/song.zubpat", "album/song.zubpat", "album/patchers/song.zubpat", "album"},
+        {"album/patchers/song.zubpat", "album", "album 2", "album 2"},
+    };
+    for (const auto& each : cases)
+        for (const bool edited : {true, false}) {
+            SCOPED_TRACE(each.to + std::string(edited ? ", edited" : ""));
+            std::filesystem::remove_all(folder / each.project);
+            write("album/album.zubproj", R"({"name": "album", "readonly": 0})");
+            write("album/patchers/other.zubpat", R"({"patcher": {"boxes": []}})");
+            write(each.file, read("song.zubpat"));
+            const std::filesystem::path file = each.file;
+            auto* const crashed = (_jpatcher*)fileload("song.zubpat", id(file.parent_path()));
+            show(crashed);
+            if (edited)
+                move(crashed, "a", 100);
+            dictionary_appendsym(data, "projectfilepath"_sym,
+                                 gensym((folder / "album/album.zubproj").c_str()));
+            EXPECT_EQ(restart(crashed, each.from, each.to),
+                      edited ? "There were unsaved edits in: song.zubpat"
+                             : "There were no unsaved edits in the open patchers.");
+            _jpatcher* const x = opened_beside(before);
+            ASSERT_TRUE(x) << posted();
+            EXPECT_EQ(x->filename, "song.zubpat"_sym);
+            EXPECT_EQ(left(x, "a"), edited ? 100 : 10);
+            EXPECT_TRUE(path_exists((t_pathid)x->path, "song.zubpat"));
+            close_all();
+            project_free_open();
+        }
 }
 
 // Its project may collect the files while it has unsaved edits: the list of what is open says where
@@ -1209,24 +1311,28 @@ TEST_F(PatcherWorkspace, KeepsWhatIsBeingTypedWhenTheFileChanges) {
 // The box that showed it can't, or is gone with the patcher around it.
 TEST_F(PatcherRestart, BringsBackWhatWasEditedInABoxThatDoesNotFindIt) {
     const struct {
-        const char *renamed, *asked, *opened;
-    } cases[] = {{"verse.zubpat", "There were unsaved edits in: other.zubpat", "other.zubpat"},
-                 {"tune.zubpat", "There were unsaved edits in: verse.zubpat", "verse.zubpat"}};
+        const char *renamed, *to, *opened;
+    } cases[] = {{"verse.zubpat", "other.zubpat", "other.zubpat"},
+                 {"tune.zubpat", "tune.old", "verse.zubpat"},
+                 {"tune.zubpat", "other.zubpat", "other.zubpat"}}; // where the box finds it again
     for (const auto& each : cases) {
-        SCOPED_TRACE(each.renamed);
+        SCOPED_TRACE(each.renamed + std::string(" ") + each.to);
         _jpatcher* const crashed = open_tune();
         object_method(inside(crashed), "allowmod"_sym);
         move(inside(crashed), "c", 90);
-        EXPECT_EQ(restart(crashed, each.renamed, "other.zubpat"), each.asked);
+        EXPECT_EQ(restart(crashed, each.renamed, each.to),
+                  std::string("There were unsaved edits in: ") + each.opened);
         _jpatcher* found = nullptr;
         for (_jpatcher* const x : documents())
             if (x->filename == gensym(each.opened))
                 found = x;
         ASSERT_TRUE(found);
+        if (jpatcher_getboxfromid(found, "p"_sym))
+            found = inside(found);
         EXPECT_EQ(left(found, "c"), 90);
         EXPECT_TRUE(jpatcher_getdirty(found));
         close_all();
-        std::filesystem::remove(folder / "other.zubpat");
+        std::filesystem::remove(folder / each.to);
     }
 }
 
