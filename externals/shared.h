@@ -50,7 +50,7 @@ static inline void shared_leave(void* x, void* data) {
 // For "holdshared", beside shared_isheld. Data that nobody has changed since the patcher
 // around was opened follow what its file says now. `joined`: others had the data already.
 static inline bool shared_holds(long held, bool joined, bool changed) {
-    return held == 2 || (held == 1 && joined && changed);
+    return held == 2 || ((held == 1 || held == 4) && joined && changed);
 }
 
 // For the free function of the data.

@@ -41,14 +41,15 @@ static void dictobj_bang(dictobj* x) {
 // that came back with the box. One that ends leaves those that stay with others.
 static void dictobj_holdshared(dictobj* x, long held) {
     const bool told = __atomic_load_n(&x->told, __ATOMIC_RELAXED);
+    const bool opens = held == 1 || held == 4;
     if (held)
-        x->opens = held == 1;
+        x->opens = opens;
     x->awaits = held == 2 && x->first && !x->embed;
     x->leaves = held == 3;
     if (held == 2 && x->first && x->embed && !told)
         dictobj_settold(x, TOLD_BYHAND);
     const std::vector<dictobj*> all = instances_of(x->name);
-    x->held = held == 1   ? !x->first && told
+    x->held = opens       ? !x->first && told
               : held == 2 ? std::ranges::none_of(all, &dictobj::awaits)
                           : held && !std::ranges::all_of(all, &dictobj::leaves);
 }

@@ -14,7 +14,7 @@ struct value {
     object ob;
     through* bus;
     std::vector<atom>* typed; // the message in its text, or null
-    bool held;                // an edit makes it anew: its patcher, which begins, sets nothing
+    bool held;                // an edit makes it: its patcher, which begins, sets nothing
 };
 
 static zubclass* s_value_class;
@@ -168,8 +168,14 @@ static void value_anything(value* x, symbol* selector, long argc, atom* argv) {
     store(x, selector, argc, argv);
 }
 
+static bool had_message(const value* x) { // before boxes came that store one of their own
+    std::lock_guard hold(s_messages);
+    const auto before = s_before.find(through_getname(x->bus));
+    return !(before == s_before.end() ? stored_in(x->bus) : before->second).empty();
+}
+
 static void value_holdshared(value* x, long held) {
-    x->held = held != 0;
+    x->held = held == 4 ? had_message(x) : held != 0;
 }
 
 static void value_dblclick(value* x) {

@@ -578,7 +578,7 @@ static void coll_takeprogress(coll* x, _dictionary* d) {
 
 static void coll_holdshared(coll* x, long held) {
     if (held)
-        x->opens = held == 1;
+        x->opens = held == 1 || held == 4;
     x->rows->typed |= held == 2 && x->first && x->embed; // else coll_takeprogress knows
     x->held = held == 3 ? contents_arekept(&x->contents)
                         : shared_holds(held, !x->first, x->rows->told || x->rows->typed);

@@ -14,7 +14,7 @@ typedef struct transport {
     outlet* outlets[OUTLETS];
     itm* time;
     qelem* changed;
-    bool held; // an edit makes it anew: its patcher, which begins, sets nothing
+    bool held; // an edit makes it: its patcher, which begins, sets nothing
 } transport;
 
 static zubclass* transport_class;
@@ -131,7 +131,7 @@ static void transport_takeprogress(transport* x, _dictionary* d) {
 }
 
 static void transport_holdshared(transport* x, long held) {
-    x->held = held != 0;
+    x->held = held == 4 ? !object_attr_getchar(x->time, gensym("untouched")) : held != 0;
 }
 
 static void transport_assist(transport* x, void* box, long kind, long index, char* text) {

@@ -214,8 +214,11 @@ private:
         Arguments record;
     };
     static bool chooses_patcher(const invocation* x) {
-        return x->message == "setattr"_sym && x->count > 0 &&
-               (atom_getsym(x->atoms) == "name"_sym || atom_getsym(x->atoms) == "embed"_sym);
+        if (x->message != "setattr"_sym || x->count < 1)
+            return false;
+        const symbol* const name = atom_getsym(x->atoms);
+        return name == "name"_sym || name == "embed"_sym || name == "args"_sym ||
+               name == "patcheredits"_sym;
     }
     bool is_there(const cord& each) const {
         _jpatcher* const p = controller->patcher;
@@ -891,6 +894,16 @@ long jbpatcher_attrsetembed(_jbpatcher* x, void*, long count, atom* atoms) {
     return KERR_NONE;
 }
 
+// Objects named after an argument have others by another name, and leave their contents.
+void take_args(_jbpatcher* x) {
+    if (x->patcher)
+        save_for(x, 0, "patcheredits"_sym, "args"_sym);
+    if (x->before) // undo has brought what was there
+        jbpatcher_doreplace(x, x->name, false);
+    else
+        remake(x, false);
+}
+
 // Returns whether the box's own handling follows.
 bool hear_attribute(_jbpatcher* x, symbol* name) {
     if (name == "name"_sym) {
@@ -899,7 +912,7 @@ bool hear_attribute(_jbpatcher* x, symbol* name) {
             jbpatcher_doreplace(x, x->name, x->embed || x->fromfile);
     } else if (name == "args"_sym) {
         if (!x->embed && !is_edited_in_place(x))
-            remake(x, false);
+            take_args(x);
         else if (has_args(x)) // again, after an undo
             jpatcher_withdraw(x->box.patcher, args_notice());
         else

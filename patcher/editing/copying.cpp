@@ -13,6 +13,7 @@
 #include "patcher/editing/movedboxes.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/editing/waitingcords.h"
+#include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/foreignboxes.h"
 #include "patcher/saving/openeditors.h"
@@ -30,6 +31,7 @@
 #include "zub/fileformat.h"
 #include "zub/keys.h"
 #include "zub/legacy.h"
+#include "zub/linklist.h"
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/path.h"
@@ -171,9 +173,50 @@ void jpatchercontroller_processnewgroups(void* controller) {
     record_new_groups(self(controller));
 }
 
+namespace {
+// Copies leave what others have set and follow, as a tempo, while they begin.
+class HeldCopies {
+public:
+    HeldCopies(_jpatcher* patcher, const std::vector<atom>& boxes) {
+        const auto hold_inside = +[](_jpatcher* x, HeldCopies* all) -> long {
+            for (const linklistelem* e = x->boxes->head; e; e = e->next)
+                if (e->thing)
+                    all->hold((_jbox*)e->thing);
+            return 0;
+        };
+        for (const atom& each : boxes) {
+            auto* const box = (_jbox*)atom_getobj(&each);
+            hold(box);
+            if (void* const inner = jpatcher_subpatcherfrombox_withindex(box, 0))
+                jpatcher_traverse(inner, (method)hold_inside, this, nullptr);
+        }
+    }
+    ~HeldCopies() {
+        for (const auto& [patcher, id] : held)
+            if (_jpatcher* const x = jpatcher_frompatcherid(patcher))
+                tell(jpatcher_getboxfromid(x, id), 0);
+    }
+    HeldCopies(const HeldCopies&) = delete;
+
+private:
+    static bool tell(_jbox* box, long how) {
+        void* const object = box ? jbox_get_object(box) : nullptr;
+        const method hold = object ? zgetfn(object, "holdshared"_sym) : nullptr;
+        if (hold)
+            hold(object, how);
+        return hold;
+    }
+    void hold(_jbox* box) {
+        if (tell(box, 4))
+            held.emplace_back(jpatcher_patcherid((_jpatcher*)box->patcher), box->id);
+    }
+
+    std::vector<std::pair<symbol*, symbol*>> held; // patchers and boxes, which may go
+};
+} // namespace
+
 // Copied controls play what they show, as when their patcher is opened: else a switch would be on
-// while its clock stands still. Nor does it switch off what is everybody's, as the sound. By their
-// names, as that may free any of them.
+// while its clock stands still. By their names, as that may free any of them.
 static void play_controls(_jpatcher* patcher, const std::vector<atom>& boxes) {
     std::vector<symbol*> ids;
     for (const atom& each : boxes)
@@ -236,7 +279,13 @@ long jpatchercontroller_pastefromdictionary(void* controller, _dictionary* d, lo
     const NewBoxes made(x);
     const InFront infront(x->patcher, bits & NEWOBJECTS_TOFRONT && !is_replaying(x));
     jboxgroup_beginlognewgroups();
+    const bool goeson = Passage::road() == Road::moved;
+    std::optional<SuspendedLoadbang> waits; // until all copies are held
+    if (!goeson)
+        waits.emplace();
     const long result = paste_boxes(x, outer);
+    const HeldCopies held(x->patcher, goeson ? std::vector<atom>() : made.get());
+    waits.reset();
     made.process(bits);
     if (!is_replaying(x))
         play_controls(x->patcher, made.get());

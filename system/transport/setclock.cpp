@@ -222,7 +222,9 @@ static void setclock_tick(setclock* x) {
 }
 
 static void setclock_holdshared(setclock* x, long held) {
-    x->held = held != 0;
+    const setclock* const master = master_of(x);
+    const bool fresh = master == x || (master->mode == MUL && master->multiplier == 1);
+    x->held = held == 4 ? !fresh : held != 0;
 }
 
 // Once its time is no number, nothing makes it one again.

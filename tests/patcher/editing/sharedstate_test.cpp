@@ -8,6 +8,7 @@
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/folder.h"
+#include "tests/support/fromjson.h"
 #include "tests/support/objects.h"
 #include "tests/support/searched.h"
 #include "zub/attr.h"
@@ -237,6 +238,121 @@ TEST_F(SharedState, StaysForABoxThatCameLater) {
         EXPECT_EQ(shared("other"), now);
         clean();
     }
+}
+
+TEST_F(SharedState, BelongsToAPartHoweverOftenItsFileChanges) {
+    write("part.zubpat", "{\"patcher\": " + patcher_with("t b", typed("table song")) + "}");
+    const Searched searched(id());
+    new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+    ASSERT_TRUE(inside("part"));
+    tell_all(inside("part"), "fill 2");
+    const std::string now = shared_by(inside("part"));
+    for (int i = 0; i < 3; ++i) {
+        part_changes();
+        ASSERT_TRUE(inside("part"));
+        EXPECT_EQ(shared_by(inside("part")), now) << i;
+    }
+}
+
+// Another argument names others. What had the old name has no other place than this box.
+TEST_F(SharedState, ComesBackWithTheArgumentThatNamedIt) {
+    const struct {
+        const char *text, *now;
+    } cases[] = {{"value #1-level", "7"},
+                 {"dict #1-takes", "set a 1"},
+                 {"coll #1 @embed 0", "store 1 a"},
+                 {"table #1", "fill 2"}};
+    std::vector<std::string> files; // each is written once: nobody reads it anew
+    for (const auto& each : cases)
+        write(files.emplace_back("part" + std::to_string(files.size()) + ".zubpat"),
+              "{\"patcher\": " + patcher_with("t b", typed(each.text)) + "}");
+    const Searched searched(id());
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.text);
+        new_box(p,
+                (R"({"id": "part", "args": ["left"], "name": ")" + files[&each - cases] + "\"}")
+                    .c_str(),
+                "bpatcher");
+        ASSERT_TRUE(inside("part"));
+        const std::string first = shared_by(inside("part"));
+        tell_all(inside("part"), each.now);
+        const std::string now = shared_by(inside("part"));
+        EXPECT_NE(now, first);
+        atom holder = object_atom(box("part")), right;
+        atom_setsym(&right, "right"_sym);
+        x->endtime = -1000; // a step of its own
+        jpatchercontroller_setattr(x, 1, &holder, "args"_sym, 0, 1, &right);
+        sched_dequeue();
+        ASSERT_TRUE(inside("part"));
+        const std::string other = shared_by(inside("part"));
+        EXPECT_NE(other, now);
+        for (int i = 0; i < 2; ++i) {
+            jpatchercontroller_undo(x);
+            sched_dequeue();
+            ASSERT_TRUE(inside("part"));
+            EXPECT_EQ(shared_by(inside("part")), now);
+            jpatchercontroller_redo(x);
+            sched_dequeue();
+            ASSERT_TRUE(inside("part"));
+            EXPECT_EQ(shared_by(inside("part")), other);
+        }
+        clean();
+    }
+}
+
+// Nobody who copies boxes means to change what all others hear.
+TEST_F(SharedState, StaysWhenBoxesThatSetItAreCopied) {
+    const struct {
+        const char *sends, *shared, *now, *alone;
+    } cases[] = {
+        {R"("zubclass": "number", "value": 90)", "transport song", "tempo 133.", "tempo 90."},
+        {R"("zubclass": "toggle", "value": 1)", "transport song", "1; 0", "1"},
+        {R"("zubclass": "number", "value": 120)", "value song", "133", "120"},
+        {R"("zubclass": "number", "value": 2)", "setclock song mul", "3.", "2"},
+        {R"("zubclass": "newobj", "text": "loadmess tempo 90.")", "transport song", "tempo 133.",
+         "tempo 90."},
+        {R"("zubclass": "newobj", "text": "loadmess clear")", "coll song", "store 1 a", ""},
+    };
+    for (const auto& each : cases)
+        for (const bool set : {true, false}) {
+            SCOPED_TRACE(std::string(each.sends) + ", " + each.shared + (set ? ", set" : ""));
+            const bool loads = strstr(each.sends, "loadmess");
+            std::string shared_name = each.shared;
+            if (!set) // another one, as the first may still be there
+                shared_name.replace(shared_name.find("song"), 4, "verse");
+            std::string copies =
+                R"({"fileversion": 1, "boxes": [{"box": {"id": "sends", )" +
+                std::string(each.sends) +
+                R"(}}, {"box": {"zubclass": "message", "id": "between", "text": ")" +
+                (strstr(each.now, "tempo") ? "tempo $1" : "$1") +
+                R"("}}, {"box": {"zubclass": "newobj", "id": "shared", "text": ")" + shared_name +
+                R"("}}], "lines": [
+                {"patchline": {"source": ["sends", 0], "destination": ["between", 0]}},
+                {"patchline": {"source": [")" +
+                (loads ? "sends" : "between") + R"(", 0], "destination": ["shared", 0]}}]})";
+            if (loads)
+                copies = R"({"boxes": [{"box": {"zubclass": "newobj", "text": "p inside",
+                    "patcher": )" +
+                         copies + "}}]}";
+            const Owned<_dictionary> copied(parse_record(copies.c_str()));
+            make("other", shared_name);
+            const std::string fresh = shared("other");
+            if (set)
+                tell_all(box("other"), each.now);
+            const std::string now = shared("other");
+            jpatchercontroller_pastefromdictionary(x, copied.get(), 0);
+            if (set || !*each.alone) {
+                EXPECT_EQ(shared("other"), now);
+            } else { // as when the patcher is opened
+                const std::string then = shared("other");
+                EXPECT_NE(then, fresh);
+                tell_all(box("other"), each.alone);
+                EXPECT_EQ(shared("other"), then);
+            }
+            while (p->boxes->head)
+                object_free(p->boxes->head->thing);
+            clean();
+        }
 }
 
 // What a part does at its end is for those that are deleted.
