@@ -303,8 +303,6 @@ void jbox_updatefont(_jbox* x, symbol* attr, symbol* fontname, long fontface,
     x->fontface = (int8_t)fontface;
     x->textjustification = (int8_t)textjustification;
     x->fontsize = fontsize;
-    if (object_attr_isstyleattr(x, attr))
-        object_attr_setinherited(x, attr, 0, 0);
     jbox_updatesizeafterfontchanges(x);
     jbox_fontchanged(x, attr);
 }

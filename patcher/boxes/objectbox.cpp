@@ -644,9 +644,10 @@ long jnewobj_stdargs(_dictionary* d, symbol* selector, long argc, atom* argv) {
         double size = fontinfo_getsize(number(3) & 0xffff);
         symbol* name = nullptr;
         jpatcher_getboxfont(patcher, number(3) >> 16, &size, &name);
-        if (name && name != ps_)
+        // Each line has one, also where it is the patcher's.
+        if (name && name != ps_ && name != patcher->fontname)
             dictionary_appendsym(d, "fontname"_sym, name);
-        if (size > 0)
+        if (size > 0 && (size != patcher->fontsize || !patcher->fileversion))
             dictionary_appendfloat(d, "fontsize"_sym, size);
         if (patcher->legacycount)
             dictionary_appendlong(d, "linecount"_sym, patcher->legacycount);

@@ -397,30 +397,6 @@ long jpatchercontroller_savepatcherattr(void* controller, long which, symbol* na
     return KERR_NONE;
 }
 
-// Boxes follow the patcher's colour as long as theirs is the same. One that happens to have the new
-// colour already would follow the patcher back on undo.
-namespace {
-struct OwnValue {
-    atom box;
-    symbol* name;
-    Arguments value;
-};
-} // namespace
-
-static std::vector<OwnValue> own_values(const jpatchercontroller* x, symbol* name) {
-    std::vector<OwnValue> all;
-    for (const linklistelem* e = x->patcher->boxes->head; e; e = e->next) {
-        symbol* const own = object_attr_attrname_forstylemap(e->thing, name);
-        if (!own || object_attr_getinherited(e->thing, own))
-            continue;
-        OwnValue value{{}, own, {}};
-        atom_setobj(&value.box, e->thing);
-        if (describe_attr(x, e->thing, own, value.value))
-            all.push_back(std::move(value));
-    }
-    return all;
-}
-
 static std::vector<atom> all_boxes(const _jpatcher* patcher) {
     std::vector<atom> all;
     for (const linklistelem* e = patcher->boxes->head; e; e = e->next)
@@ -450,15 +426,11 @@ static long setpatcherattr(jpatchercontroller* x, symbol* message, long count, a
         change_patcherattr(x, name, valuecount, atoms + 2, inherited);
         return KERR_NONE;
     }
-    std::vector<OwnValue> own = own_values(x, name);
     Arguments before = describe_patcherattr(x, name);
     if (name == "openrect"_sym) // the first one gives its size to the device
         for (symbol* const size : {"devicewidth"_sym, "deviceheight"_sym})
             record_undo(x, message, describe_patcherattr(x, size));
     change_patcherattr(x, name, valuecount, atoms + 2, inherited);
-    for (OwnValue& each : own)
-        if (object_attr_getinherited(atom_getobj(&each.box), each.name))
-            record_undo(x, "setattr"_sym, std::move(each.value));
     record_undo(x, message, std::move(before));
     jpatchercontroller_savepatcherattr(x, 1, name);
     return KERR_NONE;

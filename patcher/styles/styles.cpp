@@ -1,5 +1,5 @@
 // The colours and fonts that boxes take from their style or their patcher. A box follows as long as
-// it has the same value.
+// it has the same value, unless it was given that by hand.
 #include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/attributes/values.h"
@@ -261,7 +261,49 @@ private:
 };
 } // namespace
 
+// --- What was set by hand. As long as it differs from what the box would have anyway, that tells
+// it. Else the box has a mark: few need one.
+
+static bool s_anymarked; // some box is
+
+static long mark_of(void* box, const follower& f) {
+    const ptrdiff_t place = &f - followers_of(box).data();
+    return place < 63 ? 1L << place : 0;
+}
+
+static long marks_on(void* box) {
+    long marks = 0;
+    if (s_anymarked)
+        object_obex_lookuplong(box, "ownlook"_sym, &marks);
+    return marks;
+}
+
+static void set_marks(void* box, long marks) {
+    if (marks == marks_on(box))
+        return;
+    s_anymarked = true;
+    object_obex_storelong(box, "ownlook"_sym, marks);
+}
+
+static bool has_followed(void* box, void* patcher, const follower& f) {
+    const AttributeValue own(box, f.name);
+    const Followed theirs(box, (_jpatcher*)patcher, f);
+    return own.count > 0 && style_samevalue(own.count, own.atoms, theirs.count, theirs.atoms);
+}
+
+static bool follows(void* box, void* patcher, const follower& f) {
+    return has_followed(box, patcher, f) && !(marks_on(box) & mark_of(box, f));
+}
+
+// Its value is its own, also when it is the same.
+static void keep_own(void* box, void* patcher, const follower& f) {
+    if (has_followed(box, patcher, f))
+        set_marks(box, marks_on(box) | mark_of(box, f));
+}
+
 static void follow(_jbox* box, _jpatcher* x, const follower& f) {
+    if (s_anymarked)
+        set_marks(box, marks_on(box) & ~mark_of(box, f));
     const Followed value(box, x, f);
     if (value.count < 1)
         return;
@@ -270,6 +312,31 @@ static void follow(_jbox* box, _jpatcher* x, const follower& f) {
     object_attr_setvalueof(box, f.name, value.count, value.atoms);
     x->fileversion = version;
 }
+
+namespace {
+// Boxes around a change of what they follow: those that did so go on, and the others keep what they
+// have.
+class Followers {
+public:
+    void add(_jbox* box, void* patcher, const follower& f) {
+        (follows(box, patcher, f) ? following : others).emplace_back(box, &f);
+    }
+    void change() const {
+        for (const auto& [box, f] : others)
+            keep_own(box, box->patcher, *f);
+        for (const auto& [box, f] : following)
+            follow(box, (_jpatcher*)box->patcher, *f);
+    }
+    void forget_unchanged() { // they would only be measured anew
+        std::erase_if(following, [](const auto& each) {
+            return follows(each.first, each.first->patcher, *each.second);
+        });
+    }
+
+private:
+    std::vector<std::pair<_jbox*, const follower*>> following, others;
+};
+} // namespace
 
 void style_keeplook(_jbox* box, _jpatcher* there, _dictionary* record) {
     symbol* const style = stylename_of(box); // which comes along
@@ -289,15 +356,14 @@ void style_keeplook(_jbox* box, _jpatcher* there, _dictionary* record) {
 // Boxes that follow the patcher change with it.
 template <class Change>
 static void change_followed(_jpatcher* x, const symbol* entry, const Change& change) {
-    std::vector<std::pair<_jbox*, const follower*>> following;
+    Followers all;
     for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next)
         if (e->thing)
             for (const follower& f : followers_of(e->thing))
-                if (f.entry == entry && object_attr_getinherited(e->thing, f.name))
-                    following.emplace_back((_jbox*)e->thing, &f);
+                if (f.entry == entry)
+                    all.add((_jbox*)e->thing, x, f);
     change();
-    for (const auto& [box, f] : following)
-        follow(box, x, *f);
+    all.change();
 }
 
 static void change_color(_jpatcher* x, long entry, std::vector<atom> value) {
@@ -680,27 +746,21 @@ void style_addentries(zubclass* c, attributemethod get, attributemethod set) {
 }
 
 void style_change(const std::function<void()>& change) {
-    struct following {
-        _jbox* box;
-        const follower* f;
-    };
-    std::vector<following> all;
+    Followers all;
     if (s_anystyled)
         jpatcher_each([&](_jpatcher* x) {
             for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next)
                 if (e->thing && stylename_of(e->thing) != ps_)
                     for (const follower& f : followers_of(e->thing))
-                        if (object_attr_getinherited(e->thing, f.name))
-                            all.push_back({(_jbox*)e->thing, &f});
+                        all.add((_jbox*)e->thing, x, f);
         });
     change();
     jpatcher_each([](_jpatcher* x) {
         if (x->stylename != ps_ || x->styleoverride)
             jpatcher_followstyle(x);
     });
-    for (const auto& [box, f] : all)
-        if (!object_attr_getinherited(box, f->name)) // else it would only be measured anew
-            follow(box, (_jpatcher*)box->patcher, *f);
+    all.forget_unchanged();
+    all.change();
 }
 
 // The box keeps the look that it had where it comes from, although its style means something else
@@ -731,13 +791,12 @@ static long get_boxstyle(void* x, void*, long* count, atom** atoms) {
 static long set_boxstyle(void* x, void*, long count, atom* atoms) {
     symbol* const name = count > 0 ? atom_getsym(atoms) : ps_;
     void* const patcher = patcher_around(x);
-    std::vector<const follower*> following;
-    for (const follower& f : followers_of(x))
-        if (patcher && object_attr_getinherited(x, f.name))
-            following.push_back(&f);
+    Followers all;
+    if (patcher)
+        for (const follower& f : followers_of(x))
+            all.add((_jbox*)x, patcher, f);
     store_stylename(x, name ? name : ps_);
-    for (const follower* const f : following)
-        follow((_jbox*)x, (_jpatcher*)patcher, *f);
+    all.change();
     return KERR_NONE;
 }
 
@@ -819,11 +878,7 @@ long object_attr_getinherited(void* x, symbol* name) {
         return style_entryisinherited(x, name);
     const follower* const f = follower_of(object_class(x), name);
     void* const patcher = patcher_around(x);
-    if (!f || !patcher)
-        return 0;
-    const AttributeValue own(x, name);
-    const Followed theirs(x, (_jpatcher*)patcher, *f);
-    return own.count > 0 && style_samevalue(own.count, own.atoms, theirs.count, theirs.atoms);
+    return f && patcher && follows(x, patcher, *f);
 }
 
 long object_attr_setinherited(void* x, symbol* name, long inherited, long) {
@@ -849,6 +904,8 @@ long object_attr_setinherited(void* x, symbol* name, long inherited, long) {
         return KERR_GENERIC;
     if (inherited)
         follow((_jbox*)x, (_jpatcher*)patcher, *f);
+    else
+        keep_own(x, patcher, *f);
     return KERR_NONE;
 }
 
@@ -885,6 +942,22 @@ static bool put_patcherscolor(_jbox* box, _jpatcher* x, const follower& f) {
     return true;
 }
 
+// Files say only what was set by hand, but for old ones. The class has yet to read the colours.
+static void keep_given(_jbox* box, _jpatcher* x, const follower& f, _dictionary* d) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (!x->fileversion)
+        return;
+    if (entry_of(f.entry) < 0) {
+        if (has_patchersfont(box, x, f))
+            set_marks(box, marks_on(box) | mark_of(box, f));
+    } else if (!dictionary_getatoms(d, f.name, &count, &atoms)) {
+        const Followed theirs(box, x, f);
+        if (style_samevalue(count, atoms, theirs.count, theirs.atoms))
+            set_marks(box, marks_on(box) | mark_of(box, f));
+    }
+}
+
 // What the dictionary doesn't say comes from the style, or from the patcher.
 void object_attr_style_process(void* x, _dictionary* d) {
     symbol* style = ps_;
@@ -892,11 +965,12 @@ void object_attr_style_process(void* x, _dictionary* d) {
         store_stylename(x, style);
     auto* const box = (_jbox*)x;
     const _rect patching = box->patching_rect, presentation = box->presentation_rect;
+    auto* const patcher = (_jpatcher*)box->patcher;
     for (const follower& f : followers_of(x))
-        if ((!d || !dictionary_hasentry(d, f.name)) &&
-            !has_patchersfont(box, (_jpatcher*)box->patcher, f) &&
-            !put_patcherscolor(box, (_jpatcher*)box->patcher, f))
-            follow(box, (_jpatcher*)box->patcher, f);
+        if (d && dictionary_hasentry(d, f.name))
+            keep_given(box, patcher, f, d);
+        else if (!has_patchersfont(box, patcher, f) && !put_patcherscolor(box, patcher, f))
+            follow(box, patcher, f);
     // A font of the style is no change: the box has its size for it already.
     box->patching_rect = patching;
     box->presentation_rect = presentation;

@@ -263,7 +263,7 @@ static bool set_targets(fontpanel* x, symbol* name, long count, const atom* valu
     if (changed.empty())
         return false;
     jpatchercontroller_begintransaction_localized(controller, "changefont"_sym);
-    jpatchercontroller_setattr(controller, (long)changed.size(), changed.data(), name, -1, count,
+    jpatchercontroller_setattr(controller, (long)changed.size(), changed.data(), name, 0, count,
                                values);
     jpatchercontroller_endtransaction(controller);
     return true;

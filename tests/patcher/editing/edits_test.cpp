@@ -790,7 +790,7 @@ TEST_F(Edits, SetTheFontOfBoxesThatFollowThePatcher) {
         EXPECT_EQ(box("a")->fontsize, 12);
         EXPECT_EQ(box("b")->fontsize, 18);
     }
-    const auto set_twice = [&] { // the other box follows from the first one on
+    const auto set_twice = [&] { // on the way it is that of the other box
         jpatchercontroller_begintransaction(x, "several");
         for (const atom& value : {float_atom(18), float_atom(30)})
             jpatchercontroller_setpatcherattr(x, "fontsize"_sym, 1, &value);
@@ -800,7 +800,15 @@ TEST_F(Edits, SetTheFontOfBoxesThatFollowThePatcher) {
     jpatchercontroller_undo(x);
     EXPECT_EQ(box("b")->fontsize, 18);
     jpatchercontroller_redo(x);
-    EXPECT_EQ(box("b")->fontsize, 30);
+    EXPECT_EQ(box("b")->fontsize, 18);
+    EXPECT_EQ(box("a")->fontsize, 30);
+    for (const double size : {18., 14.}) {
+        atom value = float_atom(size);
+        jpatchercontroller_setpatcherattr(x, "fontsize"_sym, 1, &value);
+        EXPECT_EQ(box("a")->fontsize, size);
+        EXPECT_EQ(box("b")->fontsize, 18);
+        EXPECT_EQ(saved_box(box("b"), "fontsize"), "18.0");
+    }
 }
 
 TEST_F(Edits, SwitchBoxes) {

@@ -19,9 +19,12 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/style.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <functional>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -322,6 +325,62 @@ TEST_F(Styles, HaveAGlobalOneWithTheValuesOfTheTheme) {
     EXPECT_EQ(style_lookup(nullptr, "global"_sym), global);
     EXPECT_EQ(get(global, "color"), get(new_patcher(), "color"));
     EXPECT_EQ(object_attr_getinherited(global, "color"_sym), 0);
+}
+
+// What the patcher or the theme have meanwhile happens to be the same.
+TEST_F(Styles, LeaveWhatWasSetByHand) {
+    _jpatcher* const p = new_patcher(s_warm);
+    _jbox* const x = new_lamp(p);
+    void* const controller = p->controller;
+    const auto by_hand = [=](symbol* name, const char* text, long inherited = 0) {
+        atom box = object_atom(x);
+        long count = 0;
+        atom* atoms = nullptr;
+        atom_setparse(&count, &atoms, text);
+        jpatchercontroller_setattr(controller, 1, &box, name, inherited, count, atoms);
+        sysmem_freeptr(atoms);
+    };
+    const auto theme = [](std::vector<double> color) {
+        atom atoms[4];
+        for (int i = 0; i < 4; ++i)
+            atom_setfloat(atoms + i, color[(size_t)i]);
+        style_setdefaultvalue("color"_sym, 4, atoms);
+    };
+    const std::pair<const char*, std::function<void()>> meets[] = {
+        {"a theme",
+         [&] {
+             theme({1, 0, 0, 1});
+         }},
+        {"the patcher", [&] { set(p, "color", "1 0 0 1"); }},
+        {"a style", [&] { set(x, "style", "warm"); }},
+        {"the patcher's style", [&] { set(p, "style", "warm"); }},
+        {"itself", [&] { by_hand("light"_sym, "1 0 0 1"); }},
+    };
+    const AttributeValue first(p, "color"_sym);
+    for (const auto& [what, meet] : meets) {
+        SCOPED_TRACE(what);
+        by_hand("light"_sym, "1 0 0 1");
+        meet();
+        EXPECT_EQ(get(x, "light"), red);
+        EXPECT_EQ(object_attr_getinherited(x, "light"_sym), 0);
+        const std::string record = saved_box(x, "light");
+        EXPECT_NE(record, "");
+        _jbox* const again = new_lamp(p, ("{\"light\": " + record + "}").c_str());
+        theme({0, 0, 1, 1});
+        set(x, "style", "");
+        set(p, "style", "");
+        set(p, "color", "0 1 0 1");
+        EXPECT_EQ(get(x, "light"), red);
+        EXPECT_EQ(get(again, "light"), red) << "from a file";
+        object_free(again);
+
+        by_hand("light"_sym, "1 0 0 1", 1); // as the others again
+        EXPECT_EQ(get(x, "light"), green);
+        EXPECT_EQ(saved_box(x, "light"), "");
+        object_attr_setinherited(p, "color"_sym, 1, 0);
+        EXPECT_EQ(get(x, "light"), blue);
+    }
+    style_setdefaultvalue("color"_sym, first.count, first.atoms);
 }
 
 // Old messages hold three numbers up to 255.
