@@ -3,8 +3,10 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/containers/dictionaryparts.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/stateedits.h"
+#include "patcher/functions.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "system/diskfile.h"
 #include "zub/atom.h"
@@ -231,11 +233,30 @@ const eventcontext* snapshotlist_saving() {
     return c;
 }
 
+// Documents in which a snapshot is just coming back, which a watchpoint may stop halfway. Main
+// thread.
+static auto& s_restored = *new std::vector<symbol*>;
+
+static symbol* document_of(const _snapshotlist* x) {
+    void* const patcher = jpatcher_is_patcher(x->client) ? x->client : patcher_around(x->client);
+    return patcher ? jpatcher_patcherid((_jpatcher*)jpatcher_get_toppatcher(patcher)) : ps_;
+}
+
+namespace {
+class ComingBack {
+public:
+    explicit ComingBack(const _snapshotlist* x) { s_restored.push_back(document_of(x)); }
+    ~ComingBack() { s_restored.pop_back(); }
+    ComingBack(const ComingBack&) = delete;
+};
+} // namespace
+
 // Before the client is written to a file.
 void snapshotlist_autosave(_snapshotlist* x) {
     main_thread_only();
     const eventcontext* const file = x->autosave ? snapshotlist_saving() : nullptr;
-    if (!file || file->variant == EVENTVARIANT_LOG)
+    if (!file || file->variant == EVENTVARIANT_LOG ||
+        std::ranges::find(s_restored, document_of(x)) != s_restored.end()) // half of two states
         return;
     long index = x->current;
     const bool own = index >= 0 && !x->data->lost; // taken or restored by the client
@@ -280,6 +301,7 @@ _dictionary* snapshotlist_changedstate(_snapshotlist* x) {
 // False when the client is gone afterwards.
 static bool apply(_snapshotlist* x, _dictionary* payload) {
     const ObjectWatch lives(x);
+    const ComingBack comes(x);
     object_method(x->client, "applysnapshotpayload"_sym, payload);
     object_free(payload);
     return (bool)lives;
@@ -304,8 +326,12 @@ static void restore(_snapshotlist* x, long argc, const atom* argv) {
     if (!payload)
         return;
     const ObjectWatch lives(x);
+    symbol* const id = container_id(snapshotlist_container(x, index));
     if (!apply(x, payload))
         return;
+    index = snapshotlist_position(x, id); // others may have come or gone meanwhile
+    if (index < 0)
+        return snapshotlist_changed(x);
     // The patcher is just being opened: what this one doesn't know is to be as it was saved.
     if (_dictionary* const before = snapshotlist_at(x, x->current);
         before && index != x->current && x->data->unopened && !x->nested && !x->data->lastsaved)

@@ -1172,6 +1172,29 @@ TEST_F(Snapshots, AreTakenWhenThePatcherIsSaved) {
     EXPECT_EQ(listed(), "song:2*");
 }
 
+// A watchpoint stops it, and whoever looks around then may save, or delete others.
+TEST_F(Snapshots, StayWhenThePatcherIsSavedWhileOneComesBack) {
+    object_attr_setlong(p, "autosave"_sym, 1);
+    take("addsnapshot", "0 soft", 10);
+    take("addsnapshot", "1 loud", 100);
+    take("addsnapshot", "2 last", 50);
+    settle();
+    knob->react = new std::function<void(double)>([&](double) {
+        EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
+        EXPECT_EQ(listed(), "soft:10 loud:100 last:50*");
+        send("deletesnapshot", "0");
+    });
+    send("restore", "1");
+    EXPECT_EQ(listed(), "loud:100* last:50");
+    *knob->react = nullptr;
+    settle();
+    ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
+    EXPECT_EQ(listed(), "loud:100* last:50");
+    knob->react = new std::function<void(double)>([&](double) { send("deletesnapshot", "1"); });
+    send("restore", "1");
+    EXPECT_EQ(listed(), "loud:100*");
+}
+
 TEST_F(Snapshots, StayWhenThePatcherIsSavedAndTheCurrentOneIsGone) {
     object_attr_setlong(p, "autosave"_sym, 1);
     take("addsnapshot", "0 chorus", 1);
