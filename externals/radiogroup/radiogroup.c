@@ -50,12 +50,21 @@ static long radiogroup_getatoms(radiogroup* x, atom* atoms) {
     return radiogroup_toatoms(x, x->value, atoms);
 }
 
-static void radiogroup_change(radiogroup* x, long value) {
+// Other threads may tick other boxes meanwhile: of the value the bits in `stay` do, and then those
+// in `turn` turn over.
+static void radiogroup_turn(radiogroup* x, long stay, long turn) {
     box_setsvalue(&x->kept);
-    if (atomic_exchange(&x->value, value) == value)
+    long before = x->value;
+    while (!atomic_compare_exchange_weak(&x->value, &before, (before & stay) ^ turn))
+        ;
+    if (((before & stay) ^ turn) == before)
         return;
     jbox_redraw(&x->box);
     object_notify(x, common_sym(modified), NULL);
+}
+
+static void radiogroup_change(radiogroup* x, long value) {
+    radiogroup_turn(x, 0, value);
 }
 
 static void radiogroup_setall(radiogroup* x, long argc, atom* argv) {
@@ -65,16 +74,18 @@ static void radiogroup_setall(radiogroup* x, long argc, atom* argv) {
             radiogroup_change(x, value);
         return;
     }
-    value = x->value; // what isn't named stays
-    for (long i = 0; i < argc && i < x->size; ++i)
-        value = atom_getlong(argv + i) ? value | 1L << i : value & ~(1L << i);
-    radiogroup_change(x, value);
+    long others = ~0L, ticks = 0; // what isn't named stays
+    for (long i = 0; i < argc && i < x->size; ++i) {
+        others &= ~(1L << i);
+        ticks |= (long)(atom_getlong(argv + i) != 0) << i;
+    }
+    radiogroup_turn(x, others, ticks);
 }
 
 // The button, or the tick box that turns over.
 static void radiogroup_setitem(radiogroup* x, long item) {
     if (item >= 0 && item < x->size)
-        radiogroup_change(x, x->itemtype ? x->value ^ 1L << item : item);
+        radiogroup_turn(x, x->itemtype ? ~0L : 0, x->itemtype ? 1L << item : item);
 }
 
 static void radiogroup_set(radiogroup* x, symbol* selector, long argc, atom* argv) {

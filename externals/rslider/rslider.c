@@ -48,16 +48,33 @@ static ends rslider_get(rslider* x) {
     return rslider_ends(x, x->range);
 }
 
-static void rslider_change(rslider* x, long low, long high) {
-    box_setsvalue(&x->kept);
+static uint64_t rslider_range(rslider* x, long low, long high) {
     low = rslider_within(x, low);
     high = rslider_within(x, high);
-    uint64_t range =
-        low < high ? (uint64_t)low << 32 | (uint64_t)high : (uint64_t)high << 32 | (uint64_t)low;
-    if (atomic_exchange(&x->range, range) == range)
-        return;
+    return low < high ? (uint64_t)low << 32 | (uint64_t)high : (uint64_t)high << 32 | (uint64_t)low;
+}
+
+static void rslider_changed(rslider* x) {
     jbox_redraw(&x->box);
     object_notify(x, common_sym(modified), NULL);
+}
+
+static void rslider_change(rslider* x, long low, long high) {
+    box_setsvalue(&x->kept);
+    uint64_t range = rslider_range(x, low, high);
+    if (atomic_exchange(&x->range, range) != range)
+        rslider_changed(x);
+}
+
+// Another thread may set the high end meanwhile, which stays.
+static void rslider_changelow(rslider* x, long low) {
+    box_setsvalue(&x->kept);
+    uint64_t before = x->range, range;
+    do
+        range = rslider_range(x, low, rslider_ends(x, before).high);
+    while (!atomic_compare_exchange_weak(&x->range, &before, range));
+    if (range != before)
+        rslider_changed(x);
 }
 
 // The difference of two integers may be none.
@@ -68,9 +85,10 @@ static long rslider_placeof(rslider* x, const atom* a) {
 }
 
 static void rslider_set(rslider* x, symbol* selector, long argc, atom* argv) {
-    if (argc > 0)
-        rslider_change(x, rslider_placeof(x, argv),
-                       argc > 1 ? rslider_placeof(x, argv + 1) : rslider_get(x).high);
+    if (argc > 1)
+        rslider_change(x, rslider_placeof(x, argv), rslider_placeof(x, argv + 1));
+    else if (argc > 0)
+        rslider_changelow(x, rslider_placeof(x, argv));
 }
 
 static void rslider_bang(rslider* x) {

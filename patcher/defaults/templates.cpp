@@ -282,9 +282,10 @@ void templates_savepatcher(void* patcher, symbol* name, long setdefault) {
             templates_setdefaultname(name, jpatcher_classnamespace((_jpatcher*)patcher));
         if (!failed) {
             auto* const x = (_jpatcher*)patcher;
-            parts_stayfindable(parts_of(x), folder);
-            patcher_keepfindable(x, used_files(x), {*text, (size_t)sysmem_handlesize(text)}, folder,
-                                 (t_pathid)jpatcher_folder(x));
+            // What is made from it finds files from where new patchers do, wherever it lies.
+            parts_stayfindable(parts_of(x), 0);
+            patcher_keepfindable(x, used_files(x), {*text, (size_t)sysmem_handlesize(text)},
+                                 path_getapppath(), (t_pathid)jpatcher_folder(x));
         }
     }
     sysmem_freehandle(text);

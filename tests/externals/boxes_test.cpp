@@ -27,9 +27,12 @@
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
+#include <atomic>
 #include <cmath>
 #include <filesystem>
 #include <sstream>
+#include <thread>
+#include <vector>
 
 static const char* const names[] = {"button",     "comment", "flonum", "message",    "number",
                                     "radiogroup", "rslider", "slider", "textbutton", "toggle"};
@@ -157,6 +160,40 @@ TEST_F(Boxes, TakeTheirValuesFromOthers) {
     const atom on = long_atom(1);
     object_setvalueof(new_box("button"), 1, (atom*)&on);
     EXPECT_EQ(sent(), "bang");
+}
+
+// Each thread sets its own part of the value.
+TEST_F(Boxes, KeepWhatAnotherThreadSetsAtTheSameTime) {
+    const struct {
+        const char *name, *json;
+        std::vector<const char*> mine; // by turns
+        const char* others;
+        size_t part; // of the value, and what it is after each of mine
+        std::vector<long> values;
+    } cases[] = {
+        {"radiogroup", R"({"itemtype": 1, "size": 2})", {"set 0", "set 0"}, "set 1", 0, {1, 0}},
+        {"rslider", "{}", {"set 5 90", "set 5 100"}, "set 7", 1, {90, 100}},
+    };
+    for (const auto& c : cases) {
+        _jbox* const box = new_box(c.name, c.json);
+        std::atomic<bool> done = false;
+        std::thread other([&] {
+            while (!done)
+                send_text(box, 0, c.others);
+        });
+        long lost = 0;
+        for (size_t i = 0; i < 50000; ++i) {
+            long count = 0;
+            atom* atoms = nullptr;
+            send_text(box, 0, c.mine[i % 2]);
+            object_getvalueof(box, &count, &atoms);
+            lost += atom_getlong(atoms + c.part) != c.values[i % 2];
+            sysmem_freeptr(atoms);
+        }
+        done = true;
+        other.join();
+        EXPECT_EQ(lost, 0) << c.name;
+    }
 }
 
 TEST_F(Boxes, KeepWhatIsNoNumberWithinTheirLimits) {

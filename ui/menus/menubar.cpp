@@ -26,6 +26,7 @@
 #include "zub/sysmem.h"
 
 #include <algorithm>
+#include <sstream>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -610,6 +611,28 @@ void read_script(menubar* x, const std::string& text) {
         menubar_insertmenus(x);
 }
 
+std::vector<std::string> lines_of(const std::string& text) {
+    std::vector<std::string> all;
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line, '\r');) // as binbufs end them
+        all.push_back(line);
+    return all;
+}
+
+// Messages have added lines while somebody typed: they go before the end of what was typed.
+std::string with_added(const std::string& typed, const std::string& before,
+                       const std::string& now) {
+    std::vector<std::string> known = lines_of(before);
+    std::string added;
+    for (const std::string& line : lines_of(now))
+        if (const auto same = std::ranges::find(known, line); same != known.end())
+            known.erase(same);
+        else
+            added += line + "\r";
+    const size_t end = std::min(typed.rfind("#X end"), typed.size());
+    return typed.substr(0, end) + added + typed.substr(end);
+}
+
 void menubar_dblclick(menubar* x) {
     void* box = nullptr;
     object_obex_lookup(x, "#B"_sym, &box);
@@ -631,7 +654,7 @@ void menubar_dblclick(menubar* x) {
     if (!lives || after == before)
         return;
     jbox_editedbyhand((_jbox*)box);
-    read_script(x, after);
+    read_script(x, with_added(after, before, script_text(x)));
 }
 
 void menubar_assist(menubar* x, void*, long kind, long index, char* text) {

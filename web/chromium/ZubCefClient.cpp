@@ -183,19 +183,19 @@ void ZubCefClient::OnDownload(const std::string& url) {
 
 // --- Files that the page asks for. The delegate, and the page, may be gone afterwards
 
-static long count_gestures() {
+long ZubCefClient::CountGestures() {
     return juce::Desktop::getInstance().getMouseButtonClickCounter() + g_keyspressed;
 }
 
 void ZubCefClient::ChooseFiles(const std::function<bool()>& choose) {
-    if (isChoosing || cancelledAfter == count_gestures() ||
+    if (isChoosing || cancelledAfter == CountGestures() ||
         juce::Component::getCurrentlyModalComponent())
         return;
     const auto keep = shared_from_this();
     isChoosing = true;
     const bool chosen = choose();
     isChoosing = false;
-    cancelledAfter = chosen ? -1 : count_gestures();
+    cancelledAfter = chosen ? -1 : CountGestures();
 }
 
 static std::vector<std::string> choose_one() {

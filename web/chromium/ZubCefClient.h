@@ -68,6 +68,8 @@ public:
     // the user clicks or presses a key.
     void ChooseFiles(const std::function<bool()>& choose);
 
+    static long CountGestures(); // clicks and keys of the user, in all windows
+
     // The files that were dragged over the page last, as JSON. System paths.
     void OnDragEnter(const std::vector<std::string>& files);
     std::string draggedFiles;

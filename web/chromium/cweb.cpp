@@ -65,6 +65,7 @@ struct _cweb {
     int64_t rendermode;
     object* owner;    // hears what the page sends it
     int8_t newsearch; // the next search from the return key begins anew
+    long begunat;     // how often the user had clicked or typed when the page came; -1: it is there
 };
 
 zubclass* s_class;
@@ -94,8 +95,10 @@ void cweb_newpatcherview(_cweb* x, void* view) {
     shownpage& shown = *x->shown;
     if (!shown.renderer)
         shown.renderer = std::make_shared<CefJuceImageRenderer>();
-    if (!shown.client)
+    if (!shown.client) {
         shown.client = std::make_shared<ZubCefClient>(shown.renderer, &x->page.box.header);
+        x->begunat = ZubCefClient::CountGestures();
+    }
     auto made = std::make_unique<CefComponent>(shown.client, shown.renderer);
     made->setRenderOffscreen(x->rendermode != ONSCREEN);
     CefComponent* const component = give_to_view(view, x, std::move(made));
@@ -225,6 +228,7 @@ void cweb_onloadstart(_cweb* x) {
 }
 
 void cweb_onloadend(_cweb* x, long status) {
+    x->begunat = -1;
     atom code;
     atom_setlong(&code, status);
     outlet_send sends;
@@ -254,9 +258,7 @@ void cweb_nativewindow(_cweb* x, void** window) {
         object_method(view, "nativewindow"_sym, window);
 }
 
-void cweb_do_v8_outlet(_cweb* x, symbol*, long count, atom* atoms) {
-    if (count > INT16_MAX)
-        return object_error(x, "message too long: %ld atoms", count);
+void send_values(_cweb* x, long count, atom* atoms) {
     if (count > 1)
         outlet_list(x->page.outlet, nullptr, (short)count, atoms);
     else if (count == 1 && atoms->type == ATYPE_LONG)
@@ -265,6 +267,18 @@ void cweb_do_v8_outlet(_cweb* x, symbol*, long count, atom* atoms) {
         outlet_float(x->page.outlet, atom_getfloat(atoms));
     else if (count == 1 && atoms->type == ATYPE_SYM)
         outlet_anything(x->page.outlet, atom_getsym(atoms), 0, nullptr);
+}
+
+// What a page says by itself until it has loaded belongs to its patcher, which opens.
+void cweb_do_v8_outlet(_cweb* x, symbol*, long count, atom* atoms) {
+    if (count > INT16_MAX)
+        return object_error(x, "message too long: %ld atoms", count);
+    const bool opens = x->begunat == ZubCefClient::CountGestures();
+    if (opens)
+        eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, x);
+    send_values(x, count, atoms);
+    if (opens)
+        eventcontext_end();
 }
 
 void cweb_v8_outlet(_cweb* x, long count, atom* atoms) {
@@ -455,6 +469,7 @@ void cweb_takeprogress(_cweb* x, _dictionary* d) {
     if (auto client = left ? std::exchange(left->client, nullptr) : nullptr) {
         if (const auto unused = std::exchange(shown.client, client))
             close_page(*unused);
+        x->begunat = -1;
         shown.renderer = left->renderer;
         client->SetDelegate(&x->page.box.header);
         shown.components.forEach([&](CefComponent& c) {
@@ -497,6 +512,7 @@ void* cweb_new(symbol*, long count, atom* atoms) {
         return nullptr;
     x->shown = new shownpage{.first = ps_};
     x->newsearch = 1;
+    x->begunat = -1;
     if (!pagebox_begin(&x->page, count, atoms))
         return nullptr;
     attr_dictionary_process(x, d);

@@ -2,6 +2,7 @@
 
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/defaults/templates.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/dependencies.h"
 #include "patcher/saving/movedfiles.h"
@@ -12,6 +13,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/searched.h"
 #include "tests/support/stored.h"
 #include "zub/class.h"
 #include "zub/loader.h"
@@ -249,6 +251,34 @@ TEST_F(DependentFiles, StayWhereOthersFindThemUnlessAnUntitledPatcherWroteThem) 
     EXPECT_EQ(listing("album"), "mine.txt other.txt set.zubpat");
     EXPECT_EQ(read("album/mine.txt"), "mine.txt");
     path_deletefolder(path_userdocfolder(), path_userzubfoldername());
+}
+
+// New patchers don't lie beside their template, whose folder isn't searched.
+TEST_F(DependentFiles, AreMissedWhereOnlyTheTemplateFindsThem) {
+    namespace fs = std::filesystem;
+    char library[PATH_NAME_SIZE], name[] = "beside.zubpat";
+    const t_pathid own = templates_getlibrarypath();
+    ASSERT_EQ(path_toabsolutesystempath(own, nullptr, library), 0);
+    std::ofstream(fs::path(library) / name) << with("+");
+    std::ofstream(fs::path(library) / "Desk.zubpat") << R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "a", "text": "beside 5"}}]}})";
+    auto* const desk = (_jpatcher*)fileload("Desk.zubpat", own);
+    ASSERT_TRUE(desk);
+    posted();
+    templates_savepatcher(desk, "Desk"_sym, 0);
+    EXPECT_EQ(posted(), "Not found from the new place the next time: beside.zubpat");
+    object_free(desk);
+    const Searched others(id("others"));
+    templates_savepatcher(song, "Desk"_sym, 0); // whose folder may be searched
+    EXPECT_EQ(posted(), "");
+    const t_pathid before = path_getdefault();
+    path_setdefault(own, 0);
+    EXPECT_TRUE(is_ondisk("adder.zubpat", TYPELIST_PATCHERS));
+    path_restoredefault(before);
+    path_removefile((folder / "adder.zubpat").c_str());
+    for (const char* const each : {name, (char*)"Desk.zubpat"})
+        EXPECT_TRUE(fs::remove(fs::path(library) / each));
+    posted();
 }
 
 TEST_F(DependentFiles, AreListedOnRequest) {

@@ -370,13 +370,16 @@ TEST_F(OwnMenus, AreWrittenAnewInAWindow) {
     object_method_typed(bar, "int"_sym, 1, &on, nullptr);
     ASSERT_EQ(menus(), "File Edit Verse Window Help");
     jpatcher_marksaved(patcher);
-    const auto edit = [&](const char* from, const char* to, const char* button) {
+    const auto edit = [&](const char* from, const char* to, const char* button,
+                          const char* meanwhile = nullptr) {
         do_in_turn({
             [=] {
                 juce::Component* const open = juce::Component::getCurrentlyModalComponent();
                 auto* const editor = open ? find_within<juce::TextEditor>(*open) : nullptr;
                 if (editor)
                     editor->setText(editor->getText().replace(from, to));
+                if (editor && meanwhile)
+                    send_text(bar, 0, meanwhile);
                 return editor != nullptr;
             },
             [=] { return press_button(button); },
@@ -393,6 +396,8 @@ TEST_F(OwnMenus, AreWrittenAnewInAWindow) {
     edit("#X about My Piece;", "", "OK"); // the rest is still a script
     EXPECT_EQ(entries("Refrain"), "Next, -, (Last Line");
     EXPECT_TRUE(entries("Help").endsWith(", About Zub")) << entries("Help");
+    edit("Refrain", "Chorus", "OK", "appendpermanent 5 6 Added");
+    EXPECT_EQ(entries("Chorus"), "Next, -, (Last Line, Added");
     // So do messages that change what is saved.
     const struct {
         const char* message;

@@ -22,6 +22,7 @@
 #include "web/pagebox.h"
 #include "zub/attr.h"
 #include "zub/dictobj.h"
+#include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/obex.h"
@@ -451,6 +452,29 @@ TEST_F(WebBox, SendsWhatThePageHandsOut) {
     EXPECT_EQ(::heard(), "out: bang");
     send("zub_outlet_call", R"([{"a":1}])");
     EXPECT_EQ(::heard().find("out: list dictionary u"), 0u);
+}
+
+// A 0 that it sends as its patcher opens is no order to stop what plays.
+TEST_F(WebBox, OpensWithItsPatcher) {
+    make();
+    bool opens = false;
+    receiver_take(listener, [&](const std::string& message, long, const atom*) {
+        if (message == "int")
+            opens = eventcontext_isloading();
+    });
+    open();
+    const auto says_zero = [&] {
+        opens = false;
+        send("zub_outlet_call", "[0]");
+        return opens;
+    };
+    EXPECT_TRUE(says_zero());
+    ++g_keyspressed; // somebody doesn't wait for the rest
+    EXPECT_FALSE(says_zero());
+    --g_keyspressed;
+    EXPECT_TRUE(says_zero());
+    events()->OnLoadEnd(200);
+    EXPECT_FALSE(says_zero());
 }
 
 static long s_sent; // how many values the owner got
