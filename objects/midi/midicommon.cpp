@@ -215,21 +215,52 @@ void midicommon_letgolater(midicommon* x) {
         nullptr, 0, nullptr);
 }
 
+// The port for which it waits while it uses another one, or none. Null: it has its own. Empty: it
+// is the one that its text says.
+static symbol* awaited_port(const midicommon* x) {
+    const bool gone = x->portnum && (!x->port || x->portnum != x->port->id + 1);
+    if (x->context || (!x->missing && !gone))
+        return nullptr;
+    if (x->savedabbrev && (!x->abbrev || x->abbrev == x->savedabbrev))
+        return ps_;
+    symbol* const name = x->missing ? x->missing : sysmidi_removedname(x->portnum - 1, x->isinput);
+    return name ? name : ps_;
+}
+
+// Somebody had named it. It may have come or gone since.
+static void go_on_with_port(midicommon* x, symbol* name) {
+    const bool found = x->port && x->portnum && x->port->name == name;
+    if (x->context || name == ps_ || name == x->missing || found)
+        return;
+    if (_midiportinfo* const port = sysmidi_nametoport(name, x->isinput)) {
+        choose_port(x, port);
+    } else if (!x->missing || !x->savedabbrev) { // else it waits for the letter in its text
+        x->savedabbrev = 0;
+        wait_for_port(x, name);
+    }
+}
+
 std::vector<atom> midicommon_values(midicommon* x) {
+    symbol* const awaited = awaited_port(x);
     const bool bychannel =
         !x->isinput && !x->raw && !x->portnum && !x->missing && x->portmode == PORTMODE_BYCHANNEL;
     const bool plays = !x->isinput && sysmidi_takeover(x, x);
-    return {long_value(x->enabled), symbol_value(bychannel ? "all"_sym : portname(x)),
-            long_value(x->portnum != 0), long_value(plays ? (long)x : 0),
+    return {long_value(x->enabled),
+            symbol_value(awaited     ? awaited
+                         : bychannel ? "all"_sym
+                                     : portname(x)),
+            long_value(awaited || x->portnum), long_value(plays ? (long)x : 0),
             long_value(plays ? this_edit() : 0)};
 }
 
 void midicommon_takevalues(midicommon* x, const atom* values) {
     main_thread_only();
     midicommon_enable(x, long_of(values[0]));
-    const bool only_found = long_of(values[2]) && !x->portnum && !x->missing;
-    if (values[1].type == ATYPE_SYM && (only_found || values[1].value.as_sym != portname(x)))
-        midicommon_port(x, values[1].value.as_sym);
+    symbol* const name = values[1].type == ATYPE_SYM ? values[1].value.as_sym : ps_;
+    if (long_of(values[2]))
+        go_on_with_port(x, name);
+    else if (name != portname(x))
+        midicommon_port(x, name);
     const auto* const former = (const void*)long_of(values[3]); // may be gone already
     if (former && long_of(values[4]) == this_edit() && sysmidi_takeover(x, former))
         midicommon_letgolater(x);

@@ -81,8 +81,8 @@ void midicommon_portchanged(midicommon* x, _midiportinfo* changed);
 void midicommon_letgolater(midicommon* x);
 
 // What messages have set, and what an object keeps when an edit makes it anew: whether it is
-// enabled, the name of its port, whether somebody named it, and who holds its notes, in which edit.
-// Classes that have more values add them behind these.
+// enabled, the name of the port that it has or waits for, whether somebody named that, and who
+// holds its notes, in which edit. Classes that have more values add them behind these.
 constexpr int MIDICOMMON_VALUES = 5;
 std::vector<atom> midicommon_values(midicommon* x);
 void midicommon_takevalues(midicommon* x, const atom* values);

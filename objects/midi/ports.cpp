@@ -82,6 +82,19 @@ _midiportinfo* sysmidi_idtoport(int64_t id, long isinput) {
     return find_port(isinput, [=](const _midiportinfo* port) { return port->id == id; });
 }
 
+symbol* sysmidi_removedname(int64_t id, long isinput) {
+    main_thread_only();
+    sysmidi* const x = g_sysmidi;
+    void* found = nullptr;
+    if (x && !sysmidi_idtoport(id, isinput))
+        linklist_findfirst(
+            x->removed, &found,
+            (method) +
+                [](_midiportinfo* port, int64_t* wanted) { return long(port->id == *wanted); },
+            &id);
+    return found ? ((_midiportinfo*)found)->name : nullptr;
+}
+
 _midiportinfo* sysmidi_data1toport(int64_t data1, long isinput) {
     return find_port(isinput, [=](const _midiportinfo* port) { return port->data1 == data1; });
 }

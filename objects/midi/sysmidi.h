@@ -37,6 +37,9 @@ long sysmidi_inchans(); // 16 for each port, and never less
 long sysmidi_outchans();
 long sysmidi_has_outgoing_mapping(); // an output port takes feedback of mappings
 
+// Its name, when the port of that id has gone; else null.
+symbol* sysmidi_removedname(int64_t id, long isinput);
+
 // Which port that is. Any thread: output objects look for the port of a new channel.
 _midiportinfo* sysmidi_abbrevtoport(long abbrev, long isinput);
 _midiportinfo* sysmidi_offsettoport(long offset, long isinput);

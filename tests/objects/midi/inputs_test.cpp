@@ -1,10 +1,12 @@
 // What the MIDI input objects take, by port and channel.
+#include "kernel/object/owned.h"
 #include "parameters/mapping.h"
 #include "tests/objects/midi/support/virtualmidi.h"
 #include "tests/objects/support/popups.h"
 #include "tests/withoutwindows.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/dictionary.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
@@ -12,7 +14,9 @@
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
+#include <cstring>
 #include <iterator>
+#include <utility>
 
 extern "C" void midicommon_ui_initclasses();
 
@@ -295,6 +299,53 @@ TEST_F(MidiInputs, ComeBackToTheirPort) {
         freeobject(x);
         end_midi();
     }
+}
+
+// An edit makes the box anew while its device is missing, or the device comes or goes in between.
+TEST_F(MidiInputs, WaitForTheirPortInAnotherBox) {
+    const struct {
+        const char *box, *message, *port;
+    } cases[] = {
+        {"notein Piano", nullptr, "Piano"}, {"notein a", nullptr, "Piano"},
+        {"notein", "port Piano", "Piano"},  {"notein b", "port Piano", "Piano"},
+        {"midiin Piano", nullptr, "Piano"}, {"midiin b", "port Piano", "Piano"},
+        {"notein", "none", "none"},         {"notein Piano @matchport 1", nullptr, "Piano"},
+        {"notein", nullptr, "all"},         {"notein Piano", "port Pads", "Pads"},
+    };
+    for (const auto& c : cases)
+        for (const char* const there : {"ynny", "ynyy", "yyny", "nnyy"}) {
+            // Piano: at first, when the old box goes, when the next one comes, and then.
+            SCOPED_TRACE(std::string(c.box) + " " + (c.message ? c.message : "") + " " + there);
+            if (*there == 'n' && c.message && strstr(c.message, "Piano"))
+                continue; // no message chooses what is missing
+            start_midi({"Piano", "Pads"}, {}, "waits");
+            void* x = nullptr;
+            const auto set = [&](char on) {
+                _midiportinfo* const piano = input("Piano");
+                if (!piano == (on == 'n'))
+                    return;
+                if (piano)
+                    midi->unplug("Piano");
+                _midiportinfo* const changed = piano ? piano : midi->plug_in("Piano");
+                if (x)
+                    object_method(x, gensym(piano ? "inportdeleted" : "inportupdate"), changed);
+            };
+            set(there[0]);
+            x = object_from_text(c.box);
+            if (c.message)
+                send_text(x, 0, c.message);
+            set(there[1]);
+            const Owned<_dictionary> d(dictionary_new());
+            object_method(x, gensym("appendprogress"), d.get());
+            freeobject(std::exchange(x, nullptr));
+            set(there[2]);
+            x = object_from_text(c.box);
+            object_method(x, gensym("takeprogress"), d.get());
+            set(there[3]);
+            EXPECT_STREQ(object_attr_getsym(x, gensym("name"))->name, c.port);
+            freeobject(x);
+            end_midi();
+        }
 }
 
 // The port that somebody has chosen, and that files hold: on the next evening its device may come
