@@ -1014,6 +1014,18 @@ void vst_fileusage(vst* x, void* collector) {
     fileusage_addfile(collector, 0, name, folder);
 }
 
+// The one that its file names, whatever the text of the box says. When this machine lacks it, no
+// other takes its place: the next save would forget it.
+symbol* saved_plugin() {
+    auto* const d = (_dictionary*)gensym("#D")->thing;
+    void* settings = nullptr;
+    long count = 0;
+    atom* atoms = nullptr;
+    if (d && !dictionary_getdictionary(d, gensym("saved_object_attributes"), &settings) && settings)
+        dictionary_getatoms((_dictionary*)settings, gensym("plugin"), &count, &atoms);
+    return count && *atom_getsym(atoms)->name ? atom_getsym(atoms) : nullptr;
+}
+
 void* vst_new(symbol*, long argc, atom* argv) {
     auto* const x = (vst*)object_alloc(s_class);
     if (!x)
@@ -1025,8 +1037,13 @@ void* vst_new(symbol*, long argc, atom* argv) {
     x->signal = signal_new(x, 2, 2);
     x->differs = qelem_new(x, (method)leave_snapshot);
     x->clock = clock_new(x, (method)vst_tick);
-    if (attr_args_offset((short)argc, argv))
+    if (symbol* const saved = saved_plugin()) {
+        atom a{};
+        atom_setsym(&a, saved);
+        vst_doplug(x, nullptr, 1, &a);
+    } else if (attr_args_offset((short)argc, argv)) {
         vst_doplug(x, nullptr, 1, argv);
+    }
     go_on(x);
     symbol* types[] = {gensym("plugin"), gensym("list")};
     x->snapshots = snapshotlist_setup(x, nullptr, nullptr, 2, types, saved_before("vst~"), 0);

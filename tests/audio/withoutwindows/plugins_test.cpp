@@ -6,6 +6,7 @@
 #include "kernel/upcalls.h"
 #include "packages/dependencies.h"
 #include "tests/audio/withoutwindows/engine.h"
+#include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
 #include "tests/support/goingon.h"
 #include "tests/support/objects.h"
@@ -568,6 +569,37 @@ TEST_F(PluginPresets, AreWrittenWhereTheProjectHasThem) {
     g_upcalls.project_object_locatefile = locate;
     EXPECT_EQ(s_asked, "sets/live.vst3preset");
     EXPECT_NE(s_told.find("duo: save live 0\n"), std::string::npos) << s_told;
+}
+
+// Another one is there, but it isn't theirs.
+TEST_F(PluginPresets, WaitInTheFileForThePluginThatIsMissing) {
+    make_plugin_class();
+    const std::string text = "vst~ " + (folder / "duo.vst3").string();
+    for (const char* const name : {"duo", "solo"}) {
+        s_shapes[name] = {2, 2, true};
+        write(name + std::string(".vst3"), "");
+    }
+    _jbox* box = add(text);
+    send_text(object_of(box), 0, "plug " + (folder / "solo.vst3").string());
+    EXPECT_TRUE(wait([] { return s_last && *s_last->name == "solo"; }));
+    object_attr_setsym(object_of(box), "state"_sym, "bright"_sym);
+    for (const bool there : {true, false, false, true}) {
+        SCOPED_TRACE(there);
+        const std::string saved = saved_box(box);
+        EXPECT_NE(saved.find("solo.vst3"), std::string::npos) << saved;
+        EXPECT_NE(saved.find("bright"), std::string::npos) << saved;
+        object_free(box);
+        if (there)
+            write("solo.vst3", "");
+        else
+            fs::remove(folder / "solo.vst3");
+        s_told.clear();
+        box = new_box(p, saved.c_str(), "newobj");
+        turn();
+        EXPECT_EQ(s_told.find("duo"), std::string::npos) << s_told;
+        EXPECT_EQ(s_told.find("state 1 bright") != std::string::npos, there) << s_told;
+        EXPECT_EQ(posted().find("can't find") != std::string::npos, !there);
+    }
 }
 
 // The new ones at start-up, all when somebody asks; and nothing is left when the program ends.
