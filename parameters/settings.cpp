@@ -6,6 +6,7 @@
 #include "parameters/hub.h"
 #include "parameters/parameters.h"
 #include "parameters/valueof.h"
+#include "system/schedulerregion.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/jbox.h"
@@ -15,6 +16,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstring>
+#include <utility>
 #include <vector>
 
 symbol* param_object_textof(long count, const atom* atoms) {
@@ -431,25 +433,30 @@ static long param_object_parameter_range_set(param_object* p, void*, long count,
 
 // Enumerations.
 
-static void store_symbols(atom*& list, int64_t& size, long count, const atom* atoms) {
+static void store_symbols(param_object* p, atom*& list, int64_t& size, long count,
+                          const atom* atoms) {
     count = std::clamp(count, 0L, (long)PARAMETER_MOST_VALUES);
     auto* const made = count ? (atom*)sysmem_newptr(count * sizeof(atom)) : nullptr;
     if (count && !made)
         return;
     for (long i = 0; i < count; ++i)
         atom_setsym(made + i, param_object_textof(1, atoms + i));
-    if (list)
-        sysmem_freeptr(list);
-    list = made;
-    size = count;
+    atom* former;
+    {
+        const SchedulerRegion region(p); // messages look for the names in there
+        former = std::exchange(list, made);
+        size = count;
+    }
+    if (former)
+        sysmem_freeptr(former);
 }
 
 void param_object_setenum(param_object* p, long count, const atom* atoms) {
-    store_symbols(p->enumeration, p->enumcount, count, atoms);
+    store_symbols(p, p->enumeration, p->enumcount, count, atoms);
 }
 
 void param_object_seticons(param_object* p, long count, const atom* atoms) {
-    store_symbols(p->icons, p->iconcount, count, atoms);
+    store_symbols(p, p->icons, p->iconcount, count, atoms);
 }
 
 static long param_object_parameter_enum_get(param_object* p, void*, long* count, atom** atoms) {

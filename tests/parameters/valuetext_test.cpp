@@ -1,8 +1,15 @@
+#include "system/schedulerregion.h"
 #include "tests/parameters/support/dial.h"
 #include "tests/parameters/support/steps.h"
 #include "tests/patcher/support/shippedboxes.h"
+#include "tests/support/atoms.h"
 #include "tests/support/objects.h"
 #include "tests/support/stored.h"
+
+#include <atomic>
+#include <chrono>
+#include <optional>
+#include <thread>
 
 using ValueTexts = DialTest;
 
@@ -228,6 +235,29 @@ TEST_F(ValueTexts, BelongToValuesInThreeForms) {
         }
     }
     expect_stored("tests/parameters/steps/forms.txt", result);
+}
+
+// A message may look for one of them on the thread that runs the clocks.
+TEST_F(ValueTexts, KeepTheirChoicesWhileClocksRun) {
+    dial* const x = new_dial(
+        new_patcher(), {.type = PARAMETER_TYPE_ENUM, .more = R"(, "parameter_enum": ["a", "b"])"});
+    param_object* const p = parameter(x);
+    std::atomic<bool> done = false;
+    std::optional<SchedulerRegion> clocks(x);
+    const atom* const list = p->enumeration;
+    std::thread other([&] {
+        const atom name = symbol_atom("c");
+        param_object_setenum(p, 1, &name);
+        done = true;
+    });
+    for (int i = 0; i < 50 && !done; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_FALSE(done);
+    EXPECT_EQ(p->enumeration, list);
+    EXPECT_EQ(p->enumcount, 2);
+    clocks.reset();
+    other.join();
+    EXPECT_EQ(p->enumcount, 1);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
