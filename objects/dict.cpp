@@ -229,8 +229,7 @@ static void dictobj_appendtodictionary(dictobj* x, _dictionary* box) {
 
 // An edit may make the box anew, as packing and undo do: what the patcher doesn't keep goes along.
 static void dictobj_appendprogress(dictobj* x, _dictionary* d) {
-    if (dictobj_isnamed(x))
-        dictionary_appendsym(d, "name"_sym, x->name);
+    dictionary_appendsym(d, "name"_sym, dictobj_isnamed(x) ? x->name : ps_);
     if (!x->embed)
         shareddata_appendowner(x, x->name, d);
     const bool own =
@@ -257,7 +256,9 @@ static void dictobj_appendtold(dictobj* x, _dictionary* d) {
 void dictobj_takeprogress(dictobj* x, _dictionary* d) {
     void* data = nullptr;
     symbol* name = nullptr;
-    if (!is_typed_anew() && !dictionary_getsym(d, "name"_sym, &name)) // else the text names it
+    x->brought = false;
+    if (!is_named_anew() && !dictionary_getsym(d, "name"_sym, &name) && // else the text names it
+        (name != ps_ || dictobj_isnamed(x)))
         object_attr_setsym(x, "name"_sym, name);
     if (x->filename && dictionary_hasentry(d, "nofile"_sym))
         return; // it has found it
@@ -302,6 +303,24 @@ static Owned<_dictionary> shown_in(void* editor) {
     return Owned<_dictionary>(d);
 }
 
+void dictobj_showcontents(dictobj* x) {
+    char** json = nullptr;
+    if (!x->editor)
+        return;
+    {
+        DictInUse dict(x);
+        if (dictionary_serializeblob(dict.root, &json))
+            return;
+    }
+    std::string text = *json; // "$5 off" needs no escape to come back to the box as it is
+    sysmem_freehandle(json);
+    constexpr std::string_view escaped = "\"\\u0024";
+    for (size_t at = 0; (at = text.find(escaped, at)) != text.npos; ++at)
+        text.replace(at, escaped.size(), "\"$");
+    object_method(x->editor, "settext"_sym, text.c_str(), "utf-8"_sym);
+    go_on_from(x, text.c_str());
+}
+
 static void open_editor(dictobj* x, symbol*, long, atom*) {
     if (const dictobj* const open = dictobj_witheditor(x)) {
         object_attr_setchar(open->editor, "visible"_sym, 1);
@@ -313,21 +332,7 @@ static void open_editor(dictobj* x, symbol*, long, atom*) {
         return;
     object_attr_setsym(x->editor, "title"_sym, "Dictionary Editor"_sym);
     object_attr_setchar(x->editor, "scratch"_sym, 1);
-    char** json = nullptr;
-    {
-        DictInUse dict(x);
-        if (dictionary_serializeblob(dict.root, &json))
-            json = nullptr;
-    }
-    if (json) {
-        std::string text = *json; // "$5 off" needs no escape to come back to the box as it is
-        constexpr std::string_view escaped = "\"\\u0024";
-        for (size_t at = 0; (at = text.find(escaped, at)) != text.npos; ++at)
-            text.replace(at, escaped.size(), "\"$");
-        object_method(x->editor, "settext"_sym, text.c_str(), "utf-8"_sym);
-        go_on_from(x, text.c_str());
-        sysmem_freehandle(json);
-    }
+    dictobj_showcontents(x);
     if (x->filename)
         object_method(x->editor, "filename"_sym, x->filename->name, (long)x->folder);
     object_method(x->editor, "openwindow"_sym);
@@ -458,11 +463,11 @@ static void keep_typed(dictobj* x) {
     dictobj_tellchangenow(x); // the patcher may be about to close, or to be saved
 }
 
-// The patcher is about to be saved. The editor goes on from there.
-static void dictobj_taketext(dictobj* x) {
+bool dictobj_taketyped(dictobj* x) {
     char* const text = editor_text(x);
     bool changed = false;
-    if (!take_text(x, text, nullptr, &changed)) {
+    const bool taken = take_text(x, text, nullptr, &changed);
+    if (!taken) {
         object_error(x, "unable to parse dictionary from the editor window");
     } else if (changed) {
         if (x->embed || !x->filename) // else closing it asks about the file
@@ -470,6 +475,12 @@ static void dictobj_taketext(dictobj* x) {
         keep_typed(x);
     }
     sysmem_freeptr(text);
+    return taken;
+}
+
+// The patcher is about to be saved. The editor goes on from there.
+static void dictobj_taketext(dictobj* x) {
+    dictobj_taketyped(x);
 }
 
 static long dictobj_isshared(dictobj* x) {
@@ -592,6 +603,7 @@ extern "C" void dictobj_initclass() {
                              &version);
 
     dictobj_addnameattributes(c);
+    dictobj_addcontentsattribute(c);
     class_addattr(
         c, attr_offset_new("embed", "char"_sym, 0, nullptr, nullptr, offsetof(dictobj, embed)));
     class_attr_addattr_parse(c, "embed", "label", ps_symbol, 0, "Embed");

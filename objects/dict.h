@@ -33,6 +33,8 @@ struct dictobj {
     bool opens;       // in a part that was read from its file again
     bool awaits;      // its contents, which an edit brings back once its patcher has begun
     bool leaves;      // with its patcher
+    bool brought;     // by its file, under this name
+    symbol* passed;   // the name in its file's settings, which isn't the last one that it had
     _string* text;    // the last answer to "stringify"
     symbol* filepath; // the last file, or null
     t_pathid folder;
@@ -116,11 +118,17 @@ void dictobj_pushcoll(dictobj* x, symbol* name);
 void dictobj_takeprogress(dictobj* x, _dictionary* d);
 void dictobj_taketold(dictobj* x, _dictionary* d);
 void dictobj_appendcontents(void* x, _dictionary* d); // as a patcher keeps them
+// What is being typed in the editor of the box, if it has one, goes to the dictionary for which it
+// was typed. False when that is no JSON. Main thread, as the next one: the editor shows another
+// dictionary now.
+bool dictobj_taketyped(dictobj* x);
+void dictobj_showcontents(dictobj* x);
 void dictobj_takeedits(dictobj* x); // the file of the box goes on with what was edited through it
 
 void dictobj_tellchange(dictobj* x);    // on the main thread, soon after one or more changes
 void dictobj_tellchangenow(dictobj* x); // the same at once, for all that have its name
 void dictobj_addnameattributes(zubclass* c);
+void dictobj_addcontentsattribute(zubclass* c); // after them
 void dictwrap_initclass();
 
 extern zubclass* s_dictobj_class;

@@ -1,12 +1,16 @@
 // What dict boxes and scripts do with a named dictionary.
 #include "kernel/checks.h"
 #include "kernel/containers/dictionary.h"
+#include "kernel/containers/dictionary_files.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/containers/heldpath.h"
 #include "kernel/object/obex.h"
+#include "kernel/object/watch.h"
 #include "kernel/text/numbertext.h"
 #include "objects/dict.h"
 #include "objects/leftbehind.h"
 #include "objects/object_class.h"
+#include "patcher/boxes/passage.h"
 #include "zub/atomarray.h"
 #include "zub/atomlist.h"
 #include "zub/atomtext.h"
@@ -15,12 +19,15 @@
 #include "zub/commonsyms.h"
 #include "zub/dictionary_files.h"
 #include "zub/eventcontext.h"
+#include "zub/format.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/registry.h"
 #include "zub/saving.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
+#include "zub/systhread.h"
+#include "zub/zubstring.h"
 
 #include <algorithm>
 #include <charconv>
@@ -83,16 +90,19 @@ DictInUse::~DictInUse() {
         release_former(x);
 }
 
-// An attribute's setter.
-static long dictobj_setname(dictobj* x, void*, long argc, atom* argv) {
-    symbol* name = argc > 0 && argv[0].type == ATYPE_SYM ? argv[0].value.as_sym : nullptr;
-    if (!name || name == common_sym(empty))
-        name = symbol_unique();
-    if (name == __atomic_load_n(&x->name, __ATOMIC_RELAXED))
-        return KERR_NONE;
+// A patcher that opens may name it by a message: what its file has brought goes along.
+static bool goes_along(dictobj* x) {
+    return x->brought && eventcontext_isloading() && dictobj_isalone(x);
+}
+
+static long take_name(dictobj* x, symbol* name) {
     _dictionary* found = dictobj_findregistered_retain(name);
     if (!found) {
         _dictionary* const made = dictionary_new();
+        if (made && goes_along(x)) {
+            DictInUse dict(x);
+            dictionary_clone_to_existing(dict.root, made);
+        }
         found = made ? dictobj_register(made, &name) : nullptr;
         if (!found) {
             if (made)
@@ -115,9 +125,75 @@ static long dictobj_setname(dictobj* x, void*, long argc, atom* argv) {
         if (old)
             linklist_append(x->former, old);
     }
+    x->brought = false;
     if (old)
         release_former(x);
     return KERR_NONE;
+}
+
+// An attribute's setter.
+static long dictobj_setname(dictobj* x, void*, long argc, atom* argv) {
+    symbol* name = argc > 0 && argv[0].type == ATYPE_SYM ? argv[0].value.as_sym : common_sym(empty);
+    if (name == __atomic_load_n(&x->name, __ATOMIC_RELAXED))
+        return KERR_NONE;
+    if (name == x->passed) { // the box takes its settings, once
+        x->passed = nullptr;
+        return KERR_NONE;
+    }
+    if (name == common_sym(empty))
+        name = symbol_unique();
+    const ObjectWatch lives(x); // those who hear of what was typed may free it
+    const bool shows = x->editor && systhread_ismainthread() && dictobj_taketyped(x);
+    const long failed = lives ? take_name(x, name) : (long)KERR_GENERIC;
+    if (shows && !failed)
+        dictobj_showcontents(x);
+    return failed;
+}
+
+// --- What undo of another name brings back: nobody else may have it
+
+static long dictobj_getcontents(dictobj* x, void*, long* count, atom** atoms) {
+    char** json = nullptr;
+    if (x->editor && systhread_ismainthread())
+        dictobj_taketyped(x);
+    {
+        DictInUse dict(x);
+        if (dictionary_serializeblob(dict.root, &json))
+            return KERR_GENERIC;
+    }
+    if (x->text)
+        object_free(x->text);
+    x->text = string_new(*json);
+    sysmem_freehandle(json);
+    return x->text ? atom_setformat(count, atoms, "o", x->text) : (long)KERR_OUT_OF_MEMORY;
+}
+
+static long dictobj_setcontents(dictobj* x, void*, long count, atom* atoms) {
+    _dictionary* parsed = nullptr;
+    const char* const text = count < 1             ? ""
+                             : atomisstring(atoms) ? string_getptr((_string*)atoms->value.as_obj)
+                                                   : atom_getsym(atoms)->name;
+    if (!*text || !dictobj_isalone(x) || dictobj_dictionaryfromstring(&parsed, text, 1, nullptr) ||
+        !parsed)
+        return KERR_NONE;
+    const ObjectWatch lives(x);
+    eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, x); // the edit is known
+    dictobj_replace(x, parsed);
+    eventcontext_end();
+    object_free(parsed);
+    if (!lives)
+        return KERR_NONE;
+    dictobj_settold(x, TOLD_BYHAND);
+    dictobj_showcontents(x);
+    return KERR_NONE;
+}
+
+void dictobj_addcontentsattribute(zubclass* c) {
+    class_addattr(c, attr_offset_new("contents", "atom"_sym, 0, (method)dictobj_getcontents,
+                                     (method)dictobj_setcontents, 0));
+    class_attr_addattr_parse(c, "contents", "invisible", "long"_sym, 0, "1");
+    class_attr_addattr_parse(c, "contents", "selfsave", "long"_sym, 0, "1");
+    class_attr_addattr_parse(c, "name", "changes", ps_symbol, 0, "contents");
 }
 
 void dictobj_addnameattributes(zubclass* c) {
@@ -841,6 +917,28 @@ static bool has_read_typed(dictobj* x) {
     return false;
 }
 
+// In place of the name in its text: somebody has set it. Null: nobody.
+static symbol* name_insettings() {
+    auto* const d = (_dictionary*)common_sym(hash_D)->thing;
+    for (symbol* const key : {"frozen_object_attributes"_sym, "saved_object_attributes"_sym}) {
+        long count = 0;
+        atom* atoms = nullptr;
+        if (!dictionary_getatoms(dictionary_in(d, key), "name"_sym, &count, &atoms) && count == 1)
+            return atom_getsym(atoms);
+    }
+    return nullptr;
+}
+
+// The last one that it had, which counts more.
+static symbol* name_before() {
+    symbol* name = nullptr;
+    _dictionary* const progress =
+        is_typed_anew() ? dictionary_in(left_behind("dict"_sym), "progress"_sym) : passage_ahead();
+    if (!is_named_anew())
+        dictionary_getsym(progress, "name"_sym, &name);
+    return name;
+}
+
 void* dictobj_new(symbol* classname, long argc, atom* argv) {
     const bool box = classname != "dictwrap"_sym;
     auto* const x = (dictobj*)object_alloc(box ? s_dictobj_class : s_dictwrap_class);
@@ -875,9 +973,12 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
     _dictionary* const kept = box && !given ? kept_contents() : nullptr;
     x->embed = kept != nullptr; // else the next save would lose them
     attr_args_process(x, (short)argc, argv);
-    if (!x->name) {
-        atom value = symbol_value(name ? name : common_sym(empty));
+    symbol* const set = box && !given ? name_insettings() : nullptr;
+    symbol* const before = box && !given ? name_before() : nullptr;
+    if (!x->name || set || before) {
+        atom value = symbol_value(before ? before : set ? set : name ? name : common_sym(empty));
         dictobj_setname(x, nullptr, 1, &value);
+        x->passed = before && before != set ? set : nullptr;
     }
     if (!x->dictionary) {
         object_free(x);
@@ -889,6 +990,7 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
     if (box && !given && takes_contents(x, kept) && kept) {
         DictInUse dict(x);
         dictionary_clone_to_existing(kept, dict.root);
+        x->brought = true;
     }
     if (box && !given)
         go_on_with_left(x, "dict"_sym, dictobj_takeprogress);

@@ -10,6 +10,12 @@ inline bool is_typed_anew() {
     return "__newobj_old_object__"_sym->thing != nullptr;
 }
 
+// Whether the text says anew what the object holds. One that is typed again means the same.
+inline bool is_named_anew() {
+    auto* const old = (_dictionary*)"__newobj_old_object__"_sym->thing;
+    return old && !dictionary_hasentry(old, "newobj_old_object_sametext"_sym);
+}
+
 // What the patcher would have kept of the old object, and as "progress" how that would have gone
 // on. Null: there was none of this class.
 inline _dictionary* left_behind(symbol* classname) {

@@ -350,7 +350,7 @@ static void keep_value(void* held, symbol* key, symbol* name) {
 }
 
 void jbox_beforeedit(void* held, symbol* name) {
-    if (is_editedalone(held, name) &&
+    if (is_editedalone(held, name) && !dictionary_hasentry(edited_settings(held), name) &&
         !dictionary_hasentry(record_of(held, "##unedited##"_sym, true), name))
         keep_value(held, "##unedited##"_sym, name);
 }
@@ -369,6 +369,13 @@ void jbox_rememberedited(void* held, symbol* name, bool undoes) {
         return;
     }
     keep_value(held, "##edited##"_sym, name);
+}
+
+void jbox_rememberrestored(void* held, symbol* name, long count, const atom* atoms) {
+    _dictionary* const all =
+        is_editedalone(held, name) ? record_of(held, "##edited##"_sym, true) : nullptr;
+    if (all)
+        dictionary_appendatoms(all, name, count, (atom*)atoms);
 }
 
 void jbox_retypesettings(void* held, const std::function<void()>& retype) {

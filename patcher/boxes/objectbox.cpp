@@ -494,7 +494,7 @@ static long restore_attributes(_jnewobj* x, _dictionary* d, symbol* key, bool fr
         if (freeze)
             object_attr_freeze(held, name, 1);
         else
-            jbox_rememberedited(held, name, false);
+            jbox_rememberrestored(held, name, argc, argv);
     }
     eventcontext_end();
     return parameter != 0;

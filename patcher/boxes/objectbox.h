@@ -40,6 +40,7 @@ void jbox_remembertyped(void* held, const atombuf* text);
 // Also saved is what an edit sets: call these before and after that.
 void jbox_beforeedit(void* held, symbol* name);
 void jbox_rememberedited(void* held, symbol* name, bool undoes);
+void jbox_rememberrestored(void* held, symbol* name, long count, const atom* atoms); // as saved
 // `retype` gives the object other arguments, which may stand for such settings.
 void jbox_retypesettings(void* held, const std::function<void()>& retype);
 

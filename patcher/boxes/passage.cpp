@@ -29,6 +29,7 @@
 #include "zub/atomlist.h"
 #include "zub/binbuf.h"
 #include "zub/class.h"
+#include "zub/commonsyms.h"
 #include "zub/dictionary.h"
 #include "zub/legacy.h"
 #include "zub/linklist.h"
@@ -398,6 +399,16 @@ static void rename_all(const _jbox* box, _dictionary* d) {
             rename(d, before, gensym(now.c_str()));
         words[i + 1] = box->text->atoms[place];
     }
+}
+
+_dictionary* passage_ahead() {
+    auto* const record = (_dictionary*)common_sym(hash_D)->thing;
+    const auto* const box = (const _jbox*)common_sym(hash_B)->thing;
+    _dictionary* const d =
+        record && box && !g_loader_depth ? dictionary_in(record, "progress"_sym) : nullptr;
+    if (d)
+        rename_all(box, d);
+    return d;
 }
 
 static void play_give(const Traveller& x, _dictionary* d) {

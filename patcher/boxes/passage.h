@@ -69,6 +69,10 @@ private:
     const NumberOfNext next;
 };
 
+// For constructors that can't wait for it: what "takeprogress" will bring the object that is being
+// made. Null: nothing.
+_dictionary* passage_ahead();
+
 // A newer file has brought the box, which has yet to begin.
 bool passage_isnew(const _jbox* box);
 

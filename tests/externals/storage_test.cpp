@@ -1107,6 +1107,42 @@ TEST_F(Storage, ChangesOnlyWhatWasTypedWhereItsEditorOpensAgain) {
         }
 }
 
+// A message, or somebody, gives its box another name meanwhile. The editor goes on with that one.
+TEST_F(Storage, TakesWhatIsTypedForTheNameThatItShowed) {
+    if (!runs_on_display())
+        return;
+    _jbox *const one = object_box("dict verse"), *const two = object_box("dict verse"),
+                 *const song = object_box("dict song");
+    send(song, "set b 2; set c 3");
+    type_into(one, R"({"a": 5})");
+    send(one, "name song");
+    send(two, "get a");
+    EXPECT_EQ(sent(), "1: a 5");
+    EXPECT_EQ(text_in(open_editor()).find("\"a\""), std::string::npos);
+    type_into(one, R"({"b": 4, "c": 3})");
+    object_method(open_editor(), "wclose"_sym);
+    send(song, "get b; getkeys");
+    send(two, "getkeys");
+    EXPECT_EQ(sent(), "1: b 4, 2: b c, 2: a");
+    object_free(two);
+    object_free(song);
+
+    // Undo brings it back, too.
+    object_attr_setsym(one->firstin, "name"_sym, "verse"_sym);
+    type_into(one, R"({"a": 6})");
+    atom held, name = symbol_atom("song");
+    atom_setobj(&held, one->firstin);
+    jpatchercontroller_setattr(jpatcher_get_controller(patcher), 1, &held, "name"_sym, 0, 1, &name);
+    send(one, "getkeys");
+    EXPECT_EQ(sent(), "");
+    jpatchercontroller_undo(jpatcher_get_controller(patcher));
+    EXPECT_NE(text_in(open_editor()).find("6"), std::string::npos);
+    object_method(open_editor(), "wclose"_sym);
+    send(one, "get a");
+    EXPECT_EQ(sent(), "1: a 6");
+    object_free(one);
+}
+
 // ... go on showing what was typed in the editor of the one that goes. It has nothing to bring back
 // then.
 TEST_F(Storage, LeavesWhatIsTypedToOthersOfItsName) {

@@ -6,6 +6,7 @@
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/objectbox.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
 #include "patcher/names/ownnumbers.h"
@@ -680,6 +681,69 @@ TEST_F(EveryRoad, LeavesPartsTheNamesThatTheyMakeOfTheirNumbers) {
         }
 }
 
+// Somebody, or a message, has given it another name than its text. The one in the text may belong
+// to others, and what they hold is theirs.
+TEST_F(EveryRoad, LeavesDictionariesUnderTheirNames) {
+    name = "dict";
+    const auto value = [](const char* dict, const char* key) {
+        long found = 0;
+        if (_dictionary* const d = dictobj_findregistered_retain(gensym(dict))) {
+            dictionary_getlong(d, gensym(key), &found);
+            dictobj_release(d);
+        }
+        return found;
+    };
+    for (const char* const typed : {"dict", "dict verse", "dict verse @embed 1"})
+        for (const std::string how :
+             {"by hand", "by a message", "both", "unnamed", "unnamed by hand"})
+            for (const char* const theirs : {"", "clear", "set b 2"}) { // without a name: nobody
+                SCOPED_TRACE(std::string(typed) + ", " + how + ", " + theirs);
+                walked = "first";
+                make("one", ear_record("one"));
+                const auto held = [&](const char* id) { return jbox_get_object(place(id)); };
+                make("first", R"({"box": {"id": "first", "zubclass": "newobj", "text": ")" +
+                                  std::string(typed) + "\"}}");
+                if (*theirs) {
+                    make("two", R"({"box": {"id": "two", "zubclass": "newobj",
+                                            "text": "dict verse"}})");
+                    send_text(held("two"), 0, theirs);
+                }
+                const std::string given = how.starts_with("unnamed") ? "" : "song";
+                if (how.ends_with("by hand") || how == "both") {
+                    const atom first = object_atom(held("first")),
+                               now = symbol_atom(how == "both" ? "verse" : given.c_str());
+                    jpatchercontroller_setattr(x, 1, &first, "name"_sym, 0, 1, &now);
+                }
+                if (!how.ends_with("by hand"))
+                    object_attr_setsym(held("first"), "name"_sym, gensym(given.c_str()));
+                send_text(held("first"), 0, "set a 5");
+                const long before = value("verse", "b");
+                const auto look = [&] {
+                    const std::string now = object_attr_getsym(held("first"), "name"_sym)->name;
+                    return (now == "song" ? now : "") + " " +
+                           std::to_string(value(now.c_str(), "a")) + " " +
+                           std::to_string(value("verse", "a")) + " " +
+                           std::to_string(value("verse", "b"));
+                };
+                const std::string expected = given + " 5 0 " + std::to_string(before);
+                for (const auto& road : roads) {
+                    SCOPED_TRACE(road.name);
+                    if (std::ranges::find(road.ways, &EveryRoad::type) != road.ways.end())
+                        break;
+                    for (const auto way : road.ways)
+                        (this->*way)();
+                    ASSERT_TRUE(place("first"));
+                    EXPECT_EQ(look(), expected);
+                }
+                jnewobj_enter((_jnewobj*)place("first"));
+                EXPECT_EQ(look(), expected) << "typed again";
+                for (const char* const id : {walked.c_str(), "one", "two"})
+                    if (_jbox* const made = box(id))
+                        object_free(made);
+                posted();
+            }
+}
+
 // The text of a box names what it holds by the number of its patcher. All else in there stays as it
 // is.
 TEST_F(EveryRoad, NamesAnewOnlyWhatTheTextNames) {
@@ -703,10 +767,13 @@ TEST_F(EveryRoad, NamesAnewOnlyWhatTheTextNames) {
                 return (_jbox*)e->thing;
         return nullptr;
     };
-    for (const auto& [from, to] : {std::pair(p, one), {one, two}, {two, p}}) {
-        SCOPED_TRACE(number(from) + " to " + number(to));
+    for (const auto& [from, to, record] : {std::tuple(p, one, R"({"text": "dict #0-state"})"),
+                                           {one, two, R"({"text": "dict #0-state"})"},
+                                           {two, p, R"({"text": "dict #0-state"})"},
+                                           {one, two, R"({"text": "dict #0-state @embed 1"})"}}) {
+        SCOPED_TRACE(number(from) + " to " + number(to) + record);
         atom both[] = {
-            object_atom(new_box(from, R"({"text": "dict #0-state"})", "newobj")),
+            object_atom(new_box(from, record, "newobj")),
             object_atom(new_box(from, R"({"text": "coll #0-takes @embed 0"})", "newobj"))};
         const std::string take = "take-" + number(from) + ".wav";
         send_text(jbox_get_object(newest(from, "coll")), 0, ("store 1 " + take).c_str());
@@ -718,7 +785,8 @@ TEST_F(EveryRoad, NamesAnewOnlyWhatTheTextNames) {
         EXPECT_EQ(object_attr_getsym(state, "name"_sym)->name, number(to) + "-state");
         for (const auto& [name, held] : {std::pair("coll", take), {"dict", "5"}}) {
             const Owned<_dictionary> d(new_record());
-            object_method(jbox_get_object(newest(to, name)), "appendprogress"_sym, d.get());
+            for (symbol* const message : {"appendprogress"_sym, "appendtodictionary"_sym})
+                object_method(jbox_get_object(newest(to, name)), message, d.get());
             EXPECT_NE(::json(d.get()).find(held), std::string::npos) << ::json(d.get());
         }
         for (const char* const name : {"dict", "coll"})

@@ -1,11 +1,13 @@
 // What several boxes share, wherever they are: an edit that makes one of them anew sets it back for
 // nobody.
 #include "kernel/containers/dictionaryparts.h"
+#include "kernel/containers/dictobj.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/edits.h"
+#include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/folder.h"
 #include "tests/support/fromjson.h"
@@ -783,5 +785,110 @@ TEST_F(SharedState, IsNoSoundThatAPartSwitchesOnWhenItBeginsAnew) {
     EXPECT_FALSE(plays());
 }
 #endif
+
+// A new name begins empty, or with what others have under it.
+TEST_F(SharedState, ComesBackWithItsFormerName) {
+    std::string one; // each box has its own steps
+    const auto name_it = [&](const char* name) {
+        const atom held = object_atom(jbox_get_object(box(one.c_str()))), value = symbol_atom(name);
+        jpatchercontroller_setattr(x, 1, &held, "name"_sym, 0, 1, &value);
+    };
+    const auto held = [](const char* name) {
+        _dictionary* const d = dictobj_findregistered_retain(gensym(name));
+        const std::string text = d ? ::json(d) : "nobody";
+        dictobj_release(d);
+        return text;
+    };
+    for (const char* const text : {"dict verse", "dict verse @embed 1"})
+        for (const bool shares : {false, true}) {
+            SCOPED_TRACE(std::string(text) + (shares ? ", with others" : ""));
+            one += "1";
+            make(one.c_str(), text);
+            tell(one.c_str(), "set a 5");
+            tell(one.c_str(), "setparse b c : \"$1 off\" d : 2.5");
+            const std::string verse = held("verse");
+            if (shares)
+                make("two", text);
+            name_it("song");
+            EXPECT_EQ(held("verse"), shares ? verse : "nobody");
+            tell(one.c_str(), "set a 6");
+            const std::string song = held("song");
+            EXPECT_NE(song, verse);
+            if (shares)
+                tell("two", "set a 7");
+            const std::string now = shares ? held("verse") : verse;
+            for (int i = 0; i < 2; ++i) {
+                jpatchercontroller_undo(x);
+                EXPECT_EQ(held("verse"), now);
+                EXPECT_EQ(held("song"), "nobody");
+                jpatchercontroller_redo(x);
+                EXPECT_EQ(held("song"), song);
+                EXPECT_EQ(held("verse"), shares ? now : "nobody");
+            }
+            object_free(box(one.c_str()));
+            clean();
+        }
+}
+
+// Whether the file says it, or a message of the patcher that opens.
+TEST_F(SharedState, OpensUnderItsName) {
+    write("verse.json", R"({"a": 3})");
+    write("part.zubpat", "{}");
+    const Searched searched(id());
+    const struct {
+        const char *text, *begins, *a;
+    } cases[] = {
+        {"dict verse @embed 1", "bang", "5"},
+        {"dict verse @embed 1", "name song", "5"},
+        {"dict @embed 1", "name song", "5"},
+        {"dict verse verse.json", "bang", "3"},
+        {"dict verse verse.json @embed 1", "bang", "5"},
+    };
+    for (const auto& each : cases)
+        for (const bool taken : {false, true}) { // the name in its text
+            SCOPED_TRACE(std::string(each.text) + ", " + each.begins + (taken ? ", taken" : ""));
+            _jpatcher* const first = new_patcher(
+                patcher_with(std::string("loadmess ") + each.begins, typed(each.text)).c_str());
+            const auto shared = [](void* patcher) {
+                return jbox_get_object(jpatcher_getboxfromid(patcher, "shared"_sym));
+            };
+            if (each.begins == std::string("bang")) {
+                const atom one = object_atom(shared(first)), name = symbol_atom("song");
+                jpatchercontroller_setattr(first->controller, 1, &one, "name"_sym, 0, 1, &name);
+            } else {
+                send_text(shared(first), 0, each.begins);
+            }
+            send_text(shared(first), 0, "set a 5");
+            ASSERT_EQ(jpatcher_saveto(first, nullptr, "part.zubpat", id(), 0), 0);
+            object_free(first);
+            if (taken) {
+                make("other", "dict verse");
+                tell("other", "set a 4");
+            }
+            new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+            ASSERT_TRUE(inside("part"));
+            _jbox* const opened = inside("part");
+            void* const held = jbox_get_object(opened);
+            EXPECT_EQ(object_attr_getsym(held, "name"_sym), "song"_sym);
+            // One that a message names later has nothing while others have the name in its text.
+            if (taken && strstr(each.begins, "song") && strstr(each.text, "verse"))
+                continue;
+            const Owned<_dictionary> song(dictobj_findregistered_clone("song"_sym));
+            EXPECT_EQ(::json(song.get()), R"({"a":)" + std::string(each.a) + "}");
+            if (taken) {
+                EXPECT_NE(shared_by(box("other")).find(R"("a":4)"), std::string::npos);
+            }
+
+            // Undo of another name leads back to this one.
+            auto* const part = (_jpatcher*)opened->patcher;
+            const std::string before = saved_box(opened);
+            const atom one = object_atom(held), name = symbol_atom("tune");
+            jpatchercontroller_setattr(part->controller, 1, &one, "name"_sym, 0, 1, &name);
+            EXPECT_NE(saved_box(opened), before);
+            jpatchercontroller_undo(part->controller);
+            EXPECT_EQ(saved_box(opened), before);
+            clean();
+        }
+}
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -5,6 +5,7 @@
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/containers/dictionary_files.h"
+#include "kernel/containers/dictobj.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/projects/records.h"
@@ -767,6 +768,37 @@ TEST_F(PatcherWorkspace, BringsBackWhatObjectsKeepBesidesTheirText) {
     EXPECT_EQ(object_attr_getsym(inside(x), "chosen"_sym), "a.wav"_sym);
     EXPECT_EQ(s_broughtback, written);
     posted();
+}
+
+// It was named, and filled by messages, since its file was saved.
+TEST_F(PatcherWorkspace, BringsADictionaryBackUnderItsName) {
+    write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "p", "text": "dict verse @embed 1",
+                 "data": {"a": 1}}}]}})");
+    auto* const crashed = (_jpatcher*)fileload("tune.zubpat", id());
+    show(crashed);
+    void* const dict = jbox_get_object(jpatcher_getboxfromid(crashed, "p"_sym));
+    const atom one = object_atom(dict), song = symbol_atom("song");
+    jpatchercontroller_setattr(crashed->controller, 1, &one, "name"_sym, 0, 1, &song);
+    editorlog_writeall();
+    send_text(dict, 0, "set a 5");
+    sched_dequeue();
+    editorlog_writeall();
+    jpatcher_getzubworkspacedata(crashed, data);
+    object_attr_setsym(dict, "name"_sym, "lost"_sym); // nobody has those names after a crash
+
+    const auto before = documents();
+    jpatcher_restorefromzubworkspace(data, 1);
+    _jpatcher* const x = opened_beside(before);
+    ASSERT_TRUE(x);
+    const auto held = [](const char* name) {
+        const Owned<_dictionary> d(dictobj_findregistered_clone(gensym(name)));
+        return d ? ::json(d.get()) : "nobody";
+    };
+    EXPECT_EQ(held("song"), R"({"a":5})");
+    EXPECT_EQ(jpatchercontroller_undo(x->controller), 0);
+    EXPECT_EQ(held("verse"), R"({"a":1})");
+    EXPECT_EQ(held("song"), "nobody");
 }
 
 // A copy of the whole patcher, as after changes that no step tells, takes the place of what the box
