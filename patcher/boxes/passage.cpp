@@ -697,6 +697,32 @@ static void parts_give(const Traveller& x, _dictionary* d, bool begun) {
     }
 }
 
+static void take_named(_jpatcher* patcher, _dictionary* now, _dictionary* before) {
+    for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e; e = e->next) {
+        auto* const box = (_jbox*)e->thing;
+        symbol* const id = box && jbox_get_object(box) ? jbox_get_id(box) : nullptr;
+        _dictionary* const earlier = id ? dictionary_in(before, id) : nullptr;
+        _dictionary* const present = id ? dictionary_in(now, id) : nullptr;
+        if (!earlier)
+            continue;
+        const char* const text = jbox_frozentext(box);
+        _jpatcher* const inner = present ? patcher_from_file(traveller(box, false)) : nullptr;
+        if (!text || !names_argument(text)) {
+            if (inner)
+                take_named(inner, present, earlier);
+        } else if (!has_edits(earlier) && !(present && has_edits(present))) {
+            add_record(now, id, dictionary_clone(earlier));
+        }
+    }
+}
+
+void passage_takenamed(_jpatcher* patcher, _dictionary* record, _dictionary* before) {
+    _dictionary* const now = dictionary_in(record, "progress"_sym);
+    _dictionary* const then = dictionary_in(before, "progress"_sym);
+    if (now && then)
+        take_named(patcher, now, then);
+}
+
 static void parts_prepare(const Traveller& x, _dictionary* d) {
     parts_give(x, d, false);
 }

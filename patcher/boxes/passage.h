@@ -94,6 +94,10 @@ Owned<_dictionary> passage_pack(_jbox* box);
 // are the same go on. Not when memory runs out.
 void passage_takeinside(_jbox* box, _dictionary* record);
 
+// For such a patcher that gets the arguments back that it had `before`: what they named is as it
+// was then, all else as it is now. Edits of files stay as they are.
+void passage_takenamed(_jpatcher* patcher, _dictionary* now, _dictionary* before);
+
 // An object that runs on when its text is typed anew does so in the next box of its kind, too, with
 // the settings of the new object. Null: it is none of these.
 Owned<_dictionary> progress_of(_jbox* box);

@@ -894,14 +894,22 @@ long jbpatcher_attrsetembed(_jbpatcher* x, void*, long count, atom* atoms) {
     return KERR_NONE;
 }
 
-// Objects named after an argument have others by another name, and leave their contents.
+void forget_before(_jbpatcher* x) {
+    if (_dictionary* const before = std::exchange(x->before, nullptr))
+        object_free(before);
+}
+
+// Objects named after an argument have others by another name, and leave their contents, which undo
+// brings back. All else in there goes on.
 void take_args(_jbpatcher* x) {
-    if (x->patcher)
-        save_for(x, 0, "patcheredits"_sym, "args"_sym);
-    if (x->before) // undo has brought what was there
-        jbpatcher_doreplace(x, x->name, false);
-    else
-        remake(x, false);
+    if (!x->patcher) // its file wasn't found
+        return jbpatcher_doreplace(x, x->name, false);
+    save_for(x, 0, "patcheredits"_sym, "args"_sym);
+    const Remade remade(x);
+    if (x->before && remade.get())
+        passage_takenamed(x->patcher, remade.get(), x->before);
+    forget_before(x);
+    jbpatcher_doreplace(x, x->name, false, remade.get());
 }
 
 // Returns whether the box's own handling follows.
@@ -910,10 +918,11 @@ bool hear_attribute(_jbpatcher* x, symbol* name) {
         // Undo brings back what was embedded by itself.
         if (!x->embed || !is_replaying((jpatchercontroller*)patcher_around(x)->controller))
             jbpatcher_doreplace(x, x->name, x->embed || x->fromfile);
+    } else if (name == "args"_sym && !x->embed && !is_edited_in_place(x)) {
+        take_args(x);
     } else if (name == "args"_sym) {
-        if (!x->embed && !is_edited_in_place(x))
-            take_args(x);
-        else if (has_args(x)) // again, after an undo
+        forget_before(x); // the patcher stays
+        if (has_args(x))  // again, after an undo
             jpatcher_withdraw(x->box.patcher, args_notice());
         else
             object_error_obtrusive(x, "%s", args_notice());
@@ -1180,8 +1189,7 @@ void jbpatcher_free(_jbpatcher* x) {
         announce(x, "free"_sym); // the cords go first: they hold the ports of the patcher
         drop_patcher(x);
     }
-    if (x->before)
-        object_free(x->before);
+    forget_before(x);
     if (s_pages.erase(x) && x->box.patcher)
         tell_list(x);
     jbox_free(&x->box);

@@ -705,6 +705,33 @@ TEST_F(Repacking, KeepsTheEditsOfAFileThatIsDamagedMeanwhile) {
     posted();
 }
 
+// Edited since, it isn't made anew, so what undo would have given it is for no other file either.
+TEST_F(Repacking, KeepsTheEditsOfAFileWhoseArgumentsComeBack) {
+    const TestFolder files;
+    for (const char* const name : {"one.zubpat", "two.zubpat"})
+        files.write(name, R"({"patcher": {"boxes": [
+            {"box": {"zubclass": "newobj", "id": "a", "text": "int"}}]}})");
+    const Searched searched(files.id());
+    make(R"("id": "b", "zubclass": "bpatcher", "name": "one.zubpat", "args": ["left"])");
+    const auto shown = [this] {
+        return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("b"), 0);
+    };
+    const atom self = symbol_atom("b"), right = symbol_atom("right");
+    x->endtime = -1000; // a step of its own
+    jpatchercontroller_setattr(x, 1, &self, "args"_sym, -1, 1, &right);
+    object_method(shown(), "allowmod"_sym);
+    jbox_set_varname(jpatcher_getboxfromid(shown(), "a"_sym), "changed"_sym);
+    jpatcher_set_dirty(shown(), 1);
+    jpatchercontroller_undo(x);
+    ASSERT_TRUE(jpatcher_getnamedbox(shown(), "changed"_sym));
+    for (const char* const name : {"two.zubpat", "one.zubpat"}) {
+        const atom file = symbol_atom(name);
+        object_method_typed(box("b"), "replace"_sym, 1, (atom*)&file, nullptr);
+    }
+    EXPECT_TRUE(jpatcher_getnamedbox(shown(), "changed"_sym));
+    posted();
+}
+
 // Edits that its file lacks come and go with the patcher that is read from there.
 TEST_F(Repacking, KeepsUnsavedEditsWhileABoxShowsWhatItEmbedded) {
     const TestFolder files;

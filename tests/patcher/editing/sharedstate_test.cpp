@@ -302,6 +302,72 @@ TEST_F(SharedState, ComesBackWithTheArgumentThatNamedIt) {
     }
 }
 
+// What the arguments don't name is as it was left, however long ago they were changed.
+TEST_F(SharedState, StaysWhenArgumentsThatDontNameItComeBack) {
+    const struct {
+        const char *text, *now, *later;
+    } cases[] = {{"coll #0-steps @embed 0", "store 1 a", "store 2 b"},
+                 {"dict #0-state", "set a 1", "set b 2"},
+                 {"table #0", "fill 2", "fill 3"},
+                 {"value #0-level", "7", "8"},
+                 {"coll", "store 1 a", "store 2 b"},
+                 {"int", "7", "8"}};
+    std::string boxes;
+    for (const auto& each : cases)
+        boxes += R"({"box": {"zubclass": "newobj", "id": ")" + std::to_string(&each - cases) +
+                 R"(", "text": ")" + each.text + R"("}}, )";
+    const std::string named =
+        R"({"box": {"zubclass": "newobj", "id": "named", "text": "table #1"}})";
+    write("part.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [)" + boxes + named +
+                             R"(, {"box": {"zubclass": "newobj", "id": "inner", "text": "p x #0",
+                             "patcher": {"fileversion": 1, "boxes": [)" +
+                             boxes + R"({"box": {"zubclass": "newobj", "text": "t b"}}]}}}]}})");
+    const Searched searched(id());
+    new_box(p, R"({"id": "part", "args": ["left"], "name": "part.zubpat"})", "bpatcher");
+    const auto state = [&](const char* message = nullptr) {
+        std::string all;
+        void* patcher = jpatcher_subpatcherfrombox_withindex(box("part"), 0);
+        for (int depth = 0; depth < 2; ++depth) {
+            for (const auto& each : cases) {
+                _jbox* const made =
+                    jpatcher_getboxfromid(patcher, gensym(std::to_string(&each - cases).c_str()));
+                if (message)
+                    tell_all(made, *message == 'n' ? each.now : each.later);
+                all += shared_by(made) + "\n";
+            }
+            patcher = jpatcher_subpatcherfrombox_withindex(
+                jpatcher_getboxfromid(patcher, "inner"_sym), 0);
+        }
+        return all;
+    };
+    const auto table = [&] {
+        return jpatcher_getboxfromid(jpatcher_subpatcherfrombox_withindex(box("part"), 0),
+                                     "named"_sym);
+    };
+    const std::string now = state("now");
+    tell_all(table(), "fill 5");
+    const std::string filled = shared_by(table());
+    atom holder = object_atom(box("part")), right;
+    atom_setsym(&right, "right"_sym);
+    x->endtime = -1000; // a step of its own
+    jpatchercontroller_setattr(x, 1, &holder, "args"_sym, 0, 1, &right);
+    sched_dequeue();
+    EXPECT_EQ(state(), now);
+    EXPECT_NE(shared_by(table()), filled);
+    const std::string later = state("later");
+    EXPECT_NE(later, now);
+    for (int i = 0; i < 2; ++i) {
+        jpatchercontroller_undo(x);
+        sched_dequeue();
+        EXPECT_EQ(state(), later);
+        EXPECT_EQ(shared_by(table()), filled);
+        jpatchercontroller_redo(x);
+        sched_dequeue();
+        EXPECT_EQ(state(), later);
+    }
+    clean();
+}
+
 // Nobody who copies boxes means to change what all others hear.
 TEST_F(SharedState, StaysWhenBoxesThatSetItAreCopied) {
     const struct {
