@@ -11,6 +11,7 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
+#include "patcher/saving/patcherfile.h"
 #include "patcher/styles/namedstyles.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
@@ -942,14 +943,17 @@ static bool put_patcherscolor(_jbox* box, _jpatcher* x, const follower& f) {
     return true;
 }
 
-// Files say only what was set by hand, but for old ones. The class has yet to read the colours.
+// Files say only what was set by hand, but for old ones, which state the font of each box. The
+// class has yet to read the colours.
 static void keep_given(_jbox* box, _jpatcher* x, const follower& f, _dictionary* d) {
     long count = 0;
     atom* atoms = nullptr;
     if (!x->fileversion)
         return;
     if (entry_of(f.entry) < 0) {
-        if (has_patchersfont(box, x, f))
+        const bool same =
+            stylename_of(box) == ps_ ? has_patchersfont(box, x, f) : has_followed(box, x, f);
+        if (same && jpatcher_dictionary_modernui(nullptr))
             set_marks(box, marks_on(box) | mark_of(box, f));
     } else if (!dictionary_getatoms(d, f.name, &count, &atoms)) {
         const Followed theirs(box, x, f);

@@ -15,6 +15,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/registry.h"
+#include "zub/style.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
@@ -74,7 +75,8 @@ static atom copy_of(const atom& a) {
 
 void attreditor_keepvalue(attreditor* row) {
     main_thread_only();
-    const AttributeValue value(attreditor_first(row), row->name);
+    void* const first = attreditor_first(row);
+    const AttributeValue value(first, row->name);
     if (std::any_of(value.atoms, value.atoms + value.count, [](const atom& a) {
             return a.type == ATYPE_OBJ && !atomisdictionary(&a) && !atomisstring(&a);
         }))
@@ -82,6 +84,8 @@ void attreditor_keepvalue(attreditor* row) {
     forget_value(row);
     std::transform(value.atoms, value.atoms + value.count, std::back_inserter(*row->revert),
                    copy_of);
+    row->followed = first && object_attr_isstyleattr(first, row->name) &&
+                    object_attr_getinherited(first, row->name);
 }
 
 bool attreditor_changed(const attreditor* row) {

@@ -21,6 +21,7 @@ struct attreditor {
     symbol* filetype;          // how the last cell chooses a file; or null
     long order;                // see attreditor_sort
     std::vector<atom>* revert; // the value when the row was made. Empty: unknown
+    int8_t followed;           // at that time, that was the value of the style
     int8_t hasprototype;       // the class has a standard value
     int8_t shown;              // in the table
     int8_t objectlevel;        // `list` are the objects in the boxes

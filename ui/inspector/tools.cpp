@@ -116,20 +116,6 @@ static void set_value(jinspector* x, attreditor* row, long count, atom* value) {
     change(x, row, [=] { jinspector_value_setvalue(x, "value"_sym, row, count, value); });
 }
 
-void jinspector_tool_revert(jinspector* x, attreditor* row) {
-    main_thread_only();
-    std::vector<atom> value = *row->revert; // the row may go while it is set
-    if (value.empty())
-        return;
-    for (atom& a : value)
-        if (a.type == ATYPE_OBJ)
-            atom_setobj(&a, dictionary_clone((_dictionary*)a.value.as_obj));
-    set_value(x, row, (long)value.size(), value.data());
-    for (const atom& a : value)
-        if (a.type == ATYPE_OBJ)
-            object_free(a.value.as_obj);
-}
-
 static void follow_style(jinspector* x, attreditor* row) {
     void* const first = attreditor_first(row);
     void* const patcher = jpatcher_is_patcher(first) ? first : patcher_of(first);
@@ -137,6 +123,22 @@ static void follow_style(jinspector* x, attreditor* row) {
         change(x, row, [=] {
             objectlist_setinherited(row->list, row->name, jpatcher_get_controller(patcher), 1);
         });
+}
+
+void jinspector_tool_revert(jinspector* x, attreditor* row) {
+    main_thread_only();
+    std::vector<atom> value = *row->revert; // the row may go while it is set
+    if (value.empty())
+        return;
+    if (row->followed)
+        return follow_style(x, row);
+    for (atom& a : value)
+        if (a.type == ATYPE_OBJ)
+            atom_setobj(&a, dictionary_clone((_dictionary*)a.value.as_obj));
+    set_value(x, row, (long)value.size(), value.data());
+    for (const atom& a : value)
+        if (a.type == ATYPE_OBJ)
+            object_free(a.value.as_obj);
 }
 
 // False without a default of the user's.

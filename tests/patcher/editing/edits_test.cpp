@@ -8,6 +8,7 @@
 #include "tests/patcher/support/steps.h"
 #include "zub/attr.h"
 #include "zub/object_attr.h"
+#include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/textfield.h"
 
@@ -770,6 +771,24 @@ TEST_F(Edits, SetAttributesOnce) {
     EXPECT_EQ(box("a")->fontsize, 12);
     jpatchercontroller_redo(x);
     EXPECT_EQ(box("a")->fontsize, 40);
+}
+
+// Those of older versions state the font of each box.
+TEST_F(Edits, LeaveFontsThatFilesGiveToBoxes) {
+    for (const char* const modern : {"1", "0"}) {
+        _jpatcher* const file = new_patcher(
+            (R"({"fileversion": 1, "appversion": {"modernui": )" + std::string(modern) + R"(},
+            "styles": [{"name": "loud", "default": {"fontsize": 24}}], "boxes": [
+            {"box": {"zubclass": "newobj", "id": "plain", "text": "int", "fontsize": 12.0}},
+            {"box": {"zubclass": "newobj", "id": "styled", "text": "int", "fontsize": 24.0,
+                     "style": "loud"}}]})")
+                .c_str());
+        for (const char* const id : {"plain", "styled"})
+            EXPECT_EQ(
+                object_attr_getinherited(jpatcher_getboxfromid(file, gensym(id)), "fontsize"_sym),
+                *modern == '0')
+                << id;
+    }
 }
 
 TEST_F(Edits, SetTheFontOfBoxesThatFollowThePatcher) {

@@ -25,6 +25,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
@@ -446,6 +447,7 @@ TEST_F(Inspector, RevertsFreezesAndNamesFrozenValues) {
     EXPECT_EQ(shown.text("bgcolor", "name"), "Background Color");
     jinspector_tool_revert(shown.x, row);
     EXPECT_EQ(describe(slider, "bgcolor"), before);
+    EXPECT_TRUE(object_attr_getinherited(slider, "bgcolor"_sym)); // the patcher's, as it was
     Inspected both(view, {slider, box("slider")});
     EXPECT_TRUE(both.row("bgcolor")->revert->empty());
 }
