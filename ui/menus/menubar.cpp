@@ -4,6 +4,7 @@
 // One menubar is shown at a time: the next one takes the place of the last, and the program's own
 // bar comes back when the shown one lets go.
 #include "kernel/containers/dictionaryparts.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "objects/object_class.h"
@@ -593,7 +594,8 @@ std::string script_text(const menubar* x) {
 }
 
 void read_script(menubar* x, const std::string& text) {
-    const bool shown = s_shown == x;
+    const Owned<_dictionary> progress(new_record());
+    menubar_appendprogress(x, progress.get());
     free_menus(x);
     menubar_init(x);
     x->state->reading = true; // also without a line that says what it is about
@@ -607,8 +609,7 @@ void read_script(menubar* x, const std::string& text) {
     if (!lives)
         return;
     menubar_end(x);
-    if (shown)
-        menubar_insertmenus(x);
+    menubar_takeprogress(x, progress.get());
 }
 
 std::vector<std::string> lines_of(const std::string& text) {

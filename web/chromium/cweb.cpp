@@ -269,13 +269,14 @@ void send_values(_cweb* x, long count, atom* atoms) {
         outlet_anything(x->page.outlet, atom_getsym(atoms), 0, nullptr);
 }
 
-// What a page says by itself until it has loaded belongs to its patcher, which opens.
+// What a page says by itself until it has loaded belongs to its patcher, which opens, as what a
+// "loadbang" sends.
 void cweb_do_v8_outlet(_cweb* x, symbol*, long count, atom* atoms) {
     if (count > INT16_MAX)
         return object_error(x, "message too long: %ld atoms", count);
     const bool opens = x->begunat == ZubCefClient::CountGestures();
     if (opens)
-        eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, x);
+        eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_LOADBANG, nullptr, x);
     send_values(x, count, atoms);
     if (opens)
         eventcontext_end();

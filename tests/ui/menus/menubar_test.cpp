@@ -398,6 +398,9 @@ TEST_F(OwnMenus, AreWrittenAnewInAWindow) {
     EXPECT_TRUE(entries("Help").endsWith(", About Zub")) << entries("Help");
     edit("Refrain", "Chorus", "OK", "appendpermanent 5 6 Added");
     EXPECT_EQ(entries("Chorus"), "Next, -, (Last Line, Added");
+    send_text(bar, 0, "append 5 7 Today"); // until the program ends
+    edit("Added", "Always", "OK");
+    EXPECT_EQ(entries("Chorus"), "Next, -, (Last Line, Always, Today");
     // So do messages that change what is saved.
     const struct {
         const char* message;

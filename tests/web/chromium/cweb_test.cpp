@@ -454,13 +454,14 @@ TEST_F(WebBox, SendsWhatThePageHandsOut) {
     EXPECT_EQ(::heard().find("out: list dictionary u"), 0u);
 }
 
-// A 0 that it sends as its patcher opens is no order to stop what plays.
+// As a "loadbang": a 0 is no order to stop what plays, and a 1 starts the sound.
 TEST_F(WebBox, OpensWithItsPatcher) {
     make();
     bool opens = false;
     receiver_take(listener, [&](const std::string& message, long, const atom*) {
         if (message == "int")
-            opens = eventcontext_isloading();
+            opens =
+                eventcontext_isloading() && eventcontext_get()->variant == EVENTVARIANT_LOADBANG;
     });
     open();
     const auto says_zero = [&] {
