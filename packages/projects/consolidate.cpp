@@ -22,6 +22,7 @@
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
 #include "zub/jpatcher.h"
+#include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/post.h"
@@ -33,6 +34,7 @@
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
+#include <map>
 #include <string>
 #include <sys/stat.h>
 #include <unordered_map>
@@ -133,6 +135,24 @@ static long project_itfn_updateplaces(_project* x, dataspec* item, catref*, void
     if (item->patcher)
         object_method(item->patcher, "updatepathids"_sym);
     return 0;
+}
+
+// Those that lie where others can open them, by their names.
+static std::map<std::string, t_pathid> files_of(_project* x) {
+    std::map<std::string, t_pathid> all;
+    for (const auto& [lower, item] : x->parts->byname) {
+        char name[PATH_NAME_SIZE];
+        if (const t_pathid folder = project_dataspec_topath(x, item, name).path; folder < 0)
+            all.emplace(name, folder);
+    }
+    return all;
+}
+
+static void tell_moved(_project* x, const std::map<std::string, t_pathid>& before) {
+    for (const auto& [name, now] : files_of(x))
+        if (const auto known = before.find(name); known != before.end() && now != known->second &&
+                                                  !path_exists(known->second, name.c_str()))
+            recent_filemoved(name.c_str(), known->second, now);
 }
 
 // --- Out of the way
@@ -361,6 +381,7 @@ static long consolidate(_project* x, collecting what) {
     if (what == collecting::files)
         project_iterate_specs(x, project_itfn_takeoriginals, nullptr);
 
+    const std::map<std::string, t_pathid> before = files_of(x);
     x->busy = 1;
     project_filewatchers_free(x);
     project_iterate_specs(x, project_itfn_disablewatchers, nullptr);
@@ -414,6 +435,7 @@ static long consolidate(_project* x, collecting what) {
     }
     x->busy = 0;
     project_pathcache_rebuild(x);
+    tell_moved(x, before);
     project_follow_items(x);
     project_follow_files(x);
     project_iterate_specs(x, project_itfn_updateplaces, nullptr);
@@ -436,11 +458,8 @@ static long consolidate(_project* x, collecting what) {
 // Their edits aren't on disk yet. False when the user cancels.
 bool project_save_edits(_project* x) {
     std::set<std::string> files;
-    for (const auto& [lower, item] : x->parts->byname) {
-        char name[PATH_NAME_SIZE];
-        if (const t_pathid folder = project_dataspec_topath(x, item, name).path; folder < 0)
-            files.insert(disk_join(diskfolder(folder).path, disk_name(name)));
-    }
+    for (const auto& [name, folder] : files_of(x))
+        files.insert(disk_join(diskfolder(folder).path, disk_name(name)));
     const std::string top = diskfolder(x->path).path;
     return save_editedfiles([&](const std::string& path) {
         return files.contains(path) || (!top.empty() && disk_isinside(path, top));

@@ -244,6 +244,11 @@ void project_follow_files(_project* x) {
     each_there(documents, [](_jpatcher* each) { jpatcher_filesmoved(each); });
 }
 
+// Once the documents that come back are open, which follow their files.
+static void organize_later(_project* x) {
+    project_organize(x, 1);
+}
+
 long project_organize(_project* x, long force) {
     if (!project_has_path(x) || x->busy || (!force && x->openitemcount > 0))
         return 0;
@@ -258,6 +263,8 @@ long project_organize(_project* x, long force) {
                    files_ineditors()};
     if (!x->quiet && !rescue_opensfiles())
         project_do_organize(run, listedfolder(top), x->name->name);
+    else if (!x->quiet && force)
+        defer_low(x, (method)organize_later, nullptr, 0, nullptr);
     if (run.moved) {
         project_pathcache_rebuild(x);
         project_follow_files(x);

@@ -51,9 +51,11 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <filesystem>
+#include <set>
 #include <string>
 #include <string_view>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <system_error>
 #include <unistd.h>
 #include <utility>
@@ -495,28 +497,53 @@ bool lacks_file(_dictionary* d) {
            (path_frompathname(pathname->name, &folder, name) || !path_exists(folder, name));
 }
 
+std::set<const symbol*> files_of(const Session& session) {
+    std::set<const symbol*> all;
+    for (_dictionary* const each : patchers_of(session))
+        all.insert(text_at(each, "filepath"_sym));
+    return all;
+}
+
+dev_t disk_of(const fs::path& folder) {
+    struct stat status {};
+    return stat(folder.c_str(), &status) ? 0 : status.st_dev;
+}
+
 // Somebody has given it another name meanwhile, or a folder around it, or its project has sorted it
-// in: it is still as old and as large.
-void find_file(_dictionary* d) {
+// in: it is still as old and as large. So is a copy on another disk, as long as the file's own
+// isn't connected, and the original of a copy that was deleted: without edits, the file has its
+// name, and is none of those that were open, too.
+void find_file(_dictionary* d, const std::set<const symbol*>& open) {
     std::string path, project;
+    if (!lacks_file(d) || !pathname_todisk(text_at(d, "filepath"_sym)->name, path))
+        return;
     FileStamp stamp = editorlog_file(text_at(d, "logfilename"_sym)->name);
     if (!stamp)
         stamp = stamp_in(d, "of"_sym);
-    if (!lacks_file(d) || !stamp || !pathname_todisk(text_at(d, "filepath"_sym)->name, path))
+    if (!stamp)
         return;
     const fs::path lost = path;
+    const bool edited = has_edits(d);
     std::vector<std::string> found;
     const auto look_at = [&](const fs::path& file) {
-        if (file.extension() == lost.extension() && filestamp(file) == stamp)
+        const bool may = edited ? file.extension() == lost.extension()
+                                : file.filename() == lost.filename() &&
+                                      !open.contains(gensym(absolute_name(file).c_str()));
+        if (may && filestamp(file) == stamp)
             found.push_back(file);
     };
     std::error_code code;
     fs::path gone = lost; // the first part of its way that isn't there
     while (!fs::is_directory(gone.parent_path(), code) && gone.has_relative_path())
         gone = gone.parent_path();
+    const dev_t disk = disk_of(gone.parent_path());
     for (fs::directory_iterator each(gone.parent_path(), code), end; !code && each != end;
-         each.increment(code))
-        look_at(gone == lost ? each->path() : each->path() / lost.lexically_relative(gone));
+         each.increment(code)) {
+        const fs::path file =
+            gone == lost ? each->path() : each->path() / lost.lexically_relative(gone);
+        if (disk_of(file.parent_path()) == disk)
+            look_at(file);
+    }
     if (found.empty() && pathname_todisk(text_at(d, "projectfilepath"_sym)->name, project))
         for (fs::recursive_directory_iterator each(fs::path(project).parent_path(), code), end;
              !code && each != end; each.increment(code))
@@ -542,8 +569,9 @@ void find_files(const Session& session) {
     void* list = nullptr;
     if (session.list)
         dictionary_getatomarray(session.list, "patchers"_sym, &list);
+    const std::set<const symbol*> open = files_of(session);
     for (_dictionary* const each : patchers_of(session)) {
-        find_file(each);
+        find_file(each, open);
         const bool gone = jpatcher_restorelacksfile(each);
         _dictionary* const inner = dictionary_in(each, "subpatchers"_sym);
         std::string taken = "/"; // what the paths of boxes in the last one begin with
@@ -554,7 +582,7 @@ void find_files(const Session& session) {
             if (!record)
                 continue;
             const bool lacks = lacks_file(record);
-            find_file(record);
+            find_file(record, open);
             if (!within && (lacks ? lacks_file(record) : !gone)) {
                 object_free(record);
                 continue;
@@ -696,9 +724,10 @@ void rescue_reopen() {
             path_exists(folder, name))
             g_upcalls.project_load(name, folder);
     }
+    const std::set<const symbol*> open = files_of(last);
     if (wanted)
         for (_dictionary* const each : patchers_of(last)) {
-            find_file(each);
+            find_file(each, open);
             if (!jpatcher_restorelacksfile(each))
                 jpatcher_restorefromzubworkspace(each, 1);
         }

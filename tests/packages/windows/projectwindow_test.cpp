@@ -297,9 +297,12 @@ TEST_F(ProjectWindow, IsThereAgainAfterQuitting) {
     project_free_open();
     turn();
     rescue_end();
+    write("song/late.wav", "late");
     rescue_begin();
     rescue_reopen();
+    EXPECT_TRUE(std::filesystem::exists(folder / "song/late.wav")); // patchers may come from there
     turn();
+    EXPECT_TRUE(std::filesystem::exists(folder / "song/media/late.wav"));
     x = nullptr;
     project_each_open([this](_project* each) { x = each; });
     ASSERT_TRUE(x);
@@ -343,6 +346,27 @@ TEST_F(ProjectWindow, OpensPatchersAgainThatItMovedWhileZubQuit) {
         object_free(again);
     project_free_open();
     rescue_end();
+}
+
+TEST_F(ProjectWindow, TellsOpenRecentWhereItCollectsFiles) {
+    if (!runs_on_display())
+        return;
+    if (!"zub"_sym->thing)
+        m_obj_init();
+    open_project();
+    x->autoorganize = 0;
+    write("song/new.zubpat", R"({"patcher": {"boxes": []}})");
+    ASSERT_EQ(project_add_file(x, "new.zubpat", id("song"), nullptr, nullptr), 1);
+    recent_add("new.zubpat", id("song"), filetype("JSON"), 0);
+    project_consolidate(x, 1, 0);
+    ASSERT_TRUE(std::filesystem::exists(folder / "song/patchers/new.zubpat"));
+    long count = 0;
+    atom* recent = nullptr;
+    recent_getlist(&count, &recent);
+    EXPECT_TRUE(count > 0 &&
+                std::string(atom_getsym(recent)->name).ends_with("/song/patchers/new.zubpat"));
+    sysmem_freeptr(recent);
+    project_free_open();
 }
 
 // The copy is made of files: edits that nobody has saved wouldn't be in it.

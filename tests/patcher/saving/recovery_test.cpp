@@ -53,6 +53,7 @@
 #include <fstream>
 #include <map>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
 #include <vector>
@@ -1033,9 +1034,14 @@ protected:
         editorlog_writeall();
         jpatcher_getzubworkspacedata(crashed, data);
         _dictionary* const list = new_record();
-        atom record;
-        atom_setobj(&record, dictionary_clone(data));
-        add_records(list, "patchers"_sym, 1, &record);
+        std::vector<atom> records(1);
+        atom_setobj(records.data(), dictionary_clone(data));
+        for (_jpatcher* const each : also) {
+            _dictionary* const record = new_record();
+            jpatcher_getzubworkspacedata(each, record);
+            atom_setobj(&records.emplace_back(), record);
+        }
+        add_records(list, "patchers"_sym, (long)records.size(), records.data());
         EXPECT_EQ(dictionary_write(list, "session-0.list", g_editorlogs_folder), 0);
         object_free(list);
         char place[PATH_NAME_SIZE];
@@ -1063,7 +1069,7 @@ protected:
             object_free(x);
     }
 
-    std::vector<_jpatcher*> before;
+    std::vector<_jpatcher*> before, also; // open
 };
 
 TEST_F(PatcherRestart, FindsTheFileThatGotAnotherName) {
@@ -1125,6 +1131,49 @@ TEST_F(PatcherRestart, FindsTheFileThatItsProjectMoves) {
             close_all();
             project_free_open();
         }
+}
+
+// Copies that keep the date look like it.
+TEST_F(PatcherRestart, TakesNoOtherFileForOneThatIsGone) {
+    namespace fs = std::filesystem;
+    fs::create_directories(folder / "far/away");
+    const struct {
+        const char *lost, *gone, *there;
+        bool open, otherdisk;
+    } cases[] = {{"work/copy.zubpat", "work/copy.zubpat", "work/song.zubpat", false, false},
+                 {"copy/song.zubpat", "copy", "work/song.zubpat", true, false},
+                 {"copy/song.zubpat", "copy", "mirror/song.zubpat", false, true}};
+    const fs::path disk = "/dev/shm/zub-mirror-" + std::to_string(getpid());
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.there);
+        if (each.otherdisk) {
+            struct stat here {
+            }, other{};
+            std::error_code failed;
+            if (!fs::create_directory(disk, failed) || stat(disk.c_str(), &other) ||
+                stat(folder.c_str(), &here) || here.st_dev == other.st_dev)
+                continue; // there is none
+            fs::create_directory_symlink(disk, folder / "mirror");
+        }
+        write(each.there, read("song.zubpat"));
+        fs::create_directories((folder / each.lost).parent_path());
+        fs::copy_file(folder / each.there, folder / each.lost);
+        fs::last_write_time(folder / each.lost, fs::last_write_time(folder / each.there));
+        const fs::path lost = each.lost, there = each.there;
+        auto* const crashed = (_jpatcher*)fileload(lost.filename().c_str(), id(lost.parent_path()));
+        show(crashed);
+        if (each.open) {
+            also = {(_jpatcher*)fileload("song.zubpat", id(there.parent_path()))};
+            show(also[0]);
+        }
+        restart(crashed, each.gone, "far/away/gone");
+        EXPECT_EQ(documents().size(), before.size() + also.size());
+        also.clear();
+        close_all();
+        fs::remove_all(folder / "far/away/gone");
+        fs::remove_all(folder / "work");
+    }
+    fs::remove_all(disk);
 }
 
 // Its project may collect the files while it has unsaved edits: the list of what is open says where
