@@ -25,6 +25,9 @@ bool named_aspatcher(const char* name);
 void loader_padarguments(long argc, const atom* argv, long* count, atom* list);
 extern int64_t g_loader_numberofnext;
 
+// Whether a box says at once that there is no object of its name.
+extern bool g_loader_tellsmissing;
+
 // Whether patchers that are made now wait for their loadbangs.
 bool loader_holdsloadbangs();
 

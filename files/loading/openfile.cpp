@@ -391,8 +391,12 @@ void loader_setpath(uint32_t type, short path) {
     s_presetpath = path;
 }
 
+bool g_loader_tellsmissing = true;
+
 static void* no_such_object(symbol* classname) {
-    object_error("#B"_sym->thing, "%s: %s", classname->name, g_upcalls.str_tr("No such object"));
+    if (g_loader_tellsmissing)
+        object_error("#B"_sym->thing, "%s: %s", classname->name,
+                     g_upcalls.str_tr("No such object"));
     return nullptr;
 }
 

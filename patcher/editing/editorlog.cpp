@@ -619,6 +619,29 @@ static void tell_failure(EditorLog& log, long code) {
     jpatcher_warning(x, x, log.told.c_str());
 }
 
+static bool s_spares;
+static auto& s_spared = *new std::set<std::string>; // their names
+
+SparedLogs::SparedLogs() : outer(std::exchange(s_spares, true)) {
+    main_thread_only();
+}
+
+SparedLogs::~SparedLogs() {
+    s_spares = outer;
+    if (outer)
+        return;
+    std::set<std::string> unused = std::exchange(s_spared, {});
+    if (!unused.empty())
+        jpatcher_each([&unused](_jpatcher* x) {
+            if (const auto* const controller = (const jpatchercontroller*)x->controller)
+                unused.erase(controller->logname);
+        });
+    char place[PATH_NAME_SIZE] = "";
+    for (const std::string& each : unused)
+        if (!s_kept && !path_toabsolutesystempath(g_editorlogs_folder, each.c_str(), place))
+            writing_add([gone = std::string(place)] { unlink(gone.c_str()); });
+}
+
 void jpatchercontroller_deletelogfile(void* controller, long notify) {
     auto* const x = (jpatchercontroller*)controller;
     if (EditorLog* const log = log_of(x)) {
@@ -629,7 +652,9 @@ void jpatchercontroller_deletelogfile(void* controller, long notify) {
     }
     if (!x->logfolder)
         return;
-    if (!s_kept)
+    if (s_spares)
+        s_spared.insert(x->logname);
+    else if (!s_kept)
         writing_add([place = place_of(x)] { unlink(place.c_str()); });
     x->logfolder = 0;
     *x->logname = 0;
@@ -924,8 +949,28 @@ void editorlog_filechanged(_jpatcher* document) {
     }
 }
 
+// Others with edits may have been made of the same file: their steps build on what it holds until
+// now.
+static void write_others(const _jpatcher* document) {
+    std::vector<EditorLog*> others;
+    for (const auto& [controller, log] : s_logs)
+        if (const _jpatcher* const x = controller->patcher;
+            x != document && !log->complete && x->path == document->path &&
+            x->filename == document->filename && (!x->box || x->editedabstraction) &&
+            (log->begun || !log->events.empty()))
+            others.push_back(log.get());
+    for (EditorLog* const each : others) {
+        each->whole = true;
+        each->next = 0;
+        write(*each);
+    }
+    if (!others.empty())
+        writing_finish();
+}
+
 void editorlog_willsave(_jpatcher* document) {
     main_thread_only();
+    write_others(document);
     EditorLog* const log = log_of((jpatchercontroller*)document->controller);
     if (!log || !log->begun)
         return;

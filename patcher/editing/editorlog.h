@@ -134,6 +134,18 @@ std::string editorlog_warning(long code);
 // How many documents have edits that couldn't be written, and the code of one failure.
 long editorlog_failures(long* code);
 
+// While a document comes back, steps may make a patcher in it anew that has a log of its own: the
+// next one reads that, too. Then the logs go that no patcher has taken.
+class SparedLogs {
+public:
+    SparedLogs();
+    ~SparedLogs();
+    SparedLogs(const SparedLogs&) = delete;
+
+private:
+    const bool outer;
+};
+
 // A document goes, and its log with it.
 void editorlog_forget(jpatchercontroller* x);
 // The logs stay when their documents are closed from now on: the program has to end.

@@ -1,5 +1,6 @@
 // What an earlier program logged is done again, after a crash.
 #include "app/settings/preferences.h"
+#include "files/loading/openers.h"
 #include "kernel/checks.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
@@ -26,11 +27,13 @@
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
+#include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/patcherview.h"
 #include "zub/path.h"
+#include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
@@ -42,6 +45,7 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -393,6 +397,48 @@ static std::list<LogRecord> newest_records(LogReader& reader) {
     return records;
 }
 
+namespace {
+
+// Objects that are missing are told at the end: somebody has typed on in many of the boxes.
+class MissingObjects {
+public:
+    explicit MissingObjects(_jpatcher* document)
+        : document(document), walked(document), outer(std::exchange(g_loader_tellsmissing, false)),
+          before(outer ? missing() : All()) {}
+    ~MissingObjects() {
+        g_loader_tellsmissing = outer;
+        if (!outer || !walked.there())
+            return;
+        for (const auto& [name, box] : missing())
+            if (!before.contains(name))
+                object_error(box, "%s: %s", std::get<2>(name)->name, str_tr("No such object"));
+    }
+    MissingObjects(const MissingObjects&) = delete;
+
+private:
+    using All = std::map<std::tuple<symbol*, symbol*, symbol*>, _jbox*>; // by patcher, id and text
+
+    All missing() const {
+        All all;
+        const auto look = +[](_jpatcher* x, All* all) -> long {
+            for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next)
+                if (auto* const box = (_jbox*)e->thing;
+                    box && box->bogus && isnewex(box) && box->text && box->text->count > 0)
+                    all->try_emplace({x->patcherid, box->id, atom_getsym(box->text->atoms)}, box);
+            return 0;
+        };
+        jpatcher_traverse(document, (method)look, &all, nullptr);
+        return all;
+    }
+
+    _jpatcher* const document;
+    const WalkedPatcher walked;
+    const bool outer;
+    const All before;
+};
+
+} // namespace
+
 // False when the file holds all that the log tells.
 static bool replay(const ReadingLog& log, _jpatcher* document, const std::string& place) {
     const WalkedPatcher walked(document);
@@ -418,6 +464,7 @@ static bool replay(const ReadingLog& log, _jpatcher* document, const std::string
         ((jpatchercontroller*)document->controller)->contentschanged |= !clean;
         log.keep();
     }
+    const MissingObjects missing(document);
     const t_pathid searched = path_getdefault();
     path_restoredefault(editorlog_folder(first.get()));
     for (const LogRecord& each : records)

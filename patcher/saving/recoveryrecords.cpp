@@ -582,6 +582,7 @@ static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
         dropload(file.name, file.folder);
         s_restored = restored;
     }
+    const SparedLogs spared;
     LastStates states(d);
     untitled_goonwith(text_at(d, "writesinto"_sym)); // what it reads as it opens lies there
     _jpatcher* const x = open_patcher(d, copies);

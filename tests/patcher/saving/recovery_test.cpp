@@ -954,6 +954,168 @@ TEST_F(PatcherWorkspace, BringsBackEditsInsidePatchersWithFilesThatUndoMadeAnew)
     posted();
 }
 
+// ... and with edits only since then, in a box that a step has made anew, or elsewhere.
+TEST_F(PatcherWorkspace, BringsBackEditsInsidePatchersWithFilesThatMoved) {
+    write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "testbox", "id": "c", "patching_rect": [20, 20, 50, 20]}}]}})");
+    const auto remove = [](jpatchercontroller* x) {
+        const atom part = symbol_atom("p");
+        jpatchercontroller_removeobjects(x, 1, &part);
+    };
+    const auto type = [](jpatchercontroller* x) {
+        jpatchercontroller_beginentertext(x, jpatcher_getboxfromid(x->patcher, "p"_sym));
+        jpatchercontroller_entertext(x, jpatcher_getboxfromid(x->patcher, "p"_sym), 0, "int 5");
+    };
+    const auto cut = [](jpatchercontroller* x) {
+        const atom part = symbol_atom("p");
+        jpatchercontroller_cutboxes(x, 1, &part);
+    };
+    const auto pack = [](jpatchercontroller* x) {
+        const atom part = symbol_atom("p");
+        object_method_typed(x, "encapsulate"_sym, 1, (atom*)&part, nullptr);
+    };
+    const auto unpack = [](jpatchercontroller* x) {
+        atom packed;
+        atom_setobj(&packed, x->patcher->boxes->head->thing);
+        object_method_typed(x, "deencapsulate"_sym, 1, &packed, nullptr);
+    };
+    const auto paste = [](jpatchercontroller* x) { jpatchercontroller_paste(x); };
+    const auto undo = [](jpatchercontroller* x) { jpatchercontroller_undo(x); };
+    const auto redo = [](jpatchercontroller* x) { jpatchercontroller_redo(x); };
+    using Edit = void (*)(jpatchercontroller*);
+    const std::vector<Edit> cases[] = {{remove, undo},
+                                       {type, undo},
+                                       {cut, paste},
+                                       {cut, paste, undo, undo},
+                                       {cut, paste, undo, redo},
+                                       {pack},
+                                       {pack, undo},
+                                       {pack, undo, redo},
+                                       {pack, unpack},
+                                       {remove, undo, remove, undo}};
+    const auto verse_in = [](_jpatcher* x) {
+        _jpatcher* found = nullptr;
+        const auto look = +[](_jpatcher* each, _jpatcher** found) -> long {
+            if (each->box && each->filename == "verse.zubpat"_sym)
+                *found = each;
+            return 0;
+        };
+        jpatcher_traverse(x, (method)look, &found, nullptr);
+        return found;
+    };
+    for (const char* const part : {R"("zubclass": "newobj", "text": "verse")",
+                                   R"("zubclass": "bpatcher", "name": "verse.zubpat")"})
+        for (size_t i = 0; i < std::size(cases); ++i) {
+            SCOPED_TRACE(std::to_string(i) + part);
+            if (*cases[i].data() == (Edit)type && strstr(part, "bpatcher"))
+                continue;
+            write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+                {"box": {"id": "p", )" +
+                                     std::string(part) + "}}]}}");
+            auto* crashed = (_jpatcher*)fileload("tune.zubpat", id());
+            show(crashed);
+            for (const Edit each : cases[i])
+                each((jpatchercontroller*)crashed->controller);
+            ASSERT_TRUE(verse_in(crashed));
+            object_method(verse_in(crashed), "allowmod"_sym);
+            move(verse_in(crashed), "c", 95);
+            for (const char* const crash : {"first", "second"}) {
+                SCOPED_TRACE(crash);
+                editorlog_writeall();
+                dictionary_clear(data);
+                jpatcher_getzubworkspacedata(crashed, data);
+                const auto before = documents();
+                jpatcher_restorefromzubworkspace(data, 1);
+                _jpatcher* const x = opened_beside(before);
+                ASSERT_TRUE(x && verse_in(x));
+                EXPECT_EQ(left(verse_in(x), "c"), 95);
+                EXPECT_TRUE(jpatcher_getdirty(verse_in(x)));
+                writing_finish();
+                EXPECT_TRUE(((jpatchercontroller*)verse_in(x)->controller)->logfolder);
+                crashed = x;
+                show(crashed);
+            }
+            while (_jpatcher* const each = opened_beside(others))
+                object_free(each);
+            writing_finish();
+            EXPECT_EQ(listing("logs"), "");
+        }
+    posted();
+}
+
+// Another copy of the same file was saved since, right before the end.
+TEST_F(PatcherWorkspace, BringsBackEditsOfACopyThatAnotherOneHasOverwritten) {
+    write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "testbox", "id": "c", "patching_rect": [20, 20, 50, 20]}}]}})");
+    write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "p", "text": "verse"}},
+        {"box": {"zubclass": "newobj", "id": "q", "text": "verse"}}]}})");
+    const auto make = [](_jpatcher* x) {
+        object_method(x, "allowmod"_sym);
+        const Owned<_dictionary> record(parse(R"({"box": {"zubclass": "testbox"}})"));
+        atom box;
+        atom_setobj(&box, record.get());
+        jpatchercontroller_newobjects(x->controller, 0, 1, &box);
+        jpatchercontroller_connectobjects(x->controller, x->lastnewbox, 0,
+                                          jpatcher_getboxfromid(x, "c"_sym), 0, nullptr);
+    };
+    for (const bool logged : {false, true}) {
+        SCOPED_TRACE(logged);
+        auto* const crashed = (_jpatcher*)fileload("tune.zubpat", id());
+        show(crashed);
+        _jpatcher* const mine = inside(crashed);
+        auto* const other = (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(crashed, "q"_sym));
+        make(mine);
+        if (logged)
+            editorlog_writeall();
+        make(other);
+        make(other);
+        const std::string boxes = boxes_of(mine), cords = cords_of(mine);
+        ASSERT_EQ(jpatcher_saveto(other, nullptr, "verse.zubpat", id(), 0), 0);
+        writing_finish();
+        dictionary_clear(data);
+        jpatcher_getzubworkspacedata(crashed, data);
+        const auto before = documents();
+        jpatcher_restorefromzubworkspace(data, 1);
+        _jpatcher* const x = opened_beside(before);
+        ASSERT_TRUE(x);
+        EXPECT_EQ(boxes_of(inside(x)), boxes);
+        EXPECT_EQ(cords_of(inside(x)), cords);
+        while (_jpatcher* const each = opened_beside(others))
+            object_free(each);
+    }
+    posted();
+}
+
+// Nobody misses an object whose name somebody has typed over.
+TEST_F(PatcherWorkspace, TellsOnlyOfObjectsThatAreMissingAtLast) {
+    write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "n"}}]}})");
+    for (const std::string last : {"halfaname", "int 5", "missingatlast"}) {
+        SCOPED_TRACE(last);
+        auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
+        show(crashed);
+        auto* const x = (jpatchercontroller*)crashed->controller;
+        for (const std::string& text : {std::string("halfaname"), last}) {
+            const auto box = [=] { return jpatcher_getboxfromid(crashed, "n"_sym); };
+            jpatchercontroller_beginentertext(x, box());
+            type_text(x, box(), text.c_str());
+            editorlog_writeall();
+            jpatchercontroller_entertext(x, box(), 0, text.c_str());
+            editorlog_writeall();
+        }
+        dictionary_clear(data);
+        jpatcher_getzubworkspacedata(crashed, data);
+        posted();
+        jpatcher_restorefromzubworkspace(data, 1);
+        const std::string told = posted();
+        for (const char* const each : {"halfaname", "missingatlast"})
+            EXPECT_EQ(told.find(each) != told.npos, each == last) << told;
+        while (_jpatcher* const each = opened_beside(others))
+            object_free(each);
+    }
+}
+
 // The log is deleted a little later than the file is replaced.
 TEST_F(PatcherWorkspace, KnowsWhetherTheFileWasSavedWhenTheProgramEnded) {
     const std::string song = read("song.zubpat");
