@@ -126,13 +126,13 @@ static void build(_jpatcher* x) {
     const WalkedPatcher walked(x); // which may be closed while a dialog is open
     if (!save_inner_edits(x) || !walked.there())
         return;
-    const uint32_t types[] = {filetype("zb@c"), filetype("APPL")};
+    const uint32_t types[] = {filetype("zb@c")};
     uint32_t type = types[0];
     xpcoll* collective = nullptr;
     dialog_setkey(filetype("cbld"));
     saveas_autoextension(1);
     saveas_setselectedtype(type);
-    if (saveasdialog_extended(name, &folder, &type, types, 2) || !walked.there())
+    if (saveasdialog_extended(name, &folder, &type, types, 1) || !walked.there())
         return;
     void* const list = dependencylist_new(x);
     if (!list)

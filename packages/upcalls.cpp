@@ -3,6 +3,7 @@
 
 #include "files/loading/openers.h"
 #include "files/loading/translated.h"
+#include "files/paths/filestamp.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/bundleproperties.h"
 #include "packages/collective.h"
@@ -30,12 +31,14 @@ static long install(const char* name, short path) {
     return result;
 }
 
-// Twice it would play twice.
+// Twice it would play twice. One that was built anew since is another one.
 static long show_collective(const char* name, short path) {
+    const FileStamp now = filestamp(name, path);
     std::vector<symbol*> open;
     patcher_inwindow([&](_jpatcher* x, void*) {
         const auto* const from = (const xpcoll*)patcher_collective(x);
-        if (from && !x->box && from->path == path && from->filename == gensym(name))
+        if (from && !x->box && from->path == path && from->filename == gensym(name) &&
+            (from->stamp == now || !now))
             open.push_back(x->patcherid);
         return false;
     });

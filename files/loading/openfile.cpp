@@ -127,7 +127,8 @@ void* menuload_doload(const char* name, short path, uint32_t dialogtype, uint32_
     } else if (dialogtype == filetype("mZip")) {
         g_upcalls.project_unpack(name, path);
     } else if (is_collective(dialogtype)) {
-        g_upcalls.xpcoll_open(name, path, dialogtype, 1, 0, nullptr);
+        if (!g_show_collective(name, path))
+            g_upcalls.xpcoll_open(name, path, dialogtype, 1, 0, nullptr);
     } else {
         return open_chosen(name, path, type, 0);
     }

@@ -1,6 +1,7 @@
 // The record of a collective, for the sources that read, write and open them.
 #pragma once
 
+#include "files/paths/filestamp.h"
 #include "packages/archive.h"
 #include "packages/collective.h"
 
@@ -62,8 +63,9 @@ struct xpcoll {
     t_pathid extraction;    // 0: no such folder
     pathcache_fast* cache;  // of what is in it; null while there is nothing
     collectivetables* tables;
-    long failure;   // the first one while it is written
-    symbol* target; // the file that it replaces when all is written
+    long failure;    // the first one while it is written
+    symbol* target;  // the file that it replaces when all is written
+    FileStamp stamp; // of the file from which it is read
 };
 
 // Keeps a collective while it is worked on. When it was let go meanwhile, it goes at the end.

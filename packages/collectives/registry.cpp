@@ -250,10 +250,13 @@ xpcoll* new_volume(symbol* name, t_pathid path, sysfile* file) {
 
 xpcoll* xpcoll_newfile(symbol* name, t_pathid path, long permission) {
     sysfile* file = nullptr;
+    const FileStamp stamp = filestamp(name->name, path); // before that: a newer one may come
     if (path_opensysfile(name->name, path, &file, permission) || !file)
         return nullptr;
     xpcoll* const x = new_volume(name, path, file);
-    if (!x)
+    if (x)
+        x->stamp = stamp;
+    else
         sysfile_close(file);
     return x;
 }

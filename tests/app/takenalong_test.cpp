@@ -26,6 +26,7 @@
 #include "zub/stringutil.h"
 #include "zub/typedmess.h"
 
+#include <chrono>
 #include <cstdlib>
 #include <memory>
 
@@ -199,6 +200,12 @@ TEST_F(TakenAlong, SoundsTheSameWithTheOriginalsAway) {
     EXPECT_EQ(faults(s_opened), "");
     object_method(s_opened, "vis"_sym);
     EXPECT_TRUE(g_show_collective("song.zbf", s_devices)); // once is enough
+    const fs::path built = folder / "devices/song.zbf";
+    const auto first = fs::last_write_time(built);
+    fs::last_write_time(built, first + std::chrono::seconds(1));
+    EXPECT_FALSE(g_show_collective("song.zbf", s_devices)); // a newer one has taken its place
+    fs::last_write_time(built, first);
+    EXPECT_TRUE(g_show_collective("song.zbf", s_devices));
     object_free(s_opened);
     EXPECT_FALSE(g_show_collective("song.zbf", s_devices));
 
