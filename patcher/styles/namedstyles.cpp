@@ -1,5 +1,6 @@
 #include "patcher/styles/namedstyles.h"
 
+#include "kernel/checks.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
@@ -63,6 +64,7 @@ static bool is_shared(const style* x) {
 }
 
 static style* find(_jpatcher* x, symbol* name) {
+    main_thread_only();
     if (!name || name == ps_)
         return nullptr;
     for (; x; x = around(x))

@@ -813,7 +813,7 @@ long class_attr_setstyle(zubclass* c, const char* name) {
                          .type = "symbol",
                          .flags = ATTR_FLAG_NODICT, // object_attr_style_process reads it
                          .get = get_boxstyle,
-                         .set = set_boxstyle,
+                         .set = on_main<set_boxstyle, void>,
                          .category = "Color",
                          .label = "Style",
                          .style = "style",
