@@ -266,7 +266,14 @@ void objectlist_setattr(objectlist* x, symbol* name, void* controller, long coun
     main_thread_only();
     if (!objectlist_count(x))
         return;
-    const std::vector<atom> all = atoms_of_objects(x);
+    std::vector<atom> all = atoms_of_objects(x);
+    // The first one says whether it can be set. Others that can't be keep theirs, as a "bpatcher"
+    // its file while there are unsaved edits.
+    all.erase(std::remove_if(all.begin() + 1, all.end(),
+                             [=](const atom& one) {
+                                 return object_attr_getdisabled(atom_getobj(&one), name) != 0;
+                             }),
+              all.end());
     const bool parts = count == 1 && atomisdictionary(atoms) &&
                        !object_attr_getfill(objectlist_getfirst(x), name); // a gradient is a value
     if (!parts) {

@@ -50,17 +50,25 @@ void jbox_contentschanged(_jbox* x) {
 }
 
 // Copies of a file go on with theirs when that is read anew.
-void patcher_changedbymessage(_jpatcher* x, _jbox* box) {
+static bool is_copy(_jpatcher* x) {
     const _jpatcher* const file = owner_of_file(x);
-    if (!eventcontext_isloading() && (!file->box || file->editedabstraction))
+    return file->box && !file->editedabstraction;
+}
+
+bool patcher_hasfileedits(_jpatcher* x) {
+    return !is_copy(x) && jpatcher_getdirty(x);
+}
+
+void patcher_changedbymessage(_jpatcher* x, _jbox* box) {
+    if (!eventcontext_isloading() && !is_copy(x))
         patcher_markedited(x, box);
 }
 
 void patcher_editedbyhand(_jpatcher* x) {
     while (x && !x->path)
         x = jpatcher_getparentpatcher(x);
-    if (x && x->box)
-        x->editedabstraction = 1;
+    if (x && x->box && !std::exchange(x->editedabstraction, 1) && jpatcher_getdirty(x))
+        jpatcher_updatedirty(x); // what else has changed there counts from now on
 }
 
 void jbox_editedbyhand(_jbox* x) {

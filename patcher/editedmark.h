@@ -11,6 +11,10 @@ void patcher_editedbyhand(_jpatcher* x);
 void jbox_editedbyhand(_jbox* x); // its contents have changed, too
 }
 
+// Whether it has unsaved edits that its file would get. Watchpoints, the settings of parameters and
+// messages change copies in boxes, too, which go on with a newer file all the same.
+bool patcher_hasfileedits(_jpatcher* x);
+
 // Messages have changed what is saved, in that box or, null, somewhere. What opening does is no
 // edit.
 void patcher_changedbymessage(_jpatcher* x, _jbox* box);

@@ -6,6 +6,7 @@
 #include "objects/builtin.h"
 #include "parameters/parameters.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editedmark.h"
 #include "patcher/editing/undomanager.h"
 #include "patcher/functions.h"
 #include "patcher/names/freenames.h"
@@ -176,6 +177,7 @@ void jpatcher_allowmod(_jpatcher* x) {
         holder = jpatcher_getparentpatcher(holder);
     if (!holder)
         holder = x; // made by hand: there is no file to protect
+    patcher_editedbyhand(holder);
     holder->editedabstraction = 1;
     jpatcher_traverse(holder, (method)jpatcher_allowmod_fun, nullptr, nullptr);
     char *headline = nullptr, *text = nullptr;

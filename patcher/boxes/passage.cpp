@@ -11,6 +11,7 @@
 #include "patcher/boxes/objectbox.h"
 #include "patcher/boxes/openingmessages.h"
 #include "patcher/boxes/patcherinbox.h"
+#include "patcher/editedmark.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/keptsteps.h"
@@ -144,7 +145,7 @@ static bool has_arguments(_jpatcher* x, _dictionary* whole) {
                       [](const atom& a, const atom& b) { return atom_equal(&a, &b) != 0; });
 }
 
-static bool names_argument(const char* text) {
+bool names_argument(const char* text) {
     while ((text = strchr(text, '#')))
         if (*++text >= '1' && *text <= '9')
             return true;
@@ -167,7 +168,8 @@ static void forget_arguments(_dictionary* whole) {
 
 static void edits_take(const Traveller& traveller, _dictionary* d) {
     _jpatcher* const x = traveller.own;
-    _dictionary* const whole = has_file(traveller) && jpatcher_getdirty(x) ? new_record() : nullptr;
+    _dictionary* const whole =
+        has_file(traveller) && patcher_hasfileedits(x) ? new_record() : nullptr;
     if (!whole) // nobody has to be asked whether edits may go
         return;
     jpatcher_appendtodictionary(x, whole);

@@ -73,6 +73,9 @@ private:
 // made. Null: nothing.
 _dictionary* passage_ahead();
 
+// Whether an argument of the patcher around stands in the text: "#1" to "#9".
+bool names_argument(const char* text);
+
 // A newer file has brought the box, which has yet to begin.
 bool passage_isnew(const _jbox* box);
 

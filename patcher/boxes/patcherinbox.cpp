@@ -22,6 +22,7 @@
 #include "patcher/boxes/passage.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editedmark.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/corners.h"
 #include "patcher/editing/keptsteps.h"
@@ -278,7 +279,7 @@ void set_disabled(_jbpatcher* x, symbol* attribute, bool disabled) {
 
 // Another file would take unsaved edits along.
 void protect_edits(_jbpatcher* x) {
-    const bool dirty = x->patcher && jpatcher_get_dirty(x->patcher);
+    const bool dirty = x->patcher && patcher_hasfileedits(x->patcher);
     set_disabled(x, "args"_sym, dirty);
     set_disabled(x, "name"_sym, dirty || x->embed);
 }
@@ -454,7 +455,7 @@ symbol* pathname_of(const char* file, t_pathid folder) {
 // No file has them: neither those of the patcher that is shown nor those of parts in there.
 bool has_handmadeedits(const _jbpatcher* x) {
     const auto is_edited = [](_jpatcher* inner) -> long {
-        return inner->path && inner->editedabstraction && jpatcher_getdirty(inner);
+        return inner->path && patcher_hasfileedits(inner);
     };
     return x->patcher && x->fromfile &&
            (jpatcher_traverse(x->patcher, (method) + is_edited, nullptr, nullptr) ||
@@ -764,7 +765,7 @@ long jbpatcher_attrsetpatcherdictionary(_jbpatcher* x, void*, long count, atom* 
         x->embed ? save_for(x, 0) : save_for(x, 0, "patcheredits"_sym);
     const ObjectWatch there(x);
     // Else the record has its edits, or is that of another patcher, with boxes of the same names.
-    const bool goeson = !x->embed && x->patcher && !jpatcher_getdirty(x->patcher);
+    const bool goeson = !x->embed && x->patcher && !patcher_hasfileedits(x->patcher);
     const Passage passage(goeson ? Road::reread : Road::back);
     const SuspendedLoadbang suspended;
     std::optional<Remade> remade;
@@ -899,6 +900,21 @@ void forget_before(_jbpatcher* x) {
         object_free(before);
 }
 
+// What is typed in the editor of an object that is made from an argument would go with that. Undo
+// and redo bring it back.
+bool is_typed_in(const _jbpatcher* x) {
+    if (is_replaying((jpatchercontroller*)patcher_around(x)->controller))
+        return false;
+    return openeditors_any([x](const _jbox* box) {
+        bool named = false;
+        for (; box && box != &x->box; box = ((const _jpatcher*)box->patcher)->box) {
+            const char* const text = jbox_frozentext((void*)box);
+            named |= text && names_argument(text);
+        }
+        return box && named;
+    });
+}
+
 // Objects named after an argument have others by another name, and leave their contents, which undo
 // brings back. All else in there goes on.
 void take_args(_jbpatcher* x) {
@@ -918,7 +934,7 @@ bool hear_attribute(_jbpatcher* x, symbol* name) {
         // Undo brings back what was embedded by itself.
         if (!x->embed || !is_replaying((jpatchercontroller*)patcher_around(x)->controller))
             jbpatcher_doreplace(x, x->name, x->embed || x->fromfile);
-    } else if (name == "args"_sym && !x->embed && !is_edited_in_place(x)) {
+    } else if (name == "args"_sym && !x->embed && !is_edited_in_place(x) && !is_typed_in(x)) {
         take_args(x);
     } else if (name == "args"_sym) {
         forget_before(x); // the patcher stays

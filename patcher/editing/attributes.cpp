@@ -9,6 +9,7 @@
 #include "parameters/record.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/cords/keptcord.h"
+#include "patcher/editedmark.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/ownattributes.h"
@@ -438,6 +439,7 @@ static long setpatcherattr(jpatchercontroller* x, symbol* message, long count, a
 
 long jpatchercontroller_setpatcherattr(void* controller, symbol* name, long count,
                                        const atom* values) {
+    patcher_editedbyhand(((jpatchercontroller*)controller)->patcher);
     std::vector<atom> atoms(2);
     atom_setsym(&atoms[0], name);
     atom_setlong(&atoms[1], count);

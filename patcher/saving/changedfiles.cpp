@@ -10,6 +10,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping.h"
 #include "patcher/boxes/passage.h"
+#include "patcher/editedmark.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/waitingcords.h"
 #include "patcher/fields.h"
@@ -133,7 +134,7 @@ using Parts = std::vector<_jpatcher*>;
 static Parts edited_parts(_jpatcher* x) {
     Parts all;
     const auto collect = +[](_jpatcher* inner, Parts* found) -> long {
-        if (jpatcher_folder(inner) && jpatcher_getdirty(inner))
+        if (jpatcher_folder(inner) && patcher_hasfileedits(inner))
             found->push_back(inner);
         return 0;
     };
@@ -239,7 +240,7 @@ void jpatcher_filechanged(void* patcher) {
     if (x->filename && x->filename != ps_ && !path_exists((t_pathid)x->path, x->filename->name))
         return; // what was loaded goes on without its file
     _jpatcher* top = jpatcher_get_toppatcher(x);
-    if (jpatcher_getdirty(x) || (is_whole(x) && !has_parts(x, edited_parts(x)))) {
+    if (patcher_hasfileedits(x) || (is_whole(x) && !has_parts(x, edited_parts(x)))) {
         jpatcher_warning(
             top, x, "The file has changed on disk. This patcher has unsaved edits and keeps them.");
         return;

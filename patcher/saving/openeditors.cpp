@@ -165,6 +165,16 @@ void openeditors_leave(_jpatcher* x, long count, const atom* boxes) {
     });
 }
 
+bool openeditors_any(const std::function<bool(const _jbox*)>& test) {
+    main_thread_only();
+    bool found = false;
+    each_editor([&](object* editor) {
+        const _jbox* const box = has_edits(editor) ? box_of(editor) : nullptr;
+        return found = box && test(box);
+    });
+    return found;
+}
+
 long openeditors_count() {
     main_thread_only();
     long count = 0;

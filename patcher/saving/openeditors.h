@@ -5,7 +5,10 @@
 #include "zub/atom.h"
 #include "zub/base.h"
 
+#include <functional>
+
 struct _dictionary;
+struct _jbox;
 struct _jpatcher;
 
 // The objects that are saved with the patcher take what is being typed in their editors.
@@ -19,6 +22,9 @@ void openeditors_showedits(_jpatcher* x);
 // what is being typed. The boxes that stay show it, and undo has nothing to bring back.
 void openeditors_leave(_jpatcher* x, long count, const atom* boxes);
 bool openeditors_isshared(object* owner);
+
+// Whether something is typed in the editor of a box for which the test is true.
+bool openeditors_any(const std::function<bool(const _jbox* box)>& test);
 
 long openeditors_count();
 // Adds the texts of objects in the document, or with null those of files, as "texts". How many.

@@ -16,6 +16,7 @@
 #include "tests/support/keptdesktop.h"
 #include "tests/support/listener.h"
 #include "tests/support/objects.h"
+#include "tests/support/searched.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/inspector/inspectorqueries.h"
@@ -1035,6 +1036,53 @@ static _jbox* box_of_editor() {
 
 // Messages store more while an editor is open. Closing it changes what was typed and nothing else,
 // also when it has opened again since, for a box that was made anew.
+// Else it would go with the object that is named after the old one.
+TEST_F(Storage, KeepsWhatIsTypedWhenAPartGetsAnotherArgument) {
+    if (!runs_on_display())
+        return;
+    const auto set_argument = [this](_jbox* part, const char* argument) {
+        atom holder, word = symbol_atom(argument);
+        atom_setobj(&holder, part);
+        jpatchercontroller_setattr(jpatcher_get_controller(patcher), 1, &holder, "args"_sym, -1, 1,
+                                   &word);
+    };
+    const struct {
+        const char *text, *typed;
+        bool waits;
+    } cases[] = {{"coll #1", "1, c;\n", true},
+                 {"coll #1 @embed 0", "1, c;\n", true},
+                 {"text #1.txt", "c 5\n", true},
+                 {"table #1", "3 4", true},
+                 {"text", "c 5\n", false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        write("part.zubpat", R"({"patcher": {"boxes": [
+            {"box": {"zubclass": "newobj", "id": "a", "text": ")" +
+                                 std::string(c.text) + R"("}},
+            {"box": {"zubclass": "newobj", "id": "b", "text": "coll #1x"}}]}})");
+        const Searched searched(id());
+        _jbox* const part =
+            new_box(patcher, "bpatcher", R"({"name": "part.zubpat", "args": "one"})");
+        const auto inner = [=](const char* name) {
+            return jpatcher_getboxfromid((_jpatcher*)jbox_get_object(part), gensym(name));
+        };
+        posted(); // there is no "one.txt"
+        object_method(inner("a")->firstin, "dblclick"_sym);
+        ASSERT_EQ(jwind_getcount(), 1);
+        atom answer;
+        void* const editor = jwind_owner(jwind_getat(0));
+        object_method_typed(editor, "selectall"_sym, 0, nullptr, &answer);
+        object_method(editor, "inserttext"_sym, c.typed, "utf-8"_sym);
+        set_argument(part, "two");
+        ASSERT_EQ(jwind_getcount(), 1);
+        EXPECT_EQ(text_in(jwind_owner(jwind_getat(0))), c.typed);
+        EXPECT_STREQ(atom_getsym(inner("b")->text->atoms + 1)->name, c.waits ? "onex" : "twox");
+        posted();
+        object_free(part);
+        EXPECT_EQ(jwind_getcount(), 0);
+    }
+}
+
 TEST_F(Storage, ChangesOnlyWhatWasTypedWhereItsEditorOpensAgain) {
     if (!runs_on_display())
         return;

@@ -142,6 +142,11 @@ TEST_F(ObjectList, ChangesAllInOneStep) {
     EXPECT_EQ(hints(), "new||new|");
     jpatchercontroller_undo(x);
     EXPECT_EQ(hints(), "|||");
+    object_attr_setdisabled(box("c"), "hint"_sym, 1);
+    objectlist_setattr(two.get(), "hint"_sym, x, 1, &text);
+    EXPECT_EQ(hints(), "new|||");
+    jpatchercontroller_undo(x);
+    object_attr_setdisabled(box("c"), "hint"_sym, 0);
 
     _dictionary* const d = parse(R"({"rect": [1, 2, 30, 40], "position": [5, 6]})");
     atom holder;

@@ -7,6 +7,7 @@
 #include "parameters/parameters.h"
 #include "parameters/windows/parameterstable.h"
 #include "parameters/windows/windows.h"
+#include "patcher/saving/changedfiles.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
@@ -159,9 +160,8 @@ protected:
             all += "  " + std::string(name->name) + ": \"" + jcolumn_getlabel(c)->name + "\" " +
                    std::to_string(c->minwidth) + ".." + std::to_string(c->maxwidth);
             const std::pair<const char*, int8_t> marks[] = {
-                {"sortable", c->sortable},   {"numeric", c->numeric}, {"hidden", c->hidden},
-                {"hideable", c->hideable},   {"draggable", c->draggable},
-                {"stretched", c->autosize}};
+                {"sortable", c->sortable}, {"numeric", c->numeric},     {"hidden", c->hidden},
+                {"hideable", c->hideable}, {"draggable", c->draggable}, {"stretched", c->autosize}};
             for (const auto& [mark, on] : marks)
                 all += on ? std::string(" ") + mark : "";
             char *title = nullptr, *clue = nullptr;
@@ -734,6 +734,19 @@ TEST_F(ParameterWindows, KeepWhatIsSetInAPatcherWithAFileOfItsOwn) {
     void* const next = window_of(song);
     EXPECT_EQ(column(next, "parameter_longname"), "width");
     EXPECT_EQ(column(next, "parameter_unitstyle"), "Pan");
+
+    // Nor does it keep its patcher from a newer one.
+    edit(next, "param_setvalue", "parameter_longname", 0, symbol_atom("height"));
+    std::string newer = file;
+    newer.replace(newer.find("[\n"), 1, R"([{"box": {"zubclass": "slider", "id": "new"}},)");
+    folder.write("knob.zubpat", newer);
+    const auto knob = [&] {
+        return (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(song, "obj-1"_sym));
+    };
+    jpatcher_filechanged(knob());
+    settle();
+    EXPECT_TRUE(jpatcher_getboxfromid(knob(), "new"_sym));
+    EXPECT_EQ(column(window_of(song), "parameter_longname"), "height");
     object_free(song);
 }
 
@@ -878,12 +891,9 @@ TEST_F(ParameterWindows, ShowAllOfTheirBanks) {
     void* const device = object_alloc(c); // only such a device has banks
     object_obex_storeflags(p, "##plugdevice##"_sym, device, KFLAG_REF);
     const std::pair<const char*, const char*> kinds[] = {
-        {"level", R"(, "parameter_type": 0)"},
-        {"steps", R"(, "parameter_type": 1)"},
-        {"quiet", R"(, "parameter_invisible": 1)"},
-        {"secret", R"(, "parameter_invisible": 2)"},
-        {"data", R"(, "parameter_type": 3)"},
-        {"going", ""},
+        {"level", R"(, "parameter_type": 0)"},      {"steps", R"(, "parameter_type": 1)"},
+        {"quiet", R"(, "parameter_invisible": 1)"}, {"secret", R"(, "parameter_invisible": 2)"},
+        {"data", R"(, "parameter_type": 3)"},       {"going", ""},
     };
     for (const auto& [name, settings] : kinds)
         new_slider(name, 20,

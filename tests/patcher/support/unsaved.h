@@ -1,10 +1,12 @@
-// A step of undo that changes nothing, for tests of what happens to unsaved edits.
+// A step of undo that changes nothing, for tests of what happens to unsaved edits by hand.
 #pragma once
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/editedmark.h"
 #include "patcher/editing/controller.h"
 
 inline void edit(_jpatcher* patcher) {
+    patcher_editedbyhand(patcher);
     auto* const controller = (jpatchercontroller*)jpatcher_get_controller(patcher);
     jpatchercontroller_begintransaction(controller, nullptr);
     append_do(controller, "setboxrect"_sym, {});
