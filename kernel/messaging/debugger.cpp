@@ -325,9 +325,13 @@ static void msg_stack_poll(msg_stack* stack, sysqelem* element) {
         sysqelem_set(element);
 }
 
+long msg_debug_pauses() {
+    return (g_zub_target_flags & EDITION_PRODUCT_FOLDERS) != 0;
+}
+
 static void msg_stack_traceloop(msg_stack* stack) {
     void* app = application();
-    if (!(g_zub_target_flags & EDITION_PRODUCT_FOLDERS) || !app)
+    if (!msg_debug_pauses() || !app)
         return;
     void* poll = object_new(common_sym(nobox), gensym("sysqelem"), stack, (void*)msg_stack_poll);
     if (poll)

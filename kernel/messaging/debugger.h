@@ -78,6 +78,9 @@ long message_debug_pop_outlet(msg_stack* stack, outlet* x);
 void message_debug_unwind(msg_stack* stack); // the thread ran out of stack
 long outlet_ordinal(outlet* x);              // among its owner's outlets, from 0
 
+// Whether watchpoints that break ever pause the sender: only editions with a debugger's window do.
+long msg_debug_pauses();
+
 // The commands of the debugger's window.
 void msg_debug_step();
 void msg_debug_autocontinue();

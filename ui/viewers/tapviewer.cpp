@@ -68,14 +68,31 @@ static void* tapviewer_notify(_tapviewer* x, symbol* name, symbol* message, void
 
 // --- What the table asks
 
-enum action { ACTION_NONE, ACTION_WATCH, ACTION_BREAK, ACTION_BREAKWATCH, ACTION_PRINT };
+struct action {
+    const char* name;
+    int32_t flags;
+};
 
-constexpr int32_t s_flags[] = {0, WIRETAP_WATCH, WIRETAP_BREAK, WIRETAP_WATCH | WIRETAP_BREAK,
-                               WIRETAP_WATCH | WIRETAP_PRINT};
+// Where nothing ever pauses, a break is neither offered nor shown. The cord keeps it.
+static std::vector<action> actions() {
+    std::vector<action> all{{"none", 0},
+                            {"watch", WIRETAP_WATCH},
+                            {"break", WIRETAP_BREAK},
+                            {"break/watch", WIRETAP_WATCH | WIRETAP_BREAK},
+                            {"print", WIRETAP_WATCH | WIRETAP_PRINT}};
+    if (!msg_debug_pauses())
+        std::erase_if(all, [](const action& each) { return each.flags & WIRETAP_BREAK; });
+    return all;
+}
 
-static long action_of(int32_t flags) {
-    const auto found = std::find(std::begin(s_flags), std::end(s_flags), flags);
-    return found == std::end(s_flags) ? (long)ACTION_NONE : found - std::begin(s_flags);
+static int32_t shown_flags(const wiretap* x) {
+    return msg_debug_pauses() ? x->flags : x->flags & ~WIRETAP_BREAK;
+}
+
+static long action_of(const wiretap* x) {
+    const std::vector<action> all = actions();
+    const auto found = std::ranges::find(all, shown_flags(x), &action::flags);
+    return found == all.end() ? 0 : found - all.begin();
 }
 
 static std::string text_of(const wiretap* x, symbol* column) {
@@ -104,7 +121,7 @@ static void tapviewer_getcellvalue(_tapviewer*, symbol* column, const wiretap* r
                                    atom* value) {
     *count = 1;
     if (column == "action"_sym)
-        atom_setlong(value, action_of(row->flags));
+        atom_setlong(value, action_of(row));
     else if (column == "number"_sym)
         atom_setlong(value, row->id);
     else if (column == "count"_sym)
@@ -128,9 +145,9 @@ static void tapviewer_getcellmenu(_tapviewer*, symbol* column, const wiretap* ro
     *count = 0;
     const auto add = [&](const char* text) { atom_setsym(items + (*count)++, gensym_tr(text)); };
     if (column == "action"_sym) {
-        for (const char* const text : {"none", "watch", "break", "break/watch", "print"})
-            add(text);
-        *ticked = action_of(row->flags);
+        for (const action& each : actions())
+            add(each.name);
+        *ticked = action_of(row);
         return;
     }
     std::lock_guard hold(row->record->lock);
@@ -269,9 +286,10 @@ static void tapviewer_number_setvalue(_tapviewer* x, symbol*, wiretap* row, long
 
 static void tapviewer_action_setvalue(_tapviewer* x, symbol*, wiretap* row, long count,
                                       atom* atoms) {
+    const std::vector<action> all = actions();
     const long item = count > 0 ? atom_getlong(atoms) : 0;
-    const int32_t flags = item > 0 && item < (long)std::size(s_flags) ? s_flags[item] : 0;
-    if (flags != row->flags)
+    const int32_t flags = item > 0 && item < (long)all.size() ? all[(size_t)item].flags : 0;
+    if (flags != shown_flags(row))
         set_info(row->patcher, {cord_of(row)}, "Modify Watchpoint", row->id, flags);
     jdataview_redrawrow(x->table, row);
 }

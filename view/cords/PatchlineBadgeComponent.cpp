@@ -66,7 +66,7 @@ void PatchlineBadgeComponent::tellClue(bool mouseIsOver) const {
         return;
     }
     const long flags = wiretap_get_flags(line->wiretap);
-    const bool watches = flags & WIRETAP_WATCH, stops = flags & WIRETAP_BREAK;
+    const bool watches = flags & WIRETAP_WATCH, stops = flags & WIRETAP_BREAK && msg_debug_pauses();
     jclue_writemessage("patchline_badge", watches && stops                   ? "monitor_break"
                                           : watches && flags & WIRETAP_PRINT ? "print"
                                           : watches                          ? "monitor"

@@ -8,7 +8,10 @@
 #include "patcher/cords/probes.h"
 #include "patcher/fields.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/changedfiles.h"
 #include "tests/support/atoms.h"
+#include "tests/support/folder.h"
+#include "tests/support/searched.h"
 #include "tests/support/stored.h"
 #include "tests/ui/console/support/console.h"
 #include "tests/ui/support/display.h"
@@ -212,6 +215,46 @@ TEST_F(Watchpoint, GoesWithAllOthersInOneStep) {
     EXPECT_FALSE(jpatchercontroller_canundo(controller));
 }
 
+// Copies of a file have them, too. Whoever removes them there has edited nothing.
+TEST_F(Watchpoint, KeepsNoCopyFromANewerFile) {
+    const TestFolder folder;
+    const auto write = [&](const char* more) {
+        folder.write("voice.zubpat", std::string(R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "viewbox", "id": "a"}},
+            {"box": {"zubclass": "viewbox", "id": "b"}})") +
+                                         more + R"(], "lines": [{"patchline": {"source": ["a", 0],
+            "destination": ["b", 0], "watchpoint_id": 5, "watchpoint_flags": 1}}]}})");
+    };
+    write("");
+    const Searched searched(folder.id());
+    _jbox* const box = new_box(patcher, "bpatcher", R"({"name": "voice.zubpat"})");
+    const auto copy = [=] { return (_jpatcher*)jbox_get_object(box); };
+    const auto has_newer = [&](const char* id) {
+        write(
+            (std::string(R"(, {"box": {"zubclass": "viewbox", "id": ")") + id + R"("}})").c_str());
+        jpatcher_filechanged(copy());
+        return jpatcher_getboxfromid(copy(), gensym(id)) != nullptr;
+    };
+    _patcherview* const view = show(patcher);
+    ASSERT_EQ(wiretap_count(), 1);
+    tapviewer_removeall();
+    ASSERT_EQ(wiretap_count(), 0);
+    EXPECT_FALSE(object_attr_getdisabled(box, "name"_sym)); // as with unsaved edits
+    EXPECT_TRUE(has_newer("c"));
+
+    // The inspector shows the patcher itself where nothing is selected.
+    const double red[] = {1, 0, 0, 1};
+    std::vector<atom> color;
+    for (const double each : red)
+        color.push_back(float_atom(each));
+    jpatchercontroller_setpatcherattr(jpatcher_get_controller(copy()), "bgcolor"_sym, 4,
+                                      color.data());
+    EXPECT_TRUE(object_attr_getdisabled(box, "name"_sym));
+    EXPECT_FALSE(has_newer("d"));
+    object_free(view);
+    object_free(box);
+}
+
 TEST_F(Watchpoint, StopsTheSenderWhereMessagesMayWait) {
     static std::function<void()> loop;
     static zubclass* const c = [] {
@@ -291,6 +334,8 @@ TEST_F(Watchpoint, StandsInATable) {
         if (!flags)
             object_attr_setlong(cords.back()->wiretap, "flags"_sym, 0);
     }
+    const uint32_t edition = g_zub_target_flags;
+    g_zub_target_flags |= EDITION_PRODUCT_FOLDERS;
     look("before");
     g_msg_debug_tracing = 0;
     look("without tracing");
@@ -306,6 +351,8 @@ TEST_F(Watchpoint, StandsInATable) {
     look("after some messages");
     all += "posted\n" + lines();
     g_msg_debug_tracing = 1;
+    g_zub_target_flags = edition;
+    look("where nothing pauses");
     expect_stored("tests/ui/viewers/watchpoints.txt", all);
     tapviewer_removeall();
 }

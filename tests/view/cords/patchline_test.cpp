@@ -28,6 +28,7 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
+#include "zub/path.h"
 #include "zub/qelem.h"
 
 #include <cmath>
@@ -294,6 +295,7 @@ TEST_F(PatchlineView, ExplainsTheBadgeOfItsWatchpoint) {
         long flags;
         bool traces;
         const char* clue;
+        bool pauses = true;
     } cases[] = {
         {WIRETAP_WATCH, true, "monitor"},
         {WIRETAP_WATCH, false, "monitor"},
@@ -303,12 +305,16 @@ TEST_F(PatchlineView, ExplainsTheBadgeOfItsWatchpoint) {
         {WIRETAP_BREAK, true, "break_enabled"},
         {WIRETAP_BREAK, false, "break_disabled"},
         {0, true, "disabled"},
+        {WIRETAP_WATCH | WIRETAP_BREAK, true, "monitor", false},
+        {WIRETAP_BREAK, true, "disabled", false},
     };
     jclue_initclass();
     jpatchline_addwiretap(line, -1, WIRETAP_WATCH);
     ASSERT_TRUE(component(line)->getBadge());
     const auto traced = g_msg_debug_tracing.load();
+    const uint32_t edition = g_zub_target_flags;
     for (const auto& each : cases) {
+        g_zub_target_flags = each.pauses ? edition | EDITION_PRODUCT_FOLDERS : edition;
         wiretap_set_flags(line->wiretap, each.flags);
         g_msg_debug_tracing = each.traces;
         std::string told;
@@ -327,6 +333,7 @@ TEST_F(PatchlineView, ExplainsTheBadgeOfItsWatchpoint) {
         }
         EXPECT_EQ(told, each.clue) << each.flags;
     }
+    g_zub_target_flags = edition;
     g_msg_debug_tracing = traced;
 }
 
@@ -335,7 +342,8 @@ TEST_F(PatchlineView, IsHitOnTheDiscOfItsBadgeAlone) {
     for (const double zoom : {1.0, 2.0}) {
         patcherview_set_zoomfactor(view, zoom);
         const PatchlineBadgeComponent& badge = *component(line)->getBadge();
-        const juce::Point<int> middle = badge.getPosition().translated((int)(8 * zoom), (int)(8 * zoom));
+        const juce::Point<int> middle =
+            badge.getPosition().translated((int)(8 * zoom), (int)(8 * zoom));
         for (const int way : {0, 7, 9})
             for (const juce::Point<int> side : {juce::Point(1, 0), {-1, 0}, {0, 1}, {0, -1}})
                 EXPECT_EQ(badge.isHitBy(middle + side * (int)(way * zoom)), way < 8) << way;
