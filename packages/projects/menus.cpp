@@ -219,11 +219,11 @@ static void add_locality(_project* x, const dataspec* item, std::vector<std::str
         texts.push_back(in_projectfolder(x, item) ? "(Copy to Project Folder, Overwriting Existing"
                                                   : "Copy to Project Folder");
     } else if (project_doresolvefile(x, item->name->name, &folder, 1)) {
-        texts.push_back("Copy To Project Folder");
-        texts.push_back("(Copy To Project Folder, Overwriting Existing");
+        texts.push_back("Copy to Project Folder");
+        texts.push_back("(Copy to Project Folder, Overwriting Existing");
     } else if (!in_projectfolder(x, item)) {
         texts.push_back("Use Version in Project Search Path");
-        texts.push_back("Copy To Project Folder");
+        texts.push_back("Copy to Project Folder");
     } else {
         texts.push_back("Use Version in Project Folder");
         texts.push_back("Copy to Project Folder, Overwriting Existing");

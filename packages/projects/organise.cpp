@@ -370,7 +370,9 @@ long project_add_file(_project* x, const char* name, short folder, symbol* befor
         char found[PATH_NAME_SIZE];
         uint32_t type = 0;
         strncpy_zero(found, name, sizeof found);
-        local = locatefile_extended_flags_internal(found, &there, &type, nullptr, 0,
+        // What was saved since the start is found only until the program ends.
+        local = !path_insearchpath(folder) ||
+                locatefile_extended_flags_internal(found, &there, &type, nullptr, 0,
                                                    LOCATE_NO_DEFAULT) ||
                 there != folder;
         if (local && (project_doresolvefile(x, name, &fixed, 1) || fixed != folder)) {

@@ -103,8 +103,8 @@ TEST_F(ProjectMenus, OfferWhatCanBeDoneWithTheItem) {
                                  "Dependencies"},
         {"thud.wav", start + "Remove From Project|(Open on Project Load|Use Global Version|(Copy "
                              "to Project Folder, Overwriting Existing|(Update Dependencies"},
-        {"clonk.wav", start + "Remove From Project|(Open on Project Load|Copy To Project "
-                              "Folder|(Copy To Project Folder, Overwriting Existing|(Update "
+        {"clonk.wav", start + "Remove From Project|(Open on Project Load|Copy to Project "
+                              "Folder|(Copy to Project Folder, Overwriting Existing|(Update "
                               "Dependencies"},
         {"gone.wav", "(Open|(Show in File Manager|-|Remove From Project"},
     };
@@ -124,7 +124,7 @@ TEST_F(ProjectMenus, ChooseBetweenTheFileInsideAndTheOneOutside) {
     EXPECT_EQ(located(x, "thud.wav"), "song/media/thud.wav");
     EXPECT_EQ(read("song/media/thud.wav"), "outside");
 
-    choose("clonk.wav", "Copy To Project Folder");
+    choose("clonk.wav", "Copy to Project Folder");
     EXPECT_EQ(located(x, "clonk.wav"), "song/media/clonk.wav");
     EXPECT_EQ(read("search/clonk.wav"), "outside");
     EXPECT_EQ(listing("song/media"), "clonk.wav thud.wav");
@@ -299,7 +299,7 @@ TEST_F(ProjectMenus, PackTheWholeProject) {
         return 0;
     };
     for (const char* each : {"gone.wav", "clonk.wav"})
-        choose(each, each[0] == 'g' ? "Remove From Project" : "Copy To Project Folder");
+        choose(each, each[0] == 'g' ? "Remove From Project" : "Copy to Project Folder");
     run("snapshot");
     EXPECT_TRUE(saved.starts_with("song_20") && saved.ends_with(".zubzip")) << saved;
     EXPECT_EQ(listing("packed"), saved);

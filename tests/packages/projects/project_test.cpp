@@ -480,6 +480,21 @@ TEST_F(Projects, ReadWhatTheirPatchersHaveWrittenOver) {
     object_free(patcher);
 }
 
+// What was saved since the start is found by its name alone until the program ends.
+TEST_F(Projects, KnowAFileFromOutsideTheNextTimeAsWhenItCame) {
+    write("aside/saved.txt", "");
+    if (!path_getcache())
+        path_buildcache();
+    const std::string pathname = full_pathname(id("aside")) + "/saved.txt";
+    ASSERT_EQ(path_addfile(pathname.c_str()), 0);
+    _project* const x = open(R"({"name": "song", "readonly": 0, "autolocalize": 0})");
+    ASSERT_TRUE(x);
+    x->autolocalize = 0;
+    ASSERT_TRUE(project_add_file(x, "saved.txt", id("aside"), nullptr, nullptr));
+    EXPECT_TRUE(item(x, "saved.txt")->local);
+    EXPECT_EQ(item(x, "saved.txt")->path, id("aside"));
+}
+
 // Their patchers may send messages to those of others.
 TEST_F(Projects, KeepTheirFilesFromOtherDocuments) {
     jpatcher_api_init();
