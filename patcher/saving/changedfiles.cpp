@@ -106,6 +106,10 @@ void parts_hold(const _jbox* typed, bool on) {
         qelem_set(soon); // once the text is entered
 }
 
+bool parts_areheld() {
+    return !s_typed.empty();
+}
+
 long jpatcher_pupdate(void* patcher, void* owner) {
     auto* x = (_jpatcher*)patcher;
     if (!x || !owner)

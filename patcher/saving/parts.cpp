@@ -3,6 +3,7 @@
 #include "files/paths/diskname.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -231,6 +232,18 @@ void boxes_lookagain(_jpatcher* x, t_pathid before) {
                 files.look_again();
     eventcontext_end();
     path_restoredefault(around);
+}
+
+void boxes_lookforfiles(_jpatcher* x) {
+    const auto misses = +[](const _jpatcher* inner, bool* any) -> long {
+        for (const linklistelem* e = inner->boxes ? inner->boxes->head : nullptr; e; e = e->next)
+            *any |= ((const _jbox*)e->thing)->bogus != 0;
+        return *any;
+    };
+    bool any = false;
+    jpatcher_traverse(x, (method)misses, &any, nullptr);
+    if (any && !parts_areheld())
+        boxes_lookagain(x, (t_pathid)x->path);
 }
 
 // Three atoms a box: its patcher, itself, and how many files it missed.

@@ -35,6 +35,8 @@ void parts_stayfindable(const std::vector<Part>& parts, t_pathid folder,
 // The patcher has another folder than before: boxes that missed their object, patcher, text, sound
 // or picture take what is found from there. (A dict goes on with what it has.)
 void boxes_lookagain(_jpatcher* x, t_pathid before);
+// Files that boxes of the patcher missed may have come, or come back.
+void boxes_lookforfiles(_jpatcher* x);
 // The same soon, for files that the patcher finds once `change` has run.
 void boxes_lookagainafter(_jpatcher* x, const std::function<void()>& change);
 

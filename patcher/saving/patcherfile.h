@@ -51,6 +51,7 @@ struct ReadFile {
 // Somebody begins to type into the box, or ends: parts that show it, or that it shows, stay as they
 // are meanwhile, whatever becomes of their files.
 void parts_hold(const _jbox* typed, bool on);
+bool parts_areheld(); // somebody types
 
 extern "C" {
 // Whether somebody else has written the file of the document in which the patcher is.

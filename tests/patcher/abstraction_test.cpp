@@ -6,6 +6,7 @@
 #include "patcher/boxes/objectbox.h"
 #include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/parts.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
@@ -665,6 +666,28 @@ TEST_F(Abstraction, IsFoundWhenItStaysBehind) {
     ASSERT_TRUE(again);
     opened.push_back(again);
     EXPECT_TRUE(inside(box(again, "obj-1")));
+    EXPECT_EQ(posted(), "");
+}
+
+TEST_F(Abstraction, IsThereAgainOnceItsFileHasComeBack) {
+    _jpatcher* const p = open_chain({"lost 5", "adder 1", "p"});
+    ASSERT_TRUE(p);
+    posted();
+    boxes_lookforfiles(p);
+    EXPECT_EQ(posted(), ""); // it isn't looked for aloud
+    EXPECT_TRUE(box(p, "obj-1")->bogus);
+    const _jbox* const other = box(p, "obj-2");
+    write("lost.zubpat", read("adder.zubpat"));
+    const _jbox* const typed = box(p, "obj-3");
+    parts_hold(typed, true);
+    boxes_lookforfiles(p);
+    EXPECT_TRUE(box(p, "obj-1")->bogus);
+    parts_hold(typed, false);
+    boxes_lookforfiles(p);
+    ASSERT_TRUE(inside(box(p, "obj-1")));
+    EXPECT_EQ(box(p, "obj-2"), other);
+    EXPECT_EQ(answer(box(p, "obj-1"), box(p, "obj-2"), 1), "end: int 7"); // by its cord
+    EXPECT_FALSE(jpatcher_getdirty(p));
     EXPECT_EQ(posted(), "");
 }
 
