@@ -87,6 +87,9 @@ public:
     void scrollToShow(const _rect& rect, bool animate); // no further than needed
     void scrollBy(int dx, int dy);                      // pixels
     void updateOffset(double dx, double dy);            // for good
+    // A drag that scrolled has left this step of undo. Taken back, it leads back to the corner.
+    void noteScrolledStep(long number, _pt cornerBefore) { scrolled = {number, cornerBefore}; }
+    void stepTakenBack(long number);
     // How far the view scrolls. With `staying`, what is seen now stays in sight.
     void contentBoundsChanged(bool staying = false);
     void visibleAreaChanged();
@@ -293,6 +296,10 @@ private:
     ZoomController zoomController;
     CrowdedLayer boxLayer, lineLayer, toolsLayer, hideWhenDraggingLayer;
     PatcherViewport viewport;
+    struct {
+        long step = 0;
+        _pt corner{};
+    } scrolled;
     bool hasSpareRoom = false;   // which only stays because it is seen
     bool scrollBarsStay = false; // also when there is nothing to scroll to
     juce::Rectangle<int> area;   // the part of the reference component that can be scrolled over

@@ -80,6 +80,14 @@ void PatcherComponent::scrollTo(double x, double y, bool animate) {
     viewport.constrainVisibleArea();
 }
 
+void PatcherComponent::stepTakenBack(long number) {
+    if (!number || scrolled.step != number)
+        return;
+    const _pt corner = std::exchange(scrolled, {}).corner;
+    contentBoundsChanged(); // without the room that was made on the way
+    scrollTo(corner.x, corner.y, false);
+}
+
 void PatcherComponent::scrollToShow(const _rect& rect, bool animate) {
     const _rect seen = getVisibleCanvasRect();
     const auto nearest = [](double from, double size, double seenfrom, double seensize) {

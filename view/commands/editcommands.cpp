@@ -174,8 +174,14 @@ static long can_step(_patcherview* x, const ViewCommand& c) {
 }
 
 static void undo(_patcherview* x, const ViewCommand& c, long) {
-    if (!run_in_box(x, c.name))
-        edit_in(x, jpatchercontroller_undo);
+    if (run_in_box(x, c.name))
+        return;
+    const Busy busy(x);
+    void* const controller = controller_of(x);
+    const long step = controller ? jpatchercontroller_topserialnumber(controller) : 0;
+    edit_in(x, jpatchercontroller_undo);
+    if (busy.there() && x->canvas)
+        x->canvas->stepTakenBack(step);
 }
 
 static void redo(_patcherview* x, const ViewCommand& c, long) {

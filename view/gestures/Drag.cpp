@@ -1,9 +1,18 @@
 #include "view/gestures/Drag.h"
 
+#include "patcher/functions.h"
+#include "zub/jpatchercontroller.h"
+
 #include <algorithm>
+
+static long last_step(PatcherComponent& canvas) {
+    void* const controller = jpatcher_get_controller(canvas.getPatcher());
+    return controller ? jpatchercontroller_topserialnumber(controller) : 0;
+}
 
 Drag::Drag(PatcherComponent& patcherComponent, const juce::MouseEvent& press)
     : Gesture(patcherComponent), start(patcherComponent.positionOf(press)),
+      seenBefore(patcherComponent.getVisibleCanvasRect()), stepBefore(last_step(patcherComponent)),
       startOnScreen(press.getScreenPosition()), lastOnScreen(startOnScreen) {
 }
 
@@ -30,10 +39,17 @@ void Drag::drag(const juce::MouseEvent& received) {
 void Drag::finish(const juce::MouseEvent& event) {
     if (event.getScreenPosition() != lastOnScreen)
         drag(event); // the last movement may come with the release alone
-    if (dragging)
-        drop(event);
-    else
+    if (!dragging) {
         click(event);
+        return;
+    }
+    drop(event);
+    if (!canvas)
+        return;
+    const _rect seen = canvas->getVisibleCanvasRect();
+    const long step = last_step(*canvas);
+    if (step != stepBefore && (seen.x != seenBefore.x || seen.y != seenBefore.y))
+        canvas->noteScrolledStep(step, {seenBefore.x, seenBefore.y});
 }
 
 // Faster the further it is in.

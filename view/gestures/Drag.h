@@ -24,6 +24,8 @@ protected:
 private:
     void scrollAtEdge(const juce::MouseEvent& event);
 
+    const _rect seenBefore;
+    const long stepBefore; // the last step of undo
     const juce::Point<int> startOnScreen;
     juce::Point<int> lastOnScreen;
     juce::uint32 atEdgeSince = 0; // 0: it isn't there

@@ -1154,6 +1154,27 @@ TEST_F(Gestures, KeepTheBoxBelowTheMouseWhileTheCanvasScrolls) {
     EXPECT_NEAR(a->patching_rect.x, seen().x + seen().width - 5 - 20, 1);
 }
 
+TEST_F(Gestures, ShowWhatWasSeenBeforeWhenTheyAreUndone) {
+    start();
+    const auto seen = [this] { return view->canvas->getVisibleCanvasRect(); };
+    const _rect before = seen();
+    const std::string place = place_of("a");
+    press(view, 120, 110);
+    EXPECT_TRUE(wait_until([&] {
+        drag(view, seen().x + 5, seen().y + 5);
+        return seen().x < before.x - 50 && seen().y < before.y - 50;
+    }));
+    release(view, seen().x + 5, seen().y + 5);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(1);
+    ASSERT_LT(seen().x, before.x);
+    run("undo");
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(1);
+    EXPECT_EQ(place_of("a"), place);
+    EXPECT_EQ(seen().x, before.x);
+    EXPECT_EQ(seen().y, before.y);
+    EXPECT_EQ(seen().width, before.width); // without scroll bars
+}
+
 TEST_F(Gestures, LeaveWhatIsSeenWhereItIsWhenBoxesGo) {
     start();
     _jbox* const far = add("d", 2000, 1500);
