@@ -228,7 +228,8 @@ static bool lacks_pages(const symbol* name) {
 
 long interface_isanswered(const _jcommand* command) {
     symbol* const name = command->name;
-    if (name == "sidebarreference"_sym && !object_refpage_isavailable(nullptr))
+    if ((name == "sidebarreference"_sym || name == "attr_ref"_sym) &&
+        !object_refpage_isavailable(nullptr))
         return 0;
     if (command->target == "owner"_sym) {
         // Pages of the sidebar that have a class of their own.

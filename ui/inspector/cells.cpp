@@ -449,12 +449,26 @@ static const char* describe(const attreditor* row) {
     return text && *text ? text : nullptr;
 }
 
-// What the Parameters window says of the same setting, or null.
-static const char* describe_parameter(const attreditor* row) {
+// What the Parameters window says of the same setting, or what all boxes have in common. Or null.
+static const char* describe_common(const attreditor* row) {
     char *title = nullptr, *text = nullptr;
     const char* const name = row->name->name;
     jclue_getmessage("paramswindow"_sym, gensym(*name == '_' ? name + 1 : name), &title, &text);
+    if (!text && row->boxattribute)
+        jclue_getmessage("jbox"_sym, row->name, &title, &text);
     return text;
+}
+
+static const char* explain(const attreditor* row) {
+    const char* const description = describe(row);
+    return description ? description : describe_common(row);
+}
+
+static void* iscellexplained(jinspector* x, symbol*, attreditor* row) {
+    char *title = nullptr, *text = nullptr;
+    if (!explain(row) && x->cluelookupattr)
+        jclue_getmessage(x->clueclass, row->name, &title, &text);
+    return (void*)(long)(text || explain(row));
 }
 
 static const char* s_columnclues[][2] = {
@@ -474,9 +488,7 @@ static void cell_clue(jinspector* x, symbol* column, attreditor* row, const char
                       const char** text, long* ismessage, long*) {
     if (column == "tool"_sym)
         return;
-    const char* description = describe(row);
-    if (!description)
-        description = describe_parameter(row);
+    const char* const description = explain(row);
     if (!description && x->cluelookupattr) {
         *title = x->clueclass->name;
         *text = row->name->name;
@@ -486,7 +498,7 @@ static void cell_clue(jinspector* x, symbol* column, attreditor* row, const char
     // At least what the object does.
     void* const first = attreditor_first(row);
     const char* const digest = first ? objdata_getdigest(object_classname(first)) : nullptr;
-    *title = row->label->name;
+    *title = description || !digest ? row->label->name : object_classname(first)->name;
     *text = description ? description
             : digest    ? digest
                         : str_tr("No reference description available");
@@ -579,6 +591,7 @@ void jinspector_addcellmessages(zubclass* c) {
         {"doubleclick", (method)doubleclick},
         {"columnheaderclue", (method)columnheaderclue},
         {"cell_clue", (method)cell_clue},
+        {"iscellexplained", (method)iscellexplained},
         {"sortdata", (method)sortdata},
         {"name_sort", (method)name_sort},
         {"clientfontname", (method)clientfontname},

@@ -238,7 +238,8 @@ void DataViewComponent::mouseEnteredSectionCell(void* section, int row, int colu
     const juce::Component* const window = there ? getTopLevelComponent() : nullptr;
     const auto* const topWindow = dynamic_cast<const juce::TopLevelWindow*>(window);
     if (column && column->showinfobutton && topWindow && topWindow->isActiveWindow() &&
-        !(infoButton && infoButton->getCell().isAt(hoveredCell)))
+        !(infoButton && infoButton->getCell().isAt(hoveredCell)) &&
+        jdataview_iscellexplained(model, name.column, name.row))
         showInfoButton();
 }
 

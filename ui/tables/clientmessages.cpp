@@ -244,6 +244,11 @@ void jdataview_getcellclue(_jdataview* x, symbol* column, void* row, char** text
     *text = c.text;
 }
 
+long jdataview_iscellexplained(_jdataview* x, symbol* column, void* row) {
+    const method ask = complete(x, column, row) ? answer(x, "iscellexplained"_sym) : nullptr;
+    return !ask || ask(x->client, column, row);
+}
+
 long jdataview_getcolumnheaderclue(_jdataview* x, _jcolumn* column, char** title, char** text) {
     clue c = clue_of_group(x, column->name);
     if (const method ask = answer(x, x->columnheadercluemsg))

@@ -223,6 +223,7 @@ void jdataview_clientpaintcell(_jdataview* x, symbol* message, void* patcherview
 long jdataview_getpaintoverchildren(_jdataview* x);
 void jdataview_paintoverchildren(_jdataview* x, void* patcherview);
 void jdataview_getcellclue(_jdataview* x, symbol* column, void* row, char** text);
+long jdataview_iscellexplained(_jdataview* x, symbol* column, void* row); // else no info button
 // The caption of a column's header: 0, or -1 without one.
 long jdataview_getcolumnheaderclue(_jdataview* x, _jcolumn* column, char** title, char** text);
 

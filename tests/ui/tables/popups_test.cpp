@@ -126,6 +126,10 @@ TEST_F(CellPopups, ExplainTheCellUnderTheMouse) {
     ASSERT_TRUE(wait_until([&] { return window.isActiveWindow(); }));
 
     const auto point_at = [](juce::Point<int> place) { juce::Desktop::setMousePosition(place); };
+    table.unexplained = 1;
+    point_at(shown->localPointToGlobal(juce::Point<int>(10, 29)));
+    handle_messages(100);
+    EXPECT_FALSE(on_desktop<InfoButtonComponent>());
     point_at(shown->localPointToGlobal(juce::Point<int>(10, 49)));
     ASSERT_TRUE(wait_until([] { return on_desktop<InfoButtonComponent>(); }));
     handle_messages(500);

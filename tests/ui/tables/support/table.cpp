@@ -83,6 +83,10 @@ void clue(tableclient*, symbol* column, void* row, const char** title, const cha
     *text = gensym(("what stands in" + place(column, row)).c_str())->name;
 }
 
+void* iscellexplained(tableclient* x, symbol*, void* row) {
+    return (void*)(long)(x->table->unexplained != (long)row);
+}
+
 void component(tableclient* x, symbol* column, void*, long* kind, long* options, symbol**) {
     if (x->table) {
         *kind = x->table->components[column->name];
@@ -134,6 +138,7 @@ tableclient* client_new() {
             {"getcellunitsyms", (method)getcellunitsyms},
             {"getcelltooltip", (method)getcelltooltip},
             {"clue", (method)clue},
+            {"iscellexplained", (method)iscellexplained},
             {"component", (method)component},
             {"getrowobject", (method)getrowobject},
             {"value", (method)value},

@@ -57,6 +57,7 @@ public:
     std::map<std::string, long> components, options; // by column
     std::vector<atom> menu, units;
     long ticked = -1;
+    long unexplained = 0;                   // a row without info button
     std::function<long(long, long)> before; // for custom sorts
     std::map<long, void*> objects;          // that drags of rows carry
 
