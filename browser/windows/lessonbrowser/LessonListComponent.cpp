@@ -133,7 +133,7 @@ void LessonListComponent::handleMouse(const juce::MouseEvent& event) {
 
 void LessonListComponent::mouseUp(const juce::MouseEvent& event) {
     handleMouse(event);
-    if (hoveredRow >= 0 && !event.mouseWasDraggedSinceMouseDown())
+    if (hoveredRow >= 0 && !event.mouseWasDraggedSinceMouseDown() && !event.mods.isPopupMenu())
         lessonlist_itemclicked(box, hoveredRow); // comes last: it refreshes the list
 }
 

@@ -15,6 +15,7 @@
 #include "view/canvas/PatcherComponent.h"
 #include "view/canvas/PatcherViewport.h"
 #include "view/commands/viewcommands.h"
+#include "view/tellboxes.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -34,6 +35,7 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include <algorithm>
+#include <functional>
 #include <iterator>
 #include <memory>
 
@@ -305,9 +307,17 @@ _patcherview* view_to_edit(object* handler, const symbol* what) {
     return view;
 }
 
+// The next keys are for what was inserted, which is selected.
+void go_on_in(_patcherview* view, const std::function<void()>& insert) {
+    const Busy busy(view);
+    insert();
+    if (busy.there() && view->canvas && !view->canvas->hasKeyboardFocus(true))
+        view->canvas->grabKeyboardFocus();
+}
+
 void insert_object(object* x, symbol* name, symbol*) {
     if (_patcherview* const view = view_to_edit(x, name))
-        patcherview_insertincenter(view, name);
+        go_on_in(view, [=] { patcherview_insertincenter(view, name); });
 }
 
 void insert_snippet(object* x, symbol* file, symbol*) {
@@ -316,7 +326,7 @@ void insert_snippet(object* x, symbol* file, symbol*) {
     uint32_t type = 0;
     if (find_file(file, name, &folder, &type) && !path_topathname(folder, name, pathname))
         if (_patcherview* const view = view_to_edit(x, gensym(name)))
-            patcherview_insertsnippet(view, pathname, "pastefrom"_sym);
+            go_on_in(view, [&] { patcherview_insertsnippet(view, pathname, "pastefrom"_sym); });
 }
 
 void open_operator(object*, symbol* place, symbol* name) {

@@ -554,6 +554,20 @@ TEST_F(Lessons, OpenWhereTheyAreClicked) {
     object_method(list, "itemclicked"_sym, 1L);
     settle();
     EXPECT_EQ(opened(), "Beta");
+    juce::Component* shown = nullptr;
+    object_method(view, "getcontainedcomponent"_sym, list, &shown);
+    ASSERT_NE(shown, nullptr);
+    view->canvas->addToDesktop(0);
+    view->canvas->setVisible(true);
+    for (const bool right : {true, false}) {
+        ::click(*shown, {30, 30},
+                right ? juce::ModifierKeys::rightButtonModifier
+                      : juce::ModifierKeys::leftButtonModifier);
+        settle();
+        EXPECT_EQ(opened(), right ? "" : "Alpha");
+        settle();
+    }
+    view->canvas->removeFromDesktop();
     settle();
     object_free(browser);
     settle();
