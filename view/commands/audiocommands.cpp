@@ -2,10 +2,12 @@
 #include "kernel/object/symbol_literal.h"
 #include "view/commands/viewcommands.h"
 #include "view/patcherview.h"
+#include "view/toolbars/patcheraudio.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/menu.h"
+#include "zub/translation.h"
 
 static void switch_power(_patcherview* x, symbol* name, long count, atom* atoms, atom* result) {
     if (void* const mixer = patcherview_getmixerpatcherowner(x)) {
@@ -30,8 +32,17 @@ template <symbol_text state> static long has_sound(_patcherview* x, symbol* name
     return mixer != nullptr;
 }
 
+// It may have no tick while others sound.
+static long can_switchpower(_patcherview* x, symbol* name) {
+    if (symbol* const label = jcommand_getlabel(name))
+        jmenu_command_settext(name, patcheraudio_islocal(x, patcherview_getmixerpatcherowner(x))
+                                        ? gensym_tr("Audio On in This Patcher")
+                                        : label);
+    return has_sound<"started">(x, name);
+}
+
 void patcherview_addaudiocommands(zubclass* c) {
-    class_addcommand(c, (method)switch_power, (method)has_sound<"started">, nullptr, "audiopower");
+    class_addcommand(c, (method)switch_power, (method)can_switchpower, nullptr, "audiopower");
     class_addcommand(c, (method)mute, (method)has_sound<"muted">, nullptr, "audiomute");
 }
 

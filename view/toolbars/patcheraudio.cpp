@@ -20,7 +20,10 @@ symbol* patcheraudio_gainname(void* owner) {
 }
 
 bool toolbaritem_islocalaudio(const PatcherToolbarItemComponent& item, void* owner) {
-    void* const view = item.getActivePatcherview();
+    return patcheraudio_islocal(item.getActivePatcherview(), owner);
+}
+
+bool patcheraudio_islocal(void* view, void* owner) {
     void* const top = view ? jpatcher_get_toppatcher(patcherview_get_patcher(view)) : nullptr;
     return (top && object_attr_getchar(top, "isolateaudio"_sym)) ||
            (owner && object_attr_getlong(owner, "exclusivepatcher"_sym));

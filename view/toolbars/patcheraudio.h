@@ -12,5 +12,6 @@ void* toolbaritem_getmixerpatcherowner(const PatcherToolbarItemComponent& item);
 symbol* patcheraudio_gainname(void* owner);
 // Whether its sound is switched alone, apart from all other patchers.
 bool toolbaritem_islocalaudio(const PatcherToolbarItemComponent& item, void* owner);
+bool patcheraudio_islocal(void* view, void* owner); // the view may be null, as may its engine's
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -12,6 +12,7 @@
 #include "zub/class.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
+#include "zub/translation.h"
 
 #include <cstddef>
 #include <memory>
@@ -129,8 +130,12 @@ void toolbaraudiopower_notify(_toolbaraudiopower* x, symbol*, symbol* message, v
     }
 }
 
+// It may be dark while others sound.
 void toolbaraudiopower_caption(_toolbaraudiopower* x, symbol** text) {
-    *text = toolbaraudiopower_getmissing(toolbaraudiopower_getmixerpatcherowner(x));
+    void* const mixer = toolbaraudiopower_getmixerpatcherowner(x);
+    *text = toolbaraudiopower_getmissing(mixer);
+    if (mixer && !*(*text)->name && toolbaritem_islocalaudio(*x->item, mixer))
+        *text = gensym_tr("Sound of This Patcher Only");
 }
 
 } // namespace
