@@ -66,19 +66,29 @@ _jpatcher* patcherview_shownobject(const _patcherview* x) {
     return holder && jpatcher_getparentpatcher(holder) ? holder : nullptr;
 }
 
+static const char* in_collective() {
+    return str_tr("A collective is there to be played. It stays locked.");
+}
+
+static const char* in_original() {
+    return str_tr("This is an object in another patcher. It is edited in its original.");
+}
+
+void patcherview_endlocknote(_jpatcher* patcher) {
+    for (const char* const text : {in_collective(), in_original()})
+        jpatcher_withdraw(patcher, text);
+}
+
 // Where nothing can be edited, the lock says why.
 static void toggle_lock(_patcherview* x, const ViewCommand&, long) {
     _jpatcher* const patcher = x->patcher;
     if (!jpatcher_get_noedit(patcher))
         object_attr_setchar(x, "locked"_sym, !x->locked);
     else if (patcher_collective((_jpatcher*)jpatcher_get_toppatcher(patcher)))
-        jpatcher_notice(patcher, nullptr,
-                        str_tr("A collective is there to be played. It stays locked."));
+        jpatcher_notice(patcher, nullptr, in_collective());
     else
-        jpatcher_error_obtrusive(
-            patcher, nullptr,
-            str_tr("This is an object in another patcher. It is edited in its original."),
-            str_tr("Open Original"), "patcher:openoriginal", nullptr);
+        jpatcher_error_obtrusive(patcher, nullptr, in_original(), str_tr("Open Original"),
+                                 "patcher:openoriginal", nullptr);
 }
 
 static long can_lock(_patcherview* x, const ViewCommand&) {

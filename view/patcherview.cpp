@@ -12,6 +12,7 @@
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
+#include "patcher/saving/parts.h"
 #include "patcher/views/patchertoolbars.h"
 #include "ui/console/zubwindow.h"
 #include "ui/inspector/inspectorcontroller.h"
@@ -731,6 +732,12 @@ static void deactivate_tabs(_patcherview* root) {
             set_active(each, false);
 }
 
+// Somebody may have been away to bring back a file that boxes miss.
+static void look_for_files(_patcherview* x) {
+    if (x->patcher && !x->closing && !x->freeing && !(x->canvas && x->canvas->isEditingWithMouse()))
+        boxes_lookforfiles(jpatcher_get_toppatcher(x->patcher));
+}
+
 // A page of the sidebar is active with its window.
 static void patcherview_activate(_patcherview* x, long how) {
     if (x->freeing)
@@ -746,8 +753,10 @@ static void patcherview_activate(_patcherview* x, long how) {
         set_active(front, how != 0);
     if (busy.there())
         set_active(x, how != 0);
-    if (how && busy.there())
+    if (how && busy.there()) {
         find_updatelater(x); // other windows may have changed its subpatchers
+        defer_low(x, (method)look_for_files, nullptr, 0, nullptr);
+    }
     object* const panel =
         !how && busy.there() && juce::Process::isForegroundProcess() ? panel_beside(x) : nullptr;
     if (panel)
@@ -882,6 +891,8 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
         return nullptr;
     if (x->frame)
         x->frame->updateTabs(); // which share the window
+    if (x->frame)
+        ErrorBar::update(x); // nobody has dismissed it yet
     if (!tell_boxes(x, "newpatcherview"_sym))
         return nullptr;
     parameter_map_showlearning(patcher, x);
@@ -901,6 +912,7 @@ static void leave_patcher(_patcherview* x) {
         !jpatcher_getview(patcher, GETVIEW_FRAMED)) {  // nor has another view a window
         patcherview_getsaverect(x, &patcher->defrect); // where the next one appears
         patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(x);
+        patcherview_endlocknote(patcher);
         object_method(x->holder, "handon"_sym, patcher);
     }
     object* const holder = std::exchange(x->holder, nullptr);

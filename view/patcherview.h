@@ -91,6 +91,8 @@ void patcherview_getsaverect(void* view, _rect* rect);
 // Writes which toolbars slide out into the patcher.
 void patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(void* view);
 void* patcherview_getmixerpatcherowner(void* view); // or null
+// Why its patcher stays locked was an answer to the user of a window that closes.
+void patcherview_endlocknote(_jpatcher* patcher);
 
 // Handler and enabler of commands that only show a state.
 void patcherview_donothing_enabler(void* x);

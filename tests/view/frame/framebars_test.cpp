@@ -364,6 +364,17 @@ TEST_F(FrameBars, GreyOutADisabledPatcherThatOneCanRepair) {
     object_free(p); // with the screen
 }
 
+TEST_F(FrameBars, ShowInANewWindowWhatNobodyHasDismissed) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 700, 450], "boxes": []})");
+    auto* const first = open(p);
+    jpatcher_error_obtrusive(p, nullptr, "mind this", nullptr, nullptr, nullptr);
+    ASSERT_NE(first->frame->getBar(PatcherFrameComponent::errorBar), nullptr);
+    EXPECT_NE(open(p)->frame->getBar(PatcherFrameComponent::errorBar), nullptr);
+    object_free(p);
+}
+
 TEST_F(FrameBars, SayWhyAPatcherStaysLocked) {
     if (!runs_on_display())
         return;
@@ -401,6 +412,18 @@ TEST_F(FrameBars, SayWhyAPatcherStaysLocked) {
                                     nullptr);
         EXPECT_STREQ(text, c.text);
         EXPECT_STREQ(link ? link : "", c.link);
+        // A new window begins without the answer, and gives it again.
+        object_method(view, "wclose"_sym);
+        handle_messages();
+        EXPECT_NE(jpatcher_get_obtrusiveerror(inner, 0, nullptr, &text, nullptr, nullptr, nullptr,
+                                              nullptr, nullptr),
+                  0);
+        object_method(inner, "vis"_sym);
+        auto* const again = (_patcherview*)jpatcher_get_firstview(inner);
+        ASSERT_NE(again, nullptr);
+        EXPECT_EQ(again->frame->getBar(PatcherFrameComponent::errorBar), nullptr);
+        run(again, "lock");
+        EXPECT_NE(again->frame->getBar(PatcherFrameComponent::errorBar), nullptr);
         inner->path = 0;
         object_free(top);
     }
