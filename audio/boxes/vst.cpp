@@ -16,6 +16,7 @@
 #include "zub/connection.h"
 #include "zub/dictionary.h"
 #include "zub/dictionary_files.h"
+#include "zub/evaluate.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
 #include "zub/fileusage.h"
@@ -837,7 +838,7 @@ long get_name(vst* x, void*, long* count, atom** atoms) {
 }
 
 long set_name(vst* x, void*, long count, atom* atoms) {
-    if (count && *atom_getsym(atoms)->name)
+    if (count && *atom_getsym(atoms)->name && !ispound(atoms)) // as parts have them as documents
         defer(x, atom_getsym(atoms) == x->name ? (method)keep_plugin : (method)vst_doplug, nullptr,
               count, atoms);
     return KERR_NONE;
@@ -1015,7 +1016,7 @@ void vst_fileusage(vst* x, void* collector) {
 }
 
 // The one that its file names, whatever the text of the box says. When this machine lacks it, no
-// other takes its place: the next save would forget it.
+// other takes its place: the next save would forget it. A placeholder stands for the text's.
 symbol* saved_plugin() {
     auto* const d = (_dictionary*)gensym("#D")->thing;
     void* settings = nullptr;
@@ -1023,7 +1024,7 @@ symbol* saved_plugin() {
     atom* atoms = nullptr;
     if (d && !dictionary_getdictionary(d, gensym("saved_object_attributes"), &settings) && settings)
         dictionary_getatoms((_dictionary*)settings, gensym("plugin"), &count, &atoms);
-    return count && *atom_getsym(atoms)->name ? atom_getsym(atoms) : nullptr;
+    return count && *atom_getsym(atoms)->name && !ispound(atoms) ? atom_getsym(atoms) : nullptr;
 }
 
 void* vst_new(symbol*, long argc, atom* argv) {

@@ -23,6 +23,7 @@
 #include "patcher/functions.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/longtext.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/windowcalls.h"
 #include "system/stackroom.h"
@@ -475,6 +476,16 @@ static bool takes_value(void* x, symbol* name, long count, const atom* atoms) {
     return type != "object"_sym && type != "pointer"_sym;
 }
 
+// Only attributes of any type take such a text whole.
+static bool restore_longtext(void* x, _dictionary* values, symbol* name) {
+    long count = 0;
+    atom* atoms = nullptr;
+    void* const attribute = object_attr_get(x, name);
+    return attribute && !dictionary_getatoms_ext(values, name, 0, &count, &atoms) && count == 1 &&
+           is_longtext(*atoms) && (symbol*)object_method(attribute, "gettype"_sym) == "atom"_sym &&
+           !object_attr_setvalueof(x, name, count, atoms);
+}
+
 // 1 when the object is to be a parameter, which has to wait for its other settings.
 static long restore_attributes(_jnewobj* x, _dictionary* d, symbol* key, bool freeze) {
     void* const held = jbox_getheldobject(&x->box);
@@ -487,8 +498,8 @@ static long restore_attributes(_jnewobj* x, _dictionary* d, symbol* key, bool fr
     for (symbol* const name : keys_of(held ? values : nullptr)) {
         long argc = 0;
         atom* argv = nullptr;
-        if (name == "parameter_enable"_sym || dictionary_getatoms(values, name, &argc, &argv) ||
-            !takes_value(held, name, argc, argv))
+        if (name == "parameter_enable"_sym || restore_longtext(held, values, name) ||
+            dictionary_getatoms(values, name, &argc, &argv) || !takes_value(held, name, argc, argv))
             continue;
         dictionary_getattribute(values, name, name, held);
         if (freeze)

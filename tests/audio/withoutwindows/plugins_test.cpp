@@ -5,6 +5,7 @@
 #include "kernel/quittasks.h"
 #include "kernel/upcalls.h"
 #include "packages/dependencies.h"
+#include "patcher/saving/patcherfile.h"
 #include "tests/audio/withoutwindows/engine.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
@@ -12,6 +13,7 @@
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "tests/support/samples.h"
+#include "tests/support/searched.h"
 #include "tests/support/texts.h"
 #include "tests/support/toldstory.h"
 #include "zub/atom.h"
@@ -21,6 +23,7 @@
 #include "zub/class.h"
 #include "zub/format.h"
 #include "zub/inlet.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
@@ -600,6 +603,50 @@ TEST_F(PluginPresets, WaitInTheFileForThePluginThatIsMissing) {
         EXPECT_EQ(s_told.find("state 1 bright") != std::string::npos, there) << s_told;
         EXPECT_EQ(posted().find("can't find") != std::string::npos, !there);
     }
+}
+
+// A part is a document, too: there nothing stands for the placeholders in its texts.
+TEST_F(PluginPresets, AreOfThePluginThatThePartIsGiven) {
+    make_plugin_class();
+    write("part.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "x", "text": "vst~ #1"}}]}})");
+    const Searched searched(id());
+    auto* const document = (_jpatcher*)fileload("part.zubpat", id());
+    ASSERT_TRUE(document);
+    turn();
+    EXPECT_EQ(jpatcher_saveto(document, nullptr, "part.zubpat", id(), 0), 0);
+    object_free(document);
+    posted();
+    for (const std::string name : {"duo", "solo"}) {
+        SCOPED_TRACE(name);
+        s_shapes[name] = {2, 2, true};
+        write(name + ".vst3", "");
+        s_told.clear();
+        _jbox* const box = add("part " + (folder / (name + ".vst3")).string());
+        turn();
+        EXPECT_NE(s_told.find(name + ": made"), std::string::npos) << s_told;
+        EXPECT_EQ(posted(), "");
+        object_free(box);
+    }
+}
+
+TEST_F(PluginPresets, StayWholeInTheFile) {
+    make_plugin_class();
+    s_shapes["duo"] = {2, 2, true};
+    write("duo.vst3", "");
+    _jbox* box = add("vst~ " + (folder / "duo.vst3").string());
+    EXPECT_TRUE(wait([] { return s_last != nullptr; }));
+    const std::string state(100000, 'x'); // most are longer than a symbol can be
+    atom a = object_atom(string_new(state.c_str()));
+    object_attr_setvalueof(object_of(box), "state"_sym, 1, &a);
+    object_free(atom_getobj(&a));
+    const std::string saved = saved_box(box);
+    EXPECT_NE(saved.find(state), std::string::npos);
+    object_free(box);
+    s_told.clear();
+    new_box(p, saved.c_str(), "newobj");
+    turn();
+    EXPECT_TRUE(s_told.find("state 1 " + state + "\n") != std::string::npos) << s_told.size();
 }
 
 // The new ones at start-up, all when somebody asks; and nothing is left when the program ends.
