@@ -144,12 +144,15 @@ static void wait_for_port(midicommon* x, symbol* name) {
     find_substitute(x);
 }
 
+static bool goes_bynumber(const midicommon* x) {
+    return handles_bytes(x) && !x->portnum && !x->abbrev &&
+           (x->port || x->portmode == PORTMODE_BYCHANNEL);
+}
+
 // Whether the port that a number stands for has come, or come back.
 static bool has_number_of(const midicommon* x, const _midiportinfo* changed) {
     const int offset = port_channels * x->channel;
-    const bool bynumber = handles_bytes(x) && !x->portnum && !x->abbrev &&
-                          (x->port || x->portmode == PORTMODE_BYCHANNEL);
-    return bynumber && (!x->port || x->port->offset != offset) &&
+    return goes_bynumber(x) && (!x->port || x->port->offset != offset) &&
            changed == sysmidi_offsettoport(offset, x->isinput);
 }
 
@@ -219,8 +222,10 @@ void midicommon_letgolater(midicommon* x) {
 // is the one that its text says.
 static symbol* awaited_port(const midicommon* x) {
     const bool gone = x->portnum && (!x->port || x->portnum != x->port->id + 1);
-    if (x->context || (!x->missing && !gone))
+    if (x->context)
         return nullptr;
+    if (!x->missing && !gone)
+        return goes_bynumber(x) ? ps_ : nullptr;
     if (x->savedabbrev && (!x->abbrev || x->abbrev == x->savedabbrev))
         return ps_;
     symbol* const name = x->missing ? x->missing : sysmidi_removedname(x->portnum - 1, x->isinput);
@@ -259,7 +264,7 @@ void midicommon_takevalues(midicommon* x, const atom* values) {
     symbol* const name = values[1].type == ATYPE_SYM ? values[1].value.as_sym : ps_;
     if (long_of(values[2]))
         go_on_with_port(x, name);
-    else if (name != portname(x))
+    else if (name != portname(x) || goes_bynumber(x)) // which may have no port yet
         midicommon_port(x, name);
     const auto* const former = (const void*)long_of(values[3]); // may be gone already
     if (former && long_of(values[4]) == this_edit() && sysmidi_takeover(x, former))

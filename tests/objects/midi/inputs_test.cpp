@@ -305,12 +305,16 @@ TEST_F(MidiInputs, ComeBackToTheirPort) {
 TEST_F(MidiInputs, WaitForTheirPortInAnotherBox) {
     const struct {
         const char *box, *message, *port;
+        bool alone = false; // no other port is there
     } cases[] = {
         {"notein Piano", nullptr, "Piano"}, {"notein a", nullptr, "Piano"},
         {"notein", "port Piano", "Piano"},  {"notein b", "port Piano", "Piano"},
         {"midiin Piano", nullptr, "Piano"}, {"midiin b", "port Piano", "Piano"},
         {"notein", "none", "none"},         {"notein Piano @matchport 1", nullptr, "Piano"},
         {"notein", nullptr, "all"},         {"notein Piano", "port Pads", "Pads"},
+        {"midiin", nullptr, "Piano"},       {"midiin", nullptr, "Piano", true},
+        {"sysexin", nullptr, "Piano"},      {"rtin", nullptr, "Piano", true},
+        {"midiin", "none", "none"},
     };
     for (const auto& c : cases)
         for (const char* const there : {"ynny", "ynyy", "yyny", "nnyy"}) {
@@ -319,6 +323,8 @@ TEST_F(MidiInputs, WaitForTheirPortInAnotherBox) {
             if (*there == 'n' && c.message && strstr(c.message, "Piano"))
                 continue; // no message chooses what is missing
             start_midi({"Piano", "Pads"}, {}, "waits");
+            if (c.alone)
+                midi->unplug("Pads");
             void* x = nullptr;
             const auto set = [&](char on) {
                 _midiportinfo* const piano = input("Piano");
