@@ -11,6 +11,7 @@
 #include "kernel/object/watch.h"
 #include "objects/leftbehind.h"
 #include "objects/object_class.h"
+#include "patcher/boxes/objectbox.h"
 #include "zub/atomarray.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
@@ -227,9 +228,17 @@ static void dictobj_appendtodictionary(dictobj* x, _dictionary* box) {
         dictobj_appendcontents(x, box);
 }
 
+// Neither a message nor the patcher around has given it another name than its file.
+static bool is_named_asopened(dictobj* x) {
+    return jbox_isasedited(x, "name"_sym)
+        .value_or(x->given == (dictobj_isnamed(x) ? x->name : ps_));
+}
+
 // An edit may make the box anew, as packing and undo do: what the patcher doesn't keep goes along.
 static void dictobj_appendprogress(dictobj* x, _dictionary* d) {
     dictionary_appendsym(d, "name"_sym, dictobj_isnamed(x) ? x->name : ps_);
+    if (is_named_asopened(x))
+        dictionary_appendlong(d, "namedasopened"_sym, 1);
     if (!x->embed)
         shareddata_appendowner(x, x->name, d);
     const bool own =
@@ -257,7 +266,9 @@ void dictobj_takeprogress(dictobj* x, _dictionary* d) {
     void* data = nullptr;
     symbol* name = nullptr;
     x->brought = false;
-    if (!is_named_anew() && !dictionary_getsym(d, "name"_sym, &name) && // else the text names it
+    const bool renamed = x->opens && dictionary_hasentry(d, "namedasopened"_sym); // by its file
+    if (!renamed && !is_named_anew() &&
+        !dictionary_getsym(d, "name"_sym, &name) && // else the text names it
         (name != ps_ || dictobj_isnamed(x)))
         object_attr_setsym(x, "name"_sym, name);
     if (x->filename && dictionary_hasentry(d, "nofile"_sym))

@@ -34,6 +34,7 @@ struct dictobj {
     bool awaits;      // its contents, which an edit brings back once its patcher has begun
     bool leaves;      // with its patcher
     bool brought;     // by its file, under this name
+    symbol* given;    // the name in its text; empty: none
     symbol* passed;   // the name in its file's settings, which isn't the last one that it had
     _string* text;    // the last answer to "stringify"
     symbol* filepath; // the last file, or null

@@ -973,6 +973,7 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
     _dictionary* const kept = box && !given ? kept_contents() : nullptr;
     x->embed = kept != nullptr; // else the next save would lose them
     attr_args_process(x, (short)argc, argv);
+    x->given = x->name ? x->name : name ? name : common_sym(empty);
     symbol* const set = box && !given ? name_insettings() : nullptr;
     symbol* const before = box && !given ? name_before() : nullptr;
     if (!x->name || set || before) {

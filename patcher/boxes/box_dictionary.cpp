@@ -378,6 +378,15 @@ void jbox_rememberrestored(void* held, symbol* name, long count, const atom* ato
         dictionary_appendatoms(all, name, count, (atom*)atoms);
 }
 
+std::optional<bool> jbox_isasedited(void* held, symbol* name) {
+    long count = 0;
+    atom* atoms = nullptr;
+    _dictionary* const edited = edited_settings(held);
+    if (!edited || dictionary_getatoms(edited, name, &count, &atoms))
+        return std::nullopt;
+    return AttributeValue(held, name).equals(count, atoms);
+}
+
 void jbox_retypesettings(void* held, const std::function<void()>& retype) {
     std::vector<std::pair<symbol*, std::vector<atom>>> before;
     for (symbol* const name : keys_of(edited_settings(held))) {

@@ -5,6 +5,7 @@
 #include "zub/jbox.h"
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -41,6 +42,8 @@ void jbox_remembertyped(void* held, const atombuf* text);
 void jbox_beforeedit(void* held, symbol* name);
 void jbox_rememberedited(void* held, symbol* name, bool undoes);
 void jbox_rememberrestored(void* held, symbol* name, long count, const atom* atoms); // as saved
+// Whether that still has the value that the last edit gave it, or the file. Nothing: neither did.
+std::optional<bool> jbox_isasedited(void* held, symbol* name);
 // `retype` gives the object other arguments, which may stand for such settings.
 void jbox_retypesettings(void* held, const std::function<void()>& retype);
 

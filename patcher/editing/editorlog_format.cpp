@@ -5,13 +5,16 @@
 #include "patcher/editing/controller.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/longtext.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/json.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
+#include "zub/symbol.h"
 #include "zub/sysmem.h"
+#include "zub/zubstring.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -165,22 +168,30 @@ static void forget_patcherid(const atom& moniker) {
         dictionary_deleteentry(d, "id"_sym);
 }
 
+// Symbols are texts in the record. Those that are too long for one had been strings.
+static Arguments read_arguments(_dictionary* record) {
+    long count = 0;
+    atom* atoms = nullptr;
+    dictionary_getatoms_ext(record, "arguments"_sym, 0, &count, &atoms);
+    std::vector<atom> all(atoms, atoms + count);
+    for (atom& each : all)
+        if (atomisstring(&each) && !is_longtext(each))
+            atom_setsym(&each, gensym(string_getptr((_string*)atom_getobj(&each))));
+    return Arguments().add_copies(count, all.data());
+}
+
 static void read_invocations(_dictionary* d, symbol* key, _linklist* list, void* receiver) {
     long count = 0;
     atom* records = nullptr;
     dictionary_getatoms(d, key, &count, &records);
     for (long i = 0; i < count; ++i) {
         symbol* message = nullptr;
-        long size = 0;
-        atom* arguments = nullptr;
         if (!atomisdictionary(records + i))
             continue;
         auto* const record = (_dictionary*)records[i].value.as_obj;
         if (dictionary_getsym(record, "message"_sym, &message))
             continue;
-        dictionary_getatoms(record, "arguments"_sym, &size, &arguments);
-        Arguments copies;
-        copies.add_copies(size, arguments);
+        Arguments copies = read_arguments(record);
         std::for_each(copies.data(), copies.data() + copies.count(), forget_patcherid);
         invocation* const made = copies.send_to((jpatchercontroller*)receiver, message);
         if (made)

@@ -896,6 +896,80 @@ TEST_F(SharedState, ComesBackWithItsFormerName) {
         }
 }
 
+// However long they are, and though the steps are written down in between.
+TEST_F(SharedState, ComesBackWholeWithItsFormerName) {
+    make("one", "dict verse");
+    std::string list = "set a";
+    for (int i = 0; i < 10000; ++i)
+        list += " " + std::to_string(10000 + i);
+    tell("one", list.c_str());
+    const std::string first = shared("one");
+    const atom held = object_atom(jbox_get_object(box("one"))), song = symbol_atom("song");
+    jpatchercontroller_setattr(x, 1, &held, "name"_sym, 0, 1, &song);
+    const Owned<_dictionary> written(new_record());
+    EXPECT_EQ(undomanager_appendtodictionary(x->undo, written.get(), 1), 0);
+    const Owned<_dictionary> read(parse(::json(written.get()).c_str()));
+    EXPECT_EQ(undomanager_fromdictionary(x->undo, read.get()), 0);
+    EXPECT_NE(shared("one"), first);
+    jpatchercontroller_undo(x);
+    EXPECT_TRUE(shared("one") == first) << shared("one").size();
+}
+
+// Somebody names it in one copy of a part, which the others follow, unless messages have named it
+// there.
+TEST_F(SharedState, FollowsTheNameThatAPartGivesIt) {
+    write("part.zubpat", "{}");
+    const Searched searched(id());
+    const struct {
+        const char *text, *told;
+    } cases[] = {
+        {"dict", ""},         {"dict verse", ""},         {"dict verse @embed 1", ""},
+        {"dict", "name own"}, {"dict verse", "name own"}, {"dict verse @embed 1", "name own"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(std::string(each.text) + ", " + each.told);
+        const auto write_part = [&](const std::string& text) {
+            write("part.zubpat", "{\"patcher\": " + patcher_with("t b", typed(text)) + "}");
+        };
+        const auto changes = [&](const char* id) {
+            object_method(jpatcher_subpatcherfrombox_withindex(box(id), 0), "filechanged"_sym);
+        };
+        const auto name = [&](const char* id) {
+            return std::string(object_attr_getsym(jbox_get_object(inside(id)), "name"_sym)->name);
+        };
+        write_part(each.text);
+        for (const char* const id : {"part", "other"})
+            new_box(p, (R"({"id": ")" + std::string(id) + R"(", "name": "part.zubpat"})").c_str(),
+                    "bpatcher");
+        ASSERT_TRUE(inside("part") && inside("other"));
+        if (*each.told)
+            tell_all(inside("other"), each.told);
+        for (const std::string given : {"song", "tune"}) {
+            auto* const part = (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("part"), 0);
+            object_method(part, "allowmod"_sym);
+            const atom held = object_atom(jbox_get_object(inside("part"))),
+                       value = symbol_atom(given.c_str());
+            jpatchercontroller_setattr(part->controller, 1, &held, "name"_sym, 0, 1, &value);
+            tell_all(inside("part"), "set a 5");
+            EXPECT_EQ(jpatcher_saveto(part, nullptr, "part.zubpat", id(), 0), 0);
+            jpatcher_marksaved(part);
+            changes("other");
+            ASSERT_TRUE(inside("other"));
+            EXPECT_EQ(name("other"), *each.told ? "own" : given);
+            if (!*each.told) {
+                EXPECT_NE(shared_by(inside("other")).find(R"("a":5)"), std::string::npos);
+            }
+        }
+        write_part("dict refrain"); // by another program
+        for (const char* const id : {"part", "other"}) {
+            changes(id);
+            ASSERT_TRUE(inside(id));
+            EXPECT_EQ(name(id), "refrain") << id;
+        }
+        clean();
+    }
+}
+
 // Whether the file says it, or a message of the patcher that opens.
 TEST_F(SharedState, OpensUnderItsName) {
     write("verse.json", R"({"a": 3})");
