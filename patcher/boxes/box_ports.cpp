@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/beforechange.h"
 #include "patcher/fields.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
@@ -336,8 +337,26 @@ void jbox_outrelink(_jbox* x, void* port) {
     jbox_io(x);
 }
 
+// Outlets send by the places of the inlets that hear them.
+static void sort_senders(_jbox* x) {
+    jpatchline_beginsort();
+    jbox_applytolines(
+        x,
+        (method) +
+            [](_jpatchline* line, _jbox* box) {
+                if (line->box2 == box && line->outlet)
+                    jpatchline_sortoutlet(line, true);
+            },
+        x);
+    jpatchline_endsort();
+}
+
 static void update_cords(_jbox* x, void (*update)(_jpatchline* line, _jbox* box)) {
+    if (update == jbox_updatelineifattachedtoinlet)
+        edits_keepsendorders(x);
     jbox_applytolines(x, (method)update, x);
+    if (update == jbox_updatelineifattachedtoinlet)
+        sort_senders(x);
     tell_of_ports(x);
 }
 

@@ -10,6 +10,7 @@
 #include "patcher/boxes/objectbox.h"
 #include "patcher/cords/keptcord.h"
 #include "patcher/editedmark.h"
+#include "patcher/editing/boxrecords.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/ownattributes.h"
@@ -502,6 +503,33 @@ static bool describe_now(const jpatchercontroller* x, const invocation* made, vo
     return true;
 }
 
+namespace {
+// Those that the other direction makes: what it sets before that belongs to boxes that have these
+// ids only then.
+class MadeLater {
+public:
+    void add(const invocation* each) {
+        if (each->message == "newobjects"_sym)
+            made.push_back(each);
+    }
+    bool has(const _jpatcher* patcher, void* owner) {
+        if (made.empty() && ids.empty())
+            return false;
+        for (const invocation* const each : std::exchange(made, {}))
+            for (const auto& [id, record] : records_of(each))
+                ids.insert(id);
+        const _jbox* const box = class_is_ui(object_class(owner))
+                                     ? (const _jbox*)owner
+                                     : jpatcher_getjboxfromobj((void*)patcher, owner);
+        return box && ids.contains(box->id);
+    }
+
+private:
+    std::vector<const invocation*> made;
+    std::unordered_set<const symbol*> ids;
+};
+} // namespace
+
 void renew_attributes(jpatchercontroller* x) {
     const undoable_command* const step = undomanager_currentcommand(x->undo);
     if (editorlog_tellsboxes()) // a log tells the whole step
@@ -512,12 +540,15 @@ void renew_attributes(jpatchercontroller* x) {
         }
     };
     std::unordered_set<std::pair<void*, symbol*>, Hash> known; // the last one counts
+    MadeLater others;
     const _linklist* const back = undomanager_insideundo(x->undo) ? step->do_list : step->undo_list;
     for (const linklistelem* e = back->tail; e; e = e->prev) {
         auto* const each = (invocation*)e->thing;
+        others.add(each);
         void* const owner = owner_in(x, each);
         Arguments now;
-        if (owner && known.emplace(owner, atom_getsym(each->atoms + ATTR_NAME)).second &&
+        if (owner && !others.has(x->patcher, owner) &&
+            known.emplace(owner, atom_getsym(each->atoms + ATTR_NAME)).second &&
             describe_now(x, each, owner, now) &&
             !std::equal(now.data(), now.data() + now.count(), each->atoms,
                         each->atoms + each->count,

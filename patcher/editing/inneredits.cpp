@@ -149,13 +149,14 @@ static void make_room(_dictionary* record) {
 
 // What has not changed inside is as it was outside.
 static void change(_dictionary* outside, _dictionary* now, _dictionary* before, const _pt& by,
-                   const BoxIds& ids) {
+                   const BoxIds& ids, bool unseen) {
     const Record there = moved(now, by, ids);
     const std::set<symbol*> changed = differences(now, before);
     for (symbol* const key : changed)
         if (key != "id"_sym && key != "orderbefore"_sym && key != "orderfront"_sym)
             copy_entry(there.get(), outside, key);
-    if (changed.contains("text"_sym) || changed.contains("fontsize"_sym))
+    if (changed.contains("text"_sym) || changed.contains("fontsize"_sym) ||
+        (unseen && changed.contains("patching_rect"_sym)))
         make_room(outside);
 }
 
@@ -285,7 +286,7 @@ invocation* InnerEdits::makeBoxes(const invocation* old) const {
         }
         const auto present = now.boxes.find(in->second), made = before.boxes.find(in->second);
         if (present != now.boxes.end() && made != before.boxes.end())
-            change(d, present->second, made->second, by, ids);
+            change(d, present->second, made->second, by, ids, inner->visibleviews <= 0);
         while (_dictionary* const above = gone[text_at(d, "orderbefore"_sym)])
             for (symbol* const key : {"orderbefore"_sym, "orderfront"_sym})
                 copy_entry(above, d, key);

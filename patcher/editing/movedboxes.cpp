@@ -67,18 +67,14 @@ static Move find(const jpatchercontroller* in, const undoable_command* running, 
     return found;
 }
 
-static void renew(const _linklist* records, const BoxIds& ids, const jpatchercontroller* x,
+static void renew(const invocation* maker, const BoxIds& ids, const jpatchercontroller* x,
                   BoxRecords& made) {
     const Passage passage(Road::back);
-    for (const linklistelem* e = records->head; e; e = e->next) {
-        BoxRecords there;
-        if (const auto* const each = (const invocation*)e->thing; each->message == "newobjects"_sym)
-            there = records_of(each);
-        for (const auto& [here, other] : ids)
-            if (_jbox* const box = jpatcher_getboxfromid(x->patcher, here);
-                box && is_sameobject(made[here], there[other]))
-                renew(there[other], box, made[here], ids);
-    }
+    BoxRecords there = records_of(maker);
+    for (const auto& [here, other] : ids)
+        if (_jbox* const box = jpatcher_getboxfromid(x->patcher, here);
+            box && is_sameobject(made[here], there[other]))
+            renew(there[other], box, made[here], ids);
 }
 
 // Undo in a subpatcher has brought a port back, with its cords: these lead to where the box was
@@ -137,12 +133,29 @@ static void renew_clipboard(const jpatchercontroller* x, const invocation* move,
     clipboard_setpasted(atom_getsym(move->atoms), false);
 }
 
+// What makes the boxes that were pasted, or those that were cut when it is undone. The step may put
+// others in their place.
+static const invocation* maker_of(const _linklist* records, const invocation* move) {
+    bool found = false;
+    for (const linklistelem* e = records->head; e; e = e->next) {
+        const auto* const each = (const invocation*)e->thing;
+        if (found && each->message == "newobjects"_sym)
+            return each;
+        found = found || (each->message == move->message &&
+                          atom_getsym(each->atoms) == atom_getsym(move->atoms) &&
+                          (each->count > 1) == (move->count > 1));
+    }
+    return nullptr;
+}
+
 void movedboxes_renew(jpatchercontroller* x, const undoable_command* running,
-                      const BoxesWithCords& before, const invocation* cords) {
+                      const invocation* maker, const BoxesWithCords& before,
+                      const invocation* cords) {
     const bool undo = undomanager_insideundo(x->undo) != 0;
     BoxRecords made = records_of(before.boxes);
     for (const invocation* const each : moves_in(running)) {
-        if ((each->count > 1) != undo)
+        if ((each->count > 1) != undo ||
+            maker_of(undo ? running->do_list : running->undo_list, each) != maker)
             continue;
         if (clipboard_moved(atom_getsym(each->atoms)))
             renew_clipboard(x, each, made);
@@ -157,7 +170,8 @@ void movedboxes_renew(jpatchercontroller* x, const undoable_command* running,
         }
         if (ids.empty())
             continue;
-        renew(undo ? other.step->undo_list : other.step->do_list, ids, x, made);
+        renew(maker_of(undo ? other.step->undo_list : other.step->do_list, other.message), ids, x,
+              made);
         if (undo && other.message->receiver == &x->header)
             bring_cords(x, ids, before.cords, cords);
     }

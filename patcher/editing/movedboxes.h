@@ -12,8 +12,9 @@ void movedboxes_cut(jpatchercontroller* x, symbol* move);
 void movedboxes_pasted(jpatchercontroller* x, symbol* move, const BoxIds& ids);
 
 // Undo or redo is about to remove boxes, which `before` made. The other step gets what has changed
-// since, and `cords` that came. These may be null.
+// since, and `cords` that came. These may be null. `maker` has the boxes as they are now.
 void movedboxes_renew(jpatchercontroller* x, const undoable_command* running,
-                      const BoxesWithCords& before, const invocation* cords);
+                      const invocation* maker, const BoxesWithCords& before,
+                      const invocation* cords);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -384,7 +384,7 @@ static void refresh_boxes(jpatchercontroller* x, const undoable_command* running
         follow_changes(x, {known, old}, {now, cords});
         now->atoms[0] = known->atoms[0];
         std::swap(known->atoms, now->atoms);
-        movedboxes_renew(x, running, {now, old}, cords);
+        movedboxes_renew(x, running, known, {now, old}, cords);
         // Undo elsewhere may have brought some since, which stay at the box that comes now. Those
         // that the step knows go with it, or it makes them again itself.
         if (cords && undomanager_insideundo(x->undo))

@@ -65,11 +65,12 @@ void jpatchercontroller_autoconnectnewobjects(void* controller);
 class RegroupBoxes {
 public:
     RegroupBoxes(jpatchercontroller* x, long count, const atom* boxes);
+    void rename(const symbol* id, symbol* now);
     void regroup();
 
 private:
     jpatchercontroller* controller;
-    const boxgroups groups; // of ids, which the new boxes take over
+    boxgroups groups; // of ids, which the new boxes take over
 };
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -183,6 +183,24 @@ static bool shows_another(_jbox* box, _dictionary* record, _dictionary* now) {
            !is_sameentry(holder(record, "name"_sym), holder(now, "name"_sym), "name"_sym);
 }
 
+bool is_sameobject(_dictionary* a, _dictionary* b) {
+    return a && b && is_sameentry(a, b, "zubclass"_sym) && is_sameentry(a, b, "text"_sym);
+}
+
+// What the boxes in a subpatcher keep, and those in theirs.
+static void take_innerprogress(_dictionary* record, _dictionary* now) {
+    BoxRecords present;
+    for (_dictionary* const each :
+         records_in(dictionary_in(now, "patcher"_sym), "boxes"_sym, "box"_sym))
+        present[id_in(each)] = each;
+    for (_dictionary* const each :
+         records_in(dictionary_in(record, "patcher"_sym), "boxes"_sym, "box"_sym))
+        if (_dictionary* const known = present[id_in(each)]; is_sameobject(each, known)) {
+            copy_entry(known, each, "progress"_sym);
+            take_innerprogress(each, known);
+        }
+}
+
 void renew(_dictionary* record, _jbox* box, _dictionary* made, const BoxIds& ids) {
     const Restoring restoring;
     const Record now = present_record(box);
@@ -202,11 +220,9 @@ void renew(_dictionary* record, _jbox* box, _dictionary* made, const BoxIds& ids
     preset_rename(now.get(), ids);
     for (symbol* const key : keys)
         copy_entry(now.get(), record, key);
+    if (!keys.contains("patcher"_sym))
+        take_innerprogress(record, now.get());
     take_parametername(record, now.get());
-}
-
-bool is_sameobject(_dictionary* a, _dictionary* b) {
-    return a && b && is_sameentry(a, b, "zubclass"_sym) && is_sameentry(a, b, "text"_sym);
 }
 
 _dictionary* content_of(const invocation* made, symbol* holder) {

@@ -13,6 +13,7 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/encapsulation.h"
 #include "patcher/editing/newobjects.h"
+#include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/binbuf.h"
@@ -38,6 +39,13 @@ RegroupBoxes::RegroupBoxes(jpatchercontroller* x, long count, const atom* boxes)
         all.insert(all.end(), group.boxes.begin(), group.boxes.end());
     if (!all.empty())
         jpatchercontroller_jboxgroup_delete(x, (long)all.size(), all.data());
+}
+
+void RegroupBoxes::rename(const symbol* id, symbol* now) {
+    for (BoxGroup& group : groups)
+        for (atom& each : group.boxes)
+            if (atom_getsym(&each) == id)
+                atom_setsym(&each, now);
 }
 
 void RegroupBoxes::regroup() {
@@ -304,6 +312,18 @@ long jpatchercontroller_entertext(void* controller, void* box, long fixwidth, co
 
 // Replacing.
 
+// Cords outside go by the ids of inlets and outlets. Undo in the patcher around may draw one that
+// led to another port, which was here before the old box.
+static void give_portid(_jpatcher* x, symbol* id, const symbol* before, RegroupBoxes& groups) {
+    _jbox* const box = jpatcher_getboxfromid(x, id);
+    const symbol* const name = box ? object_classname(box) : before;
+    if (name == before || (name != "inlet"_sym && name != "outlet"_sym))
+        return;
+    symbol* const own = jpatcher_newobjid(x);
+    if (!patcher_changeboxid(x, box, own))
+        groups.rename(id, own);
+}
+
 static long replace(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     long bits = 0;
     if (count > 0 && atoms->type == ATYPE_LONG) {
@@ -317,9 +337,12 @@ static long replace(jpatchercontroller* x, symbol* message, long count, atom* at
     const Transaction step(x, jpatchercontroller_begintransaction_localized, message);
     // By their ids, which the new boxes take over.
     std::vector<atom> all(atoms, atoms + 1);
+    std::vector<std::pair<symbol*, symbol*>> classes; // of each
     for (long i = 1; i < count; ++i)
-        if (_jbox* const box = jpatcher_boxfromatom(x->patcher, atoms + i))
+        if (_jbox* const box = jpatcher_boxfromatom(x->patcher, atoms + i)) {
             atom_setsym(&all.emplace_back(), box->id);
+            classes.emplace_back(box->id, object_classname(box));
+        }
     const atom* const ids = all.data() + 1;
     const long idcount = (long)all.size() - 1;
     if (idcount < 1)
@@ -333,6 +356,9 @@ static long replace(jpatchercontroller* x, symbol* message, long count, atom* at
     const NewBoxes made(x);
     jboxgroup_beginlognewgroups();
     const long result = jpatcher_replace(x->patcher, message, (long)all.size(), all.data());
+    if (step)
+        for (const auto& [id, before] : classes)
+            give_portid(x->patcher, id, before, groups);
     // More than there were, when the clipboard holds several.
     const std::vector<atom> boxes = made.get();
     const long count_made = (long)boxes.size();

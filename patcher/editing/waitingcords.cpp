@@ -7,6 +7,7 @@
 #include "patcher/editing/controller.h"
 #include "patcher/fields.h"
 #include "patcher/names/monikers.h"
+#include "patcher/names/ownnumbers.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherfile.h"
@@ -77,12 +78,12 @@ symbol* name_of(const _jbox* box) {
     return name ? name : ps_;
 }
 
-// An embedded patcher may have other ports than the file that it came from: with a stroke in front,
-// which no file's name has.
+// An embedded patcher may have other ports than the file that it came from, or than another one
+// from there: its number, with a stroke in front, which no file's name has.
 symbol* file_of(const _jbox* box) {
     symbol* const name = name_of(box);
-    return !name || name == ps_ || has_file(box) ? name
-                                                 : gensym((std::string("/") + name->name).c_str());
+    const int64_t number = name && !has_file(box) ? own_number((const _jpatcher*)box->firstin) : 0;
+    return number ? gensym(("/" + std::to_string(number)).c_str()) : name;
 }
 
 enum class Kind : long {

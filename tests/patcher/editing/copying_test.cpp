@@ -391,6 +391,29 @@ TEST_F(Copying, LeavesABoxTheSameWhereverItWasCutAndPasted) {
     expect_all();
 }
 
+// One step cuts and pastes a box and puts another one of the same text in its place.
+TEST_F(Copying, LeavesABoxTheSameThatWasReplacedAtOnce) {
+    newobject_sprintf(p, "@zubclass newobj @id s @text \"p verse\"");
+    const auto inside = [this] { return (_jpatcher*)jbox_get_object(box("s")); };
+    new_box(inside(), R"({"id": "kept"})");
+    _dictionary* const other = parse(
+        R"({"boxes": [{"box": {"zubclass": "newobj", "text": "p verse", "patcher": {"boxes": [
+            {"box": {"zubclass": "newobj", "text": "int", "id": "other"}}]}}}]})");
+    jpatchercontroller_begintransaction(x, "several");
+    send("cut", {"s"});
+    jpatchercontroller_paste(x);
+    const atom s = symbol_atom("s");
+    jpatchercontroller_replaceboxes(x, other, 1, &s, 0);
+    jpatchercontroller_endtransaction(x);
+    object_free(other);
+    for (int turns = 2; turns--;) {
+        EXPECT_EQ(boxes_of(inside()), "other");
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(boxes_of(inside()), "kept");
+        jpatchercontroller_redo(x);
+    }
+}
+
 // Who pasted them in the wrong place undoes that, and pastes them elsewhere.
 TEST_F(Copying, LetsBoxesGoOnWhereTheyArePastedOnceTheFirstPlaceIsUndone) {
     load_shippedboxes();

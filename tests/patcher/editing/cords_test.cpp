@@ -494,6 +494,21 @@ TEST_F(CordsOutside, DontComeToOtherPorts) {
             jpatchercontroller_redo(inside("s"));
         EXPECT_EQ(cords(), "");
     }
+    const auto go = [this](auto way) { // inside, as all of it
+        for (int i = 0; i < 2; ++i)
+            way(inside("s"));
+    };
+    remove(x, "b");
+    go(jpatchercontroller_undo);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(cords(), "s:0-b:0");
+    jpatchercontroller_redo(x);
+    go(jpatchercontroller_redo);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(cords(), "");
+    go(jpatchercontroller_undo);
+    EXPECT_EQ(cords(), "s:0-b:0");
+    go(jpatchercontroller_redo);
     connect(box("r"), 0, box("b"), 0);
     remove(inside("r"), "o");
     jpatchercontroller_undo(inside("r"));
@@ -512,26 +527,32 @@ TEST_F(CordsOutside, DontComeToOtherPorts) {
 }
 
 // An embedded patcher has lost an outlet that its file still has.
-TEST_F(CordsOutside, DontComeToTheFileOfAnEmbeddedPatcher) {
-    new_box(p, R"({"id": "t", "name": "other.zubpat", "embed": 1})", "bpatcher");
+TEST_F(CordsOutside, DontComeToThePatcherThatTakesThePlaceOfAnEmbeddedOne) {
     const auto inner = [this] {
         return jpatcher_get_controller(jpatcher_subpatcherfrombox_withindex(box("t"), 0));
     };
-    connect(box("t"), 0, box("b"), 0);
-    remove((jpatchercontroller*)inner(), "o");
-    jpatchercontroller_undo(inner());
-    jpatchercontroller_redo(inner());
-    const atom t = symbol_atom("t"), off = long_atom(0);
-    jpatchercontroller_setattr(x, 1, &t, "embed"_sym, -1, 1, &off);
-    for (int i = 0; i < 2; ++i) {
+    const atom t = symbol_atom("t");
+    for (const auto& [name, value] :
+         {std::pair("embed", long_atom(0)), {"name", symbol_atom("other.zubpat")}}) {
+        SCOPED_TRACE(name);
+        new_box(p, R"({"id": "t", "name": "other.zubpat", "embed": 1})", "bpatcher");
+        connect(box("t"), 0, box("b"), 0);
+        remove((jpatchercontroller*)inner(), "o");
+        jpatchercontroller_undo(inner());
+        jpatchercontroller_redo(inner());
+        x->endtime = -1000;
+        jpatchercontroller_setattr(x, 1, &t, gensym(name), -1, 1, &value);
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_EQ(cords(), "");
+            jpatchercontroller_undo(x);
+            jpatchercontroller_redo(x);
+        }
         EXPECT_EQ(cords(), "");
         jpatchercontroller_undo(x);
-        jpatchercontroller_redo(x);
+        jpatchercontroller_undo(inner());
+        EXPECT_EQ(cords(), "t:0-b:0");
+        object_free(box("t"));
     }
-    EXPECT_EQ(cords(), "");
-    jpatchercontroller_undo(x);
-    jpatchercontroller_undo(inner());
-    EXPECT_EQ(cords(), "t:0-b:0");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

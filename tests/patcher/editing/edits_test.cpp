@@ -277,6 +277,31 @@ TEST_F(Edits, KeepTheOrderInWhichOutletsSend) {
         }
 }
 
+// ... and to whichever inlet of a subpatcher lies there now: as it will when its file is opened.
+TEST_F(Edits, SendFirstToAnInletThatMovedBehindOthers) {
+    make({"a"});
+    new_box(p,
+            R"({"id": "s", "text": "p", "patching_rect": [100, 90, 200, 20], "patcher": {"boxes": [
+        {"box": {"zubclass": "inlet", "id": "i", "patching_rect": [10, 10, 20, 20]}},
+        {"box": {"zubclass": "inlet", "id": "j", "patching_rect": [90, 10, 20, 20]}}]}})",
+            "newobj");
+    new_textbox(p, "b", 150, 90);
+    _jpatchline* const cord = connect(box("a"), 0, box("s"), 0);
+    connect(box("a"), 0, box("b"), 0);
+    const auto is_first = [cord] { return json(cord).find("order 0") != std::string::npos; };
+    EXPECT_FALSE(is_first());
+    void* const inside = jpatcher_get_controller(jbox_get_object(box("s")));
+    const atom i = symbol_atom("i");
+    const _rect rect{200, 10, 20, 20};
+    jpatchercontroller_setboxrect(inside, SETBOXRECT_RECORD, &i, "patching_rect"_sym, &rect);
+    for (int turns = 2; turns--;) {
+        EXPECT_TRUE(is_first());
+        jpatchercontroller_undo(inside);
+        EXPECT_FALSE(is_first());
+        jpatchercontroller_redo(inside);
+    }
+}
+
 // An abstraction is edited by itself. The boxes that hold it have their cords by these numbers.
 TEST_F(Edits, KeepTheNumbersOfInletsWhileTheirPatcherIsInNoBox) {
     _jpatcher* const alone = new_patcher(R"({"boxes": [
@@ -789,6 +814,31 @@ TEST_F(Edits, LeaveFontsThatFilesGiveToBoxes) {
                 *modern == '0')
                 << id;
     }
+}
+
+// The old box had another value, which is no matter of the new one with its id.
+TEST_F(Edits, SetAttributesOfABoxThatTheSameStepMade) {
+    new_box(p, R"({"id": "a"})");
+    const atom a = symbol_atom("a"), old = symbol_atom("old"), hint = symbol_atom("new");
+    jpatchercontroller_setattr(x, 1, &a, "hint"_sym, -1, 1, &old);
+    x->endtime = -1000;
+    _dictionary* const other = parse(R"({"boxes": [{"box": {"zubclass": "testbox"}}]})");
+    jpatchercontroller_begintransaction(x, "several");
+    jpatchercontroller_replaceboxes(x, other, 1, &a, 0);
+    jpatchercontroller_setattr(x, 1, &a, "hint"_sym, -1, 1, &hint);
+    jpatchercontroller_endtransaction(x);
+    object_free(other);
+    const auto undone_first = [this] {
+        const auto* const first =
+            (const invocation*)((const undoable_command*)x->undo->undostack->head->thing)
+                ->undo_list->head->thing;
+        return first->count > 3 ? std::string(atom_getsym(first->atoms + 3)->name) : "nothing";
+    };
+    const std::string before = undone_first();
+    ASSERT_NE(before, "old");
+    jpatchercontroller_undo(x);
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(undone_first(), before);
 }
 
 TEST_F(Edits, SetTheFontOfBoxesThatFollowThePatcher) {

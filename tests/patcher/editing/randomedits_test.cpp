@@ -794,9 +794,11 @@ protected:
             steps->head ? ((const undoable_command*)steps->head->thing)->kind : nullptr;
         return kind == "encapsulate"_sym || kind == "deencapsulate"_sym;
     }
-    // Goes on where chance leads, until both have as many steps as at first, or all.
-    void walk(bool undo, const long (&least)[2]) {
-        for (;;) {
+    // Goes on where chance leads, until both have as many steps as at first, or all. False when the
+    // document has put something else in the part's place before: what the steps that are left
+    // would change outside stays as it is.
+    bool walk(bool undo, const long (&least)[2]) {
+        for (bool whole = true;;) {
             std::vector<_jpatcher*> left;
             const auto add = [&](_jpatcher* patcher, long steps) {
                 if (patcher && (undo ? undo_of(patcher)->undostack->count > steps
@@ -808,13 +810,15 @@ protected:
                 !moves_boxes(undo ? undo_of(document)->undostack : undo_of(document)->redostack))
                 add(document, least[0]);
             if (left.empty())
-                return;
+                return whole;
+            const bool waits = !undo && left.size() > 1;
             look_at(left[(size_t)below((long)left.size())]);
             doing = (undo ? " undo " : " redo ") +
                     std::string(undo ? jpatchercontroller_topundoname(x)
                                      : jpatchercontroller_topredoname(x));
             const std::string there = where();
             undo ? jpatchercontroller_undo(x) : jpatchercontroller_redo(x);
+            whole = whole && !(waits && !part());
             is_whole(there);
         }
     }
@@ -835,8 +839,7 @@ TEST_F(EditsInTwoWindows, AreUndoneAndRedoneInAnyOrder) {
         for (int turns = 2; turns--;) {
             walk(true, least);
             ASSERT_TRUE(expect_whole(before, "undone", 0)) << last;
-            walk(false, least);
-            ASSERT_TRUE(expect_whole(after, "redone", 0)) << last;
+            ASSERT_TRUE(!walk(false, least) || expect_whole(after, "redone", 0)) << last;
         }
     }
 }

@@ -324,6 +324,22 @@ TEST_F(Repacking, BringsOutWhatWasEditedInside) {
     }
 }
 
+// Nobody has seen the subpatcher, in which a text may have any size until then.
+TEST_F(Repacking, BringsOutTextsInASizeThatFits) {
+    show(p);
+    jpatcher_update_boxes_before_vis(p);
+    make(R"("id": "i", "zubclass": "newobj", "text": "int 9", "patching_rect": [10, 10, 50, 22])");
+    const double height = box("i")->patching_rect.height;
+    ASSERT_EQ(send("encapsulate", boxes("i")), 0);
+    const atom i = symbol_atom("i");
+    const _rect rect{10, 10, 55, 3 * height};
+    jpatchercontroller_setboxrect(jpatcher_get_controller(jbox_get_object(packed())),
+                                  SETBOXRECT_RECORD, &i, "patching_rect"_sym, &rect);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(box("i")->patching_rect.width, 55);
+    EXPECT_EQ(box("i")->patching_rect.height, height);
+}
+
 // A preset finds the boxes whose ids were taken outside.
 TEST_F(Repacking, BringsOutPresetsThatWereMadeInside) {
     add_box("a", 10, 10);
@@ -408,6 +424,40 @@ TEST_F(Repacking, KeepsContentsWithAndWithoutTheEdits) {
         jpatchercontroller_redo(x);
         EXPECT_EQ(answer("s", "bang"), "out: int 78");
         EXPECT_EQ(hint(), "name");
+    }
+}
+
+// ... also those of boxes in a subpatcher among them, whenever a message changed them.
+TEST_F(Repacking, KeepsContentsOneLevelDeeperWithAndWithoutTheEdits) {
+    constexpr int moments = 6;
+    for (int when = 0; when < moments; ++when) {
+        SCOPED_TRACE(when);
+        make(R"("id": "verse", "zubclass": "newobj", "text": "p", "patcher": {"boxes": [
+            {"box": {"zubclass": "newobj", "id": "i", "text": "int 7"}}]})");
+        std::string known = "7";
+        int moment = 0;
+        const auto number = [&] {
+            return jbox_get_object(jpatcher_getboxfromid(object("verse"), "i"_sym));
+        };
+        const auto pass = [&] {
+            EXPECT_EQ(answer(number(), "bang"), "out: int " + known) << "before " << moment;
+            if (moment++ == when)
+                send_text(number(), 0, "set " + (known = "20"));
+        };
+        pass();
+        send("encapsulate", boxes("verse"));
+        const atom hint = symbol_atom("hint"), verse = symbol_atom("verse");
+        jpatchercontroller_setattr(jpatcher_get_controller(jbox_get_object(packed())), 1, &verse,
+                                   "hint"_sym, -1, 1, &hint);
+        pass();
+        for (int turns = 2; turns--;) {
+            for (const auto way : {jpatchercontroller_undo, jpatchercontroller_undo,
+                                   jpatchercontroller_redo, jpatchercontroller_redo}) {
+                way(x);
+                pass();
+            }
+        }
+        object_free(packed());
     }
 }
 
