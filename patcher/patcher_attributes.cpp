@@ -9,6 +9,7 @@
 #include "kernel/upcalls.h"
 #include "parameters/parameters.h"
 #include "patcher/defaults/templates.h"
+#include "patcher/editedmark.h"
 #include "patcher/editing/controller.h"
 #include "patcher/functions.h"
 #include "patcher/outputlevel.h"
@@ -31,6 +32,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/eventcontext.h"
 #include "zub/format.h"
 #include "zub/hashtab.h"
 #include "zub/jgraphics.h"
@@ -179,10 +181,14 @@ static long jpatcher_attrsetcollective(_jpatcher* x, void*, long count, atom* at
 }
 
 // Edits count by themselves, and only saving undoes this. Objects set it when texts, lists or
-// numbers that they save with the patcher have changed.
+// numbers that they save with the patcher have changed. Nothing else brings these over when a copy
+// of a file begins anew, so it counts as edited by hand.
 static long jpatcher_attrsetdirty(_jpatcher* x, void*, long count, atom* atoms) {
-    if (count > 0 && atom_getlong(atoms))
-        patcher_markedited(x, nullptr);
+    if (count < 1 || !atom_getlong(atoms))
+        return KERR_NONE;
+    if (!eventcontext_isloading())
+        patcher_editedbyhand(x);
+    patcher_markedited(x, nullptr);
     return KERR_NONE;
 }
 

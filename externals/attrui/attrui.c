@@ -299,6 +299,7 @@ static void attrui_show(attrui* x, symbol* name) {
     atom box, value;
     atom_setobj(&box, x);
     atom_setsym(&value, name);
+    object_method(x, gensym("editedbyhand"));
     jpatchercontroller_setattr(jpatcher_get_controller(x->box.patcher), 1, &box, gensym("attr"), -1,
                                1, &value);
 }

@@ -168,8 +168,11 @@ static void forget_arguments(_dictionary* whole) {
 
 static void edits_take(const Traveller& traveller, _dictionary* d) {
     _jpatcher* const x = traveller.own;
-    _dictionary* const whole =
-        has_file(traveller) && patcher_hasfileedits(x) ? new_record() : nullptr;
+    // What only messages have changed goes on by itself where the box begins with its old text.
+    const auto is_edited = Passage::road() < Road::reread
+                               ? [](_jpatcher* p) { return jpatcher_getdirty(p) != 0; }
+                               : patcher_hasfileedits;
+    _dictionary* const whole = has_file(traveller) && is_edited(x) ? new_record() : nullptr;
     if (!whole) // nobody has to be asked whether edits may go
         return;
     jpatcher_appendtodictionary(x, whole);
@@ -201,7 +204,10 @@ static void edits_give(const Traveller& traveller, _dictionary* d) {
     if (!has_arguments(x, whole))
         forget_arguments(whole);
     const WalkedPatcher walked(x);
+    // It is the box around that was typed anew, and not what is in there.
+    void* const left = std::exchange("__newobj_old_object__"_sym->thing, nullptr);
     jpatcher_replacecontents(x, whole);
+    "__newobj_old_object__"_sym->thing = left;
     if (walked.there() && dictionary_hasentry(whole, "allowmod"_sym))
         object_method(x, "allowmod"_sym);
     if (walked.there())

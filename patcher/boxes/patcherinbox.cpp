@@ -920,6 +920,7 @@ bool is_typed_in(const _jbpatcher* x) {
 void take_args(_jbpatcher* x) {
     if (!x->patcher) // its file wasn't found
         return jbpatcher_doreplace(x, x->name, false);
+    jpatcher_withdraw(x->box.patcher, args_notice());
     save_for(x, 0, "patcheredits"_sym, "args"_sym);
     const Remade remade(x);
     if (x->before && remade.get())

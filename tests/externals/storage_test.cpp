@@ -1034,8 +1034,6 @@ static _jbox* box_of_editor() {
     return (_jbox*)box;
 }
 
-// Messages store more while an editor is open. Closing it changes what was typed and nothing else,
-// also when it has opened again since, for a box that was made anew.
 // Else it would go with the object that is named after the old one.
 TEST_F(Storage, KeepsWhatIsTypedWhenAPartGetsAnotherArgument) {
     if (!runs_on_display())
@@ -1083,6 +1081,8 @@ TEST_F(Storage, KeepsWhatIsTypedWhenAPartGetsAnotherArgument) {
     }
 }
 
+// Messages store more while an editor is open. Closing it changes what was typed and nothing else,
+// also when it has opened again since, for a box that was made anew.
 TEST_F(Storage, ChangesOnlyWhatWasTypedWhereItsEditorOpensAgain) {
     if (!runs_on_display())
         return;
@@ -1634,6 +1634,36 @@ TEST_F(Storage, KeepsItsContentsWhenItsBoxIsTypedAnew) {
     object_free(rows);
     object_free(values);
     object_free(empty);
+}
+
+// Also what other makers' objects say they have changed stays when the part's file does.
+TEST_F(Storage, GoesAlongInAPartThatGetsAnotherArgument) {
+    write("part.zubpat", R"({"patcher": {"boxes": [
+        {"box": {"zubclass": "newobj", "id": "a", "text": "coll"}}]}})");
+    const Searched searched(id());
+    _jbox* part = object_box("part 1");
+    const auto own = [&] { return (_jpatcher*)jbox_get_object(part); };
+    send(jpatcher_getboxfromid(own(), "a"_sym), "store 1 a");
+    const auto rows = [&] {
+        _jbox* const box = listen(jpatcher_getboxfromid(own(), "a"_sym));
+        sent();
+        send(box, "1");
+        return sent();
+    };
+    EXPECT_EQ(rows(), "1: int 1, 0: a");
+    sched_dequeue();
+    sched_dequeue();
+    symbol* const name = jbox_get_id(part);
+    object_method(part->textfield, "settext"_sym, "part 2");
+    jnewobj_enter((_jnewobj*)part);
+    part = jpatcher_getboxfromid(patcher, name);
+    EXPECT_EQ(rows(), "1: int 1, 0: a");
+    const _jpatcher* const before = own();
+    object_attr_setlong(own(), "dirty"_sym, 1);
+    object_method(own(), "filechanged"_sym);
+    EXPECT_EQ(own(), before);
+    posted();
+    object_free(part);
 }
 
 // The old object leaves what it held to one of its class, not to those in the file.
