@@ -7,6 +7,7 @@
 #include "patcher/boxes/passage.h"
 #include "patcher/eachbox.h"
 #include "patcher/loadbangs.h"
+#include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/records.h"
 #include "patcher/saving/laststates.h"
@@ -16,9 +17,13 @@
 #include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
 #include "zub/legacy.h"
+#include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/typedmess.h"
+
+#include <algorithm>
+#include <vector>
 
 static void send(_jbox* box, symbol* selector, void* argument = nullptr) {
     for (void* receiver : {(void*)box, jbox_get_object(box)})
@@ -85,13 +90,43 @@ static bool waits_for_snapshot(_jpatcher* x, _jbox* box) {
     return false;
 }
 
+static bool begins(_jpatcher* x, _jbox* box, long phase) {
+    return loadbang_phase(box) == phase && !goes_on(box) &&
+           !(phase == 1 && (waits_for_edits(x, box) || waits_for_snapshot(x, box)));
+}
+
+// Some controls play the value in their document although cords lead to them: behind the others,
+// and one after the other as the cords run. What others send meanwhile doesn't change them.
+static std::vector<symbol*> hold_controls(_jpatcher* x) {
+    std::vector<_jbox*> held;
+    for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next) {
+        auto* const box = (_jbox*)e->thing;
+        const method hold = box ? zgetfn(box, "awaitturn"_sym) : nullptr;
+        if (hold && jbox_io_isconnected(box, 0, 0) && begins(x, box, 1) && hold(box, 1L))
+            held.push_back(box);
+    }
+    std::vector<symbol*> all;
+    if (!held.empty())
+        for (_jbox* const each : boxes_alongcords(held))
+            if (std::find(held.begin(), held.end(), each) != held.end())
+                all.push_back(each->id);
+    return all;
+}
+
 static void loadbang_boxes(_jpatcher* x, long phase) {
-    each_box(x, [=](_jbox* box, auto) -> long {
-        if (loadbang_phase(box) == phase && !goes_on(box) &&
-            !(phase == 1 && (waits_for_edits(x, box) || waits_for_snapshot(x, box))))
+    const std::vector<symbol*> held = phase == 1 ? hold_controls(x) : std::vector<symbol*>();
+    const WalkedPatcher walked(x);
+    each_box(x, [&](_jbox* box, auto) -> long {
+        if (begins(x, box, phase) && std::find(held.begin(), held.end(), box->id) == held.end())
             send(box, "loadbang"_sym);
         return 0;
     });
+    for (symbol* const id : held)
+        if (_jbox* const box = walked.there() ? jpatcher_getboxfromid(x, id) : nullptr)
+            if (const method hold = zgetfn(box, "awaitturn"_sym)) {
+                hold(box, 0L);
+                send(box, "loadbang"_sym);
+            }
 }
 
 namespace {

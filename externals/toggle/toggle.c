@@ -11,6 +11,7 @@ typedef struct toggle {
     _jbox box;
     outlet* out;
     atomic_bool on;
+    atomic_bool waits; // for its turn to play the value in its document
     keptvalue kept;
     _jrgba bgcolor;
     _jrgba uncheckedcolor;
@@ -28,6 +29,8 @@ static void toggle_change(toggle* x, bool on) {
 }
 
 static void toggle_int(toggle* x, long value) {
+    if (x->waits)
+        return;
     toggle_change(x, value != 0);
     outlet_int(x->out, value != 0);
 }
@@ -51,7 +54,16 @@ static void toggle_loadbang(toggle* x) {
         box_playvalue(x, (method)toggle_send);
 }
 
+// While its document opens: messages change nothing until its turn. Returns whether it has a value
+// to play then.
+static long toggle_awaitturn(toggle* x, long waits) {
+    x->waits = waits && x->kept.has;
+    return x->waits;
+}
+
 static void toggle_set(toggle* x, symbol* selector, long argc, atom* argv) {
+    if (x->waits)
+        return;
     toggle_change(x, argc > 0 && atom_getfloat(argv) != 0);
 }
 
@@ -89,6 +101,7 @@ static long toggle_getvalueof(toggle* x, long* count, atom** atoms) {
 }
 
 static long toggle_setvalueof(toggle* x, long count, atom* atoms) {
+    x->waits = false; // snapshots and presets know better
     if (count > 0)
         toggle_int(x, atom_getfloat(atoms) != 0);
     return KERR_NONE;
@@ -132,6 +145,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)toggle_float, "float", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)toggle_set, "set", ATYPE_GIMME, 0);
     class_addmethod(c, (method)toggle_loadbang, "loadbang", 0);
+    class_addmethod(c, (method)toggle_awaitturn, "awaitturn", ATYPE_CANT, 0);
     class_addmethod(c, (method)toggle_mousedown, "mousedown", ATYPE_CANT, 0);
     class_addmethod(c, (method)toggle_paint, "paint", ATYPE_CANT, 0);
     class_addmethod(c, (method)toggle_assist, "assist", ATYPE_CANT, 0);

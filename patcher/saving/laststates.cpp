@@ -138,38 +138,54 @@ void play_control(_jbox* box, void* document, bool alone) {
     eventcontext_end();
 }
 
-// Behind those whose cords lead to it, as they set it.
-struct Order {
-    std::unordered_set<const _jbox*> seen = {};
-    std::vector<_jbox*> boxes = {};
-
-    void add(_jbox* box) {
-        if (!seen.insert(box).second)
-            return;
-        std::vector<_jbox*> sources;
-        const auto look = +[](_jpatchline* line, std::pair<_jbox*, std::vector<_jbox*>*>* search) {
-            if (line->box2 == search->first && line->box1)
-                search->second->push_back(line->box1);
-        };
-        std::pair<_jbox*, std::vector<_jbox*>*> search{box, &sources};
-        jbox_applytolines(box, (method)look, &search);
-        for (_jbox* const each : sources)
-            add(each);
-        boxes.push_back(box);
-    }
-};
+std::vector<_jbox*> sources_of(_jbox* box) {
+    std::pair<_jbox*, std::vector<_jbox*>> search{box, {}};
+    const auto look = +[](_jpatchline* line, std::pair<_jbox*, std::vector<_jbox*>>* search) {
+        if (line->box2 == search->first && line->box1)
+            search->second.push_back(line->box1);
+    };
+    jbox_applytolines(box, (method)look, &search);
+    return search.second;
+}
 
 } // namespace
 
+std::vector<_jbox*> boxes_alongcords(const std::vector<_jbox*>& boxes) {
+    struct Step {
+        _jbox* box;
+        std::vector<_jbox*> sources; // that are still to come
+    };
+    std::unordered_set<const _jbox*> seen;
+    std::vector<_jbox*> all;
+    for (_jbox* const box : boxes) {
+        std::vector<Step> way;
+        if (seen.insert(box).second)
+            way.push_back({box, sources_of(box)});
+        while (!way.empty()) {
+            std::vector<_jbox*>& sources = way.back().sources;
+            if (sources.empty()) {
+                all.push_back(way.back().box);
+                way.pop_back();
+                continue;
+            }
+            _jbox* const source = sources.front();
+            sources.erase(sources.begin());
+            if (seen.insert(source).second)
+                way.push_back({source, sources_of(source)});
+        }
+    }
+    return all;
+}
+
 std::vector<LastStates::Name> LastStates::inOrder() {
-    Order order;
+    std::vector<_jbox*> boxes;
     for (const Name& each : waiting)
         if (_jbox* const box = find(each))
-            order.add(box);
+            boxes.push_back(box);
     const std::set<Name> wanted(waiting.begin(), waiting.end());
     waiting.clear();
     std::vector<Name> all;
-    for (const _jbox* const box : order.boxes)
+    for (const _jbox* const box : boxes_alongcords(boxes))
         if (const Name name{((const _jpatcher*)box->patcher)->patcherid, box->id};
             wanted.contains(name))
             all.push_back(name);
@@ -206,10 +222,19 @@ void LastStates::play(_jpatcher* document) {
             set(box, (long)control.last.size(), control.last.data());
         return set != nullptr;
     };
-    for (Control& each : controls)
+    const auto hold = [](_jbox* box, long waits) {
+        if (const method await = zgetfn(box, "awaitturn"_sym))
+            await(box, waits);
+    };
+    for (const Control& each : controls)
         if (_jbox* const box = playing.contains(each.name) ? find(each.name) : nullptr)
+            hold(box, 1);
+    for (Control& each : controls)
+        if (_jbox* const box = playing.contains(each.name) ? find(each.name) : nullptr) {
+            hold(box, 0);
             if (!sets(box, each) && messages_of(box) == each.messages)
                 play_control(box, document, told.contains(each.name));
+        }
     for (Control& each : controls) // also without a cord, as by "send"
         if (_jbox* const box = find(each.name))
             sets(box, each);

@@ -1116,6 +1116,54 @@ TEST_F(PatcherWorkspace, TellsOnlyOfObjectsThatAreMissingAtLast) {
     }
 }
 
+// Also where a cord leads from one that was on to one that was off, and in copies.
+TEST_F(PatcherWorkspace, OpensSwitchesAsTheyWereSaved) {
+    load_shippedboxes();
+    const std::string contents = R"("boxes": [
+        {"box": {"zubclass": "textbox", "id": "h", "text": ""}},
+        {"box": {"zubclass": "toggle", "id": "third", "value": 1}},
+        {"box": {"zubclass": "toggle", "id": "second", "value": 0}},
+        {"box": {"zubclass": "toggle", "id": "first", "value": 1}},
+        {"box": {"zubclass": "toggle", "id": "follows"}}],
+        "lines": [{"patchline": {"source": ["first", 0], "destination": ["second", 0]}},
+        {"patchline": {"source": ["first", 0], "destination": ["follows", 0]}},
+        {"patchline": {"source": ["second", 0], "destination": ["third", 0]}},
+        {"patchline": {"source": ["second", 0], "destination": ["h", 0]}}])";
+    write("pads.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "p", "text": "p pad", "patcher": {)" +
+                             contents + "}}}]}}");
+    const auto states = [](_jpatcher* x) {
+        std::string all;
+        for (const char* const each : {"first", "second", "third", "follows"}) {
+            const std::vector<atom> value =
+                shown_by(&jpatcher_getboxfromid(x, gensym(each))->header);
+            all += std::to_string(atom_getlong(value.data()));
+        }
+        return all;
+    };
+    arrived();
+    auto* const x = (_jpatcher*)fileload("pads.zubpat", id());
+    show(x);
+    EXPECT_EQ(states(inside(x)), "1011");
+    EXPECT_EQ(arrived(), "h int 0");
+    const atom pad = symbol_atom("p");
+    jpatchercontroller_copyboxes(x->controller, 1, &pad, 0);
+    jpatchercontroller_paste(x->controller);
+    EXPECT_EQ(states((_jpatcher*)jbox_get_object(x->lastnewbox)), "1011");
+    EXPECT_EQ(arrived(), "h int 0");
+    editorlog_writeall();
+    jpatcher_getzubworkspacedata(x, data);
+    const auto before = documents();
+    jpatcher_restorefromzubworkspace(data, 1);
+    _jpatcher* const back = opened_beside(before);
+    ASSERT_TRUE(back);
+    EXPECT_EQ(states(inside(back)), "1011");
+    EXPECT_EQ(arrived().find(" 1"), std::string::npos);
+    object_method(jpatcher_getboxfromid(inside(back), "first"_sym), "int"_sym, 1L);
+    EXPECT_EQ(states(inside(back)), "1111"); // from now on they hear
+    posted();
+}
+
 // The log is deleted a little later than the file is replaced.
 TEST_F(PatcherWorkspace, KnowsWhetherTheFileWasSavedWhenTheProgramEnded) {
     const std::string song = read("song.zubpat");
