@@ -32,6 +32,7 @@
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/preferences.h"
+#include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
@@ -39,8 +40,10 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
 #include <memory>
 #include <set>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -390,9 +393,18 @@ static void zub_listwindows(void*, t_jmenu* menu, _jcommand* command) {
         return windowitem_comparetitles(a, b) < 0;
     });
     void* const front = interface_gettopwindow();
-    for (windowitem* const each : items) {
-        char title[2048];
+    std::map<std::string, int> known;
+    char title[4096], place[2048];
+    for (const windowitem* const each : items) {
         windowitem_makemenutitle(each, title);
+        ++known[title];
+    }
+    for (windowitem* const each : items) {
+        windowitem_makemenutitle(each, title);
+        if (void* const owner = known[title] > 1 ? jwind_owner(each->window) : nullptr) {
+            windowitem_makeplace((_jpatcher*)object_attr_getobj(owner, "patcher"_sym), place);
+            strncat_zero(title, place, sizeof title);
+        }
         t_jmenuitem* item = nullptr;
         jmenu_addenum2(menu, command, title, &item);
         if (item) {

@@ -1146,4 +1146,17 @@ TEST_F(PatcherView, IsToldOfChangesByCodeAlone) {
     }
 }
 
+// Another view goes on showing it.
+TEST_F(PatcherView, TellsTheBoxUnderThePointerThatItGoes) {
+    _jpatcher* const p = new_patcher();
+    new_box(p, "viewbox", R"({"id": "obj-1", "patching_rect": [10, 10, 50, 20]})");
+    show(p);
+    _patcherview* const view = show(p);
+    patcherview_set_locked(view, 1);
+    move(view, 20, 15);
+    heard();
+    object_free(view);
+    EXPECT_NE(heard().find("obj-1 mouseleave"), std::string::npos);
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

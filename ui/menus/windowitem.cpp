@@ -1,11 +1,17 @@
 #include "ui/menus/windowitem.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/box.h"
+#include "patcher/functions.h"
+#include "zub/atomtext.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/stringutil.h"
+#include "zub/sysmem.h"
 
+#include <cstdio>
 #include <cstring>
 
 static zubclass* s_class;
@@ -37,6 +43,23 @@ void windowitem_makemenutitle(const windowitem* item, char* title) {
 
 long windowitem_comparetitles(const windowitem* a, const windowitem* b) {
     return strcmp(title_of(a), title_of(b));
+}
+
+void windowitem_makeplace(_jpatcher* x, char* place) {
+    *place = 0;
+    auto* const box = x ? (_jbox*)jpatcher_get_box(x) : nullptr;
+    auto* const around = box ? (_jpatcher*)jpatcher_get_toppatcher(x) : nullptr;
+    if (!around)
+        return;
+    long size = 0;
+    char* arguments = nullptr;
+    if (box->text && box->text->count > 1)
+        atom_gettext(box->text->count - 1, box->text->atoms + 1, &size, &arguments, 0);
+    const symbol* const name = jbox_get_varname(box);
+    const char* const more = arguments ? arguments : name ? name->name : "";
+    snprintf(place, 2048, " \u2013 %s%s%s", jpatcher_get_windowtitle(around, nullptr)->name,
+             *more ? ": " : "", more);
+    sysmem_freeptr(arguments);
 }
 
 void windowlist_traverse(method function, void* argument) {

@@ -3,6 +3,8 @@
 
 #include "zub/base.h"
 
+struct _jpatcher;
+
 struct windowitem {
     object ob;
     void* window;
@@ -13,6 +15,10 @@ extern "C" {
 windowitem* windowitem_new(void* window, void* unused);
 void windowitem_makemenutitle(const windowitem* item, char* title);      // room for 2048 bytes
 long windowitem_comparetitles(const windowitem* a, const windowitem* b); // as strcmp
+
+// What tells a patcher in a box from others of the same title: the document around it, and the
+// object's arguments or else its name. Room for 2048 bytes; empty for others.
+void windowitem_makeplace(_jpatcher* patcher, char* place);
 
 // Calls function(owner, argument, window) for every window, until one answers other than 0.
 void windowlist_traverse(method function, void* argument);

@@ -20,6 +20,7 @@
 #include "zub/jpatcher.h"
 #include "zub/linklist.h"
 #include "zub/nametab.h"
+#include "zub/obex.h"
 #include "zub/post.h"
 #include "zub/quit.h"
 #include "zub/stringutil.h"
@@ -197,6 +198,10 @@ static bool may_replace(_jwind* x, const char* name) {
         return wants_replacing(
             x, format_tr("%s was saved by another window. Replace it?"), name,
             str_tr("What was saved there is lost then. \"Save As\" keeps both."));
+    void* restored = nullptr; // after a crash nobody knows who it was
+    if (patcher && !object_obex_lookup(patcher, "##wasrestored##"_sym, &restored))
+        return wants_replacing(x, format_tr("%s has changed since these edits. Replace it?"), name,
+                               str_tr("What it holds now is lost then. \"Save As\" keeps both."));
     return wants_replacing(
         x, format_tr("%s was changed by another program. Replace it?"), name,
         str_tr("What the other program wrote is lost then. \"Save As\" keeps both."));

@@ -101,6 +101,7 @@ static EmptyMessage* invitation_on(const juce::Component& canvas) {
 PatcherComponent::~PatcherComponent() {
     delete invitation_on(*this);
     cancelGesture();
+    leaveHovered();
     mapping.reset();
     laterHandles.reset();
     toolsLayer.removeAllChildren(); // each handle by itself would look for its place

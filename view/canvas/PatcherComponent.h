@@ -189,6 +189,7 @@ public:
     // is from the place of the event.
     void focusPressed(_jbox* box);
     void moveMouseTo(_jbox* box, const juce::MouseEvent& event); // null: to none
+    void leaveHovered();
     bool sendMouse(_jbox* box, symbol* selector, const juce::MouseEvent& event,
                    juce::Point<float> beyond = {}); // false when the box has no such method
     void tellListeners(_jbox* box, symbol* selector, const juce::MouseEvent& event,

@@ -608,6 +608,14 @@ void PatcherComponent::moveMouseTo(_jbox* box, const juce::MouseEvent& event) {
         sendMouse(hovered, "mousemove"_sym, event);
 }
 
+// Other views may go on showing the box.
+void PatcherComponent::leaveHovered() {
+    _jbox* const left = std::exchange(hovered, nullptr);
+    typedef void (*mousemethod)(void*, void*, _pt, long);
+    if (const auto leave = left ? (mousemethod)zgetfn(left, "mouseleave"_sym) : nullptr)
+        leave(left, view, {-1, -1}, 0);
+}
+
 void PatcherComponent::setNearLine(PatchlineComponent* line) {
     if (line == nearLine)
         return;

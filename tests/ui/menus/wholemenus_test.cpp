@@ -627,6 +627,23 @@ TEST_F(WholeMenus, NameWindows) {
     EXPECT_EQ(told, "b = > >\na < = >\n<untitled> < < =\n");
     for (windowitem* const each : items)
         object_free(each);
+
+    _jpatcher* const song = new_patcher(R"({"title": "song", "boxes": [
+        {"box": {"zubclass": "newobj", "id": "a", "text": "p voice 2", "patcher": {"boxes": []}}},
+        {"box": {"zubclass": "newobj", "id": "b", "text": "p", "varname": "bass", "patcher": {"boxes": []}}},
+        {"box": {"zubclass": "newobj", "id": "c", "text": "p", "patcher": {"boxes": []}}}]})");
+    const auto place = [](void* x) {
+        char text[2048];
+        windowitem_makeplace((_jpatcher*)x, text);
+        return std::string(text);
+    };
+    const auto inside = [song](symbol* id) {
+        return jbox_get_object(jpatcher_getboxfromid(song, id));
+    };
+    EXPECT_EQ(place(inside("a"_sym)), " \u2013 song: voice 2");
+    EXPECT_EQ(place(inside("b"_sym)), " \u2013 song: bass");
+    EXPECT_EQ(place(inside("c"_sym)), " \u2013 song");
+    EXPECT_EQ(place(song), "");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
