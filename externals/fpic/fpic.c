@@ -64,17 +64,22 @@ static bool fpic_take(fpic* x, sysmem_handle data) {
     return false;
 }
 
+// Whether it shows an embedded picture, while no file has this name.
+static bool fpic_lacksfile(fpic* x, symbol* name) {
+    char file[PATH_NAME_SIZE];
+    t_pathid path;
+    return x->embed && x->data && !places_findfile(x, name, file, &path);
+}
+
 // An embedded picture may be in no other place: it comes back with its name, as by undo.
 static void fpic_leave(fpic* x) {
-    char name[PATH_NAME_SIZE];
-    t_pathid path;
-    if (!x->embed || !x->data || places_findfile(x, x->pic, name, &path))
+    if (!fpic_lacksfile(x, x->pic))
         return;
     if (x->left)
         sysmem_freehandle(x->left);
     x->left = x->data;
     x->leftname = x->pic;
-    x->leftbyhand = jpatchercontroller_insidetransaction(jpatcher_get_controller(x->box.patcher));
+    x->leftbyhand = jpatchercontroller_insideedit(jpatcher_get_controller(x->box.patcher));
     x->data = NULL;
 }
 
@@ -83,15 +88,17 @@ static const char* last_name(const symbol* name) {
     return slash ? slash + 1 : name->name;
 }
 
-static bool fpic_comeback(fpic* x) {
-    bool same = x->left && !strcmp(last_name(x->pic), last_name(x->leftname)); // in any folder
+// The picture that was put aside, for the caller, when it has this name in any folder; or null.
+static sysmem_handle fpic_comeback(fpic* x, const symbol* name) {
+    bool same = x->left && !strcmp(last_name(name), last_name(x->leftname));
     sysmem_handle data = same ? x->left : NULL;
     if (data)
         x->left = NULL;
-    return data && fpic_take(x, data);
+    return data;
 }
 
-static void fpic_load(fpic* x) {
+// `back`: for want of a file, or null.
+static void fpic_load(fpic* x, sysmem_handle back) {
     char name[PATH_NAME_SIZE];
     t_pathid path;
     sysfile* file = NULL;
@@ -104,8 +111,9 @@ static void fpic_load(fpic* x) {
     x->file = NULL;
     if (*x->pic->name) {
         if (!places_findfile(x, x->pic, name, &path)) {
-            if (!fpic_comeback(x))
+            if (!back || !fpic_take(x, back))
                 object_error(x, "can't find the picture %s", x->pic->name);
+            back = NULL;
         } else if (path_opensysfile(name, path, &file, SYSFILE_READ) ||
                    sysfile_readtohandle(file, &data))
             object_error(x, "can't read the picture %s", x->pic->name);
@@ -123,6 +131,10 @@ static void fpic_load(fpic* x) {
                 filewatcher_start(x->watcher);
         }
     }
+    if (back && !x->left)
+        x->left = back;
+    else if (back)
+        sysmem_freehandle(back);
     if (x->box.state & jboxstate_ready)
         jbox_validaterects(&x->box);
     jbox_redraw(&x->box);
@@ -158,14 +170,21 @@ static void fpic_updatepath(fpic* x) {
     t_pathid path;
     if (*x->pic->name && !(x->embed && x->data) && places_findfile(x, x->pic, name, &path) &&
         (path != x->folder || gensym(name) != x->file))
-        fpic_load(x);
+        fpic_load(x, NULL);
 }
 
 static void fpic_dosetpic(fpic* x, symbol* name, long argc, atom* argv) {
+    if (!strcmp(last_name(name), last_name(x->pic)) && fpic_lacksfile(x, name)) {
+        x->pic = x->place = name; // it shows that already
+        return;
+    }
+    sysmem_handle back = fpic_comeback(x, name); // the one that is shown may take its place
     fpic_leave(x);
     x->pic = name;
     if (x->box.state & jboxstate_ready)
-        fpic_load(x);
+        fpic_load(x, back);
+    else
+        x->left = back;
 }
 
 static long fpic_setpic(fpic* x, void* attribute, long count, atom* atoms) {
@@ -194,8 +213,9 @@ static void fpic_doread(fpic* x, symbol* name, long argc, atom* argv) {
             return;
         name = gensym(whole);
         object_method(x, gensym("editedbyhand"));
+        sysmem_handle before = x->left;
         object_attr_setsym(x, gensym("pic"), name);
-        x->leftbyhand = true;
+        x->leftbyhand |= x->left != before;
         return;
     }
     object_attr_setsym(x, gensym("pic"), name);
@@ -356,7 +376,7 @@ static void* fpic_new(symbol* name, long argc, atom* argv) {
     attr_dictionary_process(x, d);
     x->place = x->pic;
     if (!fpic_restore(x, d))
-        fpic_load(x);
+        fpic_load(x, NULL);
     jbox_ready(&x->box);
     return x;
 }

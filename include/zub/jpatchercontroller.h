@@ -46,6 +46,7 @@ long jpatchercontroller_wrapper_begin(void* controller, symbol* key);
 long jpatchercontroller_wrapper_end(void* controller, long drop);
 
 long jpatchercontroller_insidetransaction(void* controller);
+long jpatchercontroller_insideedit(void* controller); // the same, and while undo or redo runs
 long jpatchercontroller_currenttransactionisempty(void* controller); // 1 also without one
 
 // --- Undo and redo. Names and categories are never null.

@@ -240,6 +240,10 @@ long jpatchercontroller_insidetransaction(void* controller) {
     return self(controller)->command != nullptr;
 }
 
+long jpatchercontroller_insideedit(void* controller) {
+    return jpatchercontroller_insidetransaction(controller) || is_replaying(self(controller));
+}
+
 long jpatchercontroller_currenttransactionisempty(void* controller) {
     const undoable_command* const command = self(controller)->command;
     return !command || !command->do_list->count;

@@ -9,6 +9,7 @@
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/menukeys.h"
@@ -30,6 +31,7 @@
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
+#include <cstring>
 #include <thread>
 
 class EverydayBoxes : public ViewTest, public TestFolder {
@@ -621,6 +623,44 @@ TEST_F(EverydayBoxes, KeepAnEmbeddedPictureWithoutItsFile) {
         EXPECT_EQ(read("song.zubpat").find("leftdata") == std::string::npos, byhand);
         object_attr_setsym(box, "pic"_sym, "cover.svg"_sym);
         EXPECT_STREQ(shown(), "cover");
+    }
+    // Undo and redo are no messages.
+    const auto is_left = [&] { // in the file
+        EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "song.zubpat", id(), 0), 0);
+        return read("song.zubpat").find("leftdata") != std::string::npos;
+    };
+    const atom self = object_atom(box), other = symbol_atom("other.svg");
+    jpatchercontroller_setattr(patcher->controller, 1, &self, "pic"_sym, -1, 1, &other);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_STREQ(shown(), "other");
+        EXPECT_FALSE(is_left());
+        ASSERT_EQ(jpatchercontroller_undo(patcher->controller), 0);
+        EXPECT_STREQ(shown(), "cover");
+        ASSERT_EQ(jpatchercontroller_redo(patcher->controller), 0);
+    }
+    jpatchercontroller_undo(patcher->controller);
+    // Somebody replaces what a message shows: that may ask for the first one again.
+    object_attr_setsym(box, "pic"_sym, "other.svg"_sym);
+    {
+        const KeptDesktop desktop;
+        static t_pathid s_folder;
+        s_folder = id();
+        g_desktop.getfile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                               const char*, const char*) -> long {
+            strcpy(name, "gone.svg");
+            *path = s_folder;
+            return 0;
+        };
+        send_text(box, 0, "read");
+    }
+    EXPECT_TRUE(is_left());
+    // Another machine may have none of their files.
+    object_attr_setsym(box, "pic"_sym, "other.svg"_sym);
+    std::filesystem::rename(folder / "other.svg", folder / "third.svg");
+    box = reload(box);
+    for (const char* const each : {"other", "cover", "other", "cover"}) {
+        object_attr_setsym(box, "pic"_sym, gensym((each + std::string(".svg")).c_str()));
+        EXPECT_STREQ(shown(), each);
     }
     object_method(patcher, "updatepathids"_sym); // as commands on the files of a project do
     EXPECT_STREQ(shown(), "cover");
