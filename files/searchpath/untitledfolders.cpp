@@ -8,6 +8,7 @@
 #include "zub/obex.h"
 #include "zub/object_attr.h"
 #include "zub/objectfiles.h"
+#include "zub/typedmess.h"
 
 #include <filesystem>
 #include <string>
@@ -60,8 +61,10 @@ t_pathid untitled_ownfolder(void* document, long make) {
     for (const char* const each : {path_userzubfoldername(), "Untitled Patchers"})
         if (make ? path_createfolder(folder, each, &folder) : path_getpath(folder, each, &folder))
             return 0;
-    if (!name && (name = make_folder(folder, document)))
+    if (!name && (name = make_folder(folder, document))) {
         object_obex_storesym(document, "##ownfolder##"_sym, name);
+        object_method(document, "notifyzubworkspacechange"_sym); // after a crash it goes on there
+    }
     if (!name || (make ? path_createfolder(folder, name->name, &folder)
                        : path_getpath(folder, name->name, &folder)))
         return 0;

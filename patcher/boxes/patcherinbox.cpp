@@ -7,6 +7,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionary_files.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/messagerow.h"
@@ -25,6 +26,7 @@
 #include "patcher/editedmark.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/corners.h"
+#include "patcher/editing/editorlog_format.h"
 #include "patcher/editing/keptsteps.h"
 #include "patcher/functions.h"
 #include "patcher/keptpatcher.h"
@@ -318,12 +320,18 @@ void show_patcher(_jbpatcher* x, void* object) {
         object_method(shown, "filename"_sym, x->name->name, x->embed ? 0L : (long)x->path, 0L);
 }
 
+void tell_list(const _jbpatcher* x) { // of open patchers
+    jpatcher_notifyzubworkspacechange(patcher_around(x));
+}
+
 void jbpatcher_setpatcher(_jbpatcher* x, void* object) {
     if (object && object == x->patcher)
         return;
     show_patcher(x, object);
-    if (x->ready)
-        protect_edits(x);
+    if (!x->ready)
+        return;
+    protect_edits(x);
+    tell_list(x);
 }
 
 // --- From files
@@ -434,12 +442,11 @@ void make_room(_jbpatcher* x, bool same, std::optional<KeptCords>& cords) {
 // --- Pages: files that messages let a box show by turns. What was edited by hand waits while
 // another one is shown, as no step knows of it.
 
-// By the path names of their files, in records as undo has them.
-auto& s_pages = *new std::map<const _jbpatcher*, Owned<_dictionary>>;
-
-void tell_list(const _jbpatcher* x) { // of open patchers
-    jpatcher_notifyzubworkspacechange(patcher_around(x));
-}
+struct Pages {
+    Owned<_dictionary> edits; // by the path names of their files, in records as undo has them
+    std::string text;         // the same for the list of open patchers; empty until that needs it
+};
+auto& s_pages = *new std::map<const _jbpatcher*, Pages>;
 
 bool lies_in(const _jpatcher* x, const _jpatcher* around) {
     while (x && x != around)
@@ -473,11 +480,12 @@ _dictionary* describe_edits(_jbpatcher* x, Road road) {
 }
 
 bool add_page(const _jbpatcher* x, symbol* page, _dictionary* edits) {
-    Owned<_dictionary>& pages = s_pages[x];
-    if (!pages)
-        pages.reset(new_record());
+    Pages& pages = s_pages[x];
+    if (!pages.edits)
+        pages.edits.reset(new_record());
+    pages.text.clear();
     tell_list(x);
-    return edits && pages && add_record(pages.get(), page, edits);
+    return edits && pages.edits && add_record(pages.edits.get(), page, edits);
 }
 
 // Another file comes. The name of the one whose edits wait from now on, or null.
@@ -493,15 +501,21 @@ symbol* keep_page(_jbpatcher* x) {
 _dictionary* take_page(const _jbpatcher* x, symbol* page) {
     const auto pages = s_pages.find(x);
     _dictionary* const kept =
-        pages == s_pages.end() ? nullptr : dictionary_in(pages->second.get(), page);
+        pages == s_pages.end() ? nullptr : dictionary_in(pages->second.edits.get(), page);
     _dictionary* const edits = kept ? dictionary_clone(kept) : nullptr;
     if (edits) {
-        forget_entries(pages->second.get(), {page});
+        forget_entries(pages->second.edits.get(), {page});
+        pages->second.text.clear();
         tell_list(x);
     }
-    if (edits && !dictionary_getentrycount(pages->second.get()))
+    if (edits && !dictionary_getentrycount(pages->second.edits.get()))
         s_pages.erase(pages);
     return edits;
+}
+
+void give_pages(_jbpatcher* x, _dictionary* edits) { // takes them over
+    s_pages[x] = {Owned<_dictionary>(edits), {}};
+    tell_list(x);
 }
 
 // Its signals, until somebody switches them on in its toolbar. No file has that.
@@ -1276,7 +1290,7 @@ void add_attributes(zubclass* c) {
 void bpatcher_keeppages(_jbox* box, _dictionary* d) {
     const auto pages = s_pages.find((_jbpatcher*)box);
     _dictionary* const copy =
-        pages == s_pages.end() ? nullptr : dictionary_clone(pages->second.get());
+        pages == s_pages.end() ? nullptr : dictionary_clone(pages->second.edits.get());
     if (copy)
         add_record(d, "##pages##"_sym, copy);
 }
@@ -1284,19 +1298,20 @@ void bpatcher_keeppages(_jbox* box, _dictionary* d) {
 void bpatcher_bringbackpages(_jbox* box, _dictionary* d) {
     _dictionary* const pages =
         object_class(box) == s_class ? dictionary_in(d, "##pages##"_sym) : nullptr;
-    if (!pages)
-        return;
-    s_pages[(_jbpatcher*)box].reset(dictionary_clone(pages));
-    tell_list((_jbpatcher*)box);
+    if (pages)
+        give_pages((_jbpatcher*)box, dictionary_clone(pages));
 }
 
 bool bpatcher_appendpages(_jpatcher* document, _dictionary* d) {
     main_thread_only();
     _dictionary* const all = new_record();
-    for (const auto& [x, pages] : s_pages)
-        if (_dictionary* const copy =
-                lies_in(patcher_around(x), document) ? dictionary_clone(pages.get()) : nullptr)
-            add_record(all, jbox_get_boxpath((_jbox*)&x->box), copy);
+    for (auto& [x, pages] : s_pages) {
+        if (!all || !lies_in(patcher_around(x), document))
+            continue;
+        if (pages.text.empty())
+            pages.text = text_of_record(dictionary_clone(pages.edits.get()));
+        dictionary_appendstring(all, jbox_get_boxpath((_jbox*)&x->box), pages.text.c_str());
+    }
     const bool any = all && dictionary_getentrycount(all);
     if (any)
         add_record(d, "pages"_sym, all);
@@ -1312,21 +1327,53 @@ static _jbox* box_at(_jpatcher* document, const std::string& path) {
     return x ? jpatcher_getboxfromid(x, gensym(id.c_str())) : nullptr;
 }
 
+static _jbpatcher* bpatcher_at(_jpatcher* document, const symbol* path) {
+    _jbox* const box = box_at(document, path->name);
+    return box && object_class(box) == s_class ? (_jbpatcher*)box : nullptr;
+}
+
+void bpatcher_restorefiles(_jpatcher* document, _dictionary* d) {
+    main_thread_only();
+    _dictionary* const all = dictionary_in(d, "subpatchers"_sym);
+    const WalkedPatcher walked(document);
+    for (symbol* const path : keys_of(all)) { // those around others first
+        symbol* const file = text_at(dictionary_in(all, path), "file"_sym);
+        _jbpatcher* const x = *file->name && walked.there() ? bpatcher_at(document, path) : nullptr;
+        char name[PATH_NAME_SIZE];
+        t_pathid folder = 0;
+        if (!x || x->embed || path_frompathname(file->name, &folder, name) ||
+            !path_exists(folder, name) ||
+            (x->patcher && x->patcher->path == folder && x->patcher->filename == gensym(name)))
+            continue;
+        const ObjectWatch there(x);
+        replace_now(x, file, 0, nullptr);
+        if (there && x->patcher)
+            object_method(x->patcher, "restorefromzubworkspace_initsubpatcher"_sym);
+    }
+}
+
 // Those whose box isn't there become documents of their own.
 void bpatcher_restorepages(_jpatcher* document, _dictionary* d) {
     main_thread_only();
     _dictionary* const all = dictionary_in(d, "pages"_sym);
     const WalkedPatcher walked(document);
     for (symbol* const path : keys_of(all)) {
-        _dictionary* const pages = dictionary_in(all, path);
-        _jbox* const box = pages && walked.there() ? box_at(document, path->name) : nullptr;
+        const char* text = "";
+        dictionary_getstring(all, path, &text);
+        Owned<_dictionary> pages(dictionary_fromjson(text));
+        _jbpatcher* const x = pages && walked.there() ? bpatcher_at(document, path) : nullptr;
         std::vector<symbol*> opened;
-        if (box && object_class(box) == s_class) {
-            s_pages[(_jbpatcher*)box].reset(dictionary_clone(pages));
-            tell_list((_jbpatcher*)box);
-        } else if (const Owned<_dictionary> copy{pages ? dictionary_clone(pages) : nullptr}) {
-            open_alledits(copy.get(), opened);
+        if (!x) {
+            open_alledits(pages.get(), opened);
+            continue;
         }
+        // The one that it showed at last may be gone.
+        symbol* const shown =
+            x->patcher ? pathname_of(x->patcher->filename->name, (t_pathid)x->patcher->path) : ps_;
+        const bool waits = dictionary_hasentry(pages.get(), shown) && !has_handmadeedits(x);
+        give_pages(x, pages.release());
+        if (waits)
+            replace_now(x, shown, 0, nullptr);
     }
 }
 
@@ -1334,7 +1381,7 @@ long bpatcher_countpages() {
     main_thread_only();
     long count = 0;
     for (const auto& [x, pages] : s_pages)
-        count += dictionary_getentrycount(pages.get());
+        count += dictionary_getentrycount(pages.edits.get());
     return count;
 }
 
@@ -1345,7 +1392,7 @@ std::vector<symbol*> bpatcher_openpages(_jpatcher* document) {
         const auto at = each++;
         if (!lies_in(patcher_around(at->first), document))
             continue;
-        all.push_back(std::move(at->second));
+        all.push_back(std::move(at->second.edits));
         s_pages.erase(at);
     }
     std::vector<symbol*> opened;

@@ -17,6 +17,7 @@ void bpatcher_bringbackpages(_jbox* box, _dictionary* d);
 // The same for the list of open patchers, from which they come back after a crash: with those of
 // all boxes in the document. False: there are none.
 bool bpatcher_appendpages(_jpatcher* document, _dictionary* d);
+void bpatcher_restorefiles(_jpatcher* document, _dictionary* d); // first: what each box showed
 void bpatcher_restorepages(_jpatcher* document, _dictionary* d);
 long bpatcher_countpages(); // of all documents
 

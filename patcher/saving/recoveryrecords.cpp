@@ -175,6 +175,10 @@ static long jpatcher_getzubworkspacedata_fun(_jpatcher* x, _dictionary* all) {
         if (*log && !editorlog_hasedits(x))
             dictionary_appendlong(d, "clean"_sym, 1);
         dictionary_appendlong(d, "savedserialnumber"_sym, x->savedserial);
+        if (char pathname[PATH_NAME_SIZE]; // also of one that is gone
+            x->box && x->path &&
+            !path_topotentialname((t_pathid)x->path, x->filename->name, pathname, 0))
+            dictionary_appendsym(d, "file"_sym, gensym(pathname));
     }
     if (x->editedabstraction)
         dictionary_appendlong(d, "allowmod"_sym, 1);
@@ -371,15 +375,6 @@ void jpatcher_restorefromzubworkspace_initpatcher(_jpatcher* x, _dictionary* d) 
     init_patcher(x, d);
 }
 
-// Once: its edits can't be done twice.
-void jpatcher_restorefromzubworkspace_initsubpatcher(_jpatcher* x) {
-    main_thread_only();
-    _dictionary* const all = dictionary_in(s_restored, "subpatchers"_sym);
-    _dictionary* const entry = all ? dictionary_in(all, jpatcher_get_boxpath(x)) : nullptr;
-    if (entry && mark_restored(x))
-        init_patcher(x, entry);
-}
-
 bool jpatcher_wasclosed(_jpatcher* x) {
     main_thread_only();
     _dictionary* const all = dictionary_in(s_restored, "subpatchers"_sym);
@@ -410,6 +405,25 @@ struct File {
     bool there() const { return *name && path_exists(folder, name); }
 };
 } // namespace
+
+// Messages may have let its box show another file than the document says. One that isn't there may
+// have been found in another folder.
+static bool is_of(const _jpatcher* x, _dictionary* entry) {
+    const symbol* const listed = text_at(entry, "file"_sym);
+    const File file(listed);
+    return !*listed->name || !x->path ||
+           (std::filesystem::path(listed->name).filename() == x->filename->name &&
+            (x->path == file.folder || !file.there()));
+}
+
+// Once: its edits can't be done twice.
+void jpatcher_restorefromzubworkspace_initsubpatcher(_jpatcher* x) {
+    main_thread_only();
+    _dictionary* const all = dictionary_in(s_restored, "subpatchers"_sym);
+    _dictionary* const entry = all ? dictionary_in(all, jpatcher_get_boxpath(x)) : nullptr;
+    if (entry && is_of(x, entry) && mark_restored(x))
+        init_patcher(x, entry);
+}
 
 // Its edits are done again once somebody edits the device.
 static void keep_for_device(_dictionary* d, symbol* filepath) {
@@ -594,6 +608,8 @@ static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
         return states.play(nullptr);
     const WalkedPatcher walked(x);
     jpatcher_restorefromzubworkspace_initpatcher(x, d);
+    if (walked.there())
+        bpatcher_restorefiles(x, d);
     if (copies && walked.there() && !given(x->filename))
         tell_copy(x, file);
     if (walked.there())
@@ -602,8 +618,11 @@ static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
         boxes_lookagain(x, (t_pathid)x->path);
     if (walked.there())
         openeditors_restore(x, d);
-    if (walked.there())
+    if (walked.there()) {
+        _dictionary* const restored = std::exchange(s_restored, nullptr); // others may open
         bpatcher_restorepages(x, d);
+        s_restored = restored;
+    }
     if (walked.there())
         resume_lesson(x, d);
     states.putBack();

@@ -1258,7 +1258,9 @@ protected:
         path_toabsolutesystempath(g_editorlogs_folder, "session-0.lock", place);
         std::ofstream{place};
         std::filesystem::rename(folder / file, folder / newname);
-
+        return start();
+    }
+    std::string start() {
         static std::string asked;
         asked = "";
         const KeptDesktop desktop;
@@ -1627,46 +1629,103 @@ TEST_F(PatcherRestart, BringsBackWhatWasEditedInABoxThatDoesNotFindIt) {
     }
 }
 
-// Messages have let the box show another file meanwhile.
-TEST_F(PatcherRestart, BringsBackWhatWasEditedInAFileThatItsBoxHasLeft) {
-    const auto show_file = [](_jpatcher* x, const char* name) {
+// Messages have let the box show another file meanwhile, which may have been edited, too.
+TEST_F(PatcherRestart, BringsBackWhatWasEditedInFilesThatABoxShowedByTurns) {
+    const auto inside = [](_jpatcher* x) {
+        _jbox* const box = jpatcher_getboxfromid(x, "p"_sym);
+        return box ? (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box, 0) : nullptr;
+    };
+    const auto show_file = [=](_jpatcher* x, const char* name) {
         const atom file = symbol_atom(name);
         object_method_typed(jpatcher_getboxfromid(x, "p"_sym), "replace"_sym, 1, (atom*)&file,
                             nullptr);
-        return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(jpatcher_getboxfromid(x, "p"_sym),
-                                                                0);
+        return inside(x);
     };
-    for (const bool boxgone : {false, true}) {
-        SCOPED_TRACE(boxgone);
-        for (const char* const name : {"verse.zubpat", "chorus.zubpat"})
-            write(name, R"({"patcher": {"fileversion": 1, "boxes": [
-                {"box": {"zubclass": "testbox", "id": "c", "patching_rect": [20, 20, 50, 20]}}]}})");
+    const struct {
+        bool edited; // the second file
+        bool known;  // the log tells of it
+        const char* gone;
+        const char* shown;
+    } cases[] = {
+        {false, false, "", "chorus.zubpat"},
+        {true, false, "", "chorus.zubpat"},
+        {false, true, "", "chorus.zubpat"},
+        {true, true, "", "chorus.zubpat"},
+        {false, false, "p", ""},
+        {false, false, "chorus.zubpat", "verse.zubpat"},
+        {true, false, "chorus.zubpat", "verse.zubpat"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(std::string(each.gone) + (each.edited ? ", both edited" : "") +
+                     (each.known ? ", logged" : ""));
+        for (const std::string name : {"verse", "chorus"}) // no two are as large
+            write(name + ".zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+                {"box": {"zubclass": "testbox", "id": "c", "patching_rect": [20, 20, 50, 20],
+                         "hint": ")" + name +
+                                        "\"}}]}}");
         write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
             {"box": {"zubclass": "bpatcher", "id": "p", "name": "verse.zubpat"}}]}})");
         auto* const crashed = (_jpatcher*)fileload("tune.zubpat", id());
         show(crashed);
-        auto* const verse = (_jpatcher*)jpatcher_subpatcherfrombox_withindex(
-            jpatcher_getboxfromid(crashed, "p"_sym), 0);
-        ASSERT_TRUE(verse);
-        object_method(verse, "allowmod"_sym);
-        move(verse, "c", 90);
-        ASSERT_TRUE(show_file(crashed, "chorus.zubpat"));
-        if (boxgone)
+        if (each.known)
+            editorlog_writeall();
+        _jpatcher* part = inside(crashed);
+        ASSERT_TRUE(part);
+        object_method(part, "allowmod"_sym);
+        move(part, "c", 90);
+        part = show_file(crashed, "chorus.zubpat");
+        ASSERT_TRUE(part);
+        if (each.edited) {
+            object_method(part, "allowmod"_sym);
+            move(part, "c", 120);
+        }
+        const std::string chorus = read("chorus.zubpat");
+        if (!strcmp(each.gone, "p"))
             write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+        else if (*each.gone)
+            std::filesystem::remove(folder / each.gone);
         EXPECT_EQ(restart(crashed, "tune.zubpat", "tune.zubpat"),
                   "There were unsaved edits in: tune.zubpat");
-        _jpatcher* found = nullptr;
-        for (_jpatcher* const x : documents())
-            if (x->filename == gensym(boxgone ? "verse.zubpat" : "tune.zubpat") &&
-                std::find(before.begin(), before.end(), x) == before.end())
-                found = x;
-        ASSERT_TRUE(found);
-        if (!boxgone) {
-            found = show_file(found, "verse.zubpat");
-            ASSERT_TRUE(found);
+        const auto opened = [&](const char* name) -> _jpatcher* {
+            for (_jpatcher* const x : documents())
+                if (x->filename == gensym(name) &&
+                    std::find(before.begin(), before.end(), x) == before.end())
+                    return x;
+            return nullptr;
+        };
+        if (!*each.shown) { // a document of its own
+            _jpatcher* const verse = opened("verse.zubpat");
+            ASSERT_TRUE(verse);
+            EXPECT_EQ(left(verse, "c"), 90);
+            EXPECT_TRUE(jpatcher_getdirty(verse));
+            close_all();
+            continue;
         }
-        EXPECT_EQ(left(found, "c"), 90);
-        EXPECT_TRUE(jpatcher_getdirty(found));
+        _jpatcher* const x = opened("tune.zubpat");
+        ASSERT_TRUE(x);
+        ASSERT_TRUE(inside(x));
+        EXPECT_STREQ(inside(x)->filename->name, each.shown);
+        for (int i = 0; i < 2; ++i) {
+            if (!*each.gone) {
+                EXPECT_EQ(left(inside(x), "c"), each.edited ? 120 : 20);
+                EXPECT_EQ(jpatcher_getdirty(inside(x)) != 0, each.edited);
+                ASSERT_TRUE(show_file(x, "verse.zubpat"));
+            }
+            EXPECT_EQ(left(inside(x), "c"), 90);
+            EXPECT_TRUE(jpatcher_getdirty(inside(x)));
+            if (!*each.gone) {
+                ASSERT_TRUE(show_file(x, "chorus.zubpat"));
+            }
+        }
+        if (*each.gone && each.edited) { // its edits wait for it
+            object_free(x);
+            rescue_end();
+            write("chorus.zubpat", chorus);
+            EXPECT_EQ(start(), "There were unsaved edits in: chorus.zubpat");
+            _jpatcher* const back = opened_beside(before);
+            ASSERT_TRUE(back);
+            EXPECT_EQ(left(back, "c"), 120);
+        }
         close_all();
     }
 }
@@ -1703,8 +1762,15 @@ TEST_F(PatcherWorkspace, FindsWhatAPatcherWithoutAFileHasWritten) {
     tell(first, "write songs.txt");
     tell(second, "read songs.txt");
     EXPECT_EQ(rows(second), "");
+    static bool s_told;
+    s_told = false;
+    zubworkspace_addclient(zubworkspace_getglobal(), second);
+    g_zubworkspace_changed = [] { s_told = true; };
     tell(second, "store 1 second");
+    EXPECT_FALSE(s_told);
     tell(second, "write songs.txt");
+    EXPECT_TRUE(s_told); // the list of open patchers names its folder
+    g_zubworkspace_changed = nullptr;
     tell(first, "clear");
     tell(first, "read songs.txt");
     EXPECT_EQ(rows(first), "first");
