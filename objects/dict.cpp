@@ -282,7 +282,7 @@ void dictobj_takeprogress(dictobj* x, _dictionary* d) {
         dictobj_takefile(x, d);
     if (kept && !x->first && !dictobj_isalone(x)) { // others have kept it, or have another one
         static const char* const keys[] = {"data", nullptr};
-        return asopened ? void() : shareddata_keep(x, x->name, d, keys);
+        return asopened || is_typed_anew() ? void() : shareddata_keep(x, x->name, d, keys);
     }
     if (!kept)
         return;

@@ -288,7 +288,8 @@ static void table_dosetsize(table* x, symbol* selector, long argc, atom* argv) {
 }
 
 static long table_setsize(table* x, void* attribute, long count, atom* atoms) {
-    if (count > 0 && !(shared_isheld(&x->held) && atom_getlong(atoms) < x->data->size))
+    if (count > 0 &&
+        !(shared_refuses(x, &x->held, "size", count, atoms) && atom_getlong(atoms) < x->data->size))
         defer(x, (method)table_dosetsize, NULL, 1, atoms);
     return KERR_NONE;
 }

@@ -159,7 +159,16 @@ static bool is_escapedcomma(const atom* a) {
     return *name == '\\' && !strcmp(name + strspn(name, "\\"), ",");
 }
 
+// Messages change it, and neither people nor undo.
+static bool umenu_istold(umenu* x) {
+    return !eventcontext_isloading() &&
+           !(systhread_ismainthread() &&
+             jpatchercontroller_insideedit(jpatcher_get_controller(x->box.patcher)));
+}
+
 static long umenu_setitems(umenu* x, void* attribute, long count, atom* atoms) {
+    if (shared_refuses(x, &x->held, "items", count, atoms))
+        return KERR_NONE;
     atombuf* all = atombuf_new(count, atoms);
     if (!all)
         return KERR_OUT_OF_MEMORY;
@@ -176,6 +185,7 @@ static long umenu_setitems(umenu* x, void* attribute, long count, atom* atoms) {
         x->value = 0;
     systhread_mutex_unlock(x->lock);
     atombuf_free(all);
+    x->told |= umenu_istold(x);
     umenu_changed(x);
     return KERR_NONE;
 }
@@ -386,18 +396,24 @@ static long umenu_setactivename(umenu* x, void* attribute, long count, atom* ato
 }
 
 static long umenu_setprefix(umenu* x, void* attribute, long count, atom* atoms) {
+    if (shared_refuses(x, &x->held, "prefix", count, atoms))
+        return KERR_NONE;
     x->prefix = x->place = count > 0 ? atom_getsym(atoms) : gensym("");
     defer(x, (method)umenu_newfolder, NULL, 0, NULL);
     return KERR_NONE;
 }
 
 static long umenu_setautopopulate(umenu* x, void* attribute, long count, atom* atoms) {
+    if (shared_refuses(x, &x->held, "autopopulate", count, atoms))
+        return KERR_NONE;
     x->autopopulate = count > 0 && atom_getlong(atoms);
     defer(x, (method)umenu_newfolder, NULL, 0, NULL);
     return KERR_NONE;
 }
 
 static long umenu_setdepth(umenu* x, void* attribute, long count, atom* atoms) {
+    if (shared_refuses(x, &x->held, "depth", count, atoms))
+        return KERR_NONE;
     long depth = count > 0 ? atom_getlong(atoms) : 1;
     x->depth = depth < 1 ? 1 : depth > 16 ? 16 : depth;
     defer(x, (method)umenu_newfolder, NULL, 0, NULL);

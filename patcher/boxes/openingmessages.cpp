@@ -4,6 +4,8 @@
 #include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
+#include "patcher/boxes/box.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/movedfiles.h"
 #include "zub/atom.h"
@@ -50,7 +52,7 @@ void patcher_keepopening(void* x, const char* message, long argc, const atom* ar
     _jpatcher* const from = jpatcher_frompatcherid(s_opening);
     auto* const patcher = (_jpatcher*)patcher_around(x);
     const _jpatcher* const file = patcher ? owner_of_file(patcher) : nullptr;
-    if (!from || !file || !file->box || lies_in(from, file) ||
+    if (!from || !file || !file->box || file->constructing || lies_in(from, file) ||
         std::any_of(argv, argv + argc, [](const atom& a) { return a.type == ATYPE_OBJ; }))
         return;
     _atomarray* kept = kept_by(x);
@@ -66,11 +68,26 @@ void patcher_keepopening(void* x, const char* message, long argc, const atom* ar
     }
 }
 
+bool openingmessages_any(object* x) {
+    _atomarray* const kept = kept_by(x);
+    return kept && atomarray_getsize(kept) > 0;
+}
+
 void openingmessages_append(object* x, _dictionary* d) {
     long count = 0;
     atom* atoms = nullptr;
     if (_atomarray* const kept = kept_by(x); kept && !atomarray_getatoms(kept, &count, &atoms))
         dictionary_appendatoms(d, "##opening##"_sym, count, atoms);
+}
+
+// Where boxes are packed or unpacked, nobody begins: the patcher around the part sends what came
+// from one that is gone.
+static _jpatcher* sender_of(object* x, symbol* id) {
+    _jpatcher* const from = jpatcher_frompatcherid(id);
+    if (!passage_isquiet() || (from && !from->freeing))
+        return from;
+    const _jbox* const part = owner_of_file((_jpatcher*)patcher_around(x))->box;
+    return part ? (_jpatcher*)part->patcher : nullptr;
 }
 
 // Not what came from a patcher that is read anew, too.
@@ -83,7 +100,7 @@ void openingmessages_sendagain(object* x, _dictionary* d) {
     const ObjectWatch there(x);
     for (long i = 0; i + 2 < count && there;) {
         const long size = std::clamp(atom_getlong(&all[i + 2]), 0L, count - i - 3);
-        if (_jpatcher* const from = jpatcher_frompatcherid(atom_getsym(&all[i]))) {
+        if (_jpatcher* const from = sender_of(x, atom_getsym(&all[i]))) {
             const BeginningPatcher opening(from);
             eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_LOADBANG, nullptr, from);
             object_method_typed(x, atom_getsym(&all[i + 1]), size, all.data() + i + 3, nullptr);

@@ -20,6 +20,7 @@ private:
     symbol* const outer;
 };
 
+bool openingmessages_any(object* x);
 void openingmessages_append(object* x, _dictionary* d);
 void openingmessages_sendagain(object* x, _dictionary* d);
 void openingmessages_forget(object* x); // its file holds what became of them

@@ -19,6 +19,7 @@
 #include "patcher/editing/stateedits.h"
 #include "patcher/editing/waitingcords.h"
 #include "patcher/fields.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/saving/openeditors.h"
@@ -455,14 +456,24 @@ static size_t sum_of(_dictionary* d) {
 
 void passage_wassaved(_jpatcher* x) {
     main_thread_only();
-    const auto look = +[](_jpatcher* inner) -> long {
+    std::vector<_jpatcher*> others; // that show it
+    jpatcher_each([&](_jpatcher* other) {
+        if (other != x && other->path == x->path && other->filename == x->filename)
+            others.push_back(other);
+    });
+    if (!x->box && others.empty())
+        return;
+    std::set<symbol*> own; // boxes of which the file has what only this patcher was told
+    const auto look = +[](_jpatcher* inner, std::set<symbol*>* own) -> long {
         std::map<symbol*, size_t> all;
         for (const linklistelem* e = jpatcher_boxlist(inner)->head; e; e = e->next) {
             auto* const box = (_jbox*)e->thing;
             auto* const held = box ? (object*)jbox_get_object(box) : nullptr;
+            const Owned<_dictionary> told = held ? told_to(held) : nullptr;
+            if (told || (held && openingmessages_any(held)))
+                own->insert(box->id);
             // What came as the document opened isn't only in the file.
-            if (const Owned<_dictionary> told = held ? told_to(held) : nullptr;
-                told && !dictionary_hasentry(told.get(), "as opened"_sym)) {
+            if (told && !dictionary_hasentry(told.get(), "as opened"_sym)) {
                 all[box->id] = sum_of(told.get());
                 openingmessages_forget(held);
             }
@@ -471,7 +482,15 @@ void passage_wassaved(_jpatcher* x) {
             record_of<SavedTold>(inner).all = std::move(all);
         return 0;
     };
-    jpatcher_traverse_flags(x, (method)look, nullptr, nullptr, PT_SKIPFILES);
+    jpatcher_traverse_flags(x, (method)look, &own, nullptr, PT_SKIPFILES);
+    const auto forget = +[](_jpatcher* inner, const std::set<symbol*>* own) -> long {
+        if (!peek_record<SavedTold>(inner).all.empty())
+            std::erase_if(record_of<SavedTold>(inner).all,
+                          [own](const auto& each) { return own->contains(each.first); });
+        return 0;
+    };
+    for (_jpatcher* const other : others) // no file has theirs any more
+        jpatcher_traverse_flags(other, (method)forget, &own, nullptr, PT_SKIPFILES);
 }
 
 static void told_take(const Traveller& x, _dictionary* d) {

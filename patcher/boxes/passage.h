@@ -83,7 +83,7 @@ bool passage_isnew(const _jbox* box);
 std::vector<atom> shown_by(object* x);
 
 // The file of a part was saved: it holds what messages have set in there so far. Once it changes,
-// the newer one counts.
+// the newer one counts, unless it was saved with what they have set in another box that shows it.
 void passage_wassaved(_jpatcher* x);
 
 // Unsaved edits were made in a version of the file that such a record names: saving asks when there

@@ -398,8 +398,7 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
         if (!walked.there())
             return KERR_NONE; // whoever heard of the new name has closed it
         jpatcher_marksaved(x);
-        if (x->box)
-            passage_wassaved(x);
+        passage_wassaved(x);
         editorlog_saved(x);
         jpatcher_withdraw(x, unsaved_notice());
     }

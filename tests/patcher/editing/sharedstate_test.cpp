@@ -4,6 +4,7 @@
 #include "kernel/containers/dictobj.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/openingmessages.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/edits.h"
@@ -638,6 +639,7 @@ TEST_F(SharedState, FollowsANewerFileOnceThePartWasSaved) {
         {typed("dict song @embed 1"), "set a 1", "set b 2"},
         {typed("text"), "append a", "append b"},
         {R"("zubclass": "umenu")", "append a", "append b"},
+        {R"("zubclass": "umenu")", "items a", "items b"},
         {R"("zubclass": "message")", "set a", "set b"},
         {R"("zubclass": "comment")", "set a", "set b"},
         {R"("zubclass": "preset")", "store 1", "store 2"},
@@ -679,6 +681,55 @@ TEST_F(SharedState, FollowsANewerFileOnceThePartWasSaved) {
         EXPECT_EQ(shared_by(inside("part")), now);
         clean();
     }
+}
+
+// Four voices from one file, each with its own notes: the file has those of the last one saved.
+TEST_F(SharedState, StaysInAPartWhenAnotherOfTheSameFileIsSaved) {
+    const struct {
+        std::string box;
+        const char *now, *other;
+    } cases[] = {
+        {typed("coll"), "store 1 a", "store 1 b"},      {typed("table"), "fill 2", "fill 3"},
+        {typed("dict @embed 1"), "set a 1", "set a 2"}, {typed("text"), "append a", "append b"},
+        {R"("zubclass": "message")", "set a", "set b"},
+    };
+    write("part.zubpat", "{}");
+    const Searched searched(id());
+    for (const auto& each : cases)
+        for (const char* const last : {"told", "filled", "as it was"}) {
+            SCOPED_TRACE(each.box + ", the other " + last);
+            write("part.zubpat", "{\"patcher\": " + patcher_with("t b", each.box) + "}");
+            for (const char* const id : {"part", "other"})
+                new_box(p, (R"({"name": "part.zubpat", "id": ")" + std::string(id) + "\"}").c_str(),
+                        "bpatcher");
+            const auto save = [this](const char* id) {
+                auto* const part = (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box(id), 0);
+                object_method(part, "allowmod"_sym);
+                sched_dequeue();
+                EXPECT_EQ(jpatcher_saveto(part, nullptr, "part.zubpat", this->id(), 0), 0);
+                sched_dequeue();
+            };
+            tell_all(inside("part"), each.now);
+            const std::string now = shared_by(inside("part"));
+            save("part");
+            if (*last == 'a') { // the file goes on with what the first one saved
+                object_method(jpatcher_subpatcherfrombox_withindex(box("other"), 0),
+                              "filechanged"_sym);
+                EXPECT_EQ(shared_by(inside("other")), now);
+            } else if (*last == 'f') {
+                const BeginningPatcher beginning(p);
+                eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, p);
+                tell_all(inside("other"), each.other);
+                eventcontext_end();
+            } else {
+                tell_all(inside("other"), each.other);
+            }
+            save("other");
+            part_changes();
+            ASSERT_TRUE(inside("part"));
+            EXPECT_EQ(shared_by(inside("part")), now);
+            clean();
+        }
 }
 
 // "writeagain" means the file that the contents came from, whatever the part names by now.

@@ -1,5 +1,6 @@
 // Who opens a patcher and saves it, without an edit in between, gets the same file.
 #include "kernel/object/owned.h"
+#include "patcher/editing/editorlog_format.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/generator.h"
@@ -351,7 +352,14 @@ TEST_F(OpenAndSave, KeepContentsThatComeBackBesideAnotherFile) {
         settle();
         EXPECT_EQ(answer(first), c.answer);
         object_free(first);
-        _jpatcher* const again = open(read("first.zubpat"));
+        _jpatcher* again = open(read("first.zubpat"));
+        for (int i = 0; i < 2; ++i) { // also in files that are saved later
+            EXPECT_EQ(answer(again), c.answer);
+            jpatcher_get_firstobject(again)->patching_rect.x += 10;
+            EXPECT_EQ(jpatcher_saveto(again, nullptr, "first.zubpat", id(), 0), 0);
+            object_free(again);
+            again = open(read("first.zubpat"));
+        }
         EXPECT_EQ(answer(again), c.answer);
 
         // Those that others of its name have kept are only theirs.
@@ -392,6 +400,8 @@ TEST_F(OpenAndSave, KeepWhatCameFromAroundWhenTheFileOfAPartChanges) {
         {R"("zubclass": "comment")", "text", "\"a\"", "\"b\"", "set c", "\"c\"", "\"c\""},
         {R"("zubclass": "umenu")", "items", "[\"a\"]", "[\"b\"]", "append c", R"(["a",",","c"])",
          R"(["b",",","c"])"},
+        {R"("zubclass": "umenu")", "items", "[\"a\"]", "[\"b\"]", "items d", R"(["d"])",
+         R"(["d"])"},
     };
     write("part.zubpat", patcher({}, {}));
     const Searched search(id());
@@ -450,6 +460,68 @@ TEST_F(OpenAndSave, KeepWhatCameFromAroundWhenTheFileOfAPartChanges) {
             object_free(p);
             posted();
         }
+}
+
+// Wherever the part goes with that patcher.
+TEST_F(OpenAndSave, KeepWhatCameFromAroundWhenAPartIsPackedAndUnpacked) {
+    write("part.zubpat", patcher({R"("zubclass": "inlet", "patching_rect": [0, 0, 20, 20])",
+                                  object("coll"), object("table")},
+                                 {{1, 2}, {1, 3}}));
+    const Searched search(id());
+    const std::string voice =
+        patcher({object("loadmess store 1 60"), object("loadmess size 300"),
+                 R"("zubclass": "bpatcher", "name": "part.zubpat")", object("loadmess 200 7")},
+                {{1, 3}, {2, 3}, {4, 3}});
+    _jpatcher* const p =
+        open(patcher({object("p voice") + ", " + voice.substr(1, voice.size() - 2)}, {}));
+    posted(); // each of the two objects gets the other one's messages, too
+    _jpatcher* part = nullptr;
+    const auto find = +[](_jpatcher* x, _jpatcher** found) -> long {
+        if (x->path && x->box)
+            *found = x;
+        return 0;
+    };
+    const auto shown = [&] {
+        settle();
+        jpatcher_traverse(p, (method)find, &part, nullptr);
+        std::string all;
+        for (const char* const id : {"b2", "b3"}) {
+            const Owned<_dictionary> d(new_record());
+            object_method(jbox_get_object(jpatcher_getboxfromid(part, gensym(id))),
+                          gensym("appendtodictionary"), d.get());
+            all += text_of_record(dictionary_clone(d.get()));
+        }
+        return all;
+    };
+    const std::string now = shown();
+    EXPECT_NE(now.find("60"), std::string::npos);
+    EXPECT_NE(now.find("7"), std::string::npos);
+    const auto look = [&](const char* what) {
+        SCOPED_TRACE(what);
+        EXPECT_EQ(shown(), now);
+        for (int i = 0; i < 2; ++i) {
+            jpatchercontroller_undo(p->controller);
+            EXPECT_EQ(shown(), now) << "undone";
+            jpatchercontroller_redo(p->controller);
+            EXPECT_EQ(shown(), now) << "redone";
+        }
+        object_method(part, gensym("filechanged"));
+        EXPECT_EQ(shown(), now) << "read anew";
+    };
+    const auto tell = [p](const char* message) {
+        atom box;
+        atom_setobj(&box, p->boxes->tail->thing);
+        object_method_typed(p->controller, gensym(message), 1, &box, nullptr);
+    };
+    look("as it was opened");
+    tell("encapsulate");
+    look("packed");
+    tell("deencapsulate");
+    look("unpacked");
+    tell("deencapsulate");
+    look("in the patcher itself");
+    object_free(p);
+    posted();
 }
 
 // Boxes that come from no file go on with what is open, also when undo has brought them back.
@@ -515,6 +587,36 @@ TEST_F(OpenAndSave, KeepTheOpenDataOfNamesThatAreTypedOrPasted) {
             object_free(third);
             posted();
         }
+}
+
+// What was under the old one is none of its.
+TEST_F(OpenAndSave, KeepTheOpenDataOfANameThatIsTypedOverAnother) {
+    for (const char* const name : {"coll", "dict", "coll @embed 0"}) {
+        SCOPED_TRACE(name);
+        const bool lists = *name == 'c';
+        const auto named = [=](const char* song) {
+            std::string text = name;
+            return text.insert(4, std::string(" ") + song);
+        };
+        _jpatcher *const first = open(patcher({object(named("songs"))}, {})),
+                         *const second = open(patcher({object(named("other"))}, {}));
+        const auto tell = [=, this](_jpatcher* p, const char* value) {
+            send_text(jbox_get_object(jpatcher_get_firstobject(p)), 0,
+                      (lists ? "store 1 " : "set k ") + std::string(value));
+            settle();
+        };
+        tell(first, "mine");
+        tell(second, "theirs");
+        jpatchercontroller_entertext(first->controller, jpatcher_get_firstobject(first), 0,
+                                     named("other").c_str());
+        settle();
+        EXPECT_EQ(posted(), "");
+        EXPECT_EQ(jpatcher_saveto(first, nullptr, "saved.zubpat", id(), 0), 0);
+        EXPECT_EQ(read("saved.zubpat").find("mine"), std::string::npos);
+        object_free(first);
+        object_free(second);
+        posted();
+    }
 }
 
 // As after a crash.
