@@ -97,10 +97,13 @@ Kind kind_of(const Arguments& cord) {
 }
 
 // The box may show another file by now, with a port of the same id. One that was embedded since
-// goes on.
+// goes on. Where the port was gone already, only its ids tell whether it was in a file.
 bool shows_file(const _jbox* box, const end& x, const atom& file) {
     symbol* const wanted = file.value.as_sym;
-    return !x.port() || !wanted || wanted == file_of(box) || wanted == name_of(box);
+    if (!x.port())
+        return true;
+    return wanted ? wanted == file_of(box) || wanted == name_of(box)
+                  : x.ports.size() > 1 || !has_file(box);
 }
 
 struct cordends {

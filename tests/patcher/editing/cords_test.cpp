@@ -526,6 +526,25 @@ TEST_F(CordsOutside, DontComeToOtherPorts) {
     EXPECT_EQ(cords(), "r:0-b:0");
 }
 
+// The cord came back while its inlet was gone. What takes the place of the box has one of that id.
+TEST_F(CordsOutside, DontComeToTheFileThatTakesThePlaceOfASubpatcher) {
+    connect(box("a"), 0, box("s"), 0);
+    remove(x, "a");
+    remove(inside("s"), "i");
+    jpatchercontroller_undo(x);
+    replace(x, "s", R"("bpatcher", "name": "other.zubpat")");
+    ASSERT_EQ(jbox_numinlets(box("s")), 1);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(cords(), "");
+        jpatchercontroller_undo(x);
+        jpatchercontroller_redo(x);
+    }
+    EXPECT_EQ(cords(), "");
+    jpatchercontroller_undo(x);
+    jpatchercontroller_undo(inside("s"));
+    EXPECT_EQ(cords(), "a:0-s:0");
+}
+
 // An embedded patcher has lost an outlet that its file still has.
 TEST_F(CordsOutside, DontComeToThePatcherThatTakesThePlaceOfAnEmbeddedOne) {
     const auto inner = [this] {

@@ -1073,9 +1073,21 @@ protected:
         look_at(document = shown);
         return text;
     }
+    // Once its file is opened: corners that nearly lie in line are, and texts have their least
+    // width.
+    std::string reopened(_jpatcher* each) {
+        const Owned<_dictionary> d(dictionary_new());
+        jpatcher_appendtodictionary(each, d.get());
+        _jpatcher* const opened =
+            new_patcher(::json(dictionary_in(d.get(), "patcher"_sym)).c_str());
+        jpatcher_update_boxes_before_vis(opened);
+        std::string text = file_of(opened);
+        object_free(opened);
+        return text;
+    }
     bool expect_same(_jpatcher* back, const std::string& when) {
         const std::string lost = whole_file(), found = file_of(back);
-        if (lost == found)
+        if (lost == found || reopened(document) == reopened(back))
             return true;
         ADD_FAILURE() << when << difference(lost, found);
         return false;
