@@ -22,7 +22,6 @@
 #include "zub/object.h"
 #include "zub/typedmess.h"
 
-#include <algorithm>
 #include <vector>
 
 static void send(_jbox* box, symbol* selector, void* argument = nullptr) {
@@ -95,38 +94,34 @@ static bool begins(_jpatcher* x, _jbox* box, long phase) {
            !(phase == 1 && (waits_for_edits(x, box) || waits_for_snapshot(x, box)));
 }
 
-// Some controls play the value in their document although cords lead to them: behind the others,
-// and one after the other as the cords run. What others send meanwhile doesn't change them.
-static std::vector<symbol*> hold_controls(_jpatcher* x) {
-    std::vector<_jbox*> held;
-    for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next) {
-        auto* const box = (_jbox*)e->thing;
-        const method hold = box ? zgetfn(box, "awaitturn"_sym) : nullptr;
-        if (hold && jbox_io_isconnected(box, 0, 0) && begins(x, box, 1) && hold(box, 1L))
-            held.push_back(box);
-    }
-    std::vector<symbol*> all;
-    if (!held.empty())
-        for (_jbox* const each : boxes_alongcords(held))
-            if (std::find(held.begin(), held.end(), each) != held.end())
-                all.push_back(each->id);
-    return all;
+PlayingControls::PlayingControls(_jpatcher* x, const std::vector<_jbox*>& boxes)
+    : patcher(jpatcher_patcherid(x)) {
+    for (_jbox* const box : boxes)
+        if (const method hold = zgetfn(box, "awaitturn"_sym);
+            hold && jbox_io_isconnected(box, 0, 0) && hold(box, 1L))
+            held.push_back(box->id);
+}
+
+PlayingControls::~PlayingControls() {
+    _jpatcher* const x = held.empty() ? nullptr : jpatcher_frompatcherid(patcher);
+    for (symbol* const id : held)
+        if (_jbox* const box = x ? jpatcher_getboxfromid(x, id) : nullptr)
+            if (const method hold = zgetfn(box, "awaitturn"_sym))
+                hold(box, 0L);
 }
 
 static void loadbang_boxes(_jpatcher* x, long phase) {
-    const std::vector<symbol*> held = phase == 1 ? hold_controls(x) : std::vector<symbol*>();
-    const WalkedPatcher walked(x);
+    std::vector<_jbox*> controls;
+    if (phase == 1)
+        for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next)
+            if (auto* const box = (_jbox*)e->thing; box && begins(x, box, 1))
+                controls.push_back(box);
+    const PlayingControls playing(x, controls);
     each_box(x, [&](_jbox* box, auto) -> long {
-        if (begins(x, box, phase) && std::find(held.begin(), held.end(), box->id) == held.end())
+        if (begins(x, box, phase))
             send(box, "loadbang"_sym);
         return 0;
     });
-    for (symbol* const id : held)
-        if (_jbox* const box = walked.there() ? jpatcher_getboxfromid(x, id) : nullptr)
-            if (const method hold = zgetfn(box, "awaitturn"_sym)) {
-                hold(box, 0L);
-                send(box, "loadbang"_sym);
-            }
 }
 
 namespace {

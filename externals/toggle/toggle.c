@@ -11,7 +11,7 @@ typedef struct toggle {
     _jbox box;
     outlet* out;
     atomic_bool on;
-    atomic_bool waits; // for its turn to play the value in its document
+    atomic_bool waits; // until all controls have played the values in their document
     keptvalue kept;
     _jrgba bgcolor;
     _jrgba uncheckedcolor;
@@ -54,8 +54,8 @@ static void toggle_loadbang(toggle* x) {
         box_playvalue(x, (method)toggle_send);
 }
 
-// While its document opens: messages change nothing until its turn. Returns whether it has a value
-// to play then.
+// While the controls of its document play: messages change nothing until all have. Returns whether
+// it has a value to play.
 static long toggle_awaitturn(toggle* x, long waits) {
     x->waits = waits && x->kept.has;
     return x->waits;

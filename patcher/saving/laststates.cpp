@@ -150,7 +150,8 @@ std::vector<_jbox*> sources_of(_jbox* box) {
 
 } // namespace
 
-std::vector<_jbox*> boxes_alongcords(const std::vector<_jbox*>& boxes) {
+// These boxes and those whose cords lead to them, which come before them.
+static std::vector<_jbox*> boxes_alongcords(const std::vector<_jbox*>& boxes) {
     struct Step {
         _jbox* box;
         std::vector<_jbox*> sources; // that are still to come

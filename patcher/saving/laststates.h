@@ -17,9 +17,6 @@
 
 struct _dictionary;
 
-// These boxes and those whose cords lead to them, which come before them.
-std::vector<_jbox*> boxes_alongcords(const std::vector<_jbox*>& boxes);
-
 class LastStates {
 public:
     // Of a document and those inside it, for which `record` names the logs. Until it is freed.

@@ -1151,6 +1151,16 @@ TEST_F(PatcherWorkspace, OpensSwitchesAsTheyWereSaved) {
     jpatchercontroller_paste(x->controller);
     EXPECT_EQ(states((_jpatcher*)jbox_get_object(x->lastnewbox)), "1011");
     EXPECT_EQ(arrived(), "h int 0");
+    const atom pair[] = {symbol_atom("first"), symbol_atom("second")};
+    jpatchercontroller_copyboxes(inside(x)->controller, 2, pair, 0);
+    jpatchercontroller_paste(inside(x)->controller);
+    EXPECT_EQ(states(inside(x)), "1011");
+    long on = 0; // with their copies
+    for (const linklistelem* e = inside(x)->boxes->head; e; e = e->next)
+        if (object_classname(e->thing) == "toggle"_sym)
+            on += atom_getlong(shown_by((object*)e->thing).data());
+    EXPECT_EQ(on, 3 + 1);
+    arrived();
     editorlog_writeall();
     jpatcher_getzubworkspacedata(x, data);
     const auto before = documents();
