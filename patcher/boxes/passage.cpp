@@ -169,11 +169,8 @@ static void forget_arguments(_dictionary* whole) {
 
 static void edits_take(const Traveller& traveller, _dictionary* d) {
     _jpatcher* const x = traveller.own;
-    // What only messages have changed goes on by itself where the box begins with its old text.
-    const auto is_edited = Passage::road() < Road::reread
-                               ? [](_jpatcher* p) { return jpatcher_getdirty(p) != 0; }
-                               : patcher_hasfileedits;
-    _dictionary* const whole = has_file(traveller) && is_edited(x) ? new_record() : nullptr;
+    _dictionary* const whole =
+        has_file(traveller) && patcher_hasfileedits(x) ? new_record() : nullptr;
     if (!whole) // nobody has to be asked whether edits may go
         return;
     jpatcher_appendtodictionary(x, whole);
@@ -802,7 +799,7 @@ static constexpr struct Kind {
     {Road::reread, opening_take, nullptr, opening_give}, // while others keep what they share
     {Road::reread, shared_take, shared_prepare, shared_goon},
     {Road::reread, play_take, nullptr, play_give},
-    {Road::reread, told_take, nullptr, told_give},
+    {Road::typed, told_take, nullptr, told_give},
     {Road::reread, shown_take, nullptr, shown_give},
     {Road::cut, typing_take, nullptr, typing_give}, // its editor opens on what the object holds
     {Road::reread, history_take, nullptr, history_give},

@@ -214,9 +214,11 @@ static BoxIds boxes_in(_jpatcher* x) {
     return all;
 }
 
+// Boxes that their file couldn't fill, though it was there. By their ids, which no other box gets.
+static auto& s_refused = *new std::set<BoxIds::value_type>;
+
 // Making a box anew may free any other.
-void boxes_lookagain(_jpatcher* x, t_pathid before) {
-    const BoxIds all = boxes_in(x);
+static void look_again(_jpatcher* x, t_pathid before, const BoxIds& all) {
     const auto folder = (t_pathid)jpatcher_get_toppatcher(x)->path;
     const t_pathid around = path_getdefault();
     path_setdefault(folder, 0);
@@ -228,10 +230,17 @@ void boxes_lookagain(_jpatcher* x, t_pathid before) {
     for (const auto& ids : all)
         if (_jbox* const box = box_of(ids))
             if (const NamedFiles files(box);
-                files.came(folder, before) && (!own || files.came(folder, own)))
+                files.came(folder, before) && (!own || files.came(folder, own))) {
                 files.look_again();
+                if (const _jbox* const now = box_of(ids); now && now->bogus)
+                    s_refused.insert(ids);
+            }
     eventcontext_end();
     path_restoredefault(around);
+}
+
+void boxes_lookagain(_jpatcher* x, t_pathid before) {
+    look_again(x, before, boxes_in(x));
 }
 
 void boxes_lookforfiles(_jpatcher* x) {
@@ -242,8 +251,11 @@ void boxes_lookforfiles(_jpatcher* x) {
     };
     bool any = false;
     jpatcher_traverse(x, (method)misses, &any, nullptr);
-    if (any && !parts_areheld())
-        boxes_lookagain(x, (t_pathid)x->path);
+    if (!any || parts_areheld())
+        return;
+    BoxIds all = boxes_in(x);
+    std::erase_if(all, [](const auto& ids) { return s_refused.contains(ids); });
+    look_again(x, (t_pathid)x->path, all);
 }
 
 // Three atoms a box: its patcher, itself, and how many files it missed.

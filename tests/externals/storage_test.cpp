@@ -1658,6 +1658,7 @@ TEST_F(Storage, GoesAlongInAPartThatGetsAnotherArgument) {
     jnewobj_enter((_jnewobj*)part);
     part = jpatcher_getboxfromid(patcher, name);
     EXPECT_EQ(rows(), "1: int 1, 0: a");
+    EXPECT_FALSE(own()->editedabstraction);
     const _jpatcher* const before = own();
     object_attr_setlong(own(), "dirty"_sym, 1);
     object_method(own(), "filechanged"_sym);

@@ -691,6 +691,19 @@ TEST_F(Abstraction, IsThereAgainOnceItsFileHasComeBack) {
     EXPECT_EQ(posted(), "");
 }
 
+TEST_F(Abstraction, IsTriedOnceWhenItsFileIsDamaged) {
+    _jpatcher* const p = open_chain({"broken 5", "adder 1", "p"});
+    ASSERT_TRUE(p);
+    write("broken.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [{"box)");
+    boxes_lookforfiles(p);
+    const _jbox* const tried = box(p, "obj-1");
+    ASSERT_TRUE(tried->bogus);
+    posted();
+    boxes_lookforfiles(p);
+    EXPECT_EQ(box(p, "obj-1"), tried);
+    EXPECT_EQ(posted(), "");
+}
+
 // Files that the author of a patcher named.
 TEST_F(Abstraction, IsListedWhenThePatcherNamesIt) {
     write("needs.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [], "dependencies": [
