@@ -1190,7 +1190,7 @@ TEST_F(Snapshots, StayWhenThePatcherIsSavedWhileOneComesBack) {
     settle();
     ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
     EXPECT_EQ(listed(), "loud:100* last:50");
-    knob->react = new std::function<void(double)>([&](double) { send("deletesnapshot", "1"); });
+    *knob->react = [&](double) { send("deletesnapshot", "1"); };
     send("restore", "1");
     EXPECT_EQ(listed(), "loud:100*");
 }
