@@ -51,6 +51,7 @@ void ChromiumPage::Close() {
 
 void ChromiumPage::abandonTarget() {
     stopTimer();
+    sizeCheck.stopTimer();
     for (const std::string& each : frameSessions)
         engine.removeSession(each);
     frameSessions.clear();
@@ -399,11 +400,11 @@ void ChromiumPage::WasResized() {
 void ChromiumPage::castAnew(int patience) {
     call("Page.stopScreencast");
     call("Page.startScreencast", parameters("format", "png", "everyNthFrame", 1));
-    const int asked = ++timesCast;
-    juce::Timer::callAfterDelay(1000, [=, weak = weak_from_this()] {
-        if (const auto page = weak.lock(); page && page->timesCast == asked && patience > 0)
-            page->drawAnew(patience - 1);
-    });
+    sizeCheck.patience = patience - 1;
+    if (patience > 0)
+        sizeCheck.startTimer(1000);
+    else
+        sizeCheck.stopTimer();
 }
 
 // On a busy machine the engine may draw no picture in a new size at all, unless it has to show one.

@@ -148,7 +148,15 @@ private:
     bool focus = false;
     std::shared_ptr<PagePicture> picture = std::make_shared<PagePicture>();
     juce::Rectangle<int> cast; // of the window, when its pictures were last asked for
-    int timesCast = 0;
+    struct SizeCheck : juce::Timer { // some time after pictures in another size were asked for
+        explicit SizeCheck(ChromiumPage& itsPage) : page(itsPage) {}
+        void timerCallback() override {
+            stopTimer();
+            page.drawAnew(patience);
+        }
+        ChromiumPage& page;
+        int patience = 0;
+    } sizeCheck{*this};
     int castNumber = 0;   // of the latest, to acknowledge its frames
     int unseenFrames = 0; // that were not acknowledged, because nobody saw them
 
