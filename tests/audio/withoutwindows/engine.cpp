@@ -1,6 +1,7 @@
 #include "tests/audio/withoutwindows/engine.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "kernel/quittasks.h"
 #include "patcher/startupclasses.h"
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
@@ -46,6 +47,12 @@ static void load_engine(const std::function<void()>& prepare) {
     }();
     ASSERT_TRUE(loaded);
 }
+
+// A thread of the engine may outlast the test, which waits for none.
+struct EndedEngine : testing::Environment {
+    void TearDown() override { quittask_exec(); }
+};
+[[maybe_unused]] static auto* const s_ended = testing::AddGlobalTestEnvironment(new EndedEngine);
 
 void EngineWithoutWindows::write_scanner(const std::string& script) {
     const fs::path place = program() / "Resources/pluginscanner";
