@@ -172,6 +172,11 @@ long jpatcher_dictionaryfile_isjpatcher(const char* name, short path) {
            first_bytes(name, path).find("\"patcher\"") != std::string::npos;
 }
 
+// Old ones, in text or binary, begin with the message that makes it.
+bool loader_looksaspatcher(const char* name, short path) {
+    return first_bytes(name, path).find("patcher") != std::string::npos;
+}
+
 void* jpatcher_load(const char* name, short path, long argc, atom* argv) {
     return jpatcher_load_namespace(name, path, argc, argv, nullptr);
 }

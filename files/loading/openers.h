@@ -17,6 +17,8 @@ bool locate_document(const char* name, const uint32_t* types, short count, char*
 
 // Whether a file of that type holds a patcher. Damaged ones do, as far as their suffix says so.
 bool loader_holdspatcher(const char* name, short path, uint32_t type);
+// Whether it looks like one by its first bytes, whatever its name and type say.
+bool loader_looksaspatcher(const char* name, short path);
 // Whether a file in JSON has a patcher's suffix. Others hold presets, colours or other data.
 bool named_aspatcher(const char* name);
 

@@ -238,6 +238,7 @@ static bool is_whole(_jpatcher* x) {
 void jpatcher_filechanged(void* patcher) {
     auto* x = (_jpatcher*)patcher;
     editorlog_filechanged(x);
+    jpatcher_noticelostfile(x);
     void* owner = x->box ? (void*)x->box : x->owner;
     if (!owner || jpatcher_is_in_zubtilde(x))
         return;

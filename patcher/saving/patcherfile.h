@@ -46,6 +46,7 @@ void restore_placeholders(_dictionary* d);
 // Its file when it was last read or written.
 struct ReadFile {
     FileStamp stamp;
+    FileStamp lost; // of what has taken its place and is no patcher, once that was noticed
 };
 
 // Somebody begins to type into the box, or ends: parts that show it, or that it shows, stay as they
@@ -56,6 +57,9 @@ bool parts_areheld(); // somebody types
 extern "C" {
 // Whether somebody else has written the file of the document in which the patcher is.
 bool jpatcher_filediffers(_jpatcher* x);
+// Whoever writes a table or a picture over the file of an open document leaves that as the only
+// copy: it counts as edited from then on.
+void jpatcher_noticelostfile(_jpatcher* x);
 
 // --- Loading
 

@@ -1,5 +1,6 @@
 // Patcher files: what a patcher's file is called, and writing it.
 
+#include "files/loading/openers.h"
 #include "files/paths/replacetext.h"
 #include "files/userfolders/originals.h"
 #include "kernel/object/symbol_literal.h"
@@ -264,6 +265,23 @@ bool jpatcher_filediffers(_jpatcher* x) {
     return before && now && now != before;
 }
 
+static const char* lost_notice() {
+    return str_tr("The file of this patcher holds something else now. \"Save\" asks before it "
+                  "replaces that.");
+}
+
+void jpatcher_noticelostfile(_jpatcher* x) {
+    if (x->box || x->path >= 0 || jpatcher_filetype(x) == TYPE_DEVICE || !jpatcher_filediffers(x))
+        return;
+    const FileStamp now = filestamp(x->filename->name, (short)x->path);
+    if (now == peek_record<ReadFile>(x).lost ||
+        loader_looksaspatcher(x->filename->name, (short)x->path))
+        return;
+    record_of<ReadFile>(x).lost = now;
+    patcher_markedited(x, nullptr);
+    jpatcher_warning(x, x, lost_notice());
+}
+
 static std::map<symbol*, FileStamp> s_written; // by their whole names
 
 static void note_written(const char* filename, short path) {
@@ -401,6 +419,7 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
         passage_wassaved(x);
         editorlog_saved(x);
         jpatcher_withdraw(x, unsaved_notice());
+        jpatcher_withdraw(x, lost_notice());
     }
     if (same) {
         if (x->filewatcher)

@@ -7,6 +7,7 @@
 #include "patcher/functions.h"
 #include "patcher/saving/changedfiles.h"
 #include "patcher/saving/openeditors.h"
+#include "patcher/saving/patcherfile.h"
 #include "patcher/saving/recovery.h"
 #include "platform/alerts.h"
 #include "ui/dialogs/ModalEditorWindow.h"
@@ -80,6 +81,13 @@ static bool close_editors(_jwind* x) {
     auto* const patcher = (_jpatcher*)patcher_of(x);
     return !closes_document(x) ||
            !find_editor(patcher, [](_jwind* editor) { return jwind_close(editor) == -1; });
+}
+
+// Something may have replaced its file just now.
+static bool has_edits(const _jwind* x) {
+    if (auto* const patcher = (_jpatcher*)patcher_of(x))
+        jpatcher_noticelostfile(patcher);
+    return object_attr_getchar(x->assoc, "dirty"_sym) != 0;
 }
 
 static Verdict ask_about_edits(_jwind* x, object* owner) {
@@ -228,9 +236,9 @@ static long ask_and_close(_jwind* x) {
         return -1;
     if (!jwind_shows(x, owner))
         return 0;
-    const Verdict verdict = x->agreed != Verdict::unasked             ? x->agreed
-                            : object_attr_getchar(owner, "dirty"_sym) ? ask_about_edits(x, owner)
-                                                                      : Verdict::close;
+    const Verdict verdict = x->agreed != Verdict::unasked ? x->agreed
+                            : has_edits(x)                ? ask_about_edits(x, owner)
+                                                          : Verdict::close;
     const bool discards = verdict == Verdict::discard || verdict == Verdict::discard_alone;
     if (discards)
         discard_changes(owner);
@@ -302,7 +310,7 @@ static bool agrees(_jwind* x, bool& asked) {
         if (jwind_shows(x, owner))
             openeditors_take(patcher); // else it has edits only once others have closed
     }
-    if (!jwind_shows(x, owner) || !object_attr_getchar(owner, "dirty"_sym))
+    if (!jwind_shows(x, owner) || !has_edits(x))
         return true;
     const Verdict verdict = ask_about_edits(x, owner);
     forget_options();

@@ -212,6 +212,29 @@ TEST_F(DependentFiles, StayNewerWhenTheyAreMoved) {
         }
 }
 
+// An object may write its data there, once somebody has chosen that name.
+TEST_F(DependentFiles, LeaveEditedPatchersWhereSomethingElseTookTheirPlace) {
+    const auto told = [this] {
+        object_method(song, "filechanged"_sym); // as the watcher tells
+        return jpatcher_getdirty(song) != 0;
+    };
+    write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    EXPECT_FALSE(told()); // one that is only newer
+    for (const char* const data : {"table 0 1 2;", R"({"verse": 1})", "\x89PNG\r\n"}) {
+        SCOPED_TRACE(data);
+        write("song.zubpat", data);
+        EXPECT_TRUE(told());
+        EXPECT_NE(posted().find("holds something else now"), std::string::npos);
+        jpatcher_marksaved(song); // somebody gives it up
+        EXPECT_FALSE(told());
+    }
+    write("song.zubpat", "1, a;");
+    ASSERT_TRUE(told());
+    EXPECT_EQ(jpatcher_saveto(song, nullptr, "song.zubpat", id(), 0), 0);
+    EXPECT_FALSE(told());
+    EXPECT_NE(read("song.zubpat").find("adder 5"), std::string::npos);
+}
+
 // Nobody can answer a question in the middle of a piece.
 TEST_F(DependentFiles, StayWhenAMessageWouldReplaceNewerOnes) {
     const std::string theirs = R"({"patcher": {"fileversion": 1, "boxes": []}})";

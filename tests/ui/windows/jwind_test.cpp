@@ -1145,6 +1145,25 @@ TEST_F(Windows, StayOpenWhenAnEditedFileInsideThemDoes) {
     EXPECT_EQ(jwind_getcount(), 0);
 }
 
+// Before anybody could hear that the file has changed.
+TEST_F(Windows, AskAboutPatchersWhoseFileSomethingElseReplaced) {
+    if (!runs_on_display())
+        return;
+    const TestFolder folder;
+    folder.write("verse.zubpat", R"({"patcher": {}})");
+    _jpatcher* const p = new_patcher();
+    jpatcher_filename(p, "verse.zubpat", folder.id());
+    void* const window = open_window(p)->holder;
+    ASSERT_FALSE(object_attr_getchar(window, "dirty"_sym));
+    folder.write("verse.zubpat", "table 0 1 2;");
+    for (const char* const button : {"Cancel", "Don't Save"}) {
+        s_button = button;
+        EXPECT_EQ(jwind_closeall(nullptr), *button == 'C' ? -1 : 0);
+        EXPECT_EQ(told(), "Save changes to verse.zubpat before closing?");
+    }
+    EXPECT_FALSE(jwind_isopen(window));
+}
+
 // The next save of the part would write what somebody gave up.
 TEST_F(Windows, GiveUpTheEditsOfAPartThatStaysInItsBox) {
     if (!runs_on_display())
