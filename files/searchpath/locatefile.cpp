@@ -266,11 +266,10 @@ static std::optional<t_pathid> current_document() {
 
 using OwnFolders = std::array<t_pathid, 3>;
 
-// Where the document and the part of it that are being worked on have their files, which are
-// looked for there before the default folder. 0: none, or that one. A document without a file finds
-// what lies in the user's folder, too.
-static OwnFolders own_folders() {
-    void* part = path_defaultisfixed() ? nullptr : current_patcher();
+// Where the document and the part of it that are being worked on have their files. 0: none. A
+// document without a file finds what lies in the user's folder, too.
+static OwnFolders patcher_folders() {
+    void* part = current_patcher();
     if (!part)
         return {};
     void* const document = g_upcalls.jpatcher_get_toppatcher(part);
@@ -282,10 +281,17 @@ static OwnFolders own_folders() {
         own[2] = path_dozubfolder(path_userdocfolder(), 1);
     }
     for (t_pathid& each : own)
-        if (each >= 0 || each == path_getdefault())
+        if (each >= 0)
             each = 0;
     if (own[0] == own[1])
         own[1] = 0;
+    return own;
+}
+
+// Those that are looked through before the default folder.
+static OwnFolders own_folders() {
+    OwnFolders own = path_defaultisfixed() ? OwnFolders() : patcher_folders();
+    std::ranges::replace(own, path_getdefault(), (t_pathid)0);
     return own;
 }
 
@@ -435,6 +441,15 @@ long path_locatefile_defaultsearchpath(char* name, t_pathid* id, uint32_t* type,
                                        const uint32_t* types, short count) {
     return folders(s_pathlist_default).locate(name, id, type, types, count) ? KERR_NONE
                                                                             : KERR_GENERIC;
+}
+
+long path_locatefile_besidepatcher(char* name, t_pathid* id, uint32_t* type, const uint32_t* types,
+                                   short count) {
+    for (const t_pathid each : patcher_folders())
+        if (each && (!search_pathname(each, name, id, type, types, 0, count) ||
+                     folders(each).locate(name, id, type, types, count)))
+            return KERR_NONE;
+    return KERR_GENERIC;
 }
 
 // The work may have begun in a patcher of another project, which has sent a message.

@@ -43,6 +43,10 @@ void path_pathcache_notifyfolderchanged(void* ignored, t_pathid id);
 long path_locatefile_defaultsearchpath(char* name, t_pathid* id, uint32_t* type,
                                        const uint32_t* types, short count);
 
+// In the folders of the patcher that is being worked on, and of its document.
+long path_locatefile_besidepatcher(char* name, t_pathid* id, uint32_t* type, const uint32_t* types,
+                                   short count);
+
 long path_defaultisfixed(); // 1 while a project or start-up keeps the default folder as it is
 
 // Messages of the object "zub".

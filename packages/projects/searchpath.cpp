@@ -457,14 +457,13 @@ static void take_type(const char* name, t_pathid path, uint32_t* type, const uin
         fileformat_filetype_foldertest(name, path, type, types, count, 1, 0);
 }
 
-// One that its patcher has just written, which the index of the project's files doesn't know yet.
+// One that its patcher has just written, which the index of the project's files doesn't know yet,
+// or what a patcher that lies elsewhere has beside it.
 static bool find_beside_patcher(const _project* x, char* name, short* path, uint32_t* type,
                                 const uint32_t* types, short count) {
     void* patcher = nullptr;
-    if (event_getproject(&patcher) != x || !patcher)
-        return false;
-    const auto folder = (t_pathid)object_attr_getlong(patcher, "vol"_sym);
-    return folder < 0 && !path_findfile(name, folder, path, type, types, 0, count, 1);
+    return event_getproject(&patcher) == x && patcher &&
+           !path_locatefile_besidepatcher(name, path, type, types, count);
 }
 
 // The folders that a path name goes through, the last one first.
@@ -512,7 +511,8 @@ static bool find(_project* x, char* name, short* path, uint32_t* type, const uin
     const bool infolder = path_namehasseparators(name, nullptr);
     if ((infolder || outside) && globally())
         return true;
-    const std::string asked = infolder ? name : "";
+    char asked[PATH_NAME_SIZE];
+    strncpy_zero(asked, name, sizeof asked);
     const auto take = [&](long where) {
         if (infolder && where)
             prefer_itsfolder(x, asked, name, path);
@@ -532,6 +532,10 @@ static bool find(_project* x, char* name, short* path, uint32_t* type, const uin
     if (types && count > 0 ? !resolve_of_types(x, name, path, types, count, collectives)
                            : !project_resolvefile(x, name, path, collectives))
         return take(1);
+    if (infolder && find_beside_patcher(x, asked, path, type, types, count)) {
+        strncpy_zero(name, asked, PATH_NAME_SIZE);
+        return tell(1);
+    }
     if (find_beside_patcher(x, name, path, type, types, count))
         return tell(1);
     if (!outside && globally())

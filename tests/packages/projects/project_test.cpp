@@ -1184,6 +1184,31 @@ TEST_F(Projects, CollectWhatTheyUse) {
     EXPECT_EQ(read("song/media/kick.wav"), "kick");
 }
 
+// Whatever was opened last.
+TEST_F(Projects, CollectWhatLiesBesidePatchersFromElsewhere) {
+    jpatcher_api_init();
+    start_objects();
+    const auto patcher = [](const std::string& box) {
+        return R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": "b", "text": ")" +
+               box + R"("}}]}})";
+    };
+    write("far/main.zubpat", patcher("voice"));
+    write("far/voice.zubpat", patcher("parts/face.zubpat"));
+    write("far/parts/face.zubpat", patcher("hum"));
+    write("far/parts/hum.zubpat", patcher("int 3"));
+    write("other/new.zubpat", patcher("int 4"));
+    _project* const x = open();
+    ASSERT_TRUE(x);
+    EXPECT_TRUE(project_add_file(x, "main.zubpat", id("far"), nullptr, nullptr));
+    const t_pathid before = path_getdefault();
+    path_setdefault(id("other"), 0);
+    project_consolidate(x, 1, 0);
+    EXPECT_EQ(listing("song"), "patchers patchers/face.zubpat patchers/hum.zubpat "
+                               "patchers/main.zubpat patchers/voice.zubpat song.zubproj");
+    path_restoredefault(before);
+}
+
 // Somebody may play them meanwhile.
 TEST_F(Projects, LeaveTheirPatchersOpenWhileFilesMove) {
     jpatcher_api_init();
