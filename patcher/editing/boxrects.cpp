@@ -12,12 +12,14 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
+#include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <memory>
 #include <optional>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 // What is recorded: "setboxrect" name, bits, box, x, y, width, height.
@@ -326,8 +328,16 @@ long jpatchercontroller_finishmoveorsizebox(void* controller, void* box, symbol*
     append_undo(x, "setboxrect"_sym, describe_place(name, b, *oldrect));
     const double fontsize = b->fontsize;
     if (oldfontsize > 0 && oldfontsize != fontsize) {
-        const auto set = [x, box](double size) {
-            return Arguments().add("fontsize"_sym).add(-1L).add(1L).add(size).add_moniker(x, box);
+        const auto set = [x, b](double size) { // and whether it follows the patcher with that one
+            const double now = std::exchange(b->fontsize, size);
+            const long inherited = object_attr_getinherited(b, "fontsize"_sym);
+            b->fontsize = now;
+            return Arguments()
+                .add("fontsize"_sym)
+                .add(inherited)
+                .add(1L)
+                .add(size)
+                .add_moniker(x, b);
         };
         append_undo(x, "setattr"_sym, set(oldfontsize));
         append_do(x, "setattr"_sym, set(fontsize));

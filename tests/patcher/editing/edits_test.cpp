@@ -878,6 +878,18 @@ TEST_F(Edits, SetTheFontOfBoxesThatFollowThePatcher) {
         EXPECT_EQ(box("b")->fontsize, 18);
         EXPECT_EQ(saved_box(box("b"), "fontsize"), "18.0");
     }
+    // By its handle "a" gets a size that the patcher has for a while.
+    jpatchercontroller_begintransaction(x, "scale");
+    const _rect before = box("a")->patching_rect;
+    jbox_set_fontsize(box("a"), 22);
+    jpatchercontroller_finishmoveorsizebox(x, box("a"), "patching_rect"_sym, &before, 14);
+    jpatchercontroller_endtransaction(x);
+    const atom same = float_atom(22), next = float_atom(40);
+    jpatchercontroller_setpatcherattr(x, "fontsize"_sym, 1, &same);
+    for (int i = 0; i < 2; ++i)
+        jpatchercontroller_undo(x);
+    jpatchercontroller_setpatcherattr(x, "fontsize"_sym, 1, &next);
+    EXPECT_EQ(box("a")->fontsize, 40);
 }
 
 TEST_F(Edits, SwitchBoxes) {

@@ -278,7 +278,10 @@ protected:
     void set_attribute() {
         const std::vector<atom> boxes = some_boxes();
         const long count = long(boxes.size());
-        const atom size = float_atom(double(8 + below(20))), number = long_atom(below(2));
+        // Often one that a box has, as that one may begin to look as if it followed.
+        const atom size = float_atom(chance(50) ? jbox_get_fontsize(any_box().value.as_obj)
+                                                : double(8 + below(20))),
+                   number = long_atom(below(2));
         const atom name = symbol_atom(one_of("osc", "lfo", "amp"));
         const _jrgba color{double(below(5)) / 4, 0, 0, 1};
         switch (below(6)) {
