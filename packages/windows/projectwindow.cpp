@@ -157,9 +157,8 @@ void project_show_searchpaths(_project* x) {
 
 void project_add_existingfile(_project* x) {
     constexpr uint32_t key = filetype("pspa"); // where the last one was
-    t_pathid start = 0;
-    if (fileutils_getdialogpath(key, &start) || !start)
-        start = project_has_path(x) ? x->path : (t_pathid)0;
+    t_pathid start = 0; // not the project's folder: it has those that lie there
+    fileutils_getdialogpath(key, &start);
     _linklist* list = nullptr;
     eventcontext_watch(x);
     jdialog_open_dialog_multi(&list, start, nullptr, -1);

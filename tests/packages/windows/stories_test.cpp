@@ -183,7 +183,9 @@ protected:
         });
     }
 
-    std::string masked(std::string text) const { return replaced(text, folder.string(), "~"); }
+    std::string masked(std::string text) const {
+        return replaced(replaced(text, folder.string(), "~"), getenv("HOME"), "home");
+    }
 
     bool act_otherwise(const std::string& verb, const std::string& rest) override {
         const size_t blank = rest.find(' ');
