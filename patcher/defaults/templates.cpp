@@ -214,6 +214,10 @@ void* templates_load(symbol* name) {
         // The new patcher has no file: saving it must not replace that of another. Nor is it a
         // snippet when its template was one.
         forget_entries(inner, {"###box###"_sym, "filename"_sym, "vol"_sym, "snippetinfo"_sym});
+        if (_rect window; !dictionary_gettrect(inner, "rect"_sym, &window)) {
+            window.x = window.y = 0; // beside the last one, as those of all new patchers
+            dictionary_appendtrect(inner, "rect"_sym, &window);
+        }
         if (!dictionary_hasentry(inner, "outputlevel"_sym)) // it may be older than levels
             dictionary_appendfloat(inner, "outputlevel"_sym, outputlevel_ofnew);
         atom argument;

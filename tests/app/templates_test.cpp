@@ -36,7 +36,9 @@ TEST_F(Templates, AreSavedForTheUserAndOfferedAtOnce) {
     fs::create_directories(documents);
 
     _jpatcher* const patcher = new_patcher();
+    _rect place{300, 200, 500, 400};
     new_box(patcher, "viewbox", R"({"id": "obj-1", "patching_rect": [10, 10, 50, 20]})");
+    jpatcher_set_defrect(patcher, &place);
     templates_savepatcher(patcher, gensym("sketch"), 0);
     writing_finish();
 
@@ -48,6 +50,9 @@ TEST_F(Templates, AreSavedForTheUserAndOfferedAtOnce) {
     auto* const made = (_jpatcher*)templates_load(gensym("sketch"));
     ASSERT_TRUE(made);
     EXPECT_TRUE(jpatcher_get_firstobject(made));
+    jpatcher_get_defrect(made, &place);
+    EXPECT_EQ(place.x + place.y, 0) << "its window would cover that of the last one";
+    EXPECT_EQ(place.width, 500);
     object_free(made);
     fs::remove_all(documents);
 }
