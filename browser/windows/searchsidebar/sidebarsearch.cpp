@@ -42,6 +42,7 @@
 namespace {
 
 class EarlyKeys;
+class KeyWatch;
 
 struct sidebarsearch {
     object header;
@@ -52,7 +53,9 @@ struct sidebarsearch {
     object* server;
     symbol* text;     // to look for once the page is there; null: none
     EarlyKeys* early; // while the page isn't there
+    KeyWatch* keywatch;
     int8_t loaded;
+    int8_t haskeys; // as the page knows it
 };
 
 // What is typed before the page is there is looked for as soon as it is.
@@ -114,11 +117,41 @@ void tell_text(sidebarsearch* x) {
     object_method_typed(x->page, "search"_sym, 1, &message, nullptr);
 }
 
-// Whoever opens the page wants to type.
-void take_keys(sidebarsearch* x, symbol*, long, atom*) {
+juce::Component* component_of(const sidebarsearch* x) {
     juce::Component* component = nullptr;
     if (x->page && x->view)
         object_method(x->view, "getcontainedcomponent"_sym, x->page, &component);
+    return component;
+}
+
+// The engine takes a page over which the mouse moves for one that has them.
+void tell_keys(sidebarsearch* x) {
+    const juce::Component* const component = component_of(x);
+    const bool has = component && component->hasKeyboardFocus(true);
+    if (!x->loaded || !x->page || has == (x->haskeys != 0))
+        return;
+    x->haskeys = has;
+    atom message;
+    atom_setlong(&message, has);
+    object_method_typed(x->page, "keys"_sym, 1, &message, nullptr);
+}
+
+class KeyWatch : juce::FocusChangeListener {
+public:
+    explicit KeyWatch(sidebarsearch* itsOwner) : owner(itsOwner) {
+        juce::Desktop::getInstance().addFocusChangeListener(this);
+    }
+    ~KeyWatch() override { juce::Desktop::getInstance().removeFocusChangeListener(this); }
+
+    void globalFocusChanged(juce::Component*) override { tell_keys(owner); }
+
+private:
+    sidebarsearch* const owner;
+};
+
+// Whoever opens the page wants to type.
+void take_keys(sidebarsearch* x, symbol*, long, atom*) {
+    juce::Component* const component = component_of(x);
     if (!component || !component->isShowing())
         return;
     const ObjectWatch there(x->view);
@@ -138,8 +171,10 @@ void take_earlykeys(sidebarsearch* x, symbol*, long, atom*) {
 
 void page_loaded(sidebarsearch* x, symbol*, long, atom*) {
     x->loaded = 1;
+    x->haskeys = 0; // it begins anew
     tell_port(x);
     tell_text(x);
+    tell_keys(x);
     if (x->page)
         jbox_set_hidden(x->page, 0);
     const std::unique_ptr<EarlyKeys> early(std::exchange(x->early, nullptr));
@@ -248,11 +283,13 @@ void* sidebarsearch_new() {
     object_follow(x, x->server, sidebarsearchserver_get());
     if (x->server)
         sidebarsearchserver_start((sidebarsearchserver*)x->server);
+    x->keywatch = new KeyWatch(x);
     return x;
 }
 
 void sidebarsearch_free(sidebarsearch* x) {
     delete x->early;
+    delete x->keywatch;
     for (object** const place : {&x->server, &x->handler, &x->view})
         object_follow(x, *place, nullptr);
     object_freefollowed(x, x->patcher);
