@@ -32,7 +32,6 @@
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/preferences.h"
-#include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
@@ -40,7 +39,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -393,20 +391,20 @@ static void zub_listwindows(void*, t_jmenu* menu, _jcommand* command) {
         return windowitem_comparetitles(a, b) < 0;
     });
     void* const front = interface_gettopwindow();
-    std::map<std::string, int> known;
-    char title[4096], place[2048];
+    std::vector<windowtitle> windows;
+    char title[2048], place[2048];
     for (const windowitem* const each : items) {
         windowitem_makemenutitle(each, title);
-        ++known[title];
-    }
-    for (windowitem* const each : items) {
-        windowitem_makemenutitle(each, title);
-        if (void* const owner = known[title] > 1 ? jwind_owner(each->window) : nullptr) {
+        *place = 0;
+        if (void* const owner = jwind_owner(each->window))
             windowitem_makeplace((_jpatcher*)object_attr_getobj(owner, "patcher"_sym), place);
-            strncat_zero(title, place, sizeof title);
-        }
+        windows.push_back({title, place});
+    }
+    const std::vector<std::string> titles = windowlist_titles(windows);
+    for (size_t i = 0; i < items.size(); ++i) {
+        windowitem* const each = items[i];
         t_jmenuitem* item = nullptr;
-        jmenu_addenum2(menu, command, title, &item);
+        jmenu_addenum2(menu, command, titles[i].c_str(), &item);
         if (item) {
             item->data = (int64_t)each->window;
             jmenu_checkitem(menu, item->index, each->window == front);

@@ -13,6 +13,8 @@
 
 #include <cstdio>
 #include <cstring>
+#include <map>
+#include <set>
 
 static zubclass* s_class;
 
@@ -60,6 +62,29 @@ void windowitem_makeplace(_jpatcher* x, char* place) {
     snprintf(place, 2048, " \u2013 %s%s%s", jpatcher_get_windowtitle(around, nullptr)->name,
              *more ? ": " : "", more);
     sysmem_freeptr(arguments);
+}
+
+std::vector<std::string> windowlist_titles(const std::vector<windowtitle>& windows) {
+    std::map<std::string, int> known;
+    for (const windowtitle& each : windows)
+        ++known[each.title];
+    std::set<std::string> taken;
+    for (const auto& [title, count] : known)
+        if (count == 1)
+            taken.insert(title);
+    std::vector<std::string> all;
+    for (const auto& [title, place] : windows) {
+        if (known[title] == 1) {
+            all.push_back(title);
+            continue;
+        }
+        std::string text = title + place;
+        for (int number = 2; taken.contains(text); ++number)
+            text = title + " " + std::to_string(number) + place;
+        taken.insert(text);
+        all.push_back(text);
+    }
+    return all;
 }
 
 void windowlist_traverse(method function, void* argument) {

@@ -3,6 +3,9 @@
 
 #include "zub/base.h"
 
+#include <string>
+#include <vector>
+
 struct _jpatcher;
 
 struct windowitem {
@@ -24,5 +27,11 @@ void windowitem_makeplace(_jpatcher* patcher, char* place);
 void windowlist_traverse(method function, void* argument);
 void windowlist_hidesubwindows(); // does nothing
 }
+
+struct windowtitle {
+    std::string title, place;
+};
+// What the menu shows of each. Only those of the same title have their place, and then a number.
+std::vector<std::string> windowlist_titles(const std::vector<windowtitle>& windows);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

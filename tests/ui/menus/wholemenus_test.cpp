@@ -644,6 +644,16 @@ TEST_F(WholeMenus, NameWindows) {
     EXPECT_EQ(place(inside("b"_sym)), " \u2013 song: bass");
     EXPECT_EQ(place(inside("c"_sym)), " \u2013 song");
     EXPECT_EQ(place(song), "");
+    const std::vector<std::string> titles{"a",         "a 3", "b in song", "b 2 in song",
+                                          "b in tune", "a 2", "c"};
+    EXPECT_EQ(windowlist_titles({{"a", ""},
+                                 {"a", ""},
+                                 {"b", " in song"},
+                                 {"b", " in song"},
+                                 {"b", " in tune"},
+                                 {"a 2", ""},
+                                 {"c", " in song"}}),
+              titles);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
