@@ -41,8 +41,8 @@ struct kernel_upcalls {
 
     // The console and the editors.
 
-    // Shows a line, and hands errors to error_dispatch. The text may be changed in place. By default
-    // errors reach the subscribers, and nobody gets anything else.
+    // Shows a line, and hands errors to error_dispatch. The text may be changed in place. By
+    // default errors reach the subscribers, and nobody gets anything else.
     void (*poststring)(void* x, long kind, long flags, char* text);
     void (*object_consolepurge)(void* x) = neutral();
     void* (*object_reveal)(void* x, long open) = neutral(); // the view that shows the object
@@ -50,6 +50,9 @@ struct kernel_upcalls {
 
     // Patchers and boxes.
 
+    // What counts instead of a patcher's file, as it goes on in a box that is made anew: a new
+    // dictionary, or null.
+    struct _dictionary* (*patcher_goingon)(const char* name, short path) = neutral();
     int (*class_buildprototype)(zubclass* c) = neutral();
     void* (*class_cloneprototype)(zubclass* c) = neutral(); // a new dictionary, or null
     int (*dictionary_copyunique_defaults)(void* dictionary, zubclass* c) = neutral();

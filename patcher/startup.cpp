@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/loadbangs.h"
@@ -49,6 +50,7 @@ void patcher_fillupcalls() {
                                                 (const char**)linktext, (const char**)hyperlink,
                                                 (symbol**)dontshowid);
     };
+    g_upcalls.patcher_goingon = passage_contents;
     g_upcalls.loadbang_clearqueue = loadbang_clearqueue;
     g_upcalls.loadbang_dequeue = loadbang_dequeue;
     g_upcalls.loadbang_patcher = loadbang_patcher;

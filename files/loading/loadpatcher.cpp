@@ -183,6 +183,9 @@ void* jpatcher_load(const char* name, short path, long argc, atom* argv) {
 
 static void* load_namespace(const char* name, short path, long argc, atom* argv,
                             const char* name_space) {
+    if (const Owned<_dictionary> present(g_upcalls.patcher_goingon(name, path)); present)
+        return jpatcher_load_fromdictionary_namespace(name, path, present.get(), argc, argv,
+                                                      name_space);
     const auto parsed = s_parsed->files.find(parsed_key(name, path));
     if (parsed != s_parsed->files.end()) {
         const Owned<_dictionary> copy(dictionary_clone(parsed->second.get()));

@@ -67,8 +67,10 @@ Passage::~Passage() {
     --s_roads[(int)taken];
 }
 
+static bool s_forfile; // what is written is as in a file
+
 Road Passage::road() {
-    int road = g_loader_depth ? 0 : (int)Road::across;
+    int road = g_loader_depth || s_forfile ? 0 : (int)Road::across;
     while (road && !s_roads[road])
         --road;
     return (Road)road;
@@ -298,6 +300,34 @@ SameNumbers::SameNumbers(_dictionary* record)
 
 SameNumbers::~SameNumbers() {
     s_parts = outer;
+}
+
+// --- Its patcher as messages and scripts have made it of the file, where nothing begins that would
+// do so again
+
+static void whole_take(const Traveller& x, _dictionary* d) {
+    _dictionary* const whole =
+        has_file(x) && !dictionary_hasentry(d, "##edits##"_sym) ? new_record() : nullptr;
+    if (!whole)
+        return;
+    const bool before = std::exchange(s_forfile, true);
+    jpatcher_appendtodictionary(x.own, whole);
+    s_forfile = before;
+    append_version(x.own, d);
+    dictionary_appendsym(d, "##file##"_sym, x.own->filename);
+    add_record(d, "##whole##"_sym, whole);
+}
+
+// A newer file counts more.
+_dictionary* passage_contents(const char* name, short path) {
+    _dictionary* const whole = s_parts ? dictionary_in(s_parts, "##whole##"_sym) : nullptr;
+    if (!whole || text_at(s_parts, "##file##"_sym) != gensym(name) ||
+        version_in(s_parts) != filestamp(name, path))
+        return nullptr;
+    _dictionary* const contents = new_record();
+    if (contents)
+        add_record(contents, "patcher"_sym, dictionary_clone(whole));
+    return contents;
 }
 
 // --- The settings of its parameter as they were typed. Its record has what they are.
@@ -543,6 +573,47 @@ static void shown_give(const Traveller& x, _dictionary* d) {
         object_method_typed(x.held, "set"_sym, count, atoms, nullptr);
 }
 
+// --- The settings that messages have given it since its patcher's file was read. Where nothing
+// begins, the whole patcher goes along instead.
+
+static bool s_samefile; // which the patcher around is made of, without edits
+
+static void settings_of(void* held, symbol* key, _dictionary* d) {
+    _dictionary* const all = new_record();
+    if (!all)
+        return;
+    for (symbol* const name : saved_attributes(object_class(held)))
+        if (const AttributeValue value(held, name);
+            value.count && !jbox_isdefaultattribute(held, name))
+            dictionary_appendatoms(all, name, value.count, value.atoms);
+    append_unlessempty(d, key, all);
+}
+
+static void settings_take(const Traveller& x, _dictionary* d) {
+    if (x.recorded || Passage::road() == Road::across)
+        return;
+    settings_of(x.box, "##boxsettings##"_sym, d);
+    if (x.held && x.held != &x.box->header && !x.own)
+        settings_of(x.held, "##settings##"_sym, d);
+}
+
+static void set_again(void* held, _dictionary* all) {
+    for (symbol* const name : keys_of(all)) {
+        long count = 0;
+        atom* value = nullptr;
+        if (object_attr_get(held, name) && !dictionary_getatoms(all, name, &count, &value) &&
+            !AttributeValue(held, name).equals(count, value))
+            object_attr_setvalueof(held, name, count, value);
+    }
+}
+
+static void settings_give(const Traveller& x, _dictionary* d) {
+    if (!s_samefile)
+        return;
+    set_again(x.box, dictionary_in(d, "##boxsettings##"_sym));
+    set_again(x.held, dictionary_in(d, "##settings##"_sym));
+}
+
 // --- What is being typed in its text editor
 
 static void typing_take(const Traveller& x, _dictionary* d) {
@@ -679,6 +750,8 @@ static void parts_take(const Traveller& x, _dictionary* d) {
     _jpatcher* const patcher = patcher_from_file(x);
     if (!patcher || dictionary_hasentry(d, "##edits##"_sym)) // in which they are
         return;
+    if (has_file(x))
+        append_version(patcher, d);
     for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e; e = e->next) {
         auto* const box = (_jbox*)e->thing;
         _dictionary* const record = box && jbox_get_object(box) ? new_record() : nullptr;
@@ -708,6 +781,10 @@ static void parts_give(const Traveller& x, _dictionary* d, bool begun) {
             if (_dictionary* const record = dictionary_in(d, jbox_get_id(box));
                 !record || !is_made_from(box, record))
                 s_new.insert(box);
+    const bool same = has_file(x) ? version_in(d) == peek_record<ReadFile>(patcher).stamp &&
+                                        !patcher_hasfileedits(patcher)
+                                  : s_samefile;
+    const bool around = std::exchange(s_samefile, same);
     const WalkedPatcher walked(patcher);
     for (symbol* const id : keys_of(d)) {
         _dictionary* const record = dictionary_in(d, id);
@@ -719,6 +796,7 @@ static void parts_give(const Traveller& x, _dictionary* d, bool begun) {
         else if (begun && is_sameclass(box, record))
             go_on(box, Owned<_dictionary>(dictionary_clone(record)).get()); // undo needs it again
     }
+    s_samefile = around;
 }
 
 static void take_named(_jpatcher* patcher, _dictionary* now, _dictionary* before) {
@@ -792,11 +870,13 @@ static constexpr struct Kind {
     {Road::copy, parameters_take, parameters_give, nullptr},
     {Road::cut, edits_take, edits_give, nullptr},
     {Road::cut, parts_take, parts_prepare, parts_goon},
+    {Road::across, whole_take, nullptr, nullptr},
     {Road::cut, mappings_take, nullptr, mappings_give},
     {Road::typed, pages_take, pages_give, nullptr},
     {Road::reread, number_take, nullptr, nullptr},
     {Road::reread, typed_take, typed_give, nullptr},
-    {Road::reread, opening_take, nullptr, opening_give}, // while others keep what they share
+    {Road::reread, opening_take, nullptr, opening_give},  // while others keep what they share
+    {Road::moved, settings_take, nullptr, settings_give}, // with the range of what it shows
     {Road::reread, shared_take, shared_prepare, shared_goon},
     {Road::reread, play_take, nullptr, play_give},
     {Road::typed, told_take, nullptr, told_give},

@@ -69,6 +69,10 @@ private:
     const NumberOfNext next;
 };
 
+// What the patcher that is made of this file has by now, as a new dictionary; null: the file
+// counts.
+_dictionary* passage_contents(const char* name, short path);
+
 // For constructors that can't wait for it: what "takeprogress" will bring the object that is being
 // made. Null: nothing.
 _dictionary* passage_ahead();

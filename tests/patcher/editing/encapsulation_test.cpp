@@ -339,9 +339,13 @@ TEST_F(Encapsulation, LetsPatchersFromFilesGoOn) {
         atom* value = nullptr;
         if (!toggle || object_getvalueof(toggle, &count, &value))
             return std::string("none");
-        const std::string text =
+        std::string text =
             std::to_string(found->progress) + " " + std::to_string(atom_getlong(value));
         sysmem_freeptr(value);
+        if (object_attr_getlong(toggle, "ignoreclick"_sym))
+            text += " deaf";
+        if (jpatcher_getboxfromid(patcher, "made"_sym))
+            text += " with a new one";
         return text;
     };
     for (const char* kind : {"newobj", "bpatcher"}) {
@@ -355,10 +359,18 @@ TEST_F(Encapsulation, LetsPatchersFromFilesGoOn) {
         object_obex_lookup(find_worker(p), "#P"_sym, &patcher);
         object_method_long(jpatcher_getboxfromid(patcher, "t"_sym), "int"_sym, 1, nullptr);
         ASSERT_EQ(state(), "7 1");
-        EXPECT_EQ(send("encapsulate", boxes("v")), 0);
-        EXPECT_EQ(state(), "7 1");
+        void* const toggle = jpatcher_getboxfromid(patcher, "t"_sym);
+        send_text(toggle, 0, "ignoreclick 1");
+        const std::vector<atom> all = boxes("v");
+        jpatchercontroller_removeobjects(x, 1, all.data());
         jpatchercontroller_undo(x);
-        EXPECT_EQ(state(), "7 1");
+        EXPECT_EQ(state(), "7 1 deaf");
+        object_obex_lookup(find_worker(p), "#P"_sym, &patcher);
+        new_box((_jpatcher*)patcher, R"({"id": "made"})", "toggle");
+        EXPECT_EQ(send("encapsulate", boxes("v")), 0);
+        EXPECT_EQ(state(), "7 1 deaf with a new one");
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(state(), "7 1 deaf with a new one");
         object_free(box("v"));
     }
 }
