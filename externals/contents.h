@@ -9,8 +9,20 @@
 #include <stdbool.h>
 #include <string.h>
 
+// A file as it was when contents were last read from it or written there.
+typedef struct knownfile {
+    symbol* name; // whole
+    uint32_t sum; // see contents_sum
+} knownfile;
+
+typedef struct knownfiles {
+    knownfile own; // see `own` below
+    knownfile last;
+} knownfiles;
+
 // A part of contents that several owners may have in common.
 typedef struct sharing {
+    knownfiles known;
     struct contents* open; // of the owner whose editor shows them, or null
     long owners;
     long leaving; // of them: see contents_arekept
@@ -31,6 +43,9 @@ typedef struct contents {
     const char* embed; // points to 0 when the patcher doesn't keep them. Null: it does
     symbol* name;      // by which others may share them; or null
     symbol* place;     // the last file that was read, by a name that holds in other patchers, too
+    symbol* own; // the file that the owner begins with, unless the patcher keeps others; or null
+    _Atomic(symbol*)* file; // the owner's: of a file that holds the same, or null
+    knownfiles known;       // else that of `sharing`
     void* editor;
     bool leaves;        // with its patcher
     atomic_bool edited; // through this owner
@@ -131,6 +146,116 @@ static inline void contents_know(contents* c, symbol* name) {
         c->place = places_lasting(name, path, filename, 0);
 }
 
+// --- Files that others may change, too
+
+// Tells texts apart, but not their line ends. Never 0, which stands for a file that isn't there.
+static inline uint32_t contents_sum(const char* text, long length) {
+    uint32_t sum = 2166136261;
+    length -= length && !text[length - 1]; // files don't get that
+    for (long i = 0; i < length; ++i)
+        sum = (sum ^ (uint8_t)(text[i] == '\r' ? '\n' : text[i])) * 16777619;
+    return sum ? sum : 1;
+}
+
+static inline uint32_t contents_sumoffile(const char* filename, t_pathid path) {
+    sysmem_handle text = NULL;
+    long size = 0;
+    if (!path_exists(path, filename) || readtohandle(filename, path, &text, &size))
+        return 0;
+    uint32_t sum = contents_sum(*text, size);
+    sysmem_freehandle(text);
+    return sum;
+}
+
+static inline symbol* contents_wholename(const char* filename, t_pathid path) {
+    char whole[PATH_NAME_SIZE];
+    return path_topathname(path, filename, whole) ? NULL : gensym(whole);
+}
+
+// Null when the owner doesn't find it.
+static inline symbol* contents_find(contents* c, symbol* name) {
+    char filename[PATH_NAME_SIZE];
+    t_pathid path = 0;
+    return name && *name->name && places_findfile(c->owner, name, filename, &path)
+               ? contents_wholename(filename, path)
+               : NULL;
+}
+
+static inline knownfiles* contents_known(contents* c) {
+    return c->sharing ? &c->sharing->known : &c->known;
+}
+
+static inline void contents_setknown(contents* c, symbol* whole, uint32_t sum) {
+    knownfiles* known = contents_known(c);
+    *(whole && whole == contents_find(c, c->own) ? &known->own : &known->last) =
+        (knownfile){whole, sum};
+}
+
+static inline bool contents_ischanged(contents* c, const char* filename, t_pathid path) {
+    const knownfiles* known = contents_known(c);
+    symbol* whole = contents_wholename(filename, path);
+    const knownfile* file = whole && known->own.name == whole    ? &known->own
+                            : whole && known->last.name == whole ? &known->last
+                                                                 : NULL;
+    uint32_t now = file ? contents_sumoffile(filename, path) : 0;
+    return now && now != file->sum;
+}
+
+// The file has just got what the owner holds. What it begins with and hasn't changed since comes
+// from there again, as somebody may edit it.
+static inline void contents_waswritten(contents* c, const char* filename, t_pathid path) {
+    symbol* whole = contents_wholename(filename, path);
+    uint32_t sum = contents_sumoffile(filename, path);
+    contents_setknown(c, whole, sum);
+    symbol* name = contents_find(c, c->own) == whole     ? c->own
+                   : contents_find(c, c->place) == whole ? c->place
+                                                         : NULL;
+    if (!c->file || !whole || !name)
+        return;
+    *c->file = name; // first: messages on other threads take that away
+    sysmem_handle now = c->gettext(c->owner);
+    if (!now || contents_sum(*now, (long)sysmem_handlesize(now)) != sum)
+        *c->file = NULL;
+    if (now)
+        sysmem_freehandle(now);
+}
+
+// Beside what the patcher keeps in place of the owner's file.
+static inline void contents_appendknown(contents* c, _dictionary* d) {
+    uint32_t sum = contents_known(c)->own.sum;
+    if (c->own && (sum || strchr(c->own->name, '.'))) // else it is a mere name
+        dictionary_appendlong(d, gensym("file sum"), sum);
+}
+
+static inline void contents_tellnewer(void* owner, symbol* file, long argc, atom* argv) {
+    object_error_obtrusive(owner,
+                           "%s has changed since. This shows what the patcher has kept: \"read\" "
+                           "takes the file.",
+                           file->name);
+}
+
+// The owner has begun with what the patcher has kept, as `d` says.
+static inline void contents_begankept(contents* c, _dictionary* d) {
+    char filename[PATH_NAME_SIZE];
+    t_pathid path = 0;
+    long before = 0;
+    if (!c->own || !d || dictionary_getlong(d, gensym("file sum"), &before) ||
+        !places_findfile(c->owner, c->own, filename, &path))
+        return;
+    contents_setknown(c, contents_wholename(filename, path), (uint32_t)before);
+    uint32_t now = contents_sumoffile(filename, path);
+    if (!now || now == (uint32_t)before)
+        return;
+    sysmem_handle text = c->gettext(c->owner);
+    bool same = text && contents_sum(*text, (long)sysmem_handlesize(text)) == now;
+    if (text)
+        sysmem_freehandle(text);
+    if (same)
+        contents_waswritten(c, filename, path);
+    else
+        defer_low(c->owner, (method)contents_tellnewer, c->own, 0, NULL); // its box is there then
+}
+
 // For "read": see shared_refuses.
 static inline bool contents_refusesfile(void* owner, const bool* held, symbol* name) {
     atom file;
@@ -163,28 +288,41 @@ static inline bool contents_read(contents* c, symbol* name) {
     c->place = name && *name->name                       ? places_lasting(name, path, filename, 0)
                : !path_topathname(path, filename, whole) ? gensym(whole)
                                                          : NULL;
+    contents_setknown(c, contents_wholename(filename, path), contents_sum(*text, size));
     c->settext(c->owner, *text, size, c->place);
     sysmem_freehandle(text);
     return true;
 }
 
-static inline void contents_write(contents* c, symbol* name) {
+// A message can't wait for an answer to whether a newer file may go. False when nothing was
+// written.
+static inline bool contents_write(contents* c, symbol* name) {
     char filename[PATH_NAME_SIZE] = "";
     t_pathid path = 0;
     if (name && *name->name) {
         newfile_forobject(c->owner, name->name, filename, &path);
+        if (contents_ischanged(c, filename, path)) {
+            object_error_obtrusive(c->owner,
+                                   "Not written: %s has changed since. \"write\" without a name "
+                                   "asks before it replaces that.",
+                                   filename);
+            return false;
+        }
     } else {
         uint32_t type = CONTENTS_FILETYPE;
         eventcontext_watch(c->owner);
         short cancelled = saveasdialog_extended(filename, &path, &type, &type, 1);
         if (!eventcontext_unwatch() || cancelled)
-            return;
+            return false;
     }
     sysmem_handle text = c->gettext(c->owner);
     if (!text)
-        return;
-    writefromhandle(filename, path, text);
+        return false;
+    bool written = !writefromhandle(filename, path, text);
     sysmem_freehandle(text);
+    if (written)
+        contents_waswritten(c, filename, path);
+    return written;
 }
 
 // What the editor began with lies in the editor itself: whoever opens it again, after a crash or

@@ -435,6 +435,12 @@ static void coll_merge(void* owner, const char* old, const char* text, long leng
         object_free(after);
 }
 
+// The rows may be those of the file of its name by now.
+static void coll_knowown(coll* x) {
+    if (x->contents.own && x->rows->file == x->contents.own)
+        x->rows->own = x->contents.own;
+}
+
 static void coll_doread(coll* x, symbol* name, long argc, atom* argv) {
     eventcontext_watch(x); // who hears of the new rows may free it
     bool read = contents_read(&x->contents, name);
@@ -450,7 +456,8 @@ static void coll_read(coll* x, symbol* name) {
 }
 
 static void coll_dowrite(coll* x, symbol* name, long argc, atom* argv) {
-    contents_write(&x->contents, name);
+    if (contents_write(&x->contents, name))
+        coll_knowown(x);
 }
 
 static void coll_write(coll* x, symbol* name) {
@@ -517,6 +524,8 @@ static void coll_appendtodictionary(coll* x, _dictionary* d) {
     if (x->rows->data.name && x->rows->emptied && !x->rows->data.rows->count &&
         !rows_areinfile(x->rows))
         append_rows(x, d); // none
+    if (dictionary_hasentry(d, gensym("rows")) && !rows_areinfile(x->rows))
+        contents_appendknown(&x->contents, d);
 }
 
 // An edit makes the box anew: what the patcher doesn't keep goes along, also that nothing is left.
@@ -641,6 +650,9 @@ static void coll_begin(coll* x, _dictionary* d, bool reads) {
     if ((coll_restore(x, saved) && !contents_arenamedanew()) || x->rows->data.rows->count) {
         if (saved && unedited) // the file may be back tomorrow
             x->rows->own = x->rows->file = x->rows->data.name;
+        else
+            contents_begankept(&x->contents, saved);
+        coll_knowown(x);
         return;
     }
     void* progress = NULL; // of the coll whose text was typed over
@@ -677,9 +689,14 @@ static void* coll_new(symbol* selector, long argc, atom* argv) {
     attr_args_process(x, (short)argc, argv);
 
     _dictionary* d = gensym("#D")->thing;
-    coll_begin(x, d, name && x->rows->data.name && !nofile);
-    if (d) // else the box would keep it for a file that holds other rows by then
+    bool reads = name && x->rows->data.name && !nofile;
+    x->contents.own = reads ? x->rows->data.name : NULL;
+    x->contents.file = &x->rows->file;
+    coll_begin(x, d, reads);
+    if (d) { // else the box would keep them for a file that holds other rows by then
         dictionary_deleteentry(d, gensym("unedited"));
+        dictionary_deleteentry(d, gensym("file sum"));
+    }
     return x;
 }
 

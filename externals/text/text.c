@@ -8,8 +8,8 @@ typedef struct text {
     object ob;
     outlet* out;
     systhread_mutex* lock;
-    sysmem_handle lines; // under the lock
-    symbol* file;        // that holds the same text, or null
+    sysmem_handle lines;   // under the lock
+    _Atomic(symbol*) file; // that holds the same text, or null
     contents contents;
     change changed;
     bool missing;     // its file couldn't be read when it was made
@@ -201,10 +201,13 @@ static void text_appendlines(text* x, _dictionary* d) {
 }
 
 static void text_appendtodictionary(text* x, _dictionary* d) {
-    if (x->file)
-        dictionary_appendsym(d, gensym("file"), places_tosave(x->file));
-    else
-        text_appendlines(x, d);
+    symbol* file = x->file;
+    if (file) {
+        dictionary_appendsym(d, gensym("file"), places_tosave(file));
+        return;
+    }
+    text_appendlines(x, d);
+    contents_appendknown(&x->contents, d);
 }
 
 static void text_appendall(text* x, _dictionary* d) {
@@ -296,8 +299,12 @@ static void* text_new(symbol* selector, long argc, atom* argv) {
     }
     // Whoever types a file's name behind "text" wants that file.
     bool typed = contents_arenamedanew();
+    x->contents.own = file && *file->name ? file : NULL;
+    x->contents.file = &x->file;
     if (lines && (*lines || !typed || !file)) {
         text_put(x, lines, (long)strlen(lines), NULL);
+        if (!typed)
+            contents_begankept(&x->contents, d);
     } else {
         symbol* wanted = saved && (!typed || !file) ? saved : file;
         if (wanted && *wanted->name) {

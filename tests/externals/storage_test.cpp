@@ -580,6 +580,65 @@ TEST_F(Storage, TakesUneditedRowsFromTheirFileAgain) {
     path_restoredefault(0);
 }
 
+// Somebody may edit the file that messages have changed and written, or that they left as it was.
+TEST_F(Storage, LeavesFilesThatOthersHaveChanged) {
+    const std::string file = "\"" + folder.string() + "/song.txt\"";
+    const auto has = [](const std::string& posted, const char* text) {
+        return posted.find(text) != posted.npos;
+    };
+    const struct {
+        const char *name, *change, *ask, *mine, *theirs;
+    } kinds[] = {{"coll", "store 1 mine", "1", "1: int 1, 0: mine", "1: int 1, 0: theirs"},
+                 {"text", "clear; append 1 mine", "bang", "0: list 1 mine", "0: 1, theirs;"}};
+    for (const auto& c : kinds) {
+        SCOPED_TRACE(c.name);
+        const std::string mine = *c.name == 'c' ? "1, mine;\n" : "1 mine\n",
+                          theirs = "1, theirs;\n";
+        write("song.txt", "1, first;\n");
+        _jbox* box = object_box(std::string(c.name) + " \\\"" + folder.string() + "/song.txt\\\"");
+        const auto holds = [&] {
+            send(box, c.ask);
+            return sent();
+        };
+        const auto begin = [&] { // its patcher is opened again
+            box = reload(box);
+            sched_dequeue();
+            return posted();
+        };
+        send(box, std::string(c.change) + "; write " + file);
+        EXPECT_EQ(read("song.txt"), mine);
+        write("song.txt", theirs);
+        EXPECT_EQ(begin(), "");
+        EXPECT_EQ(holds(), c.theirs);
+
+        send(box, c.change);
+        EXPECT_EQ(begin(), "");
+        EXPECT_EQ(holds(), c.mine);
+        for (const bool opens : {false, true}) {
+            write("song.txt", "1, newer;\n");
+            EXPECT_EQ(has(opens ? begin() : posted(), "has changed since"), opens);
+            EXPECT_EQ(holds(), c.mine);
+            send(box, "write " + file);
+            EXPECT_TRUE(has(posted(), "Not written"));
+            EXPECT_EQ(read("song.txt"), "1, newer;\n");
+        }
+        write("song.txt", theirs);
+        send(box, "read " + file);
+        EXPECT_EQ(holds(), c.theirs);
+        send(box, std::string(c.change) + "; write " + file);
+        EXPECT_EQ(read("song.txt"), mine);
+        EXPECT_EQ(posted(), "");
+        object_free(box);
+    }
+    write("song.txt", "1 2 3");
+    _jbox* const table = object_box("table");
+    send(table, "read " + file);
+    write("song.txt", "4 5 6");
+    send(table, "write " + file);
+    EXPECT_TRUE(has(posted(), "Not written"));
+    EXPECT_EQ(read("song.txt"), "4 5 6");
+}
+
 // Whoever empties it doesn't want what the file that it names still holds.
 TEST_F(Storage, StaysEmptyWhateverItsFileHolds) {
     path_setdefault(id(), 0);
