@@ -239,8 +239,10 @@ static inline void contents_begankept(contents* c, _dictionary* d) {
     char filename[PATH_NAME_SIZE];
     t_pathid path = 0;
     long before = 0;
-    if (!c->own || !d || dictionary_getlong(d, gensym("file sum"), &before) ||
-        !places_findfile(c->owner, c->own, filename, &path))
+    if (!c->own || !d || dictionary_getlong(d, gensym("file sum"), &before))
+        return;
+    dictionary_deleteentry(d, gensym("file sum")); // else the box would keep it for ever
+    if (!places_findfile(c->owner, c->own, filename, &path))
         return;
     contents_setknown(c, contents_wholename(filename, path), (uint32_t)before);
     uint32_t now = contents_sumoffile(filename, path);

@@ -305,6 +305,8 @@ static void* text_new(symbol* selector, long argc, atom* argv) {
         text_put(x, lines, (long)strlen(lines), NULL);
         if (!typed)
             contents_begankept(&x->contents, d);
+        if (x->file) // else the box would keep them for a file that holds others by then
+            dictionary_deleteentry(d, gensym("lines"));
     } else {
         symbol* wanted = saved && (!typed || !file) ? saved : file;
         if (wanted && *wanted->name) {

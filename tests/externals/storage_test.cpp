@@ -614,6 +614,13 @@ TEST_F(Storage, LeavesFilesThatOthersHaveChanged) {
         send(box, c.change);
         EXPECT_EQ(begin(), "");
         EXPECT_EQ(holds(), c.mine);
+        write("song.txt", mine); // after the patcher was saved
+        EXPECT_EQ(begin(), "");
+        write("song.txt", theirs);
+        EXPECT_EQ(begin(), "");
+        EXPECT_EQ(holds(), c.theirs);
+
+        send(box, c.change);
         for (const bool opens : {false, true}) {
             write("song.txt", "1, newer;\n");
             EXPECT_EQ(has(opens ? begin() : posted(), "has changed since"), opens);
@@ -627,7 +634,9 @@ TEST_F(Storage, LeavesFilesThatOthersHaveChanged) {
         EXPECT_EQ(holds(), c.theirs);
         send(box, std::string(c.change) + "; write " + file);
         EXPECT_EQ(read("song.txt"), mine);
-        EXPECT_EQ(posted(), "");
+        write("song.txt", theirs);
+        EXPECT_EQ(begin(), "");
+        EXPECT_EQ(holds(), c.theirs);
         object_free(box);
     }
     write("song.txt", "1 2 3");
