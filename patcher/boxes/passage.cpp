@@ -20,6 +20,7 @@
 #include "patcher/editing/waitingcords.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
+#include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/saving/openeditors.h"
@@ -38,6 +39,7 @@
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/outlet.h"
 #include "zub/path.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -561,6 +563,35 @@ static void shown_take(const Traveller& x, _dictionary* d) {
         dictionary_appendatoms(d, "value"_sym, (long)value.size(), value.data());
 }
 
+// What a "loadmess" tells it meanwhile would change others, and not the control.
+namespace {
+struct SilentControl {
+    symbol *patcher, *box;
+};
+} // namespace
+
+static auto& s_silent = *new std::vector<SilentControl>; // until their patchers have begun
+
+static void let_send(_jbox* box, bool on) {
+    for (long i = 0; outlet* const each = outlet_nth(box, i); ++i)
+        outlet_enable(each, on);
+}
+
+static void shown_prepare(const Traveller& x, _dictionary* d) {
+    if (passage_isquiet() || !dictionary_hasentry(d, "value"_sym) || !shows_value(x) ||
+        !loadbang_iscontrol(x.box))
+        return;
+    s_silent.push_back({jpatcher_patcherid((_jpatcher*)x.box->patcher), x.box->id});
+    let_send(x.box, false);
+}
+
+static void end_silence() {
+    for (const SilentControl& each : std::exchange(s_silent, {}))
+        if (void* const patcher = jpatcher_frompatcherid(each.patcher))
+            if (_jbox* const box = jpatcher_getboxfromid(patcher, each.box))
+                let_send(box, true);
+}
+
 // Unless it shows that already: a text may say it with more digits.
 static void shown_give(const Traveller& x, _dictionary* d) {
     long count = 0;
@@ -880,7 +911,7 @@ static constexpr struct Kind {
     {Road::reread, shared_take, shared_prepare, shared_goon},
     {Road::reread, play_take, nullptr, play_give},
     {Road::typed, told_take, nullptr, told_give},
-    {Road::reread, shown_take, nullptr, shown_give},
+    {Road::reread, shown_take, shown_prepare, shown_give},
     {Road::cut, typing_take, nullptr, typing_give}, // its editor opens on what the object holds
     {Road::reread, history_take, nullptr, history_give},
     {Road::reread, snapshots_take, snapshots_give, nullptr},
@@ -992,6 +1023,7 @@ static void tell_snapshots(const std::vector<Arriving>& all) {
 }
 
 void passage_arrive() {
+    end_silence();
     s_new.clear();
     const std::vector<Arriving> all = std::exchange(s_arriving, {});
     tell_snapshots(all);

@@ -583,6 +583,45 @@ TEST_F(EveryRoad, LeadsOutOfPartsWithTheirSettings) {
     posted();
 }
 
+// What lies around has their value already, and not the one that the part begins with.
+TEST_F(EveryRoad, LeavesControlsSilentWhileTheirPartBeginsAgain) {
+    const std::string contents = R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "outlet", "id": "out"}},
+        {"box": {"zubclass": "newobj", "id": "five", "text": "loadmess 5"}},
+        {"box": {"zubclass": "newobj", "id": "six", "text": "loadmess 6"}},
+        {"box": {"zubclass": "slider", "id": "s"}})";
+    const std::string lines = R"(], "lines": [
+        {"patchline": {"source": ["five", 0], "destination": ["s", 0]}},
+        {"patchline": {"source": ["s", 0], "destination": ["out", 0]}},
+        {"patchline": {"source": ["six", 0], "destination": ["out", 0]}}]}})";
+    write("part.zubpat", contents + lines);
+    const Searched searched(id());
+    for (const char* const record : {R"("zubclass": "newobj", "text": "part")",
+                                     R"("zubclass": "bpatcher", "name": "part.zubpat")"}) {
+        SCOPED_TRACE(record);
+        make("one", ear_record("one"));
+        make("first", R"({"box": {"patching_rect": [10, 10, 60, 22], "id": "first", )" +
+                          std::string(record) + "}}");
+        connect_ear(box("first"), "one");
+        const auto slider = [&] {
+            void* const part = jpatcher_subpatcherfrombox_withindex(box("first"), 0);
+            return part ? jpatcher_getboxfromid(part, "s"_sym) : nullptr;
+        };
+        ASSERT_TRUE(slider());
+        send_text(slider(), 0, "77");
+        heard_by("one");
+        write("part.zubpat", contents + R"(, {"box": {"zubclass": "inlet"}})" + lines);
+        object_method(jpatcher_subpatcherfrombox_withindex(box("first"), 0), "filechanged"_sym);
+        ASSERT_EQ(jbox_numinlets(box("first")), 1);
+        EXPECT_EQ(heard_by("one"), "6\n");
+        send_text(slider(), 0, "bang");
+        EXPECT_EQ(heard_by("one"), "77\n");
+        write("part.zubpat", contents + lines);
+        object_free(box("first"));
+        object_free(box("one"));
+    }
+}
+
 // Copies get others.
 TEST_F(EveryRoad, LeavesPartsTheNamesThatTheyMakeOfTheirNumbers) {
     write("inner.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
