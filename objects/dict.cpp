@@ -405,6 +405,19 @@ static bool merge(_dictionary* now, _dictionary* shown, _dictionary* typed) {
     return any;
 }
 
+// The patcher around it was read anew from its file, which held `read` before.
+static void dictobj_mergetold(dictobj* x, _dictionary* told, _dictionary* read) {
+    const Owned<_dictionary> merged(dictionary_clone(told)); // undo may need it again
+    _dictionary* now;
+    {
+        DictInUse dict(x);
+        now = dictionary_clone(dict.root);
+    }
+    merge(now, dictionary_in(read, "data"_sym), dictionary_in(told, "data"_sym));
+    dictionary_appenddictionary(merged.get(), "data"_sym, now);
+    dictobj_taketold(x, merged.get());
+}
+
 // False when it is no JSON. Nothing at all changes nothing.
 static bool take_text(dictobj* x, const char* text, char* problem = nullptr,
                       bool* changed = nullptr) {
@@ -592,6 +605,7 @@ extern "C" void dictobj_initclass() {
         {"takeprogress", (method)dictobj_takeprogress},
         {"appendtold", (method)dictobj_appendtold},
         {"taketold", (method)dictobj_taketold},
+        {"mergetold", (method)dictobj_mergetold},
         {"holdshared", (method)dictobj_holdshared},
         {"fileusage", (method)dictobj_fileusage},
         {"dblclick", (method)dictobj_dblclick},

@@ -405,26 +405,31 @@ static bool same_row(const collrow* a, const collrow* b) {
     return same;
 }
 
+// What the second has in place of the first, and nothing else.
+static void rows_merge(rows* x, rows* before, rows* after) {
+    atom key;
+    systhread_mutex_lock(x->data.lock);
+    for (linklistelem* e = before->data.rows->head; e; e = e->next) {
+        row_getkey(e->thing, &key);
+        if (!rows_findatom(after, &key)->row)
+            rows_remove(x, &key);
+    }
+    for (linklistelem* e = after->data.rows->head; e; e = e->next) {
+        const collrow* row = e->thing;
+        row_getkey(row, &key);
+        if (!same_row(rows_findatom(before, &key)->row, row))
+            rows_store(x, &key, row->count, row->atoms);
+    }
+    systhread_mutex_unlock(x->data.lock);
+}
+
 static void coll_merge(void* owner, const char* old, const char* text, long length) {
     coll* x = owner;
     rows *before = rows_new(), *after = rows_new();
     if (before && after) {
         rows_settext(before, old, (long)strlen(old), NULL);
         rows_settext(after, text, length, NULL);
-        systhread_mutex_lock(x->rows->data.lock);
-        atom key;
-        for (linklistelem* e = before->data.rows->head; e; e = e->next) {
-            row_getkey(e->thing, &key);
-            if (!rows_findatom(after, &key)->row)
-                rows_remove(x->rows, &key);
-        }
-        for (linklistelem* e = after->data.rows->head; e; e = e->next) {
-            const collrow* row = e->thing;
-            row_getkey(row, &key);
-            if (!same_row(rows_findatom(before, &key)->row, row))
-                rows_store(x->rows, &key, row->count, row->atoms);
-        }
-        systhread_mutex_unlock(x->rows->data.lock);
+        rows_merge(x->rows, before, after);
         x->rows->typed = true;
         contents_notechange(&x->contents, &x->rows->changed);
         rows_wasmodified(x->rows);
@@ -547,7 +552,7 @@ static void coll_appendtold(coll* x, _dictionary* d) {
 }
 
 // In place of the rows that there are. The list comes from a file, which may say anything.
-static bool coll_restore(coll* x, _dictionary* d) {
+static bool rows_restore(rows* x, _dictionary* d) {
     long count = 0;
     atom* atoms = NULL;
     const char* text = NULL;
@@ -555,22 +560,22 @@ static bool coll_restore(coll* x, _dictionary* d) {
         return false;
     // Some older files say the same once more, with all digits.
     if (!dictionary_getstring(d, gensym("text of rows"), &text) && text) {
-        rows_settext(x->rows, text, (long)strlen(text), NULL);
+        rows_settext(x, text, (long)strlen(text), NULL);
         return true;
     }
-    systhread_mutex_lock(x->rows->data.lock);
-    rows_clear(x->rows);
+    systhread_mutex_lock(x->data.lock);
+    rows_clear(x);
     for (long i = 0; i + 1 < count;) {
         long values = atoms[i + 1].type == ATYPE_LONG ? atoms[i + 1].value.as_long : -1;
         if (values < 0 || values > count - i - 2)
             break;
         atom_marktotext(atoms + i);
         if (atoms[i].type <= ATYPE_SYM)
-            rows_store(x->rows, atoms + i, values, atoms + i + 2);
+            rows_store(x, atoms + i, values, atoms + i + 2);
         i += 2 + values;
     }
-    x->rows->emptied = true;
-    systhread_mutex_unlock(x->rows->data.lock);
+    x->emptied = true;
+    systhread_mutex_unlock(x->data.lock);
     return true;
 }
 
@@ -581,7 +586,7 @@ static void coll_takeprogress(coll* x, _dictionary* d) {
     bool filled = x->opens && x->rows->data.rows->count;
     if (!x->first && changed) // others have kept them, or have others
         shareddata_keep(x, x->rows->data.name, d, saved_entries);
-    if (x->first && (changed || !filled) && coll_restore(x, d))
+    if (x->first && (changed || !filled) && rows_restore(x->rows, d))
         x->rows->told |= changed;
 }
 
@@ -596,6 +601,22 @@ static void coll_holdshared(coll* x, long held) {
 static void coll_taketold(coll* x, _dictionary* d) {
     coll_takeprogress(x, d);
     x->rows->told = true;
+}
+
+// The same, but rows that are as the file had them before follow the new one.
+static void coll_mergetold(coll* x, _dictionary* d, _dictionary* read) {
+    rows *before = rows_new(), *after = rows_new();
+    if (x->first && before && after && rows_restore(after, d)) {
+        rows_restore(before, read);
+        rows_merge(x->rows, before, after);
+        x->rows->told = true;
+    } else {
+        coll_taketold(x, d);
+    }
+    if (before)
+        object_free(before);
+    if (after)
+        object_free(after);
 }
 
 // What the patcher keeps needs no file.
@@ -647,7 +668,7 @@ static void coll_begin(coll* x, _dictionary* d, bool reads) {
             : NULL;
     if (saved && unedited && reads && coll_readown(x))
         return;
-    if ((coll_restore(x, saved) && !contents_arenamedanew()) || x->rows->data.rows->count) {
+    if ((rows_restore(x->rows, saved) && !contents_arenamedanew()) || x->rows->data.rows->count) {
         if (saved && unedited) // the file may be back tomorrow
             x->rows->own = x->rows->file = x->rows->data.name;
         else
@@ -658,7 +679,7 @@ static void coll_begin(coll* x, _dictionary* d, bool reads) {
     void* progress = NULL; // of the coll whose text was typed over
     if (!(reads && coll_readown(x)) && saved &&
         !dictionary_getdictionary(saved, gensym("progress"), &progress))
-        coll_restore(x, progress);
+        rows_restore(x->rows, progress);
 }
 
 static void* coll_new(symbol* selector, long argc, atom* argv) {
@@ -735,6 +756,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)coll_appendprogress, "appendprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_appendtold, "appendtold", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_taketold, "taketold", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_mergetold, "mergetold", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_takeprogress, "takeprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_holdshared, "holdshared", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_fileusage, "fileusage", ATYPE_CANT, 0);

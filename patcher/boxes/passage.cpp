@@ -474,6 +474,21 @@ static Owned<_dictionary> told_to(object* x) {
     return told && dictionary_getentrycount(told.get()) ? std::move(told) : nullptr;
 }
 
+void passage_wasread(_jbox* box) {
+    auto* const held = (object*)jbox_get_object(box);
+    const method append =
+        held && zgetfn(held, "mergetold"_sym) ? zgetfn(held, "appendtodictionary"_sym) : nullptr;
+    auto* file = append ? (_jpatcher*)box->patcher : nullptr;
+    while (file && !jpatcher_folder(file))
+        file = jpatcher_getparentpatcher(file);
+    if (!jpatcher_get_box_loadsafe(file)) // the document itself isn't read again
+        return;
+    if (_dictionary* const read = new_record()) {
+        append(held, read);
+        object_obex_store(box, "##read##"_sym, read);
+    }
+}
+
 static size_t sum_of(_dictionary* d) {
     sysmem_handle text = nullptr;
     if (dictionary_serializeblob(d, &text))
@@ -528,13 +543,20 @@ static void told_take(const Traveller& x, _dictionary* d) {
         return;
     const auto& saved = peek_record<SavedTold>((_jpatcher*)x.box->patcher).all;
     const auto known = saved.find(x.box->id);
-    if (known == saved.end() || known->second != sum_of(told.get()))
-        add_record(d, "##told##"_sym, told.release());
+    if (known != saved.end() && known->second == sum_of(told.get()))
+        return;
+    add_record(d, "##told##"_sym, told.release());
+    void* read = nullptr;
+    if (!object_obex_lookup(x.box, "##read##"_sym, &read) && read)
+        add_record(d, "##read##"_sym, dictionary_clone((_dictionary*)read));
 }
 
 static void told_give(const Traveller& x, _dictionary* d) {
     _dictionary* const told = dictionary_in(d, "##told##"_sym);
-    if (const method take = told ? zgetfn(x.held, "taketold"_sym) : nullptr)
+    _dictionary* const read = dictionary_in(d, "##read##"_sym);
+    if (const method merge = told && read ? zgetfn(x.held, "mergetold"_sym) : nullptr)
+        merge(x.held, told, read);
+    else if (const method take = told ? zgetfn(x.held, "taketold"_sym) : nullptr)
         take(x.held, told);
 }
 

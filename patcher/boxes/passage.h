@@ -86,6 +86,10 @@ bool passage_isnew(const _jbox* box);
 // What a control shows; nothing when it doesn't tell.
 std::vector<atom> shown_by(object* x);
 
+// The box was made, and holds what its record says. In a part it remembers that, if its object can
+// tell by it which rows messages have changed: all others follow the file.
+void passage_wasread(_jbox* box);
+
 // The file of a part was saved: it holds what messages have set in there so far. Once it changes,
 // the newer one counts, unless it was saved with what they have set in another box that shows it.
 void passage_wassaved(_jpatcher* x);

@@ -588,6 +588,7 @@ static long make_box(_jpatcher* x, _dictionary* record, atom* result) {
         if ((!box->bogus || isbpatcher(box)) && object_class(box) == c)
             jbox_keepentries(box, record);
         jpatcher_finishnewbox(x, box);
+        passage_wasread(box);
     }
     const ObjectWatch there(box);
     if (box)

@@ -683,6 +683,43 @@ TEST_F(SharedState, FollowsANewerFileOnceThePartWasSaved) {
     }
 }
 
+// Somebody adds to the part's file and changes it, elsewhere.
+TEST_F(SharedState, FollowsANewerFileWhereMessagesHaveChangedNothing) {
+    const struct {
+        const char *box, *before, *messages, *after, *now;
+    } cases[] = {
+        {"coll", R"("rows": [1, 1, "a", 2, 1, "b", 3, 1, "c"])", "store 1 x; remove 3; store 9 z",
+         R"("rows": [1, 1, "a", 2, 1, "new", 3, 1, "c", 4, 1, "d"])",
+         R"("rows":[1,1,"x",2,1,"new",4,1,"d",9,1,"z"])"},
+        {"dict @embed 1", R"("data": {"a": 1, "b": 2, "c": 3})", "set a 7; remove c; set z 9",
+         R"("data": {"a": 1, "b": 5, "c": 3, "d": 4})", R"("data":{"a":7,"b":5,"d":4,"z":9})"},
+    };
+    write("part.zubpat", "{}");
+    const Searched searched(id());
+    for (const auto& each : cases)
+        for (const char* const name : {"", " song"}) {
+            std::string text = each.box;
+            text.insert(4, name);
+            SCOPED_TRACE(text);
+            const auto save = [&](const char* contents) {
+                write("part.zubpat",
+                      "{\"patcher\": " + patcher_with("t b", typed(text) + ", " + contents) + "}");
+            };
+            save(each.before);
+            new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+            tell_all(inside("part"), each.messages);
+            sched_dequeue();
+            for (int turns = 2; turns--;) { // the second time nothing is new
+                save(each.after);
+                part_changes();
+                ASSERT_TRUE(inside("part"));
+                EXPECT_NE(shared_by(inside("part")).find(each.now), std::string::npos)
+                    << shared_by(inside("part"));
+            }
+            clean();
+        }
+}
+
 // Four voices from one file, each with its own notes: the file has those of the last one saved.
 TEST_F(SharedState, StaysInAPartWhenAnotherOfTheSameFileIsSaved) {
     const struct {
