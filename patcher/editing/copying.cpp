@@ -81,11 +81,16 @@ static jpatchercontroller* self(void* controller) {
 long jpatchercontroller_copytodictionary(void* controller, long count, const atom* boxes,
                                          _dictionary** result) {
     _jpatcher* const patcher = self(controller)->patcher;
-    *result = count > 0 ? new_record() : nullptr;
-    _dictionary* const d = *result;
+    *result = nullptr;
+    const Passage passage(Road::copy);
+    const WalkedPatcher walked(patcher);
+    if (Passage::road() == Road::copy) // on all others it goes along
+        openeditors_takefrom(patcher, count, boxes);
+    if (count <= 0 || !walked.unchanged()) // it freed some of them
+        return KERR_GENERIC;
+    _dictionary* const d = *result = new_record();
     if (!d)
         return KERR_GENERIC;
-    const Passage passage(Road::copy);
     jpatcher_appendboxestodictionary(patcher, d, count, (atom*)boxes);
     const long failed = jpatcher_appendlinestodictionary(patcher, d, count, (atom*)boxes);
     jpatcher_appendgroupstodictionary(patcher, d, count, boxes);

@@ -107,6 +107,27 @@ static bool lies_in(const _jbox* box, _jpatcher* x, const std::set<const _jbox*>
     return box && boxes.contains(box);
 }
 
+static std::set<const _jbox*> set_of(_jpatcher* x, long count, const atom* boxes) {
+    std::set<const _jbox*> all;
+    for (long i = 0; i < count; ++i)
+        all.insert(jpatcher_boxfromatom(x, boxes + i));
+    return all;
+}
+
+void openeditors_takefrom(_jpatcher* x, long count, const atom* boxes) {
+    main_thread_only();
+    std::set<const _jbox*> all; // known once there is such an editor
+    each_editor([&](object* editor) {
+        const _jbox* const box =
+            object_attr_getchar(editor, "dirty"_sym) ? box_of(editor) : nullptr;
+        if (box && all.empty())
+            all = set_of(x, count, boxes);
+        if (box && lies_in(box, x, all) && is_savedwith((_jpatcher*)box->patcher, x))
+            object_method(owner_of(editor), "taketext"_sym);
+        return false;
+    });
+}
+
 static bool is_embedded(object* owner) {
     return object_attr_get(owner, "embed"_sym) && object_attr_getlong(owner, "embed"_sym);
 }
@@ -151,8 +172,8 @@ void openeditors_leave(_jpatcher* x, long count, const atom* boxes) {
         const _jbox* const box = has_edits(editor) ? box_of(editor) : nullptr;
         if (!box || !openeditors_isshared(owner_of(editor)))
             return false;
-        for (long i = 0; i < count && (i || all.empty()); ++i)
-            all.insert(jpatcher_boxfromatom(x, boxes + i));
+        if (all.empty())
+            all = set_of(x, count, boxes);
         if (!lies_in(box, x, all))
             return false;
         object* const owner = owner_of(editor);

@@ -13,6 +13,8 @@ struct _jpatcher;
 
 // The objects that are saved with the patcher take what is being typed in their editors.
 void openeditors_take(_jpatcher* x);
+// The same for boxes that are about to be copied.
+void openeditors_takefrom(_jpatcher* x, long count, const atom* boxes);
 
 // The same for all patchers with a file of their own in it, itself as well. Those that were edited
 // in place and have no window, as undo brings them back, get one, which can ask.

@@ -389,11 +389,14 @@ void jpatcher_script_replace(const Arguments& a) {
 }
 
 void script_pastereplace(const Arguments& a) {
-    _jbox* const original = a.box(0);
+    atom box;
+    atom_setobj(&box, a.box(0));
+    const WalkedPatcher walked(a.x);
+    openeditors_takefrom(a.x, 1, &box);
+    _jbox* const original = walked.there() ? a.box(0) : nullptr;
     _dictionary* const copy = original ? new_record() : nullptr;
     if (!copy)
         return;
-    atom box;
     atom_setobj(&box, original);
     jpatcher_appendboxestodictionary(a.x, copy, 1, &box);
     jpatcher_appendappversiontodictionary(copy);

@@ -1653,6 +1653,53 @@ TEST_F(Storage, CopiesWhatIsBeingTyped) {
     object_free(box);
 }
 
+// Whoever pastes a copy elsewhere and closes the first one has all of it.
+TEST_F(Storage, CopiesBoxesWithWhatIsBeingTyped) {
+    if (!runs_on_display())
+        return;
+    void* const controller = jpatcher_get_controller(patcher);
+    const struct {
+        const char *text, *typed, *ask, *answers;
+    } cases[] = {
+        {"coll", "1, c;", "1", "1: int 1, 0: c"},
+        {"text", "c 5\n", "bang", "0: c 5"},
+        {"table", "3 4", "1", "0: int 4"},
+        {"dict", R"({"a": 5})", "get a", "1: a 5"},
+    };
+    const auto last_box = [](void* in) { return (_jbox*)((_jpatcher*)in)->boxes->tail->thing; };
+    for (const auto& c : cases)
+        for (const char* const way : {"copy", "duplicate", "script"})
+            for (const bool inside : {false, true}) {
+                SCOPED_TRACE(std::string(c.text) + " " + way + (inside ? " in a subpatcher" : ""));
+                _jbox* const part =
+                    inside ? new_box(patcher, "newobj", R"({"text": "p verse"})") : nullptr;
+                _jbox* const box =
+                    inside ? new_box((_jpatcher*)jbox_get_object(part), "newobj",
+                                     (R"({"text": ")" + std::string(c.text) + "\"}").c_str())
+                           : object_box(c.text);
+                type_into(box, c.typed);
+                atom a = object_atom(inside ? part : box);
+                if (way == std::string("script")) {
+                    jbox_set_varname(a.value.as_obj, "source"_sym);
+                    jbox_set_varname(object_box("int"), "goes"_sym);
+                    object_method_parse(patcher, "script"_sym, "pastereplace source goes", nullptr);
+                } else {
+                    object_method_typed(controller, gensym(way), 1, &a, nullptr);
+                    if (way == std::string("copy"))
+                        jpatchercontroller_paste(controller);
+                }
+                EXPECT_EQ(box_of_editor(), box);
+                object_free(a.value.as_obj);
+                EXPECT_FALSE(open_editor());
+                _jbox* const copy = last_box(patcher);
+                sent();
+                send(listen(inside ? last_box(jbox_get_object(copy)) : copy), c.ask);
+                EXPECT_EQ(sent(), c.answers);
+                while (void* const each = jpatcher_get_firstobject(patcher))
+                    object_free(each);
+            }
+}
+
 // What others have under the new name stays, and a file that is named is read.
 TEST_F(Storage, KeepsItsContentsWhenItsBoxIsTypedAnew) {
     write("words.txt", "1, la;\n");
