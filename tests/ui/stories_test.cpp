@@ -85,6 +85,7 @@ protected:
             if (hub && hub->data->bankswindow)
                 object_method_typed(hub->data->bankswindow, gensym(rest.c_str()), 0, nullptr,
                                     &answer);
+            sysmenu_update(); // as after each command, or it depends on when the window gets active
         } else if (verb == "page") {
             atom answer;
             method command;
