@@ -338,16 +338,26 @@ void ZubTopLevelWindow::updateComponent() {
         setContentNonOwned(component, false);
 }
 
-void keep_keyboard(ZubTopLevelWindow& newest) {
-    static juce::Component::SafePointer<ZubTopLevelWindow> s_newest;
-    s_newest = &newest;
-    juce::Timer::callAfterDelay(400, [window = juce::Component::SafePointer(&newest)] {
+static juce::Component::SafePointer<ZubTopLevelWindow> s_kept;
+
+void keep_keyboard(ZubTopLevelWindow& front) {
+    s_kept = &front;
+    const int clicks = juce::Desktop::getInstance().getMouseButtonClickCounter();
+    juce::Timer::callAfterDelay(400, [=, window = juce::Component::SafePointer(&front)] {
+        if (!window || window != s_kept)
+            return;
+        s_kept = nullptr;
         const auto* const active =
             dynamic_cast<ZubTopLevelWindow*>(juce::TopLevelWindow::getActiveTopLevelWindow());
-        if (window && window == s_newest && window->isShowing() && active && active != window &&
+        if (window->isShowing() && active && active != window &&
+            clicks == juce::Desktop::getInstance().getMouseButtonClickCounter() &&
             !juce::Component::getNumCurrentlyModalComponents())
             window->toFront(true);
     });
+}
+
+bool keeps_keyboard() {
+    return s_kept != nullptr;
 }
 
 void ZubTopLevelWindow::makeVisible() {

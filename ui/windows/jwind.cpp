@@ -182,8 +182,11 @@ static void jwind_refresh(_jwind* x, symbol*, long, atom*) {
 
 // A hidden one would appear empty.
 void jwind_bringtofront(_jwind* x) {
-    if (x->component->isVisible())
-        x->component->toFront(true);
+    if (!x->component->isVisible())
+        return;
+    if (keeps_keyboard() && !x->component->isFloating())
+        keep_keyboard(*x->component); // or one that has just opened would come back
+    x->component->toFront(true);
 }
 
 static void jwind_stayinfront(_jwind* x) {

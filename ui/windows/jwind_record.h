@@ -21,8 +21,10 @@ enum class Verdict : int8_t {
 };
 
 // When several windows open together, or one closes, the window manager may give the keyboard to
-// the wrong one a little later. This gives it back to the window in front.
+// the wrong one a little later. This gives it back to the window in front, unless somebody has
+// clicked meanwhile.
 void keep_keyboard(ZubTopLevelWindow& front);
+bool keeps_keyboard(); // a window waits for that
 
 struct _jwind {
     object header;

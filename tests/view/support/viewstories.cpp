@@ -388,7 +388,7 @@ void ViewStoryTest::work_in(_patcherview* other) {
         ++told[attribute ? ((symbol*)object_method(data, "getname"_sym))->name : message->name];
     });
     listener->attach(view);
-    window().toFront(true);
+    object_method(view->holder, "bringtofront"_sym);
     EXPECT_TRUE(wait_until([this] { return window().getPeer()->isFocused(); }));
     view->canvas->grabKeyboardFocus();
 }
