@@ -160,7 +160,6 @@ void param_hub_forget(param_hub* hub, param_object* p) {
     d.orphans -= std::exchange(p->orphaned, 0);
     p->hub = nullptr;
     object_notify(hub, param_sym(param_remove), p);
-    parameter_map_parameterfreed(d.owner, p);
 }
 
 void param_hub_modified(param_hub* hub, param_object* p, symbol* name, void* attribute) {

@@ -38,9 +38,8 @@ void parameter_map_initpatcher(void* patcher);  // its hub is made
 void parameter_map_leavepatcher(void* patcher); // another one holds its parameters now
 void parameter_map_parameterchanged(void* patcher, const param_object* p, symbol* setting);
 void parameter_map_parameterrenamed(void* patcher, symbol* from, symbol* to);
-void parameter_map_parameterfreed(void* patcher, const param_object* p);
-// The parameter goes. In an edit of `inside`, and while one is undone, its mappings wait: another
-// box may take its name over.
+// The parameter goes, and its mappings wait for the next one of its name: a script may make its box
+// anew. In an edit of `inside`, and while one is undone, only until that ends.
 void parameter_map_parametergoes(void* patcher, const param_object* p, void* inside);
 // The edit ends. Mappings without a parameter go, and undo brings them back.
 void parameter_map_settle(void* patcher);

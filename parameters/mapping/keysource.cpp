@@ -3,6 +3,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/sources.h"
+#include "parameters/parameters.h"
 #include "zub/keys.h"
 #include "zub/registry.h"
 
@@ -14,6 +15,7 @@
 #include <cstring>
 #include <set>
 #include <utility>
+#include <vector>
 
 // --- Keys and their codes
 
@@ -171,9 +173,16 @@ struct sourcekey {
 
 long parameter_map_iskeymapped(void* patcher, const keyrecord* key) {
     const sourcekey k(*key);
-    return k.code != -1 &&
-           parameter_map_hassource(parameter_map_frompatcher(patcher, 0), "key"_sym,
-                                   parameter_map_keysourcename(k.code, k.modifiers));
+    if (k.code == -1)
+        return false;
+    _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
+    symbol* const name = parameter_map_keysourcename(k.code, k.modifiers);
+    if (!parameter_map_hassource(x, "key"_sym, name))
+        return false;
+    const std::vector<_parameter_mapinfo> maps = parameter_map_getmaps(x, "key"_sym);
+    return std::any_of(maps.begin(), maps.end(), [=](const _parameter_mapinfo& m) {
+        return m.srcname == name && m.active && parameter_api_verify_paramname(patcher, m.dstname);
+    });
 }
 
 static void hear_key(void*, symbol*, symbol* message, void*, void* data) {

@@ -8,7 +8,6 @@
 #include "parameters/mapping/sources.h"
 #include "parameters/mapping/undoableedits.h"
 #include "parameters/parameters.h"
-#include "patcher/boxes/passage.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/plugdevice.h"
@@ -366,39 +365,21 @@ static bool is_leaving(const _parameter_map* x, symbol* name) {
 
 void parameter_map_parameterchanged(void* patcher, const param_object* p, symbol* setting) {
     main_thread_only();
-    const bool range = setting == param_sym(parameter_range) ||
-                       setting == param_sym(parameter_mmin) ||
-                       setting == param_sym(parameter_mmax) ||
-                       setting == param_sym(parameter_enum) || setting == param_sym(parameter_type);
-    if (!range && setting != param_sym(parameter_bogus))
+    if (setting != param_sym(parameter_range) && setting != param_sym(parameter_mmin) &&
+        setting != param_sym(parameter_mmax) && setting != param_sym(parameter_enum) &&
+        setting != param_sym(parameter_type))
         return;
     _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
     if (!x || jpatcher_isfreeing(x->patcher))
         return;
-    if (range) { // it may be half way: a minimum is set before its maximum
-        const std::lock_guard hold(x->maps->lock);
-        auto& ranged = x->maps->ranged;
-        if (x->maps->types.empty() ||
-            std::find(ranged.begin(), ranged.end(), p->longname) != ranged.end())
-            return;
-        ranged.push_back(p->longname);
-        qelem_set(x->changed);
-    } else if ((p->bogus == BOGUS_OFF || p->bogus == BOGUS_FREED) && !is_leaving(x, p->longname)) {
-        for (symbol* type : parameter_map_types())
-            parameter_map_dodelete_direct_imp(x, type, p->longname);
-    }
-}
-
-void parameter_map_parameterfreed(void* patcher, const param_object* p) {
-    main_thread_only();
-    _parameter_map* const x =
-        p->bogus == BOGUS_REPLACED ? parameter_map_frompatcher(patcher, 0) : nullptr;
-    if (!x || jpatcher_isfreeing(x->patcher) || is_leaving(x, p->longname))
+    // It may be half way: a minimum is set before its maximum.
+    const std::lock_guard hold(x->maps->lock);
+    auto& ranged = x->maps->ranged;
+    if (x->maps->types.empty() ||
+        std::find(ranged.begin(), ranged.end(), p->longname) != ranged.end())
         return;
-    const void* const successor = object_parameter_get_param_object(x->patcher, p->longname);
-    if (!successor || successor == p)
-        for (symbol* type : parameter_map_types())
-            parameter_map_dodelete_direct_imp(x, type, p->longname);
+    ranged.push_back(p->longname);
+    qelem_set(x->changed);
 }
 
 void parameter_map_parameterrenamed(void* patcher, symbol* from, symbol* to) {
@@ -480,8 +461,7 @@ void parameter_map_parametergoes(void* patcher, const param_object* p, void* ins
     main_thread_only();
     _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
     if (x && !x->maps->types.empty() && !jpatcher_isfreeing(x->patcher) &&
-        (jpatchercontroller_isedited(inside) || Passage::road() >= Road::reread) &&
-        !is_leaving(x, p->longname)) {
+        jpatchercontroller_isedited(inside) && !is_leaving(x, p->longname)) {
         x->maps->leaving.push_back(p->longname);
         qelem_set(x->changed); // no edit may be there to settle it
     }

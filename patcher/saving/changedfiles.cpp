@@ -8,7 +8,6 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
-#include "parameters/mapping.h"
 #include "patcher/boxes/passage.h"
 #include "patcher/editedmark.h"
 #include "patcher/editing/editorlog.h"
@@ -21,7 +20,6 @@
 #include "patcher/saving/dependencies.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/obtrusiveerrors.h"
-#include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/binbuf.h"
@@ -48,29 +46,13 @@
 #include <vector>
 
 namespace {
-class WaitingMappings {
-public:
-    explicit WaitingMappings(void* patcher) : top(jpatcher_get_toppatcher(patcher)), walked(top) {}
-    ~WaitingMappings() {
-        // Inside another one, parameters aren't there before that ends.
-        if (walked.there() && !loader_holdsloadbangs())
-            parameter_map_settle(top);
-    }
-    WaitingMappings(const WaitingMappings&) = delete;
-
-private:
-    _jpatcher* const top;
-    const WalkedPatcher walked;
-};
-
 // Around the making of what a box shows from a newer file, which may free anything. In the end its
-// cords lead to the right ports, then it begins, and then its parameters are there.
+// cords lead to the right ports, and then it begins.
 class Rereading {
 public:
-    Rereading(void* patcher, _jbox* box) : mappings(patcher), cords(box) {}
+    explicit Rereading(_jbox* box) : cords(box) {}
 
 private:
-    const WaitingMappings mappings;
     const Passage passage{Road::reread};
     const SuspendedLoadbang suspended;
     const WaitingCords cords;
@@ -123,7 +105,7 @@ long jpatcher_pupdate(void* patcher, void* owner) {
     eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr,
                        jpatcher_get_toppatcher(x));
     {
-        const Rereading rereading(x, x->box);
+        const Rereading rereading(x->box);
         object_method(owner, "pupdate"_sym, owner, x);
     }
     eventcontext_end();
@@ -276,7 +258,7 @@ void jpatcher_classupdate_iterfun(symbol* filename, _jbox* box) {
         if ((x->filename != filename && x->displayname != filename) || x->editedabstraction)
             continue;
         {
-            const Rereading rereading(box->patcher, box);
+            const Rereading rereading(box);
             update(inside, box, x);
         }
         if (context->object != box || jbox_get_object(box) != inside)

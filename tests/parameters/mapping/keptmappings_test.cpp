@@ -11,6 +11,7 @@
 #include "zub/boxlists.h"
 #include "zub/format.h"
 #include "zub/jbox.h"
+#include "zub/keys.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/sysmem.h"
@@ -181,36 +182,76 @@ TEST_F(KeptMappings, StayWhenAPartIsReadAnewOrEmbedded) {
     }
 }
 
-// At once, and not with whatever is edited next.
-TEST_F(KeptMappings, GoWhenAMessageBringsAPartWithoutTheirParameters) {
+// As a message may bring them back. The next edit, and its undo, leave them alone.
+TEST_F(KeptMappings, WaitWhenAMessageBringsAPartWithoutTheirParameters) {
     load_shippedboxes();
     const TestFolder folder;
     const char* const bare = R"({"patcher": {"fileversion": 1, "boxes": []}})";
+    const char* const full = R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "slider", "id": "k", "parameter_enable": 1,
+                "saved_attribute_attributes": {"valueof": {"parameter_longname": "knob"}}}}]}})";
     for (const char* const each : {"bare.zubpat", "part.zubpat"})
         folder.write(each, bare);
     const Searched searched(folder.id());
-    const std::string before = maps();
     for (const char* const attribute : {"name", "args"}) {
         SCOPED_TRACE(attribute);
-        folder.write("part.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
-            {"box": {"zubclass": "slider", "id": "k", "parameter_enable": 1,
-                "saved_attribute_attributes": {"valueof": {"parameter_longname": "knob"}}}}]}})");
+        folder.write("part.zubpat", full);
         new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
         run_queue();
         ASSERT_NE(names(p).find("knob"), std::string::npos);
         map("9.ctrl.0.chan.midi", "knob", {.max = 3});
+        const std::string before = maps();
         folder.write("part.zubpat", bare);
         _jbox* const part = jpatcher_getboxfromid(p, "part"_sym);
         object_attr_setsym(part, gensym(attribute), "bare.zubpat"_sym);
         run_queue();
+        EXPECT_FALSE(parameter_api_verify_paramname(p, "knob"_sym));
         EXPECT_EQ(maps(), before);
         send("cut", {object_atom(jpatcher_getboxfromid(p, "dial-a"_sym))});
         run_queue();
         jpatchercontroller_undo(controller);
         run_queue();
         EXPECT_EQ(maps(), before);
+        folder.write("part.zubpat", full);
+        object_attr_setsym(part, gensym(attribute), "part.zubpat"_sym);
+        run_queue();
+        send_controller(9, 127);
+        void* const inner = jpatcher_subpatcherfrombox_withindex(part, 0);
+        EXPECT_EQ(object_attr_getfloat(jpatcher_getboxfromid(inner, "k"_sym), "valueof"_sym), 3);
         object_free(part);
     }
+}
+
+// As patchers do whenever they open. Nobody has removed the mapping, so the file keeps it.
+TEST_F(KeptMappings, WaitForABoxThatAScriptMakesAnew) {
+    load_shippedboxes();
+    const auto script = [this](const char* text) {
+        object_method_parse(p, "script"_sym, text, nullptr);
+        run_queue();
+    };
+    const char* const make = "newobject slider @varname s1 @parameter_enable 1 @size 11";
+    const auto value = [this] {
+        return object_attr_getfloat(jpatcher_getnamedbox(p, "s1"_sym), "valueof"_sym);
+    };
+    script(make);
+    symbol* const name =
+        object_attr_getsym(parameter(jpatcher_getnamedbox(p, "s1"_sym)), "parameter_longname"_sym);
+    map("0.modifiers.-2.code.key", name->name, {.max = 10});
+    const keyrecord key{0, 0, 0, -2};
+    const std::string before = maps();
+    EXPECT_TRUE(parameter_map_iskeymapped(p, &key));
+    script("delete s1");
+    EXPECT_EQ(maps(), before);
+    EXPECT_NE(saved(p).find(R"("0.modifiers.-2.code.key")"), std::string::npos);
+    EXPECT_FALSE(parameter_map_iskeymapped(p, &key)); // it moves nothing: the editor has it
+    script(make);
+    EXPECT_TRUE(parameter_map_iskeymapped(p, &key));
+    send_key(-2, true);
+    EXPECT_EQ(value(), 10);
+    send("removeobjects", {object_atom(jpatcher_getnamedbox(p, "s1"_sym))}); // by hand
+    EXPECT_NE(maps(), before);
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(maps(), before);
 }
 
 TEST_F(KeptMappings, GoWithABoxThatIsCutAndPasted) {

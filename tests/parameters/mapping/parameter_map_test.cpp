@@ -371,7 +371,8 @@ TEST_F(Maps, FollowTheirParameters) {
     EXPECT_EQ(maps(), "0.modifiers.-2.code.key -> c 10..20\n"
                       "1.ctrl.0.chan.midi -> c 50..5\n"
                       "2.ctrl.0.chan.midi -> b 0..100");
-    object_free(a);
+    const atom box = object_atom(a);
+    jpatchercontroller_removeobjects(controller, 1, &box);
     EXPECT_EQ(maps(), "2.ctrl.0.chan.midi -> b 0..100");
 }
 
