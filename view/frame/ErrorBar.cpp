@@ -17,7 +17,6 @@
 
 ErrorBar::ErrorBar(_patcherview* patcherview) : view(patcherview) {
     addListener(this);
-    set_frameclue(*this, "errorbar");
 }
 
 static juce::String text_of(const char* text) {
@@ -59,6 +58,8 @@ void ErrorBar::update(_patcherview* view) {
         std::unique_ptr<ErrorBar> made;
         if (!bar)
             made.reset(bar = new ErrorBar(view));
+        set_frameclue(*bar,
+                      jpatcher_get_outletsdisabled(view->patcher) ? "errorbar_loop" : "errorbar");
         const juce::String prefix = object && object != view->patcher // that is what one sees
                                         ? name_of(object)
                                         : "";

@@ -346,6 +346,8 @@ TEST_F(FrameBars, GreyOutADisabledPatcherThatOneCanRepair) {
     jpatcher_set_outletsdisabled(p, 1);
     jpatcher_error_obtrusive(p, nullptr, "overflow", nullptr, nullptr, nullptr);
     ASSERT_NE(screen(), nullptr);
+    const juce::Component* const bar = view->frame->getBar(PatcherFrameComponent::errorBar);
+    EXPECT_EQ(bar->getProperties()["frameclue"], "errorbar_loop"); // says what to do about it
     EXPECT_EQ(screen()->getBounds(), view->canvas->getLocalBounds());
     EXPECT_EQ(view->canvas->getComponentAt(30, 30), &view->canvas->getContentComponent());
     EXPECT_TRUE(screen()->isAlwaysOnTop());
