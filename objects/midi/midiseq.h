@@ -4,6 +4,7 @@
 // Any thread. What is sent goes out with no lock held.
 #pragma once
 
+#include "files/paths/filestamp.h"
 #include "objects/midi/heldkeys.h"
 #include "objects/midi/jmidifile.h"
 #include "objects/object_class.h"
@@ -43,6 +44,8 @@ struct midiseq {
     int8_t edited;              // what it keeps, since it was told
     struct qelem* changed;      // tells it
     void (*sendbyte)(midiseq* x, long byte);
+    symbol* known;   // the last file that was read or written, or null. Main thread
+    FileStamp stamp; // of that file then
 };
 
 // For constructors and free functions. False when memory runs out.

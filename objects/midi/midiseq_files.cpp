@@ -5,6 +5,7 @@
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
+#include "zub/notice.h"
 #include "zub/objectfiles.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
@@ -29,6 +30,23 @@ static void replace_store(midiseq* x, jmidifile* store) {
     }
     object_free(old);
     midiseq_letgo(x);
+}
+
+// --- Files that others may change, too
+
+static symbol* whole_name(const char* name, t_pathid path) {
+    char whole[PATH_NAME_SIZE];
+    return path_topathname(path, name, whole) ? nullptr : gensym(whole);
+}
+
+static void know_file(midiseq* x, const char* name, t_pathid path) {
+    x->known = whole_name(name, path);
+    x->stamp = filestamp(name, path);
+}
+
+static bool is_changed(const midiseq* x, const char* name, t_pathid path) {
+    const FileStamp now = filestamp(name, path);
+    return x->known && x->known == whole_name(name, path) && now && now != x->stamp;
 }
 
 // --- Reading
@@ -78,6 +96,7 @@ static bool read_textfile(midiseq* x, const char* name, t_pathid path) {
 }
 
 static bool read_file(midiseq* x, const char* name, t_pathid path, uint32_t type) {
+    know_file(x, name, path);
     return type == filetype("Midi") ? read_midifile(x, name, path) : read_textfile(x, name, path);
 }
 
@@ -132,6 +151,8 @@ static void write_midifile(midiseq* x, const std::string& given, t_pathid path, 
     }
     if (!copy || jmidifile_write(copy, name.c_str(), path, tracks))
         object_error(x, "%s: can't create", name.c_str());
+    else
+        know_file(x, name.c_str(), path);
     object_free(copy);
 }
 
@@ -156,7 +177,8 @@ static void write_textfile(midiseq* x, const char* name, t_pathid path) {
             binbuf_insq(text, 1, &end, 1, 0);
         }
     }
-    binbuf_write(text, name, path, 0); // posts what goes wrong
+    if (!binbuf_write(text, name, path, 0)) // else it has posted what goes wrong
+        know_file(x, name, path);
     object_free(text);
 }
 
@@ -177,7 +199,12 @@ static void* do_write(midiseq* x, symbol*, long argc, atom* argv) {
         const char* const given = argv->value.as_sym->name;
         const bool text = is_textname(given);
         newfile_forobject(x, text ? given : midifile_name(given).c_str(), name, &path);
-        if (text)
+        if (is_changed(x, name, path)) // a message can't wait for an answer
+            object_error_obtrusive(x,
+                                   "Not written: %s has changed since. \"write\" without a name "
+                                   "asks before it replaces that.",
+                                   name);
+        else if (text)
             write_textfile(x, name, path);
         else
             write_midifile(x, name, path, tracks);

@@ -406,6 +406,30 @@ TEST_F(Sequences, AskForTheirFiles) {
     EXPECT_EQ(posted(), "midiseq:\n(100) 144 60 90\n(200) 192 5");
 }
 
+TEST_F(Sequences, ReplaceNoFileThatOthersHaveChanged) {
+    path_setdefault(id(), 0);
+    Network net("x: seq");
+    for (const char* const name : {"song.txt", "song.mid"}) {
+        SCOPED_TRACE(name);
+        const std::string file = folder / name;
+        write("one.txt", "100 144 60 90;");
+        net.send("x", "read one.txt");
+        net.send("x", "write " + file);
+        net.send("x", "write " + file); // again
+        const std::string own = read(name);
+        EXPECT_NE(own, "");
+        write(name, "200 144 62 90;");
+        posted();
+        net.send("x", "write " + file);
+        EXPECT_NE(posted().find("Not written: "), std::string::npos);
+        EXPECT_EQ(read(name), "200 144 62 90;");
+        std::filesystem::remove(folder / name);
+        net.send("x", "write " + file);
+        EXPECT_EQ(read(name), own);
+    }
+    path_restoredefault(0);
+}
+
 // --- follow
 
 class ScoreFollower : public Sequences {
