@@ -12,7 +12,7 @@
 // A file as it was when contents were last read from it or written there.
 typedef struct knownfile {
     symbol* name; // whole
-    uint32_t sum; // see contents_sum
+    uint32_t sum; // see objectfiles_sum
 } knownfile;
 
 typedef struct knownfiles {
@@ -148,25 +148,6 @@ static inline void contents_know(contents* c, symbol* name) {
 
 // --- Files that others may change, too
 
-// Tells texts apart, but not their line ends. Never 0, which stands for a file that isn't there.
-static inline uint32_t contents_sum(const char* text, long length) {
-    uint32_t sum = 2166136261;
-    length -= length && !text[length - 1]; // files don't get that
-    for (long i = 0; i < length; ++i)
-        sum = (sum ^ (uint8_t)(text[i] == '\r' ? '\n' : text[i])) * 16777619;
-    return sum ? sum : 1;
-}
-
-static inline uint32_t contents_sumoffile(const char* filename, t_pathid path) {
-    sysmem_handle text = NULL;
-    long size = 0;
-    if (!path_exists(path, filename) || readtohandle(filename, path, &text, &size))
-        return 0;
-    uint32_t sum = contents_sum(*text, size);
-    sysmem_freehandle(text);
-    return sum;
-}
-
 static inline symbol* contents_wholename(const char* filename, t_pathid path) {
     char whole[PATH_NAME_SIZE];
     return path_topathname(path, filename, whole) ? NULL : gensym(whole);
@@ -197,7 +178,7 @@ static inline bool contents_ischanged(contents* c, const char* filename, t_pathi
     const knownfile* file = whole && known->own.name == whole    ? &known->own
                             : whole && known->last.name == whole ? &known->last
                                                                  : NULL;
-    uint32_t now = file ? contents_sumoffile(filename, path) : 0;
+    uint32_t now = file ? objectfiles_sum(filename, path) : 0;
     return now && now != file->sum;
 }
 
@@ -205,7 +186,7 @@ static inline bool contents_ischanged(contents* c, const char* filename, t_pathi
 // from there again, as somebody may edit it.
 static inline void contents_waswritten(contents* c, const char* filename, t_pathid path) {
     symbol* whole = contents_wholename(filename, path);
-    uint32_t sum = contents_sumoffile(filename, path);
+    uint32_t sum = objectfiles_sum(filename, path);
     contents_setknown(c, whole, sum);
     symbol* name = contents_find(c, c->own) == whole     ? c->own
                    : contents_find(c, c->place) == whole ? c->place
@@ -214,7 +195,7 @@ static inline void contents_waswritten(contents* c, const char* filename, t_path
         return;
     *c->file = name; // first: messages on other threads take that away
     sysmem_handle now = c->gettext(c->owner);
-    if (!now || contents_sum(*now, (long)sysmem_handlesize(now)) != sum)
+    if (!now || objectfiles_sumoftext(*now, (long)sysmem_handlesize(now)) != sum)
         *c->file = NULL;
     if (now)
         sysmem_freehandle(now);
@@ -245,11 +226,11 @@ static inline void contents_begankept(contents* c, _dictionary* d) {
     if (!places_findfile(c->owner, c->own, filename, &path))
         return;
     contents_setknown(c, contents_wholename(filename, path), (uint32_t)before);
-    uint32_t now = contents_sumoffile(filename, path);
+    uint32_t now = objectfiles_sum(filename, path);
     if (!now || now == (uint32_t)before)
         return;
     sysmem_handle text = c->gettext(c->owner);
-    bool same = text && contents_sum(*text, (long)sysmem_handlesize(text)) == now;
+    bool same = text && objectfiles_sumoftext(*text, (long)sysmem_handlesize(text)) == now;
     if (text)
         sysmem_freehandle(text);
     if (same)
@@ -290,7 +271,7 @@ static inline bool contents_read(contents* c, symbol* name) {
     c->place = name && *name->name                       ? places_lasting(name, path, filename, 0)
                : !path_topathname(path, filename, whole) ? gensym(whole)
                                                          : NULL;
-    contents_setknown(c, contents_wholename(filename, path), contents_sum(*text, size));
+    contents_setknown(c, contents_wholename(filename, path), objectfiles_sumoftext(*text, size));
     c->settext(c->owner, *text, size, c->place);
     sysmem_freehandle(text);
     return true;

@@ -84,7 +84,7 @@ static void dictobj_read(dictobj* x, symbol* selector, long argc, atom* argv) {
                  : !shared_isheld(&x->held))
         dictobj_import(x, selector, argc, argv);
     else if (argc > 0 && !x->opens && !x->leaves)
-        dictobj_goonwith(x, atom_getsym(argv));
+        dictobj_goonwith(x, atom_getsym(argv), 0);
 }
 
 static void dictobj_dict(dictobj* x, symbol* name) {

@@ -43,6 +43,7 @@ struct dictobj {
     symbol* typed; // the file that the box names, or null
     symbol* found; // that file as it was last read, written or passed over, or null
     t_pathid foundin;
+    uint32_t foundsum; // what it held then: see objectfiles_sum. 0: nobody knows
     symbol* packed; // the last file, when it lies in a collective: it can't be written or watched
     filewatcher* watcher;
 
@@ -110,7 +111,9 @@ std::optional<bool> dictobj_finds(dictobj* x, const symbol* given, const char* f
 // For all that have the name: `by` has read or written this file, which may be the one that they
 // name. It may be gone by now.
 void dictobj_isasfile(symbol* name, const char* file, t_pathid folder, const dictobj* by);
-void dictobj_goonwith(dictobj* x, const symbol* file); // which isn't read
+// Which isn't read. `sum`: what it held when the contents were last the same, or 0. Says when that
+// has changed since.
+void dictobj_goonwith(dictobj* x, const symbol* file, uint32_t sum);
 // The file that the contents came from goes where they go: "writeagain" means that one.
 void dictobj_appendfile(const dictobj* x, _dictionary* d);
 void dictobj_takefile(dictobj* x, _dictionary* d);

@@ -22,6 +22,7 @@
 #include "zub/format.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
+#include "zub/objectfiles.h"
 #include "zub/registry.h"
 #include "zub/saving.h"
 #include "zub/stringutil.h"
@@ -275,6 +276,8 @@ static bool is_ahead(const dictobj* x) {
 void dictobj_isasfile(symbol* name, const char* file, t_pathid folder, const dictobj* by) {
     symbol* const filename = gensym(file);
     for (dictobj* const each : instances_of(name)) {
+        if (each->found == filename && each->foundin == folder)
+            each->foundsum = objectfiles_sum(file, folder);
         // Those that watch the file, too, hear of this a second later. If they read it then, what
         // was edited in the meantime would be gone. One that couldn't write may watch any.
         const bool same = each->filename == filename && each->folder == folder;
@@ -286,6 +289,7 @@ void dictobj_isasfile(symbol* name, const char* file, t_pathid folder, const dic
             continue;
         each->found = filename;
         each->foundin = folder;
+        each->foundsum = objectfiles_sum(file, folder);
         __atomic_store_n(&each->ahead, 0, __ATOMIC_RELAXED);
     }
 }
@@ -861,8 +865,11 @@ void dictobj_appendcontents(void* owner, _dictionary* d) {
     DictInUse dict(x);
     if (_dictionary* const copy = dictionary_clone(dict.root))
         dictionary_appenddictionary(d, "data"_sym, copy);
-    if (is_ahead(x))
-        dictionary_appendlong(d, "aheadoffile"_sym, 1);
+    if (!is_ahead(x))
+        return;
+    dictionary_appendlong(d, "aheadoffile"_sym, 1);
+    if (x->foundsum)
+        dictionary_appendlong(d, "file sum"_sym, x->foundsum);
 }
 
 void dictobj_taketold(dictobj* x, _dictionary* d) {
@@ -910,6 +917,7 @@ static bool has_read_typed(dictobj* x) {
             dictobj_remember(x, file ? file->name : nullptr, each->folder, true);
             x->found = each->found;
             x->foundin = each->foundin;
+            x->foundsum = each->foundsum;
             if (is_ahead(each)) // one of them may be gone when the patcher is saved
                 __atomic_store_n(&x->ahead, 1, __ATOMIC_RELAXED);
             return true;
@@ -998,7 +1006,9 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
     if (!x->typed || has_read_typed(x))
         return x;
     if (edited) {
-        dictobj_goonwith(x, file);
+        long sum = 0;
+        dictionary_getlong((_dictionary*)common_sym(hash_D)->thing, "file sum"_sym, &sum);
+        dictobj_goonwith(x, file, (uint32_t)sum);
     } else {
         atom value = symbol_value(file);
         dictobj_import(x, "read"_sym, 1, &value);

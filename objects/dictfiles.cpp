@@ -1,14 +1,17 @@
 // The files that dict boxes read, write and watch.
 #include "files/types/filetype.h"
 #include "kernel/codecs/yaml.h"
+#include "kernel/containers/dictionary_files.h"
 #include "objects/dict.h"
 #include "objects/object_class.h"
 #include "zub/commonsyms.h"
 #include "zub/dictionary_files.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
+#include "zub/notice.h"
 #include "zub/objectfiles.h"
 #include "zub/stringutil.h"
+#include "zub/sysmem.h"
 
 #include <cstring>
 #include <strings.h>
@@ -92,7 +95,37 @@ std::optional<bool> dictobj_finds(dictobj* x, const symbol* given, const char* f
     return found == folder && !strcmp(name, file);
 }
 
-void dictobj_goonwith(dictobj* x, const symbol* file) {
+static bool is_changed(const dictobj* x, const char* name, t_pathid folder) {
+    const uint32_t now = x->foundsum && x->found == gensym(name) && x->foundin == folder
+                             ? objectfiles_sum(name, folder)
+                             : 0;
+    return now && now != x->foundsum;
+}
+
+static bool holds_same(dictobj* x, const char* name, t_pathid folder) {
+    _dictionary* read = nullptr;
+    dictobj_isyaml(name) ? dictionary_read_yaml(name, folder, &read)
+                         : dictionary_read(name, folder, &read);
+    char **own = nullptr, **theirs = nullptr;
+    if (DictInUse dict(x); read)
+        dictionary_serializeblob(dict.root, &own);
+    const bool same =
+        own && !dictionary_serializeblob(read, &theirs) && theirs && !strcmp(*own, *theirs);
+    for (char** const each : {own, theirs})
+        if (each)
+            sysmem_freehandle(each);
+    object_free(read);
+    return same;
+}
+
+static void tell_newer(dictobj* x, symbol* file, long, atom*) {
+    object_error_obtrusive(x,
+                           "%s has changed since. This shows what the patcher has kept: \"read\" "
+                           "takes the file.",
+                           file->name);
+}
+
+void dictobj_goonwith(dictobj* x, const symbol* file, uint32_t sum) {
     char name[PATH_NAME_SIZE];
     t_pathid folder = 0;
     uint32_t type = 0;
@@ -101,6 +134,13 @@ void dictobj_goonwith(dictobj* x, const symbol* file) {
     dictobj_remember(x, name, folder, true);
     x->found = gensym(name);
     x->foundin = folder;
+    x->foundsum = sum;
+    if (!is_changed(x, name, folder))
+        return;
+    if (holds_same(x, name, folder))
+        dictobj_isasfile(x->name, name, folder, x);
+    else
+        defer_low(x, (method)tell_newer, x->found, 0, nullptr); // its box is there then
 }
 
 void dictobj_appendfile(const dictobj* x, _dictionary* d) {
@@ -173,6 +213,17 @@ void dictobj_filechanged(dictobj* x, const char* name, short folder) {
     defer(x, (method)read_changed, nullptr, 0, nullptr);
 }
 
+// A message can't wait for an answer to whether a newer file may go.
+static bool refuses(dictobj* x, const char* name, t_pathid folder) {
+    if (!is_changed(x, name, folder))
+        return false;
+    object_error_obtrusive(x,
+                           "Not written: %s has changed since. \"write\" without a name asks "
+                           "before it replaces that.",
+                           name);
+    return true;
+}
+
 static void write_file(dictobj* x, const char* name, t_pathid folder, uint32_t type) {
     // From a copy, as a disk may be slow.
     _dictionary* copy;
@@ -214,7 +265,8 @@ static void export_to(dictobj* x, symbol* given, long, atom*) {
             return;
     }
     enforce_suffix(name, sizeof name, &type);
-    write_file(x, name, folder, type);
+    if (!given || !*given->name || !refuses(x, name, folder))
+        write_file(x, name, folder, type);
 }
 
 void dictobj_export(dictobj* x, symbol* name) {
@@ -228,7 +280,8 @@ static void write_again(dictobj* x, symbol*, long, atom*) {
     char name[PATH_NAME_SIZE];
     strncpy_zero(name, x->filename->name, sizeof name);
     enforce_suffix(name, sizeof name, &type);
-    write_file(x, name, x->folder, type);
+    if (!refuses(x, name, x->folder))
+        write_file(x, name, x->folder, type);
 }
 
 void dictobj_writeagain(dictobj* x) {

@@ -9,6 +9,8 @@
 #include "zub/path.h"
 #include "zub/stringutil.h"
 #include "zub/symbol.h"
+#include "zub/sysfile.h"
+#include "zub/sysmem.h"
 
 #include <string.h>
 
@@ -87,6 +89,27 @@ static inline void newfile_forobject(void* x, const char* name, char* found, t_p
     }
     *folder = own;
     strncpy_zero(found, name, PATH_NAME_SIZE);
+}
+
+// Tells texts apart, but not their line ends. Never 0.
+static inline uint32_t objectfiles_sumoftext(const char* text, long length) {
+    uint32_t sum = 2166136261;
+    length -= length && !text[length - 1]; // files don't get that
+    for (long i = 0; i < length; ++i)
+        sum = (sum ^ (uint8_t)(text[i] == '\r' ? '\n' : text[i])) * 16777619;
+    return sum ? sum : 1;
+}
+
+// Whether somebody has changed a file since: also after it was copied to another machine. 0 when
+// there is none.
+static inline uint32_t objectfiles_sum(const char* name, t_pathid folder) {
+    sysmem_handle text = NULL;
+    long size = 0;
+    if (!path_exists(folder, name) || readtohandle(name, folder, &text, &size))
+        return 0;
+    const uint32_t sum = objectfiles_sumoftext(*text, size);
+    sysmem_freehandle(text);
+    return sum;
 }
 
 void* onecopy_fileload(const char* name, t_pathid id); // an open document again, or a new one

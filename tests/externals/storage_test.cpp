@@ -639,6 +639,30 @@ TEST_F(Storage, LeavesFilesThatOthersHaveChanged) {
         EXPECT_EQ(holds(), c.theirs);
         object_free(box);
     }
+
+    const std::string dict = "dict verses \\\"" + folder.string() + "/song.json\\\" @embed 1";
+    write("song.json", R"({"a": 1})");
+    _jbox* box = object_box(dict);
+    send(box, "set a 2");
+    for (const char* const theirs : {R"({"a": 2})", R"({"a": 3})"}) {
+        const bool same = theirs[6] == '2';
+        SCOPED_TRACE(theirs);
+        write("song.json", theirs);
+        box = reload(box);
+        sched_dequeue();
+        EXPECT_EQ(has(posted(), "has changed since"), !same);
+        send(box, "get a");
+        EXPECT_EQ(sent(), "1: a 2");
+        send(box, same ? "set a 4; set a 2" : "writeagain");
+        EXPECT_EQ(has(posted(), "Not written"), !same);
+        EXPECT_EQ(read("song.json"), theirs);
+    }
+    send(box, "read \"" + folder.string() + "/song.json\"; get a");
+    EXPECT_EQ(sent(), "1: a 3");
+    send(box, "set a 5; writeagain");
+    EXPECT_TRUE(has(read("song.json"), "5"));
+    object_free(box);
+
     write("song.txt", "1 2 3");
     _jbox* const table = object_box("table");
     send(table, "read " + file);
