@@ -1358,9 +1358,10 @@ void bpatcher_restorepages(_jpatcher* document, _dictionary* d) {
     _dictionary* const all = dictionary_in(d, "pages"_sym);
     const WalkedPatcher walked(document);
     for (symbol* const path : keys_of(all)) {
+        _dictionary* const former = dictionary_in(all, path); // older lists have no text of it
         const char* text = "";
         dictionary_getstring(all, path, &text);
-        Owned<_dictionary> pages(dictionary_fromjson(text));
+        Owned<_dictionary> pages(former ? dictionary_clone(former) : dictionary_fromjson(text));
         _jbpatcher* const x = pages && walked.there() ? bpatcher_at(document, path) : nullptr;
         std::vector<symbol*> opened;
         if (!x) {

@@ -1249,10 +1249,17 @@ protected:
         posted();
         PatcherWorkspace::TearDown();
     }
+    bool former = false; // the list is an older one, whose pages are no texts
     // What was asked.
     std::string restart(_jpatcher* crashed, const char* file, const char* newname) {
         editorlog_writeall();
         jpatcher_getzubworkspacedata(crashed, data);
+        _dictionary* const pages = former ? dictionary_in(data, "pages"_sym) : nullptr;
+        for (symbol* const box : keys_of(pages)) {
+            const char* text = "";
+            EXPECT_EQ(dictionary_getstring(pages, box, &text), 0);
+            add_record(pages, box, parse(std::string(text).c_str()));
+        }
         _dictionary* const list = new_record();
         std::vector<atom> records(1);
         atom_setobj(records.data(), dictionary_clone(data));
@@ -1656,6 +1663,7 @@ TEST_F(PatcherRestart, BringsBackWhatWasEditedInFilesThatABoxShowedByTurns) {
         bool known;  // the log tells of it
         const char* gone;
         const char* shown;
+        bool former = false;
     } cases[] = {
         {false, false, "", "chorus.zubpat"},
         {true, false, "", "chorus.zubpat"},
@@ -1664,6 +1672,7 @@ TEST_F(PatcherRestart, BringsBackWhatWasEditedInFilesThatABoxShowedByTurns) {
         {false, false, "p", ""},
         {false, false, "chorus.zubpat", "verse.zubpat"},
         {true, false, "chorus.zubpat", "verse.zubpat"},
+        {false, false, "", "chorus.zubpat", true},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(std::string(each.gone) + (each.edited ? ", both edited" : "") +
@@ -1694,6 +1703,7 @@ TEST_F(PatcherRestart, BringsBackWhatWasEditedInFilesThatABoxShowedByTurns) {
             write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
         else if (*each.gone)
             std::filesystem::remove(folder / each.gone);
+        former = each.former;
         EXPECT_EQ(restart(crashed, "tune.zubpat", "tune.zubpat"),
                   "There were unsaved edits in: tune.zubpat");
         const auto opened = [&](const char* name) -> _jpatcher* {
