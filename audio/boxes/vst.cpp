@@ -210,6 +210,7 @@ struct vst {
     struct clock* clock;
     std::atomic<bool> told; // the clock is set
     symbol* name;
+    symbol* given;     // the name that an argument of the part around stands for; or null
     _string* state;    // waits for the plug-in
     _string* answered; // the last one that was asked for
     Awaited* awaited;  // null: no plug-in is on its way
@@ -996,8 +997,12 @@ void vst_assist(vst*, void*, long kind, long index, char* text) {
                     kind == ASSIST_INLET ? inlets[index != 0] : outlets[std::clamp(index, 0L, 3L)]);
 }
 
+constexpr const char* by_argument = "plugin_by_argument"; // beside what is saved of it
+
 void vst_appendtodictionary(vst* x, _dictionary* d) {
     snapshotlist_appendtodictionary(x->snapshots, d);
+    if (x->given && x->given == x->name)
+        dictionary_appendlong(d, gensym(by_argument), 1);
 }
 
 void vst_fileusage(vst* x, void* collector) {
@@ -1015,16 +1020,44 @@ void vst_fileusage(vst* x, void* collector) {
     fileusage_addfile(collector, 0, name, folder);
 }
 
+_dictionary* saved_settings() {
+    auto* const d = (_dictionary*)gensym("#D")->thing;
+    void* settings = nullptr;
+    return d && !dictionary_getdictionary(d, gensym("saved_object_attributes"), &settings)
+               ? (_dictionary*)settings
+               : nullptr;
+}
+
 // The one that its file names, whatever the text of the box says. When this machine lacks it, no
 // other takes its place: the next save would forget it. A placeholder stands for the text's.
 symbol* saved_plugin() {
-    auto* const d = (_dictionary*)gensym("#D")->thing;
-    void* settings = nullptr;
     long count = 0;
     atom* atoms = nullptr;
-    if (d && !dictionary_getdictionary(d, gensym("saved_object_attributes"), &settings) && settings)
-        dictionary_getatoms((_dictionary*)settings, gensym("plugin"), &count, &atoms);
+    if (_dictionary* const settings = saved_settings())
+        dictionary_getatoms(settings, gensym("plugin"), &count, &atoms);
     return count && *atom_getsym(atoms)->name && !ispound(atoms) ? atom_getsym(atoms) : nullptr;
+}
+
+// Whether arguments of the part around it stand in the text of its box.
+bool has_placeholders(const atom& plugin) {
+    void* const box = gensym("#B")->thing;
+    return ispound(&plugin) || (box && object_attr_get(box, gensym("frozen_text")) &&
+                                object_attr_getobj(box, gensym("frozen_text")));
+}
+
+// The file of a part has the plug-in, and its settings, of the copy in which it was saved. One that
+// was given another begins with that.
+void forget_others(const atom& plugin) {
+    auto* const d = (_dictionary*)gensym("#D")->thing;
+    const symbol *const saved = saved_plugin(), *const given = atom_getsym(&plugin);
+    if (!saved || saved == given || ispound(&plugin) ||
+        !dictionary_hasentry(d, gensym(by_argument)))
+        return;
+    const Found one = find_plugin(saved), other = find_plugin(given);
+    if (!one.file.empty() && one.file == other.file && one.uniqueid == other.uniqueid)
+        return;
+    for (const char* const each : {"plugin", "state"})
+        dictionary_deleteentry(saved_settings(), gensym(each));
 }
 
 void* vst_new(symbol*, long argc, atom* argv) {
@@ -1038,13 +1071,20 @@ void* vst_new(symbol*, long argc, atom* argv) {
     x->signal = signal_new(x, 2, 2);
     x->differs = qelem_new(x, (method)leave_snapshot);
     x->clock = clock_new(x, (method)vst_tick);
-    if (symbol* const saved = saved_plugin()) {
+    const bool named = attr_args_offset((short)argc, argv) > 0;
+    if (named)
+        forget_others(*argv);
+    symbol* const saved = saved_plugin();
+    if (saved) {
         atom a{};
         atom_setsym(&a, saved);
         vst_doplug(x, nullptr, 1, &a);
-    } else if (attr_args_offset((short)argc, argv)) {
+    } else if (named) {
         vst_doplug(x, nullptr, 1, argv);
     }
+    auto* const d = (_dictionary*)gensym("#D")->thing;
+    if (named && has_placeholders(*argv) && (!saved || dictionary_hasentry(d, gensym(by_argument))))
+        x->given = saved ? saved : atom_getsym(argv);
     go_on(x);
     symbol* types[] = {gensym("plugin"), gensym("list")};
     x->snapshots = snapshotlist_setup(x, nullptr, nullptr, 2, types, saved_before("vst~"), 0);

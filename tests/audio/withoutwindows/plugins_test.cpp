@@ -628,6 +628,41 @@ TEST_F(PluginPresets, AreOfThePluginThatThePartIsGiven) {
         EXPECT_EQ(posted(), "");
         object_free(box);
     }
+
+    // Somebody edits one copy in its box: the file has the settings of its plug-in.
+    const auto tell = [&](const char* name, const std::string& messages, bool saves) {
+        s_told.clear();
+        _jbox* const box = add("part " + (folder / name).string() + ".vst3");
+        auto* const part = (_jpatcher*)object_of(box);
+        turn();
+        if (!messages.empty())
+            send_text(object_of(jpatcher_getboxfromid(part, "x"_sym)), 0, messages);
+        turn();
+        object_method(part, "allowmod"_sym);
+        if (saves) {
+            EXPECT_EQ(jpatcher_saveto(part, nullptr, "part.zubpat", id(), 0), 0);
+        }
+        object_free(box);
+        return std::exchange(s_told, {});
+    };
+    tell("duo", "state bright", true);
+    for (int i = 0; i < 2; ++i) { // the second time it was saved as a document
+        const std::string solo = tell("solo", "", false), duo = tell("duo", "", false);
+        EXPECT_NE(solo.find("solo: made"), std::string::npos) << solo;
+        EXPECT_EQ(solo.find("duo: made"), std::string::npos) << solo;
+        EXPECT_EQ(solo.find("bright"), std::string::npos) << solo;
+        EXPECT_NE(duo.find("duo: state 1 bright"), std::string::npos) << duo;
+        auto* const part = (_jpatcher*)fileload("part.zubpat", id());
+        turn();
+        EXPECT_EQ(jpatcher_saveto(part, nullptr, "part.zubpat", id(), 0), 0);
+        object_free(part);
+    }
+    // One that a message has chosen stays.
+    tell("duo", "plug " + (folder / "solo.vst3").string(), true);
+    const std::string chosen = tell("duo", "", false);
+    EXPECT_NE(chosen.find("solo: made"), std::string::npos) << chosen;
+    EXPECT_EQ(chosen.find("duo: made"), std::string::npos) << chosen;
+    posted();
 }
 
 TEST_F(PluginPresets, StayWholeInTheFile) {
