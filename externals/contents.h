@@ -335,7 +335,7 @@ static inline void contents_taketyped(contents* c, sysmem_handle old, const char
     void* box = NULL;
     object_obex_lookup(c->owner, gensym("#B"), &box);
     if (box && (!c->embed || *c->embed))
-        object_method(box, gensym("editedbyhand"));
+        object_method(box, gensym("storedbyhand"));
     sysmem_handle now = old && c->merge ? c->gettext(c->owner) : NULL;
     bool changed = now && !sysmem_nullterminatehandle(now) && strcmp(*now, *old) != 0;
     if (now)

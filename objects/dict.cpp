@@ -483,7 +483,7 @@ static void keep_typed(dictobj* x) {
         object_attr_setchar(x, "embed"_sym, 1);
     void* box = nullptr;
     if (x->embed && !object_obex_lookup(x, common_sym(hash_B), &box) && box)
-        object_method(box, "editedbyhand"_sym);
+        object_method(box, "storedbyhand"_sym);
     dictobj_tellchangenow(x); // the patcher may be about to close, or to be saved
 }
 

@@ -2,6 +2,7 @@
 
 #include "patcher/editedmark.h"
 
+#include "files/loading/startupfiles.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/editing/controller.h"
@@ -19,10 +20,17 @@ static long is_dirty(_jpatcher* x) {
                           jpatchercontroller_topserialnumber(x->controller) != x->savedserial);
 }
 
+// Somebody has typed or stored something in an open collective, and no file holds it.
+struct unsavedwork {
+    bool isthere = false;
+};
+
 long jpatcher_getdirty(void* patcher) {
     auto* x = (_jpatcher*)patcher;
-    if (!x || !x->cansave || patcher_collective(x))
+    if (!x || !x->cansave)
         return 0;
+    if (patcher_collective(x))
+        return peek_record<unsavedwork>(x).isthere;
     return jpatcher_traverse_flags(x, (method)is_dirty, nullptr, nullptr, PT_SKIPFILES);
 }
 
@@ -74,6 +82,26 @@ void patcher_editedbyhand(_jpatcher* x) {
 void jbox_editedbyhand(_jbox* x) {
     patcher_editedbyhand((_jpatcher*)x->patcher);
     jbox_contentschanged(x);
+}
+
+// A standalone opens nothing but its collective: a patcher that was saved would help nobody.
+void patcher_storedbyhand(_jpatcher* x) {
+    _jpatcher* const file = x ? owner_of_file(x) : nullptr;
+    if (!file || !patcher_collective(file) || single_check() ||
+        peek_record<unsavedwork>(file).isthere)
+        return;
+    record_of<unsavedwork>(file).isthere = true;
+    jpatcher_updatedirty(file);
+}
+
+void jbox_storedbyhand(_jbox* x) {
+    jbox_editedbyhand(x);
+    patcher_storedbyhand((_jpatcher*)x->patcher);
+}
+
+void patcher_workissaved(_jpatcher* x) {
+    if (peek_record<unsavedwork>(x).isthere)
+        record_of<unsavedwork>(x).isthere = false;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

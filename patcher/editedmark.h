@@ -9,6 +9,12 @@ struct _jpatcher;
 extern "C" {
 void patcher_editedbyhand(_jpatcher* x);
 void jbox_editedbyhand(_jbox* x); // its contents have changed, too
+
+// The same for what somebody has typed or stored there. An open collective is there to be played:
+// whoever closes it is asked about that alone, for which the first one is enough.
+void patcher_storedbyhand(_jpatcher* x);
+void jbox_storedbyhand(_jbox* x);
+void patcher_workissaved(_jpatcher* x); // or given up
 }
 
 // Whether it has unsaved edits that its file would get. Watchpoints, the settings of parameters and

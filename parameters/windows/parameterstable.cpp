@@ -333,7 +333,7 @@ static void use_tool(param_object* p, long item) {
     else // which takes the present value, too
         object_attr_setlong(p, param_sym(parameter_initial_enable), 1);
     if (void* const box = object_parameter_getbox(p->owner))
-        jbox_editedbyhand((_jbox*)box);
+        jbox_storedbyhand((_jbox*)box);
     tell_patcher(p);
 }
 

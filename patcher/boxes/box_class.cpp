@@ -30,6 +30,7 @@ static const messagerow s_messages[] = {
     {"bpupdate", (method)jbox_bpupdate},
     {"contentschanged", (method)jbox_contentschanged},
     {"editedbyhand", (method)jbox_editedbyhand},
+    {"storedbyhand", (method)jbox_storedbyhand},
     {"valuechanged", (method)editorlog_lookat},
     {"appendtodictionary", (method)jbox_appendtodictionary},
     {"orderafter", (method)jbox_orderafter},

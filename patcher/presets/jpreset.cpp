@@ -342,7 +342,7 @@ static void jpreset_mousedown(jpreset* x, void* view, _pt point, long modifiers)
             clear(x, slot);
         }
         d.told.erase(slot);
-        jbox_editedbyhand(&x->box);
+        jbox_storedbyhand(&x->box);
     } else if (modifiers & MODIFIER_SHIFT) {
         d.pressed = slot;
         d.storing = true;
@@ -372,7 +372,7 @@ static void jpreset_mouseup(jpreset* x, void*, _pt, long) {
         if (there.x && is_stored(x, slot))
             d.current = slot; // all is as it says
         if (there.x)
-            jbox_editedbyhand(&x->box);
+            jbox_storedbyhand(&x->box);
         if (there.x)
             outlet_int(x->stored, slot);
     }

@@ -236,6 +236,7 @@ void jpatcher_marksaved(_jpatcher* x) {
             jpatcher_patchernotify(inner, "dirty"_sym);
         return 0;
     };
+    patcher_workissaved(x);
     jpatcher_traverse_flags(x, (method) + take, nullptr, nullptr, PT_SKIPFILES);
     jpatcher_traverse_flags(x, (method) + tell, x, nullptr, PT_SKIPFILES);
     jpatcher_updatedirty(x);

@@ -129,7 +129,12 @@ void snapshotlist_changed(_snapshotlist* x) {
 
 void snapshotlist_edited(_snapshotlist* x) {
     main_thread_only();
-    if (_jpatcher* const patcher = snapshotlist_isrecorded(x) ? nullptr : patcher_of(x))
+    _jpatcher* const patcher = patcher_of(x);
+    if (!patcher)
+        return;
+    if (snapshotlist_isrecorded(x))
+        patcher_storedbyhand(patcher);
+    else
         patcher_changedbymessage(patcher, nullptr);
 }
 

@@ -1,6 +1,7 @@
 // The plug-ins that keep texts, lists and numbers, and those that send what a patcher begins with.
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
+#include "packages/collectives/record.h"
 #include "packages/dependencies.h"
 #include "packages/editedfiles.h"
 #include "patcher/boxes/objectbox.h"
@@ -983,7 +984,8 @@ TEST_F(Storage, KeepsWhatComesWhileItsTextIsOpen) {
     object_free(one);
     object_free(two);
     object_free(box);
-    // Saving the patcher takes what is typed, too.
+    // Saving the patcher takes what is typed, too. An open collective asks about nothing else.
+    jpatcher_setcoll(patcher, xpcoll_new("song.zbf"_sym, 0, nullptr, 0));
     for (const auto& [text, first, later, typed, last, ask, answer] :
          {std::array{"table", "0 1; 1 1", "1 5", "7 1", "2 9", "0; 1; 2",
                      "0: int 7, 0: int 5, 0: int 9"},
@@ -994,9 +996,13 @@ TEST_F(Storage, KeepsWhatComesWhileItsTextIsOpen) {
         object_method(kept->firstin, "dblclick"_sym);
         send(kept, later);
         object_method(kept->firstin, "taketext"_sym);
+        pass_time(1);
+        EXPECT_FALSE(jpatcher_getdirty(patcher));
         object_method(jwind_owner(jwind_getat(0)), "settext"_sym, typed, "utf-8"_sym);
         send(kept, last);
         object_method(jwind_owner(jwind_getat(0)), "wclose"_sym);
+        EXPECT_TRUE(jpatcher_getdirty(patcher));
+        jpatcher_marksaved(patcher);
         send(kept, ask);
         EXPECT_EQ(sent(), answer);
         object_free(kept);

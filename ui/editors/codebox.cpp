@@ -56,7 +56,7 @@ static void keep_code(_codebox* x, const char* text) {
 
 void codebox_typed(_codebox* x, CodeBoxComponent* where) {
     x->views->typed = where;
-    jbox_editedbyhand(&x->box);
+    jbox_storedbyhand(&x->box);
 }
 
 // Of several editors the one that was typed into last counts. There errors have moved with their

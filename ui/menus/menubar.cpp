@@ -654,7 +654,7 @@ void menubar_dblclick(menubar* x) {
     sysmem_freeptr(typed);
     if (!lives || after == before)
         return;
-    jbox_editedbyhand((_jbox*)box);
+    jbox_storedbyhand((_jbox*)box);
     read_script(x, with_added(after, before, script_text(x)));
 }
 

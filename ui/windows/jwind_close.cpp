@@ -2,6 +2,7 @@
 #include "kernel/object/patcheraround.h"
 #include "packages/project.h"
 #include "patcher/boxes/patcherinbox.h"
+#include "patcher/editedmark.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
@@ -35,6 +36,12 @@ static void discard_changes(object* owner) {
     object_attr_setchar(owner, "dirty"_sym, 0);
     if (auto* const patcher = (_jpatcher*)object_attr_getobj(owner, "patcher"_sym))
         jpatcher_marksaved(patcher);
+}
+
+static void take_changesback(object* owner) {
+    object_attr_setchar(owner, "dirty"_sym, 1);
+    if (auto* const patcher = (_jpatcher*)object_attr_getobj(owner, "patcher"_sym))
+        patcher_storedbyhand(patcher);
 }
 
 // And doesn't come back after a crash, once nobody can cancel any more.
@@ -245,7 +252,7 @@ static long ask_and_close(_jwind* x) {
     const bool alone = verdict == Verdict::close_alone || verdict == Verdict::discard_alone;
     if (verdict == Verdict::stay || (!alone && !close_inner_windows(x))) {
         if (discards && jwind_shows(x, owner)) // somebody cancelled: the edits are still there
-            object_attr_setchar(owner, "dirty"_sym, 1);
+            take_changesback(owner);
         return -1;
     }
     // Unless someone else closed it while a question stood. This frees the window object.

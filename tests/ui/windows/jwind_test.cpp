@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "packages/collectives/record.h"
 #include "packages/editedfiles.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
@@ -1113,6 +1114,47 @@ TEST_F(Windows, SaveAWholeDocumentFromAPartOfIt) {
     EXPECT_NE(folder.read("song.zubpat").find("p verse"), std::string::npos);
     EXPECT_FALSE(jpatcher_getdirty(outer));
     EXPECT_EQ(jwind_closeall(nullptr), 0);
+}
+
+// Messages store slots, too, as it plays.
+TEST_F(Windows, AskAboutACollectiveOnceSomebodyHasStoredSomethingThere) {
+    if (!runs_on_display())
+        return;
+    const TestFolder folder;
+    static t_pathid place;
+    place = folder.id();
+    const KeptDesktop desktop;
+    g_desktop.advise = advise;
+    g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                            const char* proposed, const char*, const char*, long) -> long {
+        strcpy(name, proposed);
+        *path = place;
+        return 0;
+    };
+    const auto play = [&](bool byhand) {
+        _jpatcher* const song = new_patcher(R"({"rect": [100, 100, 400, 300]})");
+        _jbox* const preset = new_box(song, "preset", R"({"patching_rect": [10, 10, 100, 40]})");
+        jpatcher_filename(song, "song.zubpat", 10);
+        jpatcher_frontcoll(song, xpcoll_new("song.zbf"_sym, 0, nullptr, 0), 0);
+        auto* const view = (_patcherview*)jpatcher_get_firstview(song);
+        object_method(preset, "store"_sym, 1L);
+        if (byhand) {
+            press(view, 18, 18,
+                  juce::ModifierKeys::leftButtonModifier | juce::ModifierKeys::shiftModifier);
+            release(view, 18, 18);
+        }
+        return view->holder;
+    };
+    EXPECT_EQ(jwind_close(play(false)), 0);
+    EXPECT_EQ(told(), "");
+    void* const window = play(true);
+    s_button = "Cancel";
+    EXPECT_EQ(jwind_close(window), -1);
+    EXPECT_EQ(told(), "Save changes to song.zubpat before closing?");
+    s_button = "Save";
+    EXPECT_EQ(jwind_close(window), 0);
+    EXPECT_NE(folder.read("song.zubpat").find("preset_data"), std::string::npos);
+    EXPECT_EQ(jwind_getcount(), 0);
 }
 
 TEST_F(Windows, StayOpenWhenAnEditedFileInsideThemDoes) {
