@@ -621,6 +621,8 @@ static void coll_mergetold(coll* x, _dictionary* d, _dictionary* read) {
 
 // What the patcher keeps needs no file.
 static void coll_fileusage(coll* x, void* collector) {
+    if (!x->embed && !x->contents.place) // others had read it
+        contents_know(&x->contents, x->contents.own);
     if (!x->embed && x->contents.place)
         fileusage_addfile(collector, 0, x->contents.place->name, 0);
 }

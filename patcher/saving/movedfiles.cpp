@@ -231,6 +231,45 @@ void written_comealong(_jpatcher* x, const std::string& text, t_pathid folder) {
     }
 }
 
+static std::string without_folder(const std::string& name) {
+    return name.substr(name.rfind('/') + 1);
+}
+
+// Whether an open collective holds it, or the patchers in there have written it.
+static bool is_incollective(const std::string& name, t_pathid volume) {
+    fileinfo info{};
+    const t_pathid written = collective_ownfolder(volume, 0);
+    return !path_fileinfo(name.c_str(), volume, &info) ||
+           (written && path_exists(written, name.c_str()));
+}
+
+// Whether the text names it with a folder, and it lies there today.
+static bool is_foundasnamed(const std::string& text, const std::string& name) {
+    for (size_t at = text.find('/' + name); at < text.size(); at = text.find('/' + name, at + 1)) {
+        const std::string_view before(text.data(), at);
+        for (size_t begin = before.rfind('"') + 1; begin <= at; ++begin) {
+            const std::string_view around = before.substr(0, begin);
+            if ((around.ends_with('"') || around.ends_with(' ') || around.ends_with("//")) &&
+                is_ondisk(text.substr(begin, at + 1 + name.size() - begin).c_str()))
+                return true;
+        }
+    }
+    return false;
+}
+
+static long add_missingplugin(std::set<std::string>* missing, _jbox* box) {
+    void* const held = jbox_get_object(box);
+    zubclass* const c = held ? object_class(held) : nullptr;
+    if (c && class_getpath(c) && !is_ondisk(c->name->name, TYPELIST_EXTERNALS))
+        missing->insert(std::string(c->name->name) + ".zbo");
+    return 0;
+}
+
+static long add_missingplugins(_jpatcher* x, std::set<std::string>* missing) {
+    jpatcher_iterate(x, (method)add_missingplugin, missing, PI_WANTBOX, nullptr);
+    return 0;
+}
+
 void patcher_keepfindable(_jpatcher* x, const UsedFiles& files, const std::string& written,
                           t_pathid folder, t_pathid before) {
     const t_pathid searched = before ? before : path_getdefault(); // by an untitled patcher
@@ -241,16 +280,26 @@ void patcher_keepfindable(_jpatcher* x, const UsedFiles& files, const std::strin
     for (const auto& [name, where] : files)
         if (!is_ondisk(name->name))
             missing.insert(name->name);
-    // Those that were found by name before. Others are named with their folders.
-    path_setdefault(before < 0 ? before : folder, 0);
-    std::erase_if(missing, [&](const std::string& name) {
-        const t_pathid where = files.at(gensym(name.c_str()));
-        return where <= 0 && !(before < 0 && is_ondisk(name.c_str()));
-    });
-    path_setdefault(folder, 0);
-    std::erase_if(missing, [&](const std::string& name) {
-        return written.find('/' + name) != std::string::npos; // with its folder: it is found there
-    });
+    if (before > 0) { // their folders are those where the collective was built
+        std::set<std::string> held;
+        for (const std::string& name : missing)
+            if (const std::string plain = without_folder(name);
+                is_incollective(plain, (t_pathid)before) && !is_foundasnamed(written, plain))
+                held.insert(plain);
+        jpatcher_traverse_flags(x, (method)add_missingplugins, &held, nullptr, PT_SKIPFILES);
+        missing = std::move(held);
+    } else {
+        // Those that were found by name before. Others are named with their folders.
+        path_setdefault(before < 0 ? before : folder, 0);
+        std::erase_if(missing, [&](const std::string& name) {
+            const t_pathid where = files.at(gensym(name.c_str()));
+            return where <= 0 && !(before < 0 && is_ondisk(name.c_str()));
+        });
+        path_setdefault(folder, 0);
+        std::erase_if(missing, [&](const std::string& name) {
+            return written.find('/' + name) != std::string::npos; // with its folder: found there
+        });
+    }
     missing.insert(left.begin(), left.end());
     struct Walk {
         const _jpatcher* document;

@@ -8,6 +8,7 @@
 #include "packages/packages.h"
 #include "packages/projects/records.h"
 #include "patcher/patcher.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "platform/desktop.h"
 #include "tests/audio/engine.h"
 #include "tests/externals/support/externals.h"
@@ -206,6 +207,13 @@ TEST_F(TakenAlong, SoundsTheSameWithTheOriginalsAway) {
     EXPECT_FALSE(g_show_collective("song.zbf", s_devices)); // a newer one has taken its place
     fs::last_write_time(built, first);
     EXPECT_TRUE(g_show_collective("song.zbf", s_devices));
+    // What it holds stays in there.
+    EXPECT_EQ(jpatcher_saveto(s_opened, nullptr, "mine.zubpat", id("mine"), 0), 0);
+    const char* told = "";
+    jpatcher_get_obtrusiveerror(s_opened, 0, nullptr, &told, nullptr, nullptr, nullptr, nullptr,
+                                nullptr);
+    EXPECT_STREQ(told, "Not found from the new place the next time: drop.wav, face.png, own.png, "
+                       "own.zbo, voice.zubpat, words.txt");
     object_free(s_opened);
     EXPECT_FALSE(g_show_collective("song.zbf", s_devices));
 
