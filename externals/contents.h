@@ -209,10 +209,7 @@ static inline void contents_appendknown(contents* c, _dictionary* d) {
 }
 
 static inline void contents_tellnewer(void* owner, symbol* file, long argc, atom* argv) {
-    object_error_obtrusive(owner,
-                           "%s has changed since. This shows what the patcher has kept: \"read\" "
-                           "takes the file.",
-                           file->name);
+    objectfiles_tellnewer(owner, file->name);
 }
 
 // The owner has begun with what the patcher has kept, as `d` says.
@@ -235,8 +232,8 @@ static inline void contents_begankept(contents* c, _dictionary* d) {
         sysmem_freehandle(text);
     if (same)
         contents_waswritten(c, filename, path);
-    else
-        defer_low(c->owner, (method)contents_tellnewer, c->own, 0, NULL); // its box is there then
+    else // once its box is there
+        defer_low(c->owner, (method)contents_tellnewer, gensym(filename), 0, NULL);
 }
 
 // For "read": see shared_refuses.
@@ -277,18 +274,14 @@ static inline bool contents_read(contents* c, symbol* name) {
     return true;
 }
 
-// A message can't wait for an answer to whether a newer file may go. False when nothing was
-// written.
+// False when nothing was written.
 static inline bool contents_write(contents* c, symbol* name) {
     char filename[PATH_NAME_SIZE] = "";
     t_pathid path = 0;
     if (name && *name->name) {
         newfile_forobject(c->owner, name->name, filename, &path);
         if (contents_ischanged(c, filename, path)) {
-            object_error_obtrusive(c->owner,
-                                   "Not written: %s has changed since. \"write\" without a name "
-                                   "asks before it replaces that.",
-                                   filename);
+            objectfiles_refuse(c->owner, filename);
             return false;
         }
     } else {

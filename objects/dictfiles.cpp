@@ -8,7 +8,6 @@
 #include "zub/dictionary_files.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
-#include "zub/notice.h"
 #include "zub/objectfiles.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
@@ -119,10 +118,7 @@ static bool holds_same(dictobj* x, const char* name, t_pathid folder) {
 }
 
 static void tell_newer(dictobj* x, symbol* file, long, atom*) {
-    object_error_obtrusive(x,
-                           "%s has changed since. This shows what the patcher has kept: \"read\" "
-                           "takes the file.",
-                           file->name);
+    objectfiles_tellnewer(x, file->name);
 }
 
 void dictobj_goonwith(dictobj* x, const symbol* file, uint32_t sum) {
@@ -213,17 +209,6 @@ void dictobj_filechanged(dictobj* x, const char* name, short folder) {
     defer(x, (method)read_changed, nullptr, 0, nullptr);
 }
 
-// A message can't wait for an answer to whether a newer file may go.
-static bool refuses(dictobj* x, const char* name, t_pathid folder) {
-    if (!is_changed(x, name, folder))
-        return false;
-    object_error_obtrusive(x,
-                           "Not written: %s has changed since. \"write\" without a name asks "
-                           "before it replaces that.",
-                           name);
-    return true;
-}
-
 static void write_file(dictobj* x, const char* name, t_pathid folder, uint32_t type) {
     // From a copy, as a disk may be slow.
     _dictionary* copy;
@@ -265,7 +250,9 @@ static void export_to(dictobj* x, symbol* given, long, atom*) {
             return;
     }
     enforce_suffix(name, sizeof name, &type);
-    if (!given || !*given->name || !refuses(x, name, folder))
+    if (given && *given->name && is_changed(x, name, folder))
+        objectfiles_refuse(x, name);
+    else
         write_file(x, name, folder, type);
 }
 
@@ -280,7 +267,9 @@ static void write_again(dictobj* x, symbol*, long, atom*) {
     char name[PATH_NAME_SIZE];
     strncpy_zero(name, x->filename->name, sizeof name);
     enforce_suffix(name, sizeof name, &type);
-    if (!refuses(x, name, x->folder))
+    if (is_changed(x, name, x->folder))
+        objectfiles_refuse(x, name);
+    else
         write_file(x, name, x->folder, type);
 }
 

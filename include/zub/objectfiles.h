@@ -4,9 +4,11 @@
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
+#include "zub/notice.h"
 #include "zub/obex.h"
 #include "zub/outlet.h"
 #include "zub/path.h"
+#include "zub/post.h"
 #include "zub/stringutil.h"
 #include "zub/symbol.h"
 #include "zub/sysfile.h"
@@ -110,6 +112,20 @@ static inline uint32_t objectfiles_sum(const char* name, t_pathid folder) {
     const uint32_t sum = objectfiles_sumoftext(*text, size);
     sysmem_freehandle(text);
     return sum;
+}
+
+// The file stays as it is, and so does what the object holds.
+static inline void objectfiles_tellnewer(void* x, const char* name) {
+    object_error_obtrusive(x,
+                           "%s has changed since. \"read\" takes it, only \"write\" without a name "
+                           "replaces it.",
+                           name);
+}
+
+// A message can't wait for an answer to whether a newer file may go.
+static inline void objectfiles_refuse(void* x, const char* name) {
+    object_error((object*)x, "%s wasn't written", name);
+    objectfiles_tellnewer(x, name);
 }
 
 void* onecopy_fileload(const char* name, t_pathid id); // an open document again, or a new one

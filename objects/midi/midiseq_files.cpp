@@ -5,7 +5,6 @@
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
-#include "zub/notice.h"
 #include "zub/objectfiles.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
@@ -199,11 +198,8 @@ static void* do_write(midiseq* x, symbol*, long argc, atom* argv) {
         const char* const given = argv->value.as_sym->name;
         const bool text = is_textname(given);
         newfile_forobject(x, text ? given : midifile_name(given).c_str(), name, &path);
-        if (is_changed(x, name, path)) // a message can't wait for an answer
-            object_error_obtrusive(x,
-                                   "Not written: %s has changed since. \"write\" without a name "
-                                   "asks before it replaces that.",
-                                   name);
+        if (is_changed(x, name, path))
+            objectfiles_refuse(x, name);
         else if (text)
             write_textfile(x, name, path);
         else

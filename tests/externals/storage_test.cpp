@@ -627,7 +627,7 @@ TEST_F(Storage, LeavesFilesThatOthersHaveChanged) {
             EXPECT_EQ(has(opens ? begin() : posted(), "has changed since"), opens);
             EXPECT_EQ(holds(), c.mine);
             send(box, "write " + file);
-            EXPECT_TRUE(has(posted(), "Not written"));
+            EXPECT_TRUE(has(posted(), "wasn't written"));
             EXPECT_EQ(read("song.txt"), "1, newer;\n");
         }
         write("song.txt", theirs);
@@ -655,7 +655,7 @@ TEST_F(Storage, LeavesFilesThatOthersHaveChanged) {
         send(box, "get a");
         EXPECT_EQ(sent(), "1: a 2");
         send(box, same ? "set a 4; set a 2" : "writeagain");
-        EXPECT_EQ(has(posted(), "Not written"), !same);
+        EXPECT_EQ(has(posted(), "wasn't written"), !same);
         EXPECT_EQ(read("song.json"), theirs);
     }
     send(box, "read \"" + folder.string() + "/song.json\"; get a");
@@ -669,7 +669,7 @@ TEST_F(Storage, LeavesFilesThatOthersHaveChanged) {
     send(table, "read " + file);
     write("song.txt", "4 5 6");
     send(table, "write " + file);
-    EXPECT_TRUE(has(posted(), "Not written"));
+    EXPECT_TRUE(has(posted(), "wasn't written"));
     EXPECT_EQ(read("song.txt"), "4 5 6");
 }
 

@@ -421,7 +421,7 @@ TEST_F(Sequences, ReplaceNoFileThatOthersHaveChanged) {
         write(name, "200 144 62 90;");
         posted();
         net.send("x", "write " + file);
-        EXPECT_NE(posted().find("Not written: "), std::string::npos);
+        EXPECT_NE(posted().find("wasn't written"), std::string::npos);
         EXPECT_EQ(read(name), "200 144 62 90;");
         std::filesystem::remove(folder / name);
         net.send("x", "write " + file);
