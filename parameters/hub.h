@@ -166,7 +166,8 @@ long param_hub_is_in_zub(param_hub* hub);
 // What the patcher around one with a file of its own keeps of the parameters in that, for another
 // box with the file. It is taken before they register. See pasting.cpp.
 void param_hub_appendkept(param_hub* hub, void* patcher, _dictionary* d, long withvalues);
-void param_hub_takekept(param_hub* hub, void* patcher, _dictionary* d);
+void param_hub_appendwaiting(param_hub* hub, void* box, _dictionary* d); // for those still to come
+void param_hub_takekept(param_hub* hub, void* box, _dictionary* d);
 
 // What controllers and keys set a parameter, for the box that is pasted in place of its owner.
 void param_hub_appendmappings(param_hub* hub, void* owner, _dictionary* d);

@@ -949,6 +949,7 @@ void param_hub_addsavingmethods(zubclass* c) {
                {"appendtodictionary", (method)param_hub_appendtodictionary},
                {"restorefromdictionary", (method)param_hub_restorefromdictionary},
                {"appendkept", (method)param_hub_appendkept},
+               {"appendwaiting", (method)param_hub_appendwaiting},
                {"takekept", (method)param_hub_takekept},
                {"appendmappings", (method)param_hub_appendmappings},
                {"takemappings", (method)param_hub_takemappings},

@@ -214,10 +214,49 @@ void param_hub_appendkept(param_hub* hub, void* patcher, _dictionary* d, long wi
         object_free(kept.identities);
 }
 
-void param_hub_takekept(param_hub* hub, void* patcher, _dictionary* d) {
+static _dictionary* record_in(_dictionary* d, symbol* key) {
+    _dictionary* const found = dictionary_in(d, key);
+    _dictionary* const made = found ? nullptr : new_record();
+    return found ? found : made && add_record(d, key, made) ? made : nullptr;
+}
+
+void param_hub_appendwaiting(param_hub* hub, void* box, _dictionary* d) {
+    main_thread_only();
+    _dictionary* const cached = hub->data->cached;
+    const std::string start = cached ? object_parameter_boxpath(box)->name : "";
+    if (start.empty())
+        return;
+    const auto each_inside = [&](_dictionary* from, auto copy) {
+        for (symbol* const path : keys_of(from)) {
+            const std::string all = path->name,
+                              rest = all.substr(std::min(start.size(), all.size()));
+            if (all.starts_with(start) && (rest.empty() || rest[0] == ':' || rest[0] == '.'))
+                if (_dictionary* const kept = record_in(d, "##parameters##"_sym))
+                    copy(kept, path, gensym(rest.c_str()));
+        }
+    };
+    const bool inherited = dictionary_hasentry(cached, param_sym(inherited_shortname));
+    each_inside(cached, [&](_dictionary* kept, symbol* path, symbol* rest) {
+        long count = 0;
+        atom* atoms = nullptr;
+        if (dictionary_getatoms(cached, path, &count, &atoms) || count < 3)
+            return;
+        std::vector<atom> identity(atoms, atoms + count);
+        if (inherited)
+            atom_setsym(&identity[1], ps_);
+        dictionary_appendatoms(kept, rest, count, identity.data());
+    });
+    _dictionary* const settings = dictionary_in(cached, param_sym(parameter_overrides));
+    each_inside(settings, [&](_dictionary* kept, symbol* path, symbol* rest) {
+        if (_dictionary* const all = record_in(kept, param_sym(parameter_overrides)))
+            add_record(all, rest, dictionary_clone(dictionary_in(settings, path)));
+    });
+}
+
+void param_hub_takekept(param_hub* hub, void* box, _dictionary* d) {
     main_thread_only();
     _dictionary* const saved = dictionary_in(d, "##parameters##"_sym);
-    const std::string start = saved ? path_of(patcher)->name : "";
+    const std::string start = saved ? object_parameter_boxpath(box)->name : "";
     if (start.empty())
         return;
     const auto path = [&](const symbol* key) { return gensym((start + key->name).c_str()); };

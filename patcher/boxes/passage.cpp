@@ -225,16 +225,22 @@ static void* hub_around(const Traveller& x) {
     return parameter_get_hub_for_patcher(jpatcher_get_hubholder(x.box->patcher), 0);
 }
 
+// It goes on keeping that while the file, or a plug-in, is missing.
 static void parameters_take(const Traveller& x, _dictionary* d) {
     if (has_file(x))
         if (void* const hub = parameter_get_hub_for_patcher(jpatcher_get_hubholder(x.own), 0))
             object_method(hub, "appendkept"_sym, x.own, d, (long)(Passage::road() >= Road::cut));
+    if (Passage::road() >= Road::moved)
+        if (void* const hub = hub_around(x))
+            object_method(hub, "appendwaiting"_sym, x.box, d);
 }
 
 static void parameters_give(const Traveller& x, _dictionary* d) {
-    if (x.own && dictionary_hasentry(d, "##parameters##"_sym))
-        object_method(parameter_get_hub_for_patcher(jpatcher_get_hubholder(x.own), 1),
-                      "takekept"_sym, x.own, d);
+    if (!dictionary_hasentry(d, "##parameters##"_sym))
+        return;
+    void* const patcher = x.own ? (void*)x.own : x.box->patcher;
+    object_method(parameter_get_hub_for_patcher(jpatcher_get_hubholder(patcher), 1), "takekept"_sym,
+                  x.box, d);
 }
 
 // --- What controllers and keys set it. On other roads they wait for it, or undo brings them back.

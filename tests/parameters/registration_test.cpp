@@ -358,6 +358,48 @@ TEST_F(Registration, KeepsTheSettingsOfAPatcherWithAFileThatIsPackedOrCopied) {
     object_free(song);
 }
 
+TEST_F(Registration, KeepsTheSettingsOfAPatcherThatIsPackedWhileItsFileIsMissing) {
+    const TestFolder folder;
+    folder.write("away.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "dial", "id": "obj-1", "parameter_enable": 1,
+            "saved_attribute_attributes": {"valueof": {"parameter_longname": "shape"}}}}]}})");
+    folder.write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "knobs"}},
+        {"box": {"zubclass": "bpatcher", "id": "obj-2", "name": "knobs.zubpat"}},
+        {"box": {"zubclass": "newobj", "id": "obj-3", "text": "plugin"}}],
+        "parameters": {"obj-1::obj-1": ["form", "form", 0], "obj-2::obj-1": ["tone", "tone", 1],
+            "obj-3": ["pan", "pan", 2],
+            "parameter_overrides": {"obj-1::obj-1": {"parameter_exponent": 3.0},
+                                    "obj-2::obj-1": {"parameter_exponent": 4.0}}}}})");
+    const auto load = [&] { return (_jpatcher*)fileload("song.zubpat", folder.id()); };
+    for (const bool packs : {true, false}) {
+        SCOPED_TRACE(packs);
+        _jpatcher* song = load();
+        ASSERT_NE(song, nullptr);
+        std::vector<atom> boxes;
+        for (const linklistelem* e = jpatcher_boxlist(song)->head; e; e = e->next)
+            atom_setobj(&boxes.emplace_back(), e->thing);
+        object_method_typed(jpatcher_get_controller(song),
+                            packs ? "encapsulate"_sym : "deencapsulate"_sym, (long)boxes.size(),
+                            boxes.data(), nullptr);
+        posted(); // what is missing
+        EXPECT_EQ(jpatcher_saveto(song, nullptr, "song.zubpat", folder.id(), 0), 0);
+        object_free(song);
+        std::string file = folder.read("song.zubpat");
+        std::erase_if(file, [](char c) { return c == ' ' || c == '\n' || c == '\t'; });
+        EXPECT_NE(file.find(packs ? R"(::obj-3":["pan",)" : R"("obj-3":["pan",)"), file.npos);
+        std::filesystem::rename(folder.folder / "away.zubpat", folder.folder / "knobs.zubpat");
+        song = load();
+        std::set<std::string> all;
+        for (const param_object* p : param_hub_parameters(hub(song)))
+            all.insert(p->longname->name + (" " + std::to_string((long)p->exponent)));
+        EXPECT_EQ(testing::PrintToString(all), R"({ "form 3", "tone 4" })");
+        object_free(song);
+        std::filesystem::rename(folder.folder / "knobs.zubpat", folder.folder / "away.zubpat");
+    }
+    posted();
+}
+
 // Its box belongs to a plug-in that is missing; what comes later with parameters is another matter.
 TEST_F(Registration, KeepsWhatNobodyClaimedWhenBoxesArePasted) {
     _jpatcher* const source = new_patcher();
