@@ -2,6 +2,7 @@
 // one, unless the object that is there takes the text itself.
 
 #include "kernel/containers/dictionary.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/atomtext.h"
 #include "patcher/boxes/box.h"
@@ -223,14 +224,45 @@ static _dictionary* wrap_box(_dictionary* record) {
     return patcher;
 }
 
+static std::vector<atom> typed_words(const _jnewobj* x) {
+    const atombuf* const now = x->box.text;
+    return now ? std::vector<atom>(now->atoms, now->atoms + now->count) : std::vector<atom>();
+}
+
+static bool are_same(const std::vector<atom>& words, const std::vector<atom>& others) {
+    return std::ranges::equal(words, others, [](const atom& a, const atom& b) {
+        return a.type == b.type && a.value.as_long == b.value.as_long;
+    });
+}
+
 // A text that is typed again, perhaps as its class or its file is there now, means the same box.
 static bool is_sametext(const _jnewobj* x, const std::string& text) {
-    const std::vector<atom> typed = words_in(text);
-    const atombuf* const now = x->box.text;
-    return now && std::equal(typed.begin(), typed.end(), now->atoms, now->atoms + now->count,
-                             [](const atom& a, const atom& b) {
-                                 return a.type == b.type && a.value.as_long == b.value.as_long;
-                             });
+    return x->box.text && are_same(words_in(text), typed_words(x));
+}
+
+// "@name" and its values.
+static std::vector<atom> words_for(const symbol* setting, const std::vector<atom>& words) {
+    const auto begins = [](const atom& a) {
+        return a.type == ATYPE_SYM && *a.value.as_sym->name == '@';
+    };
+    const auto first = std::ranges::find_if(words, [=](const atom& each) {
+        return begins(each) && !strcmp(each.value.as_sym->name + 1, setting->name);
+    });
+    return first == words.end()
+               ? std::vector<atom>()
+               : std::vector<atom>(first, std::find_if(first + 1, words.end(), begins));
+}
+
+// Of what a missing object had in the file, the settings that the text says otherwise by now are
+// old.
+static void forget_retyped(const _jnewobj* x, const std::string& text, _dictionary* record) {
+    const std::vector<atom> typed = words_in(text), before = typed_words(x);
+    for (symbol* const all : {"saved_object_attributes"_sym, "frozen_object_attributes"_sym}) {
+        _dictionary* const settings = dictionary_in(record, all);
+        for (symbol* const name : keys_of(settings))
+            if (!are_same(words_for(name, typed), words_for(name, before)))
+                dictionary_deleteentry(settings, name);
+    }
 }
 
 static void enter(_jnewobj* x, bool anew) {
@@ -271,8 +303,10 @@ static void enter(_jnewobj* x, bool anew) {
     const auto substitute = substitutions().find(name);
     const bool substituted = substitute != substitutions().end();
     dictionary_appendstring(record, "text"_sym, (substituted ? substitute->second : text).c_str());
-    if (x->box.bogus && name == first_word(x)) // the class may be there now
+    if (x->box.bogus && name == first_word(x)) { // the class may be there now
         jbogus_appendkept(&x->box, record);
+        forget_retyped(x, text, record);
+    }
     if (name == first_word(x) && !same) {
         passage_take(&x->box, record);
         keep_messages(x, text, record);

@@ -168,6 +168,11 @@ TEST_F(ObjectBox, KeepsWhatAMissingObjectHadInItsFile) {
     object_free(atom_getobj(&made));
     EXPECT_EQ(saved_box(box, "numinlets"), "3");
     EXPECT_EQ(saved_box(retype(box, "nowhere 2"), "data"), R"({"a":[{"b":1}]})");
+    // What is typed counts more.
+    _jbox* const set = typed(p, "nowhere 1 @depth 3 @curve 1 2 @size 5", R"(,
+        "saved_object_attributes": {"depth": 3, "curve": [1, 2], "size": 5, "hue": 6})");
+    EXPECT_EQ(saved_box(retype(set, "nowhere 1 @curve 1 2 @depth 4"), "saved_object_attributes"),
+              R"({"curve":[1,2],"hue":6})");
     posted();
 }
 
