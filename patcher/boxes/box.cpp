@@ -9,6 +9,7 @@
 #include "kernel/object/typedmess.h"
 #include "kernel/text/binbuf.h"
 #include "parameters/parameters.h"
+#include "patcher/boxes/changedsettings.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/functions.h"
@@ -421,6 +422,7 @@ void jbox_free(_jbox* x) {
     jpatcher_unlinkbox(x->patcher, x);
     patcher_forget(x);
     jbox_dropnewtext(x);
+    changedsettings_forget(x);
     if (void* const view = jbox_get_jboxview(x))
         object_free(view);
     jbox_freefrozentext(x);

@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/box_attributes.h"
+#include "patcher/boxes/changedsettings.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/editedmark.h"
 #include "patcher/editing/editorlog.h"
@@ -189,6 +190,7 @@ void* jbox_notify(_jbox* x, symbol*, symbol* message, void* sender, void* data) 
         return nullptr;
     }
     auto* const name = (symbol*)object_method(data, "getname"_sym);
+    changedsettings_note(x, name);
     if (name == "viewvisibility"_sym) {
         announce("viewvisibilitychanged"_sym);
     } else if (name == "locked_bgcolor"_sym || name == "bgmode"_sym) {

@@ -8,6 +8,7 @@
 #include "parameters/parameters.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
+#include "patcher/boxes/changedsettings.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/boxes/openingmessages.h"
 #include "patcher/boxes/patcherinbox.h"
@@ -520,6 +521,7 @@ void passage_wassaved(_jpatcher* x) {
             auto* const box = (_jbox*)e->thing;
             auto* const held = box ? (object*)jbox_get_object(box) : nullptr;
             const Owned<_dictionary> told = held ? told_to(held) : nullptr;
+            changedsettings_forget(box);
             if (told || (held && openingmessages_any(held)))
                 own->insert(box->id);
             // What came as the document opened isn't only in the file.
@@ -648,8 +650,24 @@ static void settings_of(void* held, symbol* key, _dictionary* d) {
     append_unlessempty(d, key, all);
 }
 
+// Those that were changed once it had begun outlast a newer file, too.
+static void changed_take(const Traveller& x, _dictionary* d) {
+    const std::vector<symbol*> names =
+        x.recorded || x.own ? std::vector<symbol*>() : changedsettings_of(x.box);
+    _dictionary* const all = names.empty() ? nullptr : new_record();
+    if (!all)
+        return;
+    const std::vector<symbol*> saved = saved_attributes(object_class(x.box));
+    for (symbol* const name : names)
+        if (std::ranges::find(saved, name) != saved.end())
+            if (const AttributeValue value(x.box, name); value.count)
+                dictionary_appendatoms(all, name, value.count, value.atoms);
+    append_unlessempty(d, "##changedsettings##"_sym, all);
+}
+
 static void settings_take(const Traveller& x, _dictionary* d) {
-    if (x.recorded || Passage::road() == Road::across)
+    changed_take(x, d);
+    if (x.recorded || Passage::road() == Road::across || Passage::road() == Road::reread)
         return;
     settings_of(x.box, "##boxsettings##"_sym, d);
     if (x.held && x.held != &x.box->header && !x.own)
@@ -667,6 +685,10 @@ static void set_again(void* held, _dictionary* all) {
 }
 
 static void settings_give(const Traveller& x, _dictionary* d) {
+    _dictionary* const changed = dictionary_in(d, "##changedsettings##"_sym);
+    set_again(x.box, changed);
+    for (symbol* const name : keys_of(changed))
+        changedsettings_note(x.box, name);
     if (!s_samefile)
         return;
     set_again(x.box, dictionary_in(d, "##boxsettings##"_sym));
@@ -934,8 +956,8 @@ static constexpr struct Kind {
     {Road::typed, pages_take, pages_give, nullptr},
     {Road::reread, number_take, nullptr, nullptr},
     {Road::reread, typed_take, typed_give, nullptr},
-    {Road::reread, opening_take, nullptr, opening_give},  // while others keep what they share
-    {Road::moved, settings_take, nullptr, settings_give}, // with the range of what it shows
+    {Road::reread, opening_take, nullptr, opening_give},   // while others keep what they share
+    {Road::reread, settings_take, nullptr, settings_give}, // with the range of what it shows
     {Road::reread, shared_take, shared_prepare, shared_goon},
     {Road::reread, play_take, nullptr, play_give},
     {Road::typed, told_take, nullptr, told_give},

@@ -608,14 +608,15 @@ TEST_F(EveryRoad, LeavesControlsSilentWhileTheirPartBeginsAgain) {
             return part ? jpatcher_getboxfromid(part, "s"_sym) : nullptr;
         };
         ASSERT_TRUE(slider());
-        send_text(slider(), 0, "77");
+        send_text(slider(), 0, "size 1000");
+        send_text(slider(), 0, "777");
         heard_by("one");
         write("part.zubpat", contents + R"(, {"box": {"zubclass": "inlet"}})" + lines);
         object_method(jpatcher_subpatcherfrombox_withindex(box("first"), 0), "filechanged"_sym);
         ASSERT_EQ(jbox_numinlets(box("first")), 1);
         EXPECT_EQ(heard_by("one"), "6\n");
         send_text(slider(), 0, "bang");
-        EXPECT_EQ(heard_by("one"), "77\n");
+        EXPECT_EQ(heard_by("one"), "777\n"); // in the range that it was given since
         write("part.zubpat", contents + lines);
         object_free(box("first"));
         object_free(box("one"));

@@ -1,0 +1,48 @@
+#include "patcher/boxes/changedsettings.h"
+
+#include "patcher/fields.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
+#include "zub/jbox.h"
+#include "zub/systhread.h"
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <unordered_map>
+
+static std::mutex s_lock;
+static auto& s_changed = *new std::unordered_map<const _jbox*, std::vector<symbol*>>;
+static std::atomic<bool> s_any{false}; // since the program began
+
+static bool is_in_part(const _jbox* box) {
+    const auto* x = (const _jpatcher*)box->patcher;
+    while (x && x->box && !jpatcher_folder(x))
+        x = (const _jpatcher*)x->box->patcher;
+    return x && x->box;
+}
+
+void changedsettings_note(_jbox* box, symbol* name) {
+    if (!is_in_part(box) || (systhread_ismainthread() && jpatcher_loading_eventcontext()))
+        return;
+    const std::lock_guard hold(s_lock);
+    s_any = true;
+    std::vector<symbol*>& names = s_changed[box];
+    if (std::find(names.begin(), names.end(), name) == names.end())
+        names.push_back(name);
+}
+
+std::vector<symbol*> changedsettings_of(const _jbox* box) {
+    const std::lock_guard hold(s_lock);
+    const auto found = s_changed.find(box);
+    return found == s_changed.end() ? std::vector<symbol*>() : found->second;
+}
+
+void changedsettings_forget(const _jbox* box) {
+    if (!s_any)
+        return;
+    const std::lock_guard hold(s_lock);
+    s_changed.erase(box);
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
