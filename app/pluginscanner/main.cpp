@@ -6,7 +6,7 @@
 //     plug-ins, which the program reads before it loads one, and for the browser.
 //
 // FOLDER is that of the preferences. A file counts as bad from the moment that it is loaded until
-// it has answered, so one that crashed isn't tried again before it is asked for.
+// it has answered, so one that crashed isn't tried again before it is asked for or has changed.
 #include "objects/audio/plugincache.h"
 #include "zub/path.h"
 

@@ -9,6 +9,26 @@ namespace {
 
 constexpr const char* audiounit = "AudioUnit:";
 
+// The files of a bundle, which may just be copied: another text once one of them is another.
+juce::String files_of(const juce::String& plugin) {
+    const juce::File bundle =
+        juce::File::isAbsolutePath(plugin) ? juce::File(plugin) : juce::File();
+    juce::uint64 sum = 0;
+    const auto add = [&](const juce::File& each) {
+        sum +=
+            (juce::uint64)(each.getRelativePathFrom(bundle) + " " + juce::String(each.getSize()) +
+                           " " + juce::String(each.getLastModificationTime().toMilliseconds()))
+                .hashCode64();
+    };
+    if (bundle.existsAsFile())
+        add(bundle);
+    else if (bundle.isDirectory())
+        for (const auto& each : juce::RangedDirectoryIterator(
+                 bundle, true, "*", juce::File::findFiles, juce::File::FollowSymlinks::noCycles))
+            add(each.getFile());
+    return juce::String::toHexString(sum);
+}
+
 // Nowhere without a folder for preferences.
 juce::File cache_of(const juce::AudioPluginFormat& format) {
     t_pathid folder = 0;
@@ -34,7 +54,11 @@ void plugincache_read(const juce::File& file, juce::KnownPluginList& list) {
     juce::XmlElement backwards(xml->getTagName());
     while (juce::XmlElement* const each = xml->getFirstChildElement()) {
         xml->removeChildElement(each, false);
-        backwards.prependChildElement(each);
+        if (each->hasAttribute("files") &&
+            each->getStringAttribute("files") != files_of(each->getStringAttribute("id")))
+            delete each; // it was bad as it was then
+        else
+            backwards.prependChildElement(each);
     }
     list.recreateFromXml(backwards);
 }
@@ -49,7 +73,10 @@ void plugincache_change(const juce::File& file,
     juce::XmlElement::TextFormat format;
     format.customEncoding = "UTF-8";
     format.lineWrapLength = 60;
-    list.createXml()->writeTo(file, format);
+    const std::unique_ptr<juce::XmlElement> xml = list.createXml();
+    for (juce::XmlElement* const each : xml->getChildWithTagNameIterator("BLACKLISTED"))
+        each->setAttribute("files", files_of(each->getStringAttribute("id")));
+    xml->writeTo(file, format);
 }
 
 bool plugincache_isbad(const juce::AudioPluginFormat& format, const juce::File& plugin) {

@@ -8,6 +8,8 @@
 #include <functional>
 #include <memory>
 
+// Plug-ins that are bad are in the list until their files change.
+//
 // Changes the list in a file, which may be missing or damaged, while no other program does.
 void plugincache_change(const juce::File& file,
                         const std::function<void(juce::KnownPluginList&)>& change);

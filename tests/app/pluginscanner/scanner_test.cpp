@@ -171,6 +171,12 @@ TEST_F(PluginScanner, StepsAreAsStored) {
     step("scan préfs \"$HOME/.vst3/bare.vst3\"");
     unsetenv("ZUB_SECOND_PLUGIN");
     step("scan préfs \"$HOME/.vst3/bare.vst3\"");
+    // One that is being copied.
+    write(".vst3/late.vst3/Contents/Info.json", "{}");
+    step("scan préfs \"$HOME/.vst3/late.vst3\"");
+    step("list préfs");
+    write(".vst3/late.vst3/Contents/x86_64-linux/late.so", "");
+    step("list préfs");
     expect_stored("tests/app/pluginscanner/steps.txt", result);
 }
 

@@ -216,13 +216,15 @@ TEST_F(AudioPlugins, AreLookedIntoOnce) {
     };
     EXPECT_EQ(make_one("duo.fake"), "duo.fake made");
     EXPECT_EQ(make_one("duo.fake"), "made");
+    files.write("solo.fake", "");
     plugincache_change(cache, [&](juce::KnownPluginList& list) {
         list.addToBlacklist(place("duo.fake"));
         list.addToBlacklist(place("solo.fake"));
     });
     EXPECT_EQ(make_one("duo.fake"), "refused");
-    files.write("solo.fake", "");
     EXPECT_EQ(make_one("solo.fake"), "refused");
+    files.write("solo.fake", "another version");
+    EXPECT_EQ(make_one("solo.fake"), "solo.fake made");
     cache.deleteFile();
     looks->thing = (object*)before;
     posted();
