@@ -3,8 +3,10 @@
 #include "app/ZubApplication.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "patcher/saving/patcherfile.h"
 #include "system/qelem.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
+#include "ui/menus/textfocus.h"
 #include "ui/tables/DataTableComponent.h"
 #include "ui/tooltips.h"
 #include "zub/class.h"
@@ -160,6 +162,17 @@ struct ScreenLook : ZubLookAndFeel {
     }
 };
 
+class TypedTexts : juce::FocusChangeListener {
+public:
+    TypedTexts() { juce::Desktop::getInstance().addFocusChangeListener(this); }
+    ~TypedTexts() { juce::Desktop::getInstance().removeFocusChangeListener(this); }
+
+private:
+    void globalFocusChanged(juce::Component*) override {
+        parts_holdall(text_hasfocus() && text_takeskeys());
+    }
+};
+
 struct UserInterface {
     UserInterface() { juce::LookAndFeel::setDefaultLookAndFeel(&look); }
     ~UserInterface() { juce::LookAndFeel::setDefaultLookAndFeel(nullptr); }
@@ -168,6 +181,7 @@ struct UserInterface {
     ThemeChanges changes{look};
     KernelContexts contexts;
     Tooltips tooltips;
+    TypedTexts texts;
 };
 
 UserInterface* s_interface; // not freed behind the framework's back when the program just exits

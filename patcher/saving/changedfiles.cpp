@@ -63,9 +63,12 @@ private:
 // patcher, and half a word would become the text of a new box.
 
 static auto& s_typed = *new std::vector<const _jbox*>; // whose editors are open
+static bool s_typedbeside;                             // as in an inspector
 static auto& s_waiting = *new std::set<symbol*>;       // patchers whose files changed meanwhile
 
 static bool is_held(const _jpatcher* x) {
+    if (s_typed.empty())
+        return s_typedbeside;
     return x->box && std::ranges::any_of(s_typed, [x](const _jbox* box) {
                while (box && box != x->box)
                    box = ((const _jpatcher*)box->patcher)->box;
@@ -79,13 +82,25 @@ static void read_waiting() {
             jpatcher_filechanged(x);
 }
 
+// Once the text is entered.
+static void read_soon() {
+    static qelem* const soon = qelem_new(nullptr, (method)read_waiting);
+    if (!s_waiting.empty())
+        qelem_set(soon);
+}
+
 void parts_hold(const _jbox* typed, bool on) {
     std::erase(s_typed, typed);
     if (on)
         s_typed.push_back(typed);
-    static qelem* const soon = qelem_new(nullptr, (method)read_waiting);
-    if (!on && !s_waiting.empty())
-        qelem_set(soon); // once the text is entered
+    else
+        read_soon();
+}
+
+void parts_holdall(bool on) {
+    s_typedbeside = on;
+    if (!on)
+        read_soon();
 }
 
 bool parts_areheld() {

@@ -52,6 +52,8 @@ struct ReadFile {
 // Somebody begins to type into the box, or ends: parts that show it, or that it shows, stay as they
 // are meanwhile, whatever becomes of their files.
 void parts_hold(const _jbox* typed, bool on);
+// The same for a text beside patchers: an inspector's would go with the boxes that it is about.
+void parts_holdall(bool on);
 bool parts_areheld(); // somebody types
 
 extern "C" {

@@ -4,13 +4,16 @@
 #include "tests/externals/support/externals.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
+#include "tests/support/folder.h"
 #include "tests/support/receiver.h"
+#include "tests/support/searched.h"
 #include "tests/support/stored.h"
 #include "tests/ui/inspector/support/inspected.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
 #include "tests/ui/support/shown.h"
+#include "tests/ui/tables/support/table.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/inspector/inspectorcontroller.h"
 #include "ui/inspector/inspectorcontroller_record.h"
@@ -424,6 +427,52 @@ TEST_F(Inspection, FollowsTabsAndStaysWhenOneGoes) {
     select(shown, {box});
     wait();
     EXPECT_EQ(first_in(page()), box);
+}
+
+// The box that is inspected would go, and the text with it: what follows would be keys of the
+// patcher.
+TEST_F(Inspection, KeepsWhatIsBeingTypedWhileTheFileOfItsPartChanges) {
+    if (!runs_on_display())
+        return;
+    const WindowManager manager; // which gives the window the focus
+    const TestFolder folder;
+    const Searched searched(folder.id());
+    const auto write_part = [&](const char* more) {
+        folder.write("part.zubpat", R"({"patcher": {"rect": [100, 100, 900, 500], "boxes": [)" +
+                                        std::string(more) +
+                                        R"({"box": {"zubclass": "slider", "id": "s"}}]}})");
+    };
+    write_part("");
+    document = new_patcher(R"({"boxes": [
+        {"box": {"zubclass": "newobj", "id": "part", "text": "part"}}]})");
+    const auto part = [=, this] {
+        return (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(document, "part"_sym));
+    };
+    object_method(part(), "vis"_sym);
+    shown = (_patcherview*)jpatcher_get_firstview(part());
+    patcherview_set_locked(shown, 0);
+    ASSERT_TRUE(wait_until([&] { return shown->canvas->getPeer()->isFocused(); }));
+    inspect({jpatcher_getboxfromid(part(), "s"_sym)});
+    ASSERT_NE(page(), nullptr);
+    auto* const table = find_within<DataViewComponent>(*page()->canvas);
+    DataTableComponent* const cell =
+        table ? cell_of(*table, "value", (long)row_in(page(), "varname")) : nullptr;
+    ASSERT_TRUE(cell);
+    cell->edit();
+    const juce::Component::SafePointer<juce::TextEditor> text(cell->getTextEditor());
+    ASSERT_TRUE(text && text->hasKeyboardFocus(false));
+    text->setText("col", true);
+    wait();
+    write_part(R"({"box": {"zubclass": "button", "id": "new"}}, )");
+    object_method(part(), "filechanged"_sym);
+    wait();
+    ASSERT_TRUE(text);
+    EXPECT_TRUE(text->hasKeyboardFocus(false));
+    EXPECT_EQ(text->getText(), "col");
+    EXPECT_FALSE(jpatcher_getboxfromid(part(), "new"_sym));
+    shown->canvas->grabKeyboardFocus();
+    wait();
+    EXPECT_TRUE(jpatcher_getboxfromid(part(), "new"_sym));
 }
 
 // Whatever a change brings about, down to the end of the inspected box.
