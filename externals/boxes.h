@@ -105,6 +105,22 @@ static inline void box_playvalue(void* x, method send) {
     eventcontext_end();
 }
 
+// Whether a message is what another control plays so, in this patcher or in one inside it. One that
+// opens as it was saved isn't changed by that.
+static inline bool box_hearsplayed(void* x) {
+    const eventcontext* why = eventcontext_get();
+    for (; why && why->eventclass == EVENTCONTEXT_LOADING && why->variant == EVENTVARIANT_NONE;
+         why = why->previous) {
+        if (!why->object || !class_is_ui(object_class(why->object)))
+            continue;
+        _jpatcher* patcher = jbox_get_patcher(why->object);
+        while (patcher && patcher != jbox_get_patcher(x))
+            patcher = jpatcher_get_parentpatcher(patcher);
+        return patcher != NULL;
+    }
+    return false;
+}
+
 // Begins to paint: fills the box and gets its size. Null: there is nothing to paint on.
 static inline t_jgraphics* box_fill(void* x, void* view, const _jrgba* color, _rect* r) {
     t_jgraphics* g = patcherview_get_jgraphics(view);

@@ -6,8 +6,6 @@
 #include "zub/loadbang.h"
 #include "zub/loader.h"
 
-#include <vector>
-
 extern "C" {
 void loadbang_deleteobject(void* patcher);
 void loadbang_clearqueue();           // not during a pass
@@ -20,19 +18,6 @@ void loadbang_forgo(void* patcher);
 // Whether it plays what it shows then, before a "loadbang" in there.
 bool loadbang_iscontrol(_jbox* box);
 }
-
-// While this lives, these boxes of a patcher play what their document holds. Of those that do so
-// although cords lead to them, none is changed by what the others send.
-class PlayingControls {
-public:
-    PlayingControls(_jpatcher* patcher, const std::vector<_jbox*>& boxes);
-    ~PlayingControls();
-    PlayingControls(const PlayingControls&) = delete;
-
-private:
-    symbol* const patcher; // its id: it may go, as may the boxes
-    std::vector<symbol*> held;
-};
 
 // While this lives, patchers that are made wait for it. They get it in the end.
 class SuspendedLoadbang {

@@ -17,12 +17,9 @@
 #include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
 #include "zub/legacy.h"
-#include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/typedmess.h"
-
-#include <vector>
 
 static void send(_jbox* box, symbol* selector, void* argument = nullptr) {
     for (void* receiver : {(void*)box, jbox_get_object(box)})
@@ -89,36 +86,10 @@ static bool waits_for_snapshot(_jpatcher* x, _jbox* box) {
     return false;
 }
 
-static bool begins(_jpatcher* x, _jbox* box, long phase) {
-    return loadbang_phase(box) == phase && !goes_on(box) &&
-           !(phase == 1 && (waits_for_edits(x, box) || waits_for_snapshot(x, box)));
-}
-
-PlayingControls::PlayingControls(_jpatcher* x, const std::vector<_jbox*>& boxes)
-    : patcher(jpatcher_patcherid(x)) {
-    for (_jbox* const box : boxes)
-        if (const method hold = zgetfn(box, "awaitturn"_sym);
-            hold && jbox_io_isconnected(box, 0, 0) && hold(box, 1L))
-            held.push_back(box->id);
-}
-
-PlayingControls::~PlayingControls() {
-    _jpatcher* const x = held.empty() ? nullptr : jpatcher_frompatcherid(patcher);
-    for (symbol* const id : held)
-        if (_jbox* const box = x ? jpatcher_getboxfromid(x, id) : nullptr)
-            if (const method hold = zgetfn(box, "awaitturn"_sym))
-                hold(box, 0L);
-}
-
 static void loadbang_boxes(_jpatcher* x, long phase) {
-    std::vector<_jbox*> controls;
-    if (phase == 1)
-        for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next)
-            if (auto* const box = (_jbox*)e->thing; box && begins(x, box, 1))
-                controls.push_back(box);
-    const PlayingControls playing(x, controls);
-    each_box(x, [&](_jbox* box, auto) -> long {
-        if (begins(x, box, phase))
+    each_box(x, [=](_jbox* box, auto) -> long {
+        if (loadbang_phase(box) == phase && !goes_on(box) &&
+            !(phase == 1 && (waits_for_edits(x, box) || waits_for_snapshot(x, box))))
             send(box, "loadbang"_sym);
         return 0;
     });

@@ -11,7 +11,7 @@ typedef struct toggle {
     _jbox box;
     outlet* out;
     atomic_bool on;
-    atomic_bool waits; // until all controls have played the values in their document
+    atomic_bool waits; // for its turn to get its last value back after a crash
     keptvalue kept;
     _jrgba bgcolor;
     _jrgba uncheckedcolor;
@@ -28,11 +28,19 @@ static void toggle_change(toggle* x, bool on) {
     object_notify(x, common_sym(modified), NULL);
 }
 
+// Documents open as they were saved, also where a cord leads from one switch to another.
+static bool toggle_stays(toggle* x) {
+    return x->waits || (x->kept.has && box_hearsplayed(x));
+}
+
+static void toggle_turn(toggle* x, bool on) {
+    toggle_change(x, on);
+    outlet_int(x->out, on);
+}
+
 static void toggle_int(toggle* x, long value) {
-    if (x->waits)
-        return;
-    toggle_change(x, value != 0);
-    outlet_int(x->out, value != 0);
+    if (!toggle_stays(x))
+        toggle_turn(x, value != 0);
 }
 
 static void toggle_float(toggle* x, double value) {
@@ -54,17 +62,16 @@ static void toggle_loadbang(toggle* x) {
         box_playvalue(x, (method)toggle_send);
 }
 
-// While the controls of its document play: messages change nothing until all have. Returns whether
-// it has a value to play.
+// While controls get their last values back: messages change nothing. Returns whether it has a
+// value to play.
 static long toggle_awaitturn(toggle* x, long waits) {
     x->waits = waits && x->kept.has;
     return x->waits;
 }
 
 static void toggle_set(toggle* x, symbol* selector, long argc, atom* argv) {
-    if (x->waits)
-        return;
-    toggle_change(x, argc > 0 && atom_getfloat(argv) != 0);
+    if (!toggle_stays(x))
+        toggle_change(x, argc > 0 && atom_getfloat(argv) != 0);
 }
 
 static void toggle_mousedown(toggle* x, void* view, _pt point, long modifiers) {
@@ -103,7 +110,7 @@ static long toggle_getvalueof(toggle* x, long* count, atom** atoms) {
 static long toggle_setvalueof(toggle* x, long count, atom* atoms) {
     x->waits = false; // snapshots and presets know better
     if (count > 0)
-        toggle_int(x, atom_getfloat(atoms) != 0);
+        toggle_turn(x, atom_getfloat(atoms) != 0);
     return KERR_NONE;
 }
 

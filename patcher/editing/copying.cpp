@@ -224,19 +224,15 @@ private:
 // while its clock stands still. By their names, as that may free any of them.
 static void play_controls(_jpatcher* patcher, const std::vector<atom>& boxes) {
     std::vector<symbol*> ids;
-    std::vector<_jbox*> controls;
     for (const atom& each : boxes)
-        if (jbox_get_object(each.value.as_obj) == each.value.as_obj) {
+        if (jbox_get_object(each.value.as_obj) == each.value.as_obj)
             ids.push_back(jbox_get_id(each.value.as_obj));
-            controls.push_back((_jbox*)each.value.as_obj);
-        }
     const bool begins = loadbang_suspend() > 1; // the patcher, which tells them then
     loadbang_resume();
     if (Passage::road() == Road::moved) // what they started goes on
         return;
     const WalkedPatcher walked(patcher);
     const BeginningPatcher beginning(patcher);
-    const PlayingControls playing(patcher, begins ? std::vector<_jbox*>() : controls);
     eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_LOADBANG, nullptr, patcher);
     for (symbol* const id : begins ? std::vector<symbol*>() : ids)
         if (_jbox* const box = walked.there() ? jpatcher_getboxfromid(patcher, id) : nullptr)

@@ -1124,21 +1124,29 @@ TEST_F(PatcherWorkspace, OpensSwitchesAsTheyWereSaved) {
         {"box": {"zubclass": "toggle", "id": "third", "value": 1}},
         {"box": {"zubclass": "toggle", "id": "second", "value": 0}},
         {"box": {"zubclass": "toggle", "id": "first", "value": 1}},
-        {"box": {"zubclass": "toggle", "id": "follows"}}],
+        {"box": {"zubclass": "toggle", "id": "follows"}},
+        {"box": {"zubclass": "toggle", "id": "told", "value": 0}},
+        {"box": {"zubclass": "inlet", "id": "i"}}, {"box": {"zubclass": "outlet", "id": "o"}}],
         "lines": [{"patchline": {"source": ["first", 0], "destination": ["second", 0]}},
+        {"patchline": {"source": ["i", 0], "destination": ["told", 0]}},
+        {"patchline": {"source": ["first", 0], "destination": ["o", 0]}},
         {"patchline": {"source": ["first", 0], "destination": ["follows", 0]}},
         {"patchline": {"source": ["second", 0], "destination": ["third", 0]}},
         {"patchline": {"source": ["second", 0], "destination": ["h", 0]}}])";
     write("pads.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
         {"box": {"zubclass": "newobj", "id": "p", "text": "p pad", "patcher": {)" +
-                             contents + "}}}]}}");
-    const auto states = [](_jpatcher* x) {
+                             contents + R"(}}},
+        {"box": {"zubclass": "toggle", "id": "outside", "value": 1}},
+        {"box": {"zubclass": "toggle", "id": "behind", "value": 0}}],
+        "lines": [{"patchline": {"source": ["outside", 0], "destination": ["p", 0]}},
+        {"patchline": {"source": ["p", 0], "destination": ["behind", 0]}}]}})");
+    const auto shows = [](_jpatcher* x, const char* id) {
+        return atom_getlong(shown_by(&jpatcher_getboxfromid(x, gensym(id))->header).data());
+    };
+    const auto states = [=](_jpatcher* x) {
         std::string all;
-        for (const char* const each : {"first", "second", "third", "follows"}) {
-            const std::vector<atom> value =
-                shown_by(&jpatcher_getboxfromid(x, gensym(each))->header);
-            all += std::to_string(atom_getlong(value.data()));
-        }
+        for (const char* const each : {"first", "second", "third", "follows"})
+            all += std::to_string(shows(x, each));
         return all;
     };
     arrived();
@@ -1146,6 +1154,8 @@ TEST_F(PatcherWorkspace, OpensSwitchesAsTheyWereSaved) {
     show(x);
     EXPECT_EQ(states(inside(x)), "1011");
     EXPECT_EQ(arrived(), "h int 0");
+    EXPECT_EQ(shows(inside(x), "told"), 1); // a part does what it is told from outside
+    EXPECT_EQ(shows(x, "behind"), 0);
     const atom pad = symbol_atom("p");
     jpatchercontroller_copyboxes(x->controller, 1, &pad, 0);
     jpatchercontroller_paste(x->controller);
@@ -1159,7 +1169,7 @@ TEST_F(PatcherWorkspace, OpensSwitchesAsTheyWereSaved) {
     for (const linklistelem* e = inside(x)->boxes->head; e; e = e->next)
         if (object_classname(e->thing) == "toggle"_sym)
             on += atom_getlong(shown_by((object*)e->thing).data());
-    EXPECT_EQ(on, 3 + 1);
+    EXPECT_EQ(on, 4 + 1);
     arrived();
     editorlog_writeall();
     jpatcher_getzubworkspacedata(x, data);
@@ -1169,6 +1179,8 @@ TEST_F(PatcherWorkspace, OpensSwitchesAsTheyWereSaved) {
     ASSERT_TRUE(back);
     EXPECT_EQ(states(inside(back)), "1011");
     EXPECT_EQ(arrived().find(" 1"), std::string::npos);
+    EXPECT_EQ(shows(inside(back), "told"), 1);
+    EXPECT_EQ(shows(back, "behind"), 0);
     object_method(jpatcher_getboxfromid(inside(back), "first"_sym), "int"_sym, 1L);
     EXPECT_EQ(states(inside(back)), "1111"); // from now on they hear
     posted();
