@@ -114,6 +114,10 @@ static inline uint32_t objectfiles_sum(const char* name, t_pathid folder) {
     return sum;
 }
 
+// An object has just written it; whether one has, and nobody since. Main thread.
+void objectfiles_waswritten(const char* name, t_pathid folder);
+long objectfiles_isours(const char* name, t_pathid folder);
+
 // The file stays as it is, and so does what the object holds.
 static inline void objectfiles_tellnewer(void* x, const char* name) {
     object_error_obtrusive(x,

@@ -641,6 +641,15 @@ TEST_F(Storage, LeavesFilesThatOthersHaveChanged) {
         object_free(box);
     }
 
+    // One may replace what another one wrote.
+    _jbox *const first = object_box("coll one"), *const second = object_box("coll two");
+    for (_jbox* const each : {first, second, first}) {
+        send(each, each == first ? "store 1 a; write " + file : "store 1 b; write " + file);
+        EXPECT_EQ(read("song.txt"), each == first ? "1, a;\n" : "1, b;\n");
+    }
+    object_free(first);
+    object_free(second);
+
     const std::string dict = "dict verses \\\"" + folder.string() + "/song.json\\\" @embed 1";
     write("song.json", R"({"a": 1})");
     _jbox* box = object_box(dict);
