@@ -81,25 +81,45 @@ struct Writing {
         }
     }
     void goOn(void* window) const {
+        if (void* const edited = find(window)) {
+            object_method(jwind_owner(window), "begineditbox"_sym, edited);
+            object_method(jwind_owner(window), "seteditboxcaretposition"_sym, (long)caret);
+        }
+    }
+    // The command is for this box then, and not for those that were selected before.
+    void select(void* window) const {
+        _jbox* const edited = find(window);
+        auto* const view = edited ? (_patcherview*)jwind_owner(window) : nullptr;
+        if (!view || view->locked || jbox_is_selected_in_view(edited, view))
+            return;
+        atom one;
+        atom_setobj(&one, edited);
+        object_attr_setvalueof(view, "selectedlines"_sym, 0, nullptr);
+        object_attr_setvalueof(view, "selectedboxes"_sym, 1, &one);
+    }
+
+private:
+    _jbox* find(void* window) const {
         void* const view = box && jwind_isopen(window) ? jwind_owner(window) : nullptr;
         auto* const there = (_jpatcher*)(view ? jpatcher_frompatcherid(patcher) : nullptr);
-        void* const edited = there ? jpatcher_getboxfromid(there, box) : nullptr;
-        if (!edited || patcherview_get_patcher(view) != there)
-            return;
-        object_method(view, "begineditbox"_sym, edited);
-        object_method(view, "seteditboxcaretposition"_sym, (long)caret);
+        return there && patcherview_get_patcher(view) == there ? jpatcher_getboxfromid(there, box)
+                                                               : nullptr;
     }
 };
 } // namespace
 
 // Whoever saves while typing can go on typing.
 static void end_typing_and_run(const _jcommand* command, long id, void* window) {
-    const Writing writing(command->name == "windsave"_sym ? window : nullptr);
+    const Writing writing(window);
+    const bool saves = command->name == "windsave"_sym;
     text_finish(window, [=, kept = std::make_shared<KeptIds>()] {
         if (window && !jwind_isopen(window))
             return;
+        if (!saves)
+            writing.select(window);
         jmenu_process(id, window);
-        writing.goOn(window);
+        if (saves)
+            writing.goOn(window);
         sysmenu_update();
     });
 }

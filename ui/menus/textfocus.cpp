@@ -33,8 +33,8 @@ void text_finish(void* window, std::function<void()> then) {
     juce::MessageManager::callAsync(std::move(then)); // behind the message that they get
 }
 
-std::array<symbol*, 6> textcommands() {
-    return {"cut"_sym, "copy"_sym, "paste"_sym, "undo"_sym, "redo"_sym, "selectall"_sym};
+std::array<symbol*, 7> textcommands() {
+    return {"cut"_sym, "copy"_sym, "paste"_sym, "clr"_sym, "undo"_sym, "redo"_sym, "selectall"_sym};
 }
 
 bool is_textcommand(symbol* command) {
@@ -51,7 +51,7 @@ bool text_isenabled(symbol* command) {
         return selected;
     if (command == "selectall"_sym)
         return !text->isEmpty();
-    return !text->isReadOnly() && (selected || command != "cut"_sym);
+    return !text->isReadOnly() && (selected || (command != "cut"_sym && command != "clr"_sym));
 }
 
 void text_perform(symbol* command) {
@@ -65,9 +65,11 @@ void text_perform(symbol* command) {
     } else if (text->isReadOnly()) {
         return;
     } else if (command == "cut"_sym) {
-        text->cut();
+        text->cutToClipboard();
     } else if (command == "paste"_sym) {
-        text->paste();
+        text->pasteFromClipboard();
+    } else if (command == "clr"_sym) {
+        text->cut(); // which leaves the clipboard alone
     } else if (command == "undo"_sym) {
         text->undo();
     } else if (command == "redo"_sym) {

@@ -2,6 +2,7 @@
 #include "app/menustate.h"
 #include "app/zubobject.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/support/atoms.h"
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
@@ -13,6 +14,7 @@
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/typedmess.h"
 
 #include <string>
@@ -39,6 +41,7 @@ TEST_F(TextFocus, GivesEditCommandsToTheTextAndEndsTypingForOthers) {
     "texttest"_sym->thing = receiver_new("patcher");
     _jcommand* const copy = make_command("copy"_sym, "C"_sym);
     _jcommand* const cut = make_command("cut"_sym, "X"_sym);
+    _jcommand* const clear = make_command("clr"_sym, nullptr);
     _jcommand* const undo = make_command("undo"_sym, "Z"_sym);
     _jcommand* const all = make_command("selectall"_sym, "A"_sym);
     _jcommand* const other = make_command("other"_sym, "T"_sym);
@@ -60,8 +63,16 @@ TEST_F(TextFocus, GivesEditCommandsToTheTextAndEndsTypingForOthers) {
     interface_processkey(all->id, nullptr);
     interface_processkey(copy->id, nullptr);
     EXPECT_EQ(juce::SystemClipboard::getTextFromClipboard(), "verse");
+    text.setHighlightedRegion({0, 1});
+    interface_process(clear->id, nullptr);
+    EXPECT_EQ(text.getText(), "erse");
+    EXPECT_EQ(juce::SystemClipboard::getTextFromClipboard(), "verse");
+    interface_processkey(undo->id, nullptr);
+    juce::SystemClipboard::copyTextToClipboard("chorus");
+    interface_processkey(all->id, nullptr);
     interface_processkey(cut->id, nullptr);
     EXPECT_EQ(text.getText(), "");
+    EXPECT_EQ(juce::SystemClipboard::getTextFromClipboard(), "verse");
     interface_processkey(undo->id, nullptr);
     EXPECT_EQ(text.getText(), "verse");
     text_perform("redo"_sym);
@@ -80,8 +91,9 @@ TEST_F(TextFocus, GivesEditCommandsToTheTextAndEndsTypingForOthers) {
                 offered += "/ ";
             }
     text.setReadOnly(false);
-    EXPECT_EQ(offered, "paste undo redo / paste undo redo / paste undo redo selectall / "
-                       "cut copy paste undo redo selectall / / / selectall / copy selectall / ");
+    EXPECT_EQ(offered,
+              "paste undo redo / paste undo redo / paste undo redo selectall / "
+              "cut copy paste clr undo redo selectall / / / selectall / copy selectall / ");
     EXPECT_EQ(::heard(), "");
 
     receiver_react((receiver*)"texttest"_sym->thing, [&] {
@@ -97,6 +109,38 @@ TEST_F(TextFocus, GivesEditCommandsToTheTextAndEndsTypingForOthers) {
     text.setVisible(false);
     interface_processkey(copy->id, nullptr); // now it is the patcher's
     EXPECT_EQ(::heard(), "patcher: copy 4100");
+}
+
+// Others are for the box that one types into, and not for what was selected before.
+TEST_F(TextFocus, GivesOtherCommandsToTheBoxThatIsTyped) {
+    if (!runs_on_display())
+        return;
+    start_objects();
+    jmenu_init();
+    _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 500, 300], "boxes": [
+        {"box": {"id": "a", "zubclass": "newobj", "text": "t b",
+                 "patching_rect": [20, 20, 60, 22]}}]})");
+    object_method(p, "vis"_sym);
+    auto* const view = (_patcherview*)jpatcher_get_firstview(p);
+    object_attr_setchar(view, "locked"_sym, 0);
+    atom selected = object_atom(jpatcher_getboxfromid(p, "a"_sym));
+    object_attr_setvalueof(view, "selectedboxes"_sym, 1, &selected);
+    object_method(view, "insertincenter"_sym, "newobj"_sym);
+    const auto editor = [] {
+        return dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent());
+    };
+    ASSERT_TRUE(wait_until([&] { return editor() != nullptr; }));
+    editor()->setText("t l", true);
+    std::string chosen;
+    "texttest"_sym->thing = receiver_new("patcher");
+    receiver_react((receiver*)"texttest"_sym->thing, [&] {
+        for (SelectableComponent* const each : view->canvas->getBoxSelection().getItemArray())
+            chosen += jbox_get_id(each->getObject())->name;
+        chosen += ".";
+    });
+    interface_process(make_command("other"_sym, "T"_sym)->id, view->holder);
+    ASSERT_TRUE(wait_until([&] { return !chosen.empty(); }));
+    EXPECT_EQ(chosen, "obj-1.");
 }
 
 // Who saves goes on where the caret stood, and what was typed counts before it is saved.
