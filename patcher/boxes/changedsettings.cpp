@@ -1,9 +1,12 @@
 #include "patcher/boxes/changedsettings.h"
 
+#include "kernel/object/symbol_literal.h"
+#include "patcher/editing/controller.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "zub/jbox.h"
+#include "zub/linklist.h"
 #include "zub/systhread.h"
 
 #include <algorithm>
@@ -15,6 +18,13 @@ static std::mutex s_lock;
 static auto& s_changed = *new std::unordered_map<const _jbox*, std::vector<symbol*>>;
 static std::atomic<bool> s_any{false}; // since the program began
 
+// Edits are in the file, or they are undone or given up.
+static bool is_edit(const _jbox* box) {
+    const auto* const c = (const jpatchercontroller*)((const _jpatcher*)box->patcher)->controller;
+    return jpatcher_loading_eventcontext() ||
+           (c && (is_replaying(c) || jpatchercontroller_insidetransaction((void*)c)));
+}
+
 static bool is_in_part(const _jbox* box) {
     const auto* x = (const _jpatcher*)box->patcher;
     while (x && x->box && !jpatcher_folder(x))
@@ -23,7 +33,9 @@ static bool is_in_part(const _jbox* box) {
 }
 
 void changedsettings_note(_jbox* box, symbol* name) {
-    if (!is_in_part(box) || (systhread_ismainthread() && jpatcher_loading_eventcontext()))
+    if (name == "patching_rect"_sym || name == "presentation_rect"_sym)
+        return; // where boxes lie is up to the file
+    if (!is_in_part(box) || (systhread_ismainthread() && is_edit(box)))
         return;
     const std::lock_guard hold(s_lock);
     s_any = true;
@@ -43,6 +55,15 @@ void changedsettings_forget(const _jbox* box) {
         return;
     const std::lock_guard hold(s_lock);
     s_changed.erase(box);
+}
+
+void changedsettings_forgetall(_jpatcher* x) {
+    const auto forget = +[](_jpatcher* inner) -> long {
+        for (const linklistelem* e = jpatcher_boxlist(inner)->head; e; e = e->next)
+            changedsettings_forget((const _jbox*)e->thing);
+        return 0;
+    };
+    jpatcher_traverse_flags(x, (method)forget, nullptr, nullptr, PT_SKIPFILES);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

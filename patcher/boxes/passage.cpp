@@ -562,6 +562,8 @@ static void told_take(const Traveller& x, _dictionary* d) {
 static void told_give(const Traveller& x, _dictionary* d) {
     _dictionary* const told = dictionary_in(d, "##told##"_sym);
     _dictionary* const read = dictionary_in(d, "##read##"_sym);
+    if (read && passage_isquiet()) // it was made of what they both are
+        object_obex_store(x.box, "##read##"_sym, dictionary_clone(read));
     if (const method merge = told && read ? zgetfn(x.held, "mergetold"_sym) : nullptr)
         merge(x.held, told, read);
     else if (const method take = told ? zgetfn(x.held, "taketold"_sym) : nullptr)
@@ -615,11 +617,34 @@ static void shown_prepare(const Traveller& x, _dictionary* d) {
     let_send(x.box, false);
 }
 
-static void end_silence() {
-    for (const SilentControl& each : std::exchange(s_silent, {}))
-        if (void* const patcher = jpatcher_frompatcherid(each.patcher))
-            if (_jbox* const box = jpatcher_getboxfromid(patcher, each.box))
-                let_send(box, true);
+static _jbox* find(const SilentControl& x) {
+    void* const patcher = jpatcher_frompatcherid(x.patcher);
+    return patcher ? jpatcher_getboxfromid(patcher, x.box) : nullptr;
+}
+
+static std::vector<SilentControl> end_silence() {
+    std::vector<SilentControl> all = std::exchange(s_silent, {});
+    for (const SilentControl& each : all)
+        if (_jbox* const box = find(each))
+            let_send(box, true);
+    return all;
+}
+
+// Boxes that are new beside them have heard nothing yet. A switch stays silent all the same: it
+// would start clocks again, out of time.
+static void tell_new(const std::vector<SilentControl>& controls,
+                     const std::set<const _jbox*>& all) {
+    for (const SilentControl& each : controls) {
+        _jbox* const box = all.empty() ? nullptr : find(each);
+        if (!box || zgetfn(box, "awaitturn"_sym) || !zgetfn(box, "bang"_sym))
+            continue;
+        bool leads = false;
+        for (void* line = jpatcher_get_firstline(box->patcher); line && !leads;
+             line = jpatchline_get_nextline(line))
+            leads = jpatchline_get_box1(line) == box && all.contains(jpatchline_get_box2(line));
+        if (leads)
+            object_method(box, "bang"_sym);
+    }
 }
 
 // Unless it shows that already: a text may say it with more digits.
@@ -833,11 +858,13 @@ static void parts_take(const Traveller& x, _dictionary* d) {
         return;
     if (has_file(x))
         append_version(patcher, d);
+    std::vector<atom> ids;
     for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e; e = e->next) {
         auto* const box = (_jbox*)e->thing;
         _dictionary* const record = box && jbox_get_object(box) ? new_record() : nullptr;
         if (!record)
             continue;
+        atom_setsym(&ids.emplace_back(), jbox_get_id(box));
         take(traveller(box, false), record);
         if (dictionary_getentrycount(record) || jbox_get_object(box) == box) {
             std::vector<atom> from = made_from(box);
@@ -845,9 +872,13 @@ static void parts_take(const Traveller& x, _dictionary* d) {
         }
         append_unlessempty(d, jbox_get_id(box), record);
     }
+    if (Passage::road() == Road::reread)
+        dictionary_appendatoms(d, "##boxes##"_sym, (long)ids.size(), ids.data());
 }
 
 static auto& s_new = *new std::set<const _jbox*>; // until they have begun
+static auto& s_unknown =
+    *new std::set<const _jbox*>; // of these, and others: the older file had none
 
 bool passage_isnew(const _jbox* box) {
     return s_new.contains(box);
@@ -862,6 +893,16 @@ static void parts_give(const Traveller& x, _dictionary* d, bool begun) {
             if (_dictionary* const record = dictionary_in(d, jbox_get_id(box));
                 !record || !is_made_from(box, record))
                 s_new.insert(box);
+    long count = 0;
+    atom* ids = nullptr;
+    if (!begun && !dictionary_getatoms(d, "##boxes##"_sym, &count, &ids)) {
+        std::set<symbol*> before;
+        for (const atom& id : std::span(ids, (size_t)count))
+            before.insert(id.value.as_sym);
+        for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e; e = e->next)
+            if (auto* const box = (_jbox*)e->thing; box && !before.contains(jbox_get_id(box)))
+                s_unknown.insert(box);
+    }
     const bool same = has_file(x) ? version_in(d) == peek_record<ReadFile>(patcher).stamp &&
                                         !patcher_hasfileedits(patcher)
                                   : s_samefile;
@@ -1073,13 +1114,15 @@ static void tell_snapshots(const std::vector<Arriving>& all) {
 }
 
 void passage_arrive() {
-    end_silence();
+    const std::vector<SilentControl> silent = end_silence();
+    const std::set<const _jbox*> fresh = std::exchange(s_unknown, {});
     s_new.clear();
     const std::vector<Arriving> all = std::exchange(s_arriving, {});
     tell_snapshots(all);
     for (const Arriving& each : all)
         if (_jbox* const box = arrived(each))
             give(who_crosses(box, each.d.get()), each.d.get(), true);
+    tell_new(silent, fresh);
 }
 
 // --- The same object with other settings

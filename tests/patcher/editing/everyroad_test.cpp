@@ -7,10 +7,12 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/editedmark.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
 #include "patcher/names/ownnumbers.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/changedfiles.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
@@ -617,10 +619,72 @@ TEST_F(EveryRoad, LeavesControlsSilentWhileTheirPartBeginsAgain) {
         EXPECT_EQ(heard_by("one"), "6\n");
         send_text(slider(), 0, "bang");
         EXPECT_EQ(heard_by("one"), "777\n"); // in the range that it was given since
+
+        // A box that is new behind it hears what it shows.
+        write("part.zubpat",
+              contents + R"(, {"box": {"zubclass": "newobj", "id": "new", "text": "+ 0"}})" +
+                  std::string(lines).replace(lines.rfind("]}}"), 3, R"(,
+            {"patchline": {"source": ["s", 0], "destination": ["new", 1]}}]}})"));
+        object_method(jpatcher_subpatcherfrombox_withindex(box("first"), 0), "filechanged"_sym);
+        void* const part = jpatcher_subpatcherfrombox_withindex(box("first"), 0);
+        ASSERT_TRUE(jpatcher_getboxfromid(part, "new"_sym));
+        void* const sum = jbox_get_object(jpatcher_getboxfromid(part, "new"_sym));
+        receiver* const hears = receiver_new("sum");
+        outlet_add(outlet_nth(sum, 0), hears);
+        heard();
+        send_text(sum, 0, "1");
+        EXPECT_EQ(heard(), "sum: int 778");
+        object_free(hears);
+        heard_by("one");
         write("part.zubpat", contents + lines);
         object_free(box("first"));
         object_free(box("one"));
     }
+}
+
+// What one has edited there is none that messages have set.
+TEST_F(EveryRoad, GivesUpEditsOfPartsWhole) {
+    const auto contents = [](const char* size) {
+        return R"({"patcher": {"fileversion": 1, "boxes": [{"box": {"zubclass": "slider",
+            "id": "s", "patching_rect": [10, 10, 20, 100], "size": )" +
+               std::string(size) + "}}]}}";
+    };
+    write("part.zubpat", contents("100"));
+    const Searched searched(id());
+    make("first", R"({"box": {"patching_rect": [10, 10, 60, 22], "id": "first",
+        "zubclass": "bpatcher", "name": "part.zubpat"}})");
+    const auto part = [&] {
+        return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("first"), 0);
+    };
+    const auto slider = [&] { return jpatcher_getboxfromid(part(), "s"_sym); };
+    const auto edit = [&] {
+        object_method(part(), "allowmod"_sym);
+        atom edited = object_atom(slider()), size = long_atom(1000), on = long_atom(1);
+        jpatchercontroller_moveboxes(part()->controller, 1, &edited, "patching_rect"_sym, 200, 0);
+        jpatchercontroller_setattr(part()->controller, 1, &edited, "size"_sym, 0, 1, &size);
+        jpatchercontroller_setattr(part()->controller, 1, &edited, "hidden"_sym, 0, 1, &on);
+    };
+    const auto state = [&] {
+        return std::to_string(object_attr_getlong(slider(), "size"_sym)) + " " +
+               std::to_string(object_attr_getlong(slider(), "hidden"_sym)) + " " +
+               std::to_string((long)slider()->patching_rect.x);
+    };
+    edit();
+    EXPECT_EQ(state(), "1000 1 210");
+    jpatcher_set_dirty(part(), 0);
+    jpatcher_marksaved(part());
+    jpatcher_giveupedits(part());
+    EXPECT_EQ(state(), "100 0 10");
+
+    edit();
+    for (int i = 0; i < 3; ++i)
+        jpatchercontroller_undo(part()->controller);
+    jpatcher_set_dirty(part(), 0);
+    jpatcher_marksaved(part());
+    write("part.zubpat", contents("500"));
+    object_method(part(), "filechanged"_sym);
+    EXPECT_EQ(state(), "500 0 10");
+    posted();
 }
 
 // Copies get others.

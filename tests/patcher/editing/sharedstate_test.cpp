@@ -5,6 +5,7 @@
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/openingmessages.h"
+#include "patcher/fields.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/edits.h"
@@ -19,6 +20,7 @@
 #include "zub/dictionary.h"
 #include "zub/eventcontext.h"
 #include "zub/itm.h"
+#include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
@@ -1117,6 +1119,50 @@ TEST_F(SharedState, OpensUnderItsName) {
             EXPECT_EQ(saved_box(opened), before);
             clean();
         }
+}
+
+// A file that changes once the part was packed, or saved, takes nothing of it away.
+TEST_F(SharedState, OutlastsANewerFileOnAllRoads) {
+    write("part.zubpat", "{}");
+    const Searched searched(id());
+    const auto save = [&](const char* rows) {
+        write("part.zubpat", "{\"patcher\": " + patcher_with("t b", typed("coll") + rows) + "}");
+    };
+    for (const char* const how : {"", "packed", "packed and unpacked", "saved"}) {
+        SCOPED_TRACE(how);
+        save(R"(, "rows": [1, 1, "a", 2, 1, "b"])");
+        new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+        tell_all(inside("part"), "store 1 x; store 9 z");
+        sched_dequeue();
+        _jbox* holder = nullptr;
+        if (strstr(how, "packed")) {
+            send("encapsulate", boxes("part"));
+            if (strstr(how, "unpacked"))
+                jpatchercontroller_undo(x);
+            else
+                holder = jpatcher_getboxfromid(
+                    jpatcher_subpatcherfrombox_withindex(jpatcher_boxlist(p)->head->thing, 0),
+                    "part"_sym);
+        } else if (*how) {
+            auto* const part = (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("part"), 0);
+            object_method(part, "allowmod"_sym);
+            EXPECT_EQ(jpatcher_saveto(part, nullptr, "part.zubpat", id(), 0), 0);
+            tell_all(inside("part"), "store 5 y");
+        }
+        if (!holder)
+            holder = box("part");
+        ASSERT_TRUE(holder);
+        save(R"(, "rows": [1, 1, "a", 2, 1, "new"])");
+        object_method(jpatcher_subpatcherfrombox_withindex(holder, 0), "filechanged"_sym);
+        const std::string now = shared_by(
+            jpatcher_getboxfromid(jpatcher_subpatcherfrombox_withindex(holder, 0), "shared"_sym));
+        EXPECT_NE(now.find(*how == 's' ? "5,1,\"y\"" : "1,1,\"x\",2,1,\"new\",9,1,\"z\""),
+                  std::string::npos)
+            << now;
+        while (jpatcher_boxlist(p)->head)
+            object_free(jpatcher_boxlist(p)->head->thing);
+        clean();
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
