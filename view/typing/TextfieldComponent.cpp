@@ -179,11 +179,18 @@ void TextfieldComponent::initTextEditorColors() {
     editor->applyColourToAllText(color, false);
 }
 
+// Who has selected all replaces the new text, too, by the next letter.
 void TextfieldComponent::updateTextEditorText(void* view) {
     const juce::String text =
         readable_text((const char*)object_method(getTextfield(), "getptr_forview"_sym, view));
-    if (text != editor->getText())
-        editor->setText(text, false);
+    if (text == editor->getText())
+        return;
+    const bool all = editor->isEmpty()
+                         ? textfield_get_selectallonedit(getTextfield()) != 0
+                         : editor->getHighlightedRegion().getLength() == editor->getTotalNumChars();
+    editor->setText(text, false);
+    if (all)
+        editor->selectAll();
 }
 
 void TextfieldComponent::initTextEditor(void* view) {

@@ -22,6 +22,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/eventcontext.h"
+#include "zub/format.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
@@ -484,6 +485,29 @@ TEST_F(Typing, BeginsWithTheWholeTextAtADoubleClick) {
         window.double_click(word);
         EXPECT_LT(editor()->getHighlightedText().length(), 8) << "a word of what is typed";
     }
+}
+
+// The next key replaces it, as when the edit began.
+TEST_F(Typing, SelectsTheWholeTextAgainWhenAMessageSetsIt) {
+    for (const char* const name : {"comment", "message"})
+        load_external(name);
+    for (const char* const classname : {"message", "comment"})
+        for (const char* const before : {"some words", ""}) {
+            SCOPED_TRACE(std::string(classname) + " " + before);
+            _jbox* const box = new_box(patcher, classname,
+                                       (R"({"id": "obj-1", "patching_rect": [20, 20, 100, 22], )"
+                                        R"("text": ")" +
+                                        std::string(before) + "\"}")
+                                           .c_str());
+            component(box)->beginEdit();
+            ASSERT_NE(editor(), nullptr);
+            object_method_parse(box, "set"_sym, "others 5", nullptr);
+            EXPECT_EQ(editor()->getText(), "others 5");
+            type("b");
+            EXPECT_EQ(editor()->getText(), "b");
+            view->canvas->endEdit();
+            object_free(the_box());
+        }
 }
 
 TEST_F(Typing, KeepsTheTextWhenSomethingElseEndsTheEdit) {
