@@ -368,7 +368,7 @@ static void tell_box(_jpatcher* x) {
     rename(x->box, x->filename);
     parts_stayfindable({{(t_pathid)x->path, x->filename, x->box}},
                        (t_pathid)owner_of_file((_jpatcher*)x->box->patcher)->path);
-    jbox_editedbyhand(x->box);
+    jbox_storedbyhand(x->box);
 }
 
 static long save(_jpatcher* x, const char* filename, short path, sysmem_handle content) {

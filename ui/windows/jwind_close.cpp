@@ -255,6 +255,10 @@ static long ask_and_close(_jwind* x) {
             take_changesback(owner);
         return -1;
     }
+    // A part that was saved elsewhere is found by its new name, which the patcher has to keep.
+    if (verdict == Verdict::close && jwind_shows(x, owner) && x->agreed == Verdict::unasked &&
+        patcher_of(x) && has_edits(x))
+        return ask_and_close(x);
     // Unless someone else closed it while a question stood. This frees the window object.
     if (jwind_shows(x, owner)) {
         if (discards)

@@ -1152,9 +1152,28 @@ TEST_F(Windows, AskAboutACollectiveOnceSomebodyHasStoredSomethingThere) {
     EXPECT_EQ(jwind_close(window), -1);
     EXPECT_EQ(told(), "Save changes to song.zubpat before closing?");
     s_button = "Save";
+    folder.write("original/song.zubpat", "");
+    const t_pathid before = path_getdefault();
+    path_setdefault(folder.id("original"), 0);
     EXPECT_EQ(jwind_close(window), 0);
+    path_restoredefault(before);
+    EXPECT_EQ(folder.read("original/song.zubpat"), "");
     EXPECT_NE(folder.read("song.zubpat").find("preset_data"), std::string::npos);
     EXPECT_EQ(jwind_getcount(), 0);
+    // A part that gets a file of its own there has to be found in the patcher around it, too.
+    _jpatcher* const song = new_patcher();
+    auto* const voice =
+        (_jpatcher*)jbox_get_object(new_box(song, "newobj", R"({"text": "p voice"})"));
+    jpatcher_filename(song, "whole.zubpat", 10);
+    jpatcher_filename(voice, "voice.zubpat", 10);
+    jpatcher_frontcoll(song, xpcoll_new("song.zbf"_sym, 0, nullptr, 0), 0);
+    jbox_storedbyhand(new_box(voice, "preset", "{}"));
+    told();
+    EXPECT_EQ(jwind_close(((_patcherview*)jpatcher_get_firstview(song))->holder), 0);
+    EXPECT_EQ(told(), "Save changes to voice.zubpat before closing?\n"
+                      "Save changes to whole.zubpat before closing?");
+    EXPECT_NE(folder.read("voice.zubpat").find("preset"), std::string::npos);
+    EXPECT_NE(folder.read("whole.zubpat").find("voice"), std::string::npos);
 }
 
 TEST_F(Windows, StayOpenWhenAnEditedFileInsideThemDoes) {
