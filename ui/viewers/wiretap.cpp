@@ -20,6 +20,7 @@
 #include "zub/debughooks.h"
 #include "zub/dictionary.h"
 #include "zub/dictobj.h"
+#include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -226,6 +227,31 @@ static long wiretap_attr_setflags(wiretap* x, void*, long count, atom* atoms) {
 
 // --- Life
 
+// Ends with the last watchpoint. Later: a cord that is connected anew, or whose box is replaced,
+// goes with its watchpoint and comes back with it. What undo and pasting bring back, or somebody
+// adds, is traced again.
+static bool s_tracingwaits;
+
+static void follow_wiretaps(void*) {
+    if (s_wiretaps.empty()) {
+        const bool waits = wiretap_tracingiswanted();
+        trace_enable(0);
+        s_tracingwaits = waits;
+    } else if (s_tracingwaits) {
+        trace_enable(1);
+    }
+}
+
+static void follow_soon() {
+    static qelem* const soon = qelem_new(nullptr, (method)follow_wiretaps);
+    qelem_set(soon);
+}
+
+bool wiretap_tracingiswanted() {
+    main_thread_only();
+    return g_msg_debug_tracing || s_tracingwaits;
+}
+
 static long wiretap_newid(long wanted) {
     if (wanted < 1 || wanted > most || s_ids[(size_t)wanted])
         for (wanted = 1; wanted <= most && s_ids[(size_t)wanted];)
@@ -259,14 +285,9 @@ void* wiretap_new(struct outlet* outlet, void* source, void* destination, void* 
                                    [x](const wiretap* other) { return other->id > x->id; }),
                       x);
     tapviewer_addwiretap(x, nullptr);
+    if (s_tracingwaits && !eventcontext_isloading()) // a patcher that is opened says nothing of it
+        follow_soon();
     return x;
-}
-
-// Later: a cord that is connected anew, or whose box is replaced, goes with its watchpoint and
-// comes back with it.
-static void stop_tracing(void*) {
-    if (s_wiretaps.empty())
-        trace_enable(0);
 }
 
 static void wiretap_free(wiretap* x) {
@@ -277,9 +298,8 @@ static void wiretap_free(wiretap* x) {
         s_ids.reset((size_t)x->id);
     std::erase(s_wiretaps, x);
     delete x->record;
-    static qelem* const last = qelem_new(nullptr, (method)stop_tracing);
     if (s_wiretaps.empty())
-        qelem_set(last);
+        follow_soon();
 }
 
 long wiretap_count() {
@@ -289,6 +309,7 @@ long wiretap_count() {
 
 void wiretap_redraw() {
     main_thread_only();
+    s_tracingwaits = false; // somebody has switched it
     for (const wiretap* const x : std::vector(s_wiretaps))
         jpatchline_notifychanged(x->line);
     // The signs of disabled cords are fainter while nothing is traced.

@@ -70,8 +70,9 @@ void* wiretap_new(struct outlet* outlet, void* source, void* destination, void* 
                   void* patcher, _jpatchline* line, long id, long flags);
 // The cord goes to other ports, or with nulls to none.
 void wiretap_connect(void* x, struct outlet* outlet, void* source, void* destination, void* target);
-long wiretap_count();  // of all watchpoints
-void wiretap_redraw(); // tracing was switched
+long wiretap_count();           // of all watchpoints
+void wiretap_redraw();          // tracing was switched
+bool wiretap_tracingiswanted(); // also while there is nothing to trace
 }
 
 const std::vector<wiretap*>& wiretaps();                              // by number

@@ -344,7 +344,7 @@ template <long flags> static void watch_cords(_patcherview* x, const ViewCommand
         jpatchercontroller_setattr(controller, (long)cords.size(), cords.data(), "wiretap_info"_sym,
                                    -1, 2, values);
     });
-    if (flags && !g_msg_debug_tracing)
+    if (flags && !wiretap_tracingiswanted())
         post(
             "%s",
             str_tr("watchpoints begin when Trace Messages is on, in the Options menu under Debug"));

@@ -31,6 +31,7 @@
 #include "zub/clock.h"
 #include "zub/dictionary.h"
 #include "zub/dictobj.h"
+#include "zub/eventcontext.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -427,6 +428,43 @@ TEST_F(Watchpoint, ChangesAndGoesWhileAnotherThreadSends) {
     }
     running = false;
     sender.join();
+}
+
+// Who had tracing switched off, or opens a patcher with others, isn't surprised by it.
+TEST_F(Watchpoint, IsTracedAgainWhenItComesBack) {
+    void* const controller = jpatcher_get_controller(patcher);
+    watch(line, 0, WIRETAP_WATCH);
+    atom both[] = {object_atom(from), object_atom(to)};
+    object_method_typed(controller, "cut"_sym, 2, both, nullptr);
+    sched_dequeue();
+    EXPECT_EQ(wiretap_count(), 0);
+    EXPECT_FALSE(g_msg_debug_tracing);
+    eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, nullptr);
+    _jpatcher* const other = new_patcher();
+    _jpatchline* const another =
+        connect(new_box(other, "viewbox", "{}"), 0, new_box(other, "viewbox", "{}"), 0);
+    watch(another, 0, WIRETAP_WATCH);
+    eventcontext_end();
+    sched_dequeue();
+    EXPECT_FALSE(g_msg_debug_tracing);
+    watch(another, 0, 0);
+    sched_dequeue();
+    for (const auto back : {jpatchercontroller_paste, jpatchercontroller_undo}) {
+        back(controller);
+        sched_dequeue();
+        EXPECT_EQ(wiretap_count(), back == jpatchercontroller_paste);
+        EXPECT_EQ(g_msg_debug_tracing, back == jpatchercontroller_paste);
+    }
+    jpatchercontroller_undo(controller); // of the cut
+    sched_dequeue();
+    EXPECT_TRUE(g_msg_debug_tracing);
+    trace_enable(0);
+    jpatchercontroller_redo(controller);
+    sched_dequeue();
+    jpatchercontroller_undo(controller);
+    sched_dequeue();
+    EXPECT_EQ(wiretap_count(), 1);
+    EXPECT_FALSE(g_msg_debug_tracing);
 }
 
 TEST_F(Watchpoint, HasABadgeOnItsCord) {
