@@ -1,6 +1,7 @@
 #include "patcher/saving/parts.h"
 
 #include "files/paths/diskname.h"
+#include "files/paths/filestamp.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -26,20 +27,25 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <map>
 #include <set>
 #include <string>
 #include <utility>
 
+// The name gets its suffix.
+static bool find_ondisk(char (&name)[PATH_NAME_SIZE], long kinds, t_pathid* folder) {
+    uint32_t types[TYPELIST_MOST], type = 0;
+    short count = 0;
+    if (kinds)
+        typelist_make(types, kinds, &count);
+    return !locatefile_extended_flags(name, folder, &type, types, count, LOCATE_NO_COLLECTIVES);
+}
+
 bool is_ondisk(const char* filename, long kinds, t_pathid* folder) {
     char name[PATH_NAME_SIZE];
     strncpy_zero(name, filename, sizeof(name));
-    uint32_t types[TYPELIST_MOST], type = 0;
-    short count = 0;
     t_pathid found = 0;
-    if (kinds)
-        typelist_make(types, kinds, &count);
-    return !locatefile_extended_flags(name, folder ? folder : &found, &type, types, count,
-                                      LOCATE_NO_COLLECTIVES);
+    return find_ondisk(name, kinds, folder ? folder : &found);
 }
 
 bool names_place(const _jbox* box) {
@@ -166,6 +172,16 @@ public:
         return count;
     }
 
+    // Of the file that could fill a box without an object.
+    FileStamp version() const {
+        char name[PATH_NAME_SIZE];
+        t_pathid folder = 0;
+        copy_pathname(name, names.front()->name);
+        return find_ondisk(name, TYPELIST_PATCHERS | TYPELIST_EXTERNALS, &folder)
+                   ? filestamp(name, (short)folder)
+                   : FileStamp();
+    }
+
     void look_again() const {
         if (is_bpatcher())
             object_method(box, "replace"_sym, names.front());
@@ -214,11 +230,13 @@ static BoxIds boxes_in(_jpatcher* x) {
     return all;
 }
 
-// Boxes that their file couldn't fill, though it was there. By their ids, which no other box gets.
-static auto& s_refused = *new std::set<BoxIds::value_type>;
+// Boxes that their file couldn't fill, though it was there, until it changes. By their ids, which
+// no other box gets.
+static auto& s_refused = *new std::map<BoxIds::value_type, FileStamp>;
 
 // Making a box anew may free any other.
-static void look_again(_jpatcher* x, t_pathid before, const BoxIds& all) {
+void boxes_lookagain(_jpatcher* x, t_pathid before) {
+    const BoxIds all = boxes_in(x);
     const auto folder = (t_pathid)jpatcher_get_toppatcher(x)->path;
     const t_pathid around = path_getdefault();
     path_setdefault(folder, 0);
@@ -231,16 +249,16 @@ static void look_again(_jpatcher* x, t_pathid before, const BoxIds& all) {
         if (_jbox* const box = box_of(ids))
             if (const NamedFiles files(box);
                 files.came(folder, before) && (!own || files.came(folder, own))) {
+                const FileStamp version = box->bogus ? files.version() : FileStamp();
+                if (const auto refused = s_refused.find(ids);
+                    refused != s_refused.end() && refused->second == version)
+                    continue;
                 files.look_again();
                 if (const _jbox* const now = box_of(ids); now && now->bogus)
-                    s_refused.insert(ids);
+                    s_refused[ids] = version;
             }
     eventcontext_end();
     path_restoredefault(around);
-}
-
-void boxes_lookagain(_jpatcher* x, t_pathid before) {
-    look_again(x, before, boxes_in(x));
 }
 
 void boxes_lookforfiles(_jpatcher* x) {
@@ -251,11 +269,8 @@ void boxes_lookforfiles(_jpatcher* x) {
     };
     bool any = false;
     jpatcher_traverse(x, (method)misses, &any, nullptr);
-    if (!any || parts_areheld())
-        return;
-    BoxIds all = boxes_in(x);
-    std::erase_if(all, [](const auto& ids) { return s_refused.contains(ids); });
-    look_again(x, (t_pathid)x->path, all);
+    if (any && !parts_areheld())
+        boxes_lookagain(x, (t_pathid)x->path);
 }
 
 // Three atoms a box: its patcher, itself, and how many files it missed.

@@ -691,7 +691,7 @@ TEST_F(Abstraction, IsThereAgainOnceItsFileHasComeBack) {
     EXPECT_EQ(posted(), "");
 }
 
-TEST_F(Abstraction, IsTriedOnceWhenItsFileIsDamaged) {
+TEST_F(Abstraction, IsTriedOnceWhileItsFileIsDamaged) {
     _jpatcher* const p = open_chain({"broken 5", "adder 1", "p"});
     ASSERT_TRUE(p);
     write("broken.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [{"box)");
@@ -701,6 +701,10 @@ TEST_F(Abstraction, IsTriedOnceWhenItsFileIsDamaged) {
     posted();
     boxes_lookforfiles(p);
     EXPECT_EQ(box(p, "obj-1"), tried);
+    EXPECT_EQ(posted(), "");
+    write("broken.zubpat", read("adder.zubpat")); // somebody has mended it
+    boxes_lookforfiles(p);
+    EXPECT_TRUE(inside(box(p, "obj-1")));
     EXPECT_EQ(posted(), "");
 }
 
