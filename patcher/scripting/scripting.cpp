@@ -10,9 +10,11 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/portorder.h"
 #include "patcher/editing/undosteps.h"
+#include "patcher/functions.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/names/freenames.h"
 #include "patcher/patcher.h"
+#include "patcher/records.h"
 #include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/walkedpatcher.h"
@@ -28,6 +30,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
 #include <string>
 #include <utility>
 #include <vector>
@@ -99,15 +102,39 @@ _jbox* make_box(_jpatcher* x, symbol* name, symbol* classname, long count, atom*
 
 // --- Making and naming
 
+// The ids of boxes that scripts have deleted, by names and classes. Many scripts make the same ones
+// again: each takes its place, as presets know it by its id.
+struct DeletedBoxes {
+    std::map<std::pair<symbol*, symbol*>, symbol*> ids;
+};
+
+std::pair<symbol*, symbol*> name_and_class(_jbox* box) {
+    return {box->varname, object_classname(jbox_get_object(box))};
+}
+
+void take_place(const WalkedPatcher& walked, _jpatcher* x, _jbox* made) {
+    if (!made || !walked.there() || peek_record<DeletedBoxes>(x).ids.empty() ||
+        (!walked.unchanged() && linklist_objptr2index(x->boxes, made) < 0)) // it began, and went
+        return;
+    auto& ids = record_of<DeletedBoxes>(x).ids;
+    const auto before = ids.find(name_and_class(made));
+    if (before != ids.end() && !patcher_changeboxid(x, made, before->second))
+        ids.erase(before);
+}
+
 void script_new(const Arguments& a) {
     const Hiding hiding(a.x, a.hidden);
-    if (_jbox* const made = make_box(a.x, a.name(0), a.name(1), a.count - 2, a.atoms + 2))
+    const WalkedPatcher walked(a.x);
+    if (_jbox* const made = make_box(a.x, a.name(0), a.name(1), a.count - 2, a.atoms + 2)) {
         jpatcher_forceboxname(a.x, made, a.name(0));
+        take_place(walked, a.x, made);
+    }
 }
 
 void script_newobject(const Arguments& a) {
     const Hiding hiding(a.x, a.hidden);
-    newobject_fromboxtext(a.x, message_text(a.count, a.atoms).c_str());
+    const WalkedPatcher walked(a.x);
+    take_place(walked, a.x, newobject_fromboxtext(a.x, message_text(a.count, a.atoms).c_str()));
 }
 
 void script_newdefault(const Arguments& a) {
@@ -125,7 +152,8 @@ void script_newdefault(const Arguments& a) {
     }
     const std::string text = message_text(a.count - first, a.atoms + first);
     dictionary_appendstring(box, "text"_sym, text.c_str());
-    newobject_fromdictionary(a.x, box);
+    const WalkedPatcher walked(a.x);
+    take_place(walked, a.x, newobject_fromdictionary(a.x, box));
     object_free(box);
 }
 
@@ -177,6 +205,7 @@ void script_delete(const Arguments& a) {
     openeditors_leave(a.x, 1, &one);
     if (!there)
         return;
+    record_of<DeletedBoxes>(a.x).ids[name_and_class(box)] = box->id;
     jbox_set_varname(box, ps_);
     jpatcher_deleteobj(a.x, box);
 }

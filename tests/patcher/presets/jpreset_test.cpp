@@ -938,6 +938,36 @@ TEST_F(Preset, LeavesNewBoxesAloneWhenItIsOpenedAgain) {
     object_free(d);
 }
 
+// A new box that only has the name, or nothing but the class, is another one.
+TEST_F(Preset, ReachesABoxThatAScriptHasMadeAnew) {
+    const auto script = [this](const char* text) {
+        object_method_parse(p, "script"_sym, text, nullptr);
+    };
+    const auto named = [this](const char* name) {
+        return (keeper*)jpatcher_getnamedbox(p, gensym(name));
+    };
+    for (const char* const make : {"newobject keeper @varname s", "newdefault s 10 10 keeper"}) {
+        SCOPED_TRACE(make);
+        script(make);
+        named("s")->value = 5;
+        send("store", "1");
+        script("delete s");
+        script("newobject keeper @varname other");
+        script("newobject otherkeeper @varname s");
+        send("int", "1");
+        EXPECT_EQ(named("other")->value, 0);
+        EXPECT_EQ(named("s")->value, 0);
+        script("delete s");
+        script(make);
+        send("int", "1");
+        EXPECT_EQ(named("other")->value, 0);
+        EXPECT_EQ(named("s")->value, 5);
+        expect_asanew(); // also when the patcher is opened again
+        for (const char* const name : {"delete s", "delete other"})
+            script(name);
+    }
+}
+
 // Numbers in a file may be anything.
 TEST_F(Preset, ReadsDamagedData) {
     add("a");
