@@ -187,7 +187,6 @@ static inline bool contents_ischanged(contents* c, const char* filename, t_pathi
 static inline void contents_waswritten(contents* c, const char* filename, t_pathid path) {
     symbol* whole = contents_wholename(filename, path);
     uint32_t sum = objectfiles_sum(filename, path);
-    objectfiles_waswritten(filename, path);
     contents_setknown(c, whole, sum);
     symbol* name = contents_find(c, c->own) == whole     ? c->own
                    : contents_find(c, c->place) == whole ? c->place
@@ -281,10 +280,9 @@ static inline bool contents_write(contents* c, symbol* name) {
     t_pathid path = 0;
     if (name && *name->name) {
         newfile_forobject(c->owner, name->name, filename, &path);
-        if (contents_ischanged(c, filename, path) && !objectfiles_isours(filename, path)) {
-            objectfiles_refuse(c->owner, filename);
+        if (contents_ischanged(c, filename, path) &&
+            !objectfiles_keepnewer(c->owner, filename, path))
             return false;
-        }
     } else {
         uint32_t type = CONTENTS_FILETYPE;
         eventcontext_watch(c->owner);

@@ -275,9 +275,10 @@ static bool is_ahead(const dictobj* x) {
 
 void dictobj_isasfile(symbol* name, const char* file, t_pathid folder, const dictobj* by) {
     symbol* const filename = gensym(file);
+    const uint32_t sum = objectfiles_sum(file, folder);
     for (dictobj* const each : instances_of(name)) {
         if (each->found == filename && each->foundin == folder)
-            each->foundsum = objectfiles_sum(file, folder);
+            each->foundsum = sum;
         // Those that watch the file, too, hear of this a second later. If they read it then, what
         // was edited in the meantime would be gone. One that couldn't write may watch any.
         const bool same = each->filename == filename && each->folder == folder;
@@ -289,7 +290,7 @@ void dictobj_isasfile(symbol* name, const char* file, t_pathid folder, const dic
             continue;
         each->found = filename;
         each->foundin = folder;
-        each->foundsum = objectfiles_sum(file, folder);
+        each->foundsum = sum;
         __atomic_store_n(&each->ahead, 0, __ATOMIC_RELAXED);
     }
 }

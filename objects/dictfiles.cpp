@@ -227,7 +227,6 @@ static void write_file(dictobj* x, const char* name, t_pathid folder, uint32_t t
         x->filepath = x->filename = nullptr;
         return;
     }
-    objectfiles_waswritten(name, folder);
     dictobj_remember(x, name, folder, true);
     dictobj_isasfile(x->name, name, folder, x);
 }
@@ -251,9 +250,8 @@ static void export_to(dictobj* x, symbol* given, long, atom*) {
             return;
     }
     enforce_suffix(name, sizeof name, &type);
-    if (given && *given->name && is_changed(x, name, folder) && !objectfiles_isours(name, folder))
-        objectfiles_refuse(x, name);
-    else
+    if (!given || !*given->name || !is_changed(x, name, folder) ||
+        objectfiles_keepnewer(x, name, folder))
         write_file(x, name, folder, type);
 }
 
@@ -268,9 +266,7 @@ static void write_again(dictobj* x, symbol*, long, atom*) {
     char name[PATH_NAME_SIZE];
     strncpy_zero(name, x->filename->name, sizeof name);
     enforce_suffix(name, sizeof name, &type);
-    if (is_changed(x, name, x->folder) && !objectfiles_isours(name, x->folder))
-        objectfiles_refuse(x, name);
-    else
+    if (!is_changed(x, name, x->folder) || objectfiles_keepnewer(x, name, x->folder))
         write_file(x, name, x->folder, type);
 }
 

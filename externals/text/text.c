@@ -12,6 +12,7 @@ typedef struct text {
     _Atomic(symbol*) file; // that holds the same text, or null
     contents contents;
     change changed;
+    symbol* written;  // the last file that it wrote: the patcher keeps its lines, too
     bool missing;     // its file couldn't be read when it was made
     atomic_bool told; // messages have changed the lines since its patcher began
     bool held;        // see shared_isheld
@@ -172,7 +173,8 @@ static void text_read(text* x, symbol* name) {
 }
 
 static void text_dowrite(text* x, symbol* name, long argc, atom* argv) {
-    contents_write(&x->contents, name);
+    if (contents_write(&x->contents, name))
+        x->written = x->file;
 }
 
 static void text_write(text* x, symbol* name) {
@@ -191,12 +193,12 @@ static void text_taketext(text* x) {
     contents_taketext(&x->contents);
 }
 
-static void text_appendlines(text* x, _dictionary* d) {
+static void text_appendlines(text* x, _dictionary* d, const char* key) {
     sysmem_handle lines = text_gettext(x);
     if (!lines)
         return;
     sysmem_nullterminatehandle(lines);
-    dictionary_appendstring(d, gensym("lines"), *lines);
+    dictionary_appendstring(d, gensym(key), *lines);
     sysmem_freehandle(lines);
 }
 
@@ -204,14 +206,16 @@ static void text_appendtodictionary(text* x, _dictionary* d) {
     symbol* file = x->file;
     if (file) {
         dictionary_appendsym(d, gensym("file"), places_tosave(file));
+        if (file == x->written)
+            text_appendlines(x, d, "spare");
         return;
     }
-    text_appendlines(x, d);
+    text_appendlines(x, d, "lines");
     contents_appendknown(&x->contents, d);
 }
 
 static void text_appendall(text* x, _dictionary* d) {
-    text_appendlines(x, d);
+    text_appendlines(x, d, "lines");
     if (x->file)
         dictionary_appendsym(d, gensym("file"), x->file);
     if (x->told)
@@ -289,11 +293,12 @@ static void* text_new(symbol* selector, long argc, atom* argv) {
         return NULL;
     }
     symbol *file = NULL, *saved = NULL;
-    const char *lines = NULL, *name = NULL;
+    const char *lines = NULL, *name = NULL, *spare = NULL;
     atom_arg_getsym(&file, 0, argc, argv);
     _dictionary* d = contents_saved("text");
     if (d) {
         dictionary_getstring(d, gensym("lines"), &lines);
+        dictionary_getstring(d, gensym("spare"), &spare);
         if (!dictionary_getstring(d, gensym("file"), &name)) // "$1" would be no symbol
             saved = gensym(name);
     }
@@ -312,6 +317,13 @@ static void* text_new(symbol* selector, long argc, atom* argv) {
         if (wanted && *wanted->name) {
             x->file = wanted; // also when it is missing today
             x->missing = !contents_read(&x->contents, wanted);
+            if (spare && !typed) {
+                if (x->missing)
+                    text_put(x, spare, (long)strlen(spare), wanted);
+                x->written = x->file;
+            }
+            if (spare) // else the box would keep it for ever
+                dictionary_deleteentry(d, gensym("spare"));
         }
     }
     x->told = false;

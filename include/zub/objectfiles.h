@@ -14,6 +14,8 @@
 #include "zub/sysfile.h"
 #include "zub/sysmem.h"
 
+#include <stdbool.h>
+#include <stdio.h>
 #include <string.h>
 
 #ifdef __cplusplus
@@ -114,22 +116,25 @@ static inline uint32_t objectfiles_sum(const char* name, t_pathid folder) {
     return sum;
 }
 
-// An object has just written it; whether one has, and nobody since. Main thread.
-void objectfiles_waswritten(const char* name, t_pathid folder);
-long objectfiles_isours(const char* name, t_pathid folder);
-
 // The file stays as it is, and so does what the object holds.
 static inline void objectfiles_tellnewer(void* x, const char* name) {
-    object_error_obtrusive(x,
-                           "%s has changed since. \"read\" takes it, only \"write\" without a name "
-                           "replaces it.",
+    object_error_obtrusive(x, "%s has changed since. \"read\" takes it, \"write\" replaces it.",
                            name);
 }
 
-// A message can't wait for an answer to whether a newer file may go.
-static inline void objectfiles_refuse(void* x, const char* name) {
-    object_error((object*)x, "%s wasn't written", name);
-    objectfiles_tellnewer(x, name);
+// A message can't wait for an answer to whether a newer file may go. So what that holds stays in
+// one beside it, until the next time. False: it can't, and nothing may be written.
+static inline bool objectfiles_keepnewer(void* x, const char* name, t_pathid folder) {
+    char kept[PATH_NAME_SIZE];
+    const char* suffix = strrchr(name, '.');
+    long length = suffix ? suffix - name : (long)strlen(name);
+    snprintf(kept, sizeof kept, "%.*s (replaced)%s", (int)length, name, suffix ? suffix : "");
+    if (path_copyfile(folder, name, folder, kept)) {
+        object_error((object*)x, "%s wasn't written: others have changed it", name);
+        return false;
+    }
+    object_post((object*)x, "%s: what others have changed there is kept in %s", name, kept);
+    return true;
 }
 
 void* onecopy_fileload(const char* name, t_pathid id); // an open document again, or a new one

@@ -141,11 +141,6 @@ static std::string midifile_name(const std::string& name) {
     return name.ends_with(".mid") ? name : name + ".mid";
 }
 
-static void was_written(midiseq* x, const char* name, t_pathid path) {
-    objectfiles_waswritten(name, path);
-    know_file(x, name, path);
-}
-
 static void write_midifile(midiseq* x, const std::string& given, t_pathid path, long tracks) {
     const std::string name = midifile_name(given);
     jmidifile* copy; // the disk may take its time
@@ -156,7 +151,7 @@ static void write_midifile(midiseq* x, const std::string& given, t_pathid path, 
     if (!copy || jmidifile_write(copy, name.c_str(), path, tracks))
         object_error(x, "%s: can't create", name.c_str());
     else
-        was_written(x, name.c_str(), path);
+        know_file(x, name.c_str(), path);
     object_free(copy);
 }
 
@@ -182,7 +177,7 @@ static void write_textfile(midiseq* x, const char* name, t_pathid path) {
         }
     }
     if (!binbuf_write(text, name, path, 0)) // else it has posted what goes wrong
-        was_written(x, name, path);
+        know_file(x, name, path);
     object_free(text);
 }
 
@@ -203,9 +198,9 @@ static void* do_write(midiseq* x, symbol*, long argc, atom* argv) {
         const char* const given = argv->value.as_sym->name;
         const bool text = is_textname(given);
         newfile_forobject(x, text ? given : midifile_name(given).c_str(), name, &path);
-        if (is_changed(x, name, path) && !objectfiles_isours(name, path))
-            objectfiles_refuse(x, name);
-        else if (text)
+        if (is_changed(x, name, path) && !objectfiles_keepnewer(x, name, path))
+            return nullptr;
+        if (text)
             write_textfile(x, name, path);
         else
             write_midifile(x, name, path, tracks);

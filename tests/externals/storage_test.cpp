@@ -621,14 +621,21 @@ TEST_F(Storage, LeavesFilesThatOthersHaveChanged) {
         EXPECT_EQ(begin(), "");
         EXPECT_EQ(holds(), c.theirs);
 
-        send(box, c.change);
         for (const bool opens : {false, true}) {
+            send(box, c.change);
             write("song.txt", "1, newer;\n");
             EXPECT_EQ(has(opens ? begin() : posted(), "has changed since"), opens);
             EXPECT_EQ(holds(), c.mine);
             send(box, "write " + file);
-            EXPECT_TRUE(has(posted(), "wasn't written"));
-            EXPECT_EQ(read("song.txt"), "1, newer;\n");
+            EXPECT_TRUE(has(posted(), "is kept in song (replaced).txt"));
+            EXPECT_EQ(read("song (replaced).txt"), "1, newer;\n");
+            EXPECT_EQ(read("song.txt"), mine);
+        }
+        if (*c.name == 't') { // as a spare: coll has one anyway
+            std::filesystem::remove(folder / "song.txt");
+            begin();
+            begin();
+            EXPECT_EQ(holds(), c.mine);
         }
         write("song.txt", theirs);
         send(box, "read " + file);
@@ -640,15 +647,6 @@ TEST_F(Storage, LeavesFilesThatOthersHaveChanged) {
         EXPECT_EQ(holds(), c.theirs);
         object_free(box);
     }
-
-    // One may replace what another one wrote.
-    _jbox *const first = object_box("coll one"), *const second = object_box("coll two");
-    for (_jbox* const each : {first, second, first}) {
-        send(each, each == first ? "store 1 a; write " + file : "store 1 b; write " + file);
-        EXPECT_EQ(read("song.txt"), each == first ? "1, a;\n" : "1, b;\n");
-    }
-    object_free(first);
-    object_free(second);
 
     const std::string dict = "dict verses \\\"" + folder.string() + "/song.json\\\" @embed 1";
     write("song.json", R"({"a": 1})");
@@ -664,11 +662,9 @@ TEST_F(Storage, LeavesFilesThatOthersHaveChanged) {
         send(box, "get a");
         EXPECT_EQ(sent(), "1: a 2");
         send(box, same ? "set a 4; set a 2" : "writeagain");
-        EXPECT_EQ(has(posted(), "wasn't written"), !same);
-        EXPECT_EQ(read("song.json"), theirs);
+        EXPECT_EQ(has(posted(), "is kept in song (replaced).json"), !same);
+        EXPECT_EQ(read(same ? "song.json" : "song (replaced).json"), theirs);
     }
-    send(box, "read \"" + folder.string() + "/song.json\"; get a");
-    EXPECT_EQ(sent(), "1: a 3");
     send(box, "set a 5; writeagain");
     EXPECT_TRUE(has(read("song.json"), "5"));
     object_free(box);
@@ -678,8 +674,8 @@ TEST_F(Storage, LeavesFilesThatOthersHaveChanged) {
     send(table, "read " + file);
     write("song.txt", "4 5 6");
     send(table, "write " + file);
-    EXPECT_TRUE(has(posted(), "wasn't written"));
-    EXPECT_EQ(read("song.txt"), "4 5 6");
+    EXPECT_TRUE(has(posted(), "is kept in"));
+    EXPECT_EQ(read("song (replaced).txt"), "4 5 6");
 }
 
 // Whoever empties it doesn't want what the file that it names still holds.

@@ -421,10 +421,8 @@ TEST_F(Sequences, ReplaceNoFileThatOthersHaveChanged) {
         write(name, "200 144 62 90;");
         posted();
         net.send("x", "write " + file);
-        EXPECT_NE(posted().find("wasn't written"), std::string::npos);
-        EXPECT_EQ(read(name), "200 144 62 90;");
-        std::filesystem::remove(folder / name);
-        net.send("x", "write " + file);
+        EXPECT_NE(posted().find("is kept in"), std::string::npos);
+        EXPECT_EQ(read(std::string("song (replaced)").append(name + 4).c_str()), "200 144 62 90;");
         EXPECT_EQ(read(name), own);
     }
     path_restoredefault(0);
