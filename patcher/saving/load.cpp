@@ -6,6 +6,7 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/class.h"
 #include "kernel/object/header.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "parameters/mapping.h"
@@ -278,17 +279,15 @@ void jpatcher_checkstylename(_jpatcher* x, _jbox* box) {
 }
 
 static void load_parameters(_jpatcher* x, _dictionary* d) {
+    if (jpatcher_get_hubholder(x) != x)
+        return;
     _dictionary* const saved = dictionary_in(d, "parameters"_sym);
-    if (!saved || jpatcher_get_hubholder(x) != x)
-        return;
-    void* const hub = parameter_get_hub_for_patcher(x, 1);
-    _dictionary* const copy = hub ? dictionary_clone(saved) : nullptr;
-    if (!copy)
-        return;
-    replace_placeholders(copy, x);
-    object_method(hub, "restorefromdictionary"_sym, copy);
-    parameter_map_fromdictionary_direct(x, d, 0);
-    object_free(copy);
+    void* const hub = saved ? parameter_get_hub_for_patcher(x, 1) : nullptr;
+    if (const Owned<_dictionary> copy(hub ? dictionary_clone(saved) : nullptr); copy) {
+        replace_placeholders(copy.get(), x);
+        object_method(hub, "restorefromdictionary"_sym, copy.get());
+    }
+    parameter_map_fromdictionary_direct(x, d, 0); // also those that wait for their parameters
 }
 
 // Calls use(dictionary) for the dictionaries in a list. It may change meanwhile: a class may do

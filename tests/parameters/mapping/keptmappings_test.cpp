@@ -13,6 +13,7 @@
 #include "zub/jbox.h"
 #include "zub/keys.h"
 #include "zub/linklist.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -252,6 +253,29 @@ TEST_F(KeptMappings, WaitForABoxThatAScriptMakesAnew) {
     EXPECT_NE(maps(), before);
     jpatchercontroller_undo(controller);
     EXPECT_EQ(maps(), before);
+}
+
+// Also when the file had no parameter as it was saved.
+TEST_F(KeptMappings, AreReadForBoxesThatAScriptMakesOnceThePatcherIsOpen) {
+    load_shippedboxes();
+    const TestFolder folder;
+    for (const char* const box :
+         {R"({"box": {"zubclass": "slider", "varname": "s1", "parameter_enable": 1}})", ""}) {
+        SCOPED_TRACE(box);
+        folder.write("song.zubpat", std::string(R"({"patcher": {"fileversion": 1, "boxes": [)") +
+                                        box + R"(], "parameter_map": {"key": {"s1": {
+                "srcname": "0.modifiers.-2.code.key", "min": 0, "max": 10, "flags": 1}}}}})");
+        auto* const opened = (_jpatcher*)fileload("song.zubpat", folder.id());
+        ASSERT_TRUE(opened);
+        for (const char* const each :
+             {"delete s1", "newobject slider @varname s1 @parameter_enable 1"})
+            object_method_parse(opened, "script"_sym, each, nullptr);
+        run_queue();
+        send_key(-2, true);
+        EXPECT_EQ(object_attr_getfloat(jpatcher_getnamedbox(opened, "s1"_sym), "valueof"_sym), 10);
+        send_key(-2, false);
+        object_free(opened);
+    }
 }
 
 TEST_F(KeptMappings, GoWithABoxThatIsCutAndPasted) {
