@@ -42,6 +42,7 @@
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
 #include "zub/path.h"
+#include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -683,8 +684,8 @@ static void changed_take(const Traveller& x, _dictionary* d) {
     if (!all)
         return;
     const std::vector<symbol*> saved = saved_attributes(object_class(x.box));
-    for (symbol* const name : names)
-        if (std::ranges::find(saved, name) != saved.end())
+    for (symbol* const name : names) // but for colours that change with those of the patcher
+        if (std::ranges::find(saved, name) != saved.end() && !object_attr_getinherited(x.box, name))
             if (const AttributeValue value(x.box, name); value.count)
                 dictionary_appendatoms(all, name, value.count, value.atoms);
     append_unlessempty(d, "##changedsettings##"_sym, all);

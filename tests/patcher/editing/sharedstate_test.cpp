@@ -24,6 +24,7 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
+#include "zub/style.h"
 #include "zub/typedmess.h"
 
 namespace {
@@ -720,6 +721,17 @@ TEST_F(SharedState, FollowsANewerFileWhereMessagesHaveChangedNothing) {
             }
             clean();
         }
+}
+
+TEST_F(SharedState, LeavesColoursOfAPartToFollowItsPatcher) {
+    write("part.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "inlet", "id": "shared"}}]}})");
+    const Searched searched(id());
+    new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+    const _jrgba red{1, 0, 0, 1};
+    object_attr_setjrgba(jpatcher_subpatcherfrombox_withindex(box("part"), 0), "color"_sym, &red);
+    part_changes();
+    EXPECT_TRUE(object_attr_getinherited(inside("part"), "tricolor"_sym));
 }
 
 // Four voices from one file, each with its own notes: the file has those of the last one saved.
