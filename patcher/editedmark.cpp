@@ -95,8 +95,8 @@ void patcher_storedbyhand(_jpatcher* x) {
 }
 
 void jbox_storedbyhand(_jbox* x) {
+    patcher_storedbyhand((_jpatcher*)x->patcher); // first: then it is written down for a crash
     jbox_editedbyhand(x);
-    patcher_storedbyhand((_jpatcher*)x->patcher);
 }
 
 void patcher_workissaved(_jpatcher* x) {

@@ -145,7 +145,8 @@ static bool lacks_origin(_jpatcher* x) {
 
 bool editorlog_covers(const _jpatcher* x) {
     return (x->path || (!x->box && !x->owner && !x->noedit)) && x->cansave &&
-           !patcher_collective(x) && !x->workspacedisabled;
+           !x->workspacedisabled &&
+           (!patcher_collective(x) || jpatcher_getdirty((void*)x)); // else it is only played
 }
 
 // Null for patchers of which no file or window is made.

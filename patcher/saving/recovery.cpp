@@ -750,15 +750,13 @@ long rescue_edits() {
     static bool done;
     if (g_zubapp_disablecrashrecovery || !s_queue || std::exchange(done, true))
         return 0;
-    long count = in_list(), played = 0;
-    jpatcher_each([&](_jpatcher* x) {
+    long count = in_list();
+    jpatcher_each([&count](_jpatcher* x) {
         const bool has_file = x->path || (!x->box && !x->owner);
         // What messages have set in an abstraction goes with whoever quits: nobody is asked.
         if (s_open && x->box && !x->editedabstraction)
             return;
-        const bool edited = has_file && jpatcher_getdirty(x);
-        count += edited;
-        played += edited && is_incollective(x);
+        count += has_file && jpatcher_getdirty(x);
     });
     if (!count)
         return 0;
@@ -768,7 +766,7 @@ long rescue_edits() {
     writing_finish();
     editorlog_keep();
     s_kept = true;
-    long code = 0, lost = editorlog_failures(&code) + played; // a collective has no log
+    long code = 0, lost = editorlog_failures(&code);
     if (s_failure)
         lost += in_list();
     const auto tell = [](const char* format, long number, const char* reason) {

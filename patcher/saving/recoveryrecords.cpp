@@ -14,6 +14,7 @@
 #include "patcher/boxes/passage.h"
 #include "patcher/boxes/patcherinbox.h"
 #include "patcher/defaults/templates.h"
+#include "patcher/editedmark.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/editorlog_format.h"
@@ -328,7 +329,9 @@ static void init_patcher(_jpatcher* x, _dictionary* d) {
     Owned<_dictionary> whole;
     if (symbol* const log = text_at(d, "logfilename"_sym); given(log)) {
         jpatchercontroller_setlogfilename(x->controller, log->name);
-        if (x->box)
+        if (patcher_collective(x)) // there is a log once somebody has stored something
+            patcher_storedbyhand(x);
+        if (x->box || patcher_collective(x))
             whole = take_whole(x, log->name);
     }
     dictionary_getlong(d, "savedserialnumber"_sym, &x->savedserial);

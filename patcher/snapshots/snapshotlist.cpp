@@ -8,6 +8,8 @@
 #include "patcher/editedmark.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/movedfiles.h"
+#include "patcher/saving/patcherproject.h"
 #include "patcher/snapshots/borrowedsnapshot.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -132,10 +134,11 @@ void snapshotlist_edited(_snapshotlist* x) {
     _jpatcher* const patcher = patcher_of(x);
     if (!patcher)
         return;
-    if (snapshotlist_isrecorded(x))
-        patcher_storedbyhand(patcher);
-    else
-        patcher_changedbymessage(patcher, nullptr);
+    if (!snapshotlist_isrecorded(x))
+        return patcher_changedbymessage(patcher, nullptr);
+    patcher_storedbyhand(patcher);
+    if (patcher_collective(owner_of_file(patcher))) // it had no log while the step was made
+        editorlog_documentchanged(patcher);
 }
 
 static void register_file(_snapshotlist* x, _dictionary* container) {

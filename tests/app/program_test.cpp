@@ -434,20 +434,28 @@ static fs::path build_collective(Program& zub, const fs::path& patcher) {
     return made;
 }
 
-static fs::path write_builder(const std::string& name) {
+static fs::path write_builder(const std::string& name, const std::string& boxes = "",
+                              const std::string& cords = "") {
     const fs::path file = fs::temp_directory_path() / (name + std::to_string(getpid()) + ".zubpat");
     std::ofstream(file)
         << R"({"patcher": {"fileversion": 1, "rect": [100, 100, 300, 200], "boxes": [
         {"box": {"zubclass": "message", "id": "obj-1", "text": "dependency build",
                  "patching_rect": [10, 10, 120, 22]}},
-        {"box": {"zubclass": "newobj", "id": "obj-2", "text": "thispatcher"}}],
-        "lines": [{"patchline": {"source": ["obj-1", 0], "destination": ["obj-2", 0]}}]}})";
+        {"box": {"zubclass": "newobj", "id": "obj-2", "text": "thispatcher"}})"
+        << boxes << R"(], "lines": [
+        {"patchline": {"source": ["obj-1", 0], "destination": ["obj-2", 0]}})"
+        << cords << "]}}";
     return file;
 }
 
-// One opens it, and goes on with it after the program was killed.
+// One opens it, stores something there, and goes on with it after the program was killed.
 TEST_F(ProgramTest, BringsCollectivesBack) {
-    const fs::path file = write_builder("zub_packed");
+    const fs::path file = write_builder("zub_packed", R"(,
+        {"box": {"zubclass": "preset", "id": "obj-3", "patching_rect": [10, 50, 100, 40]}},
+        {"box": {"zubclass": "toggle", "id": "obj-4", "patching_rect": [10, 100, 24, 24]}},
+        {"box": {"zubclass": "newobj", "id": "obj-5", "text": "print slot"}})",
+                                        R"(,
+        {"patchline": {"source": ["obj-3", 1], "destination": ["obj-5", 0]}})");
     const std::string name = file.stem();
     Program zub({file});
     const fs::path collective = build_collective(zub, file);
@@ -457,10 +465,14 @@ TEST_F(ProgramTest, BringsCollectivesBack) {
     Program packed({collective}, {home});
     ASSERT_TRUE(packed.shows(name)) << packed.log;
     EXPECT_FALSE(find_file(zub.folder, ".list", collective.filename()).empty());
+    ASSERT_TRUE(packed.play(name, "keydown shift mousemove 18 58 click 1 keyup shift sleep 2"));
+    EXPECT_TRUE(packed.shows("\\*" + name)) << packed.log;
     packed.end(SIGKILL);
     Program next({}, {home});
     ASSERT_TRUE(next.play("Zub ended unexpectedly. Bring back what was open\\?", "key Return"));
-    EXPECT_TRUE(next.shows(name)) << next.log;
+    EXPECT_TRUE(next.shows("\\*" + name)) << next.log;
+    EXPECT_TRUE(next.play("\\*" + name, "mousemove 18 84 click 1")); // below the notice
+    EXPECT_TRUE(next.logs("slot: 1\n")) << next.log;
     next.end(SIGTERM);
 }
 
