@@ -536,8 +536,11 @@ void editorlog_valuechanged(jpatchercontroller* x, const _jbox* box) {
     main_thread_only();
     std::string in;
     EditorLog* const log = log_for(x, in);
-    if (log && log != s_replayed)
-        add(log->values, {in, box ? box->id : ps_});
+    if (!log || log == s_replayed)
+        return;
+    add(log->values, {in, box ? box->id : ps_});
+    const _jpatcher* const document = log->document->patcher;
+    log->kept |= document->box && !document->editedabstraction; // no survey of its own compares it
 }
 
 // --- The file
@@ -577,8 +580,13 @@ static long create_file(jpatchercontroller* x) {
     char date[64];
     snprintf(date, sizeof date, "stack-%d-%.2d-%.2d_%.2d-%.2d-%.2d", now.year, now.month, now.day,
              now.hour, now.minute, now.second);
+    static auto& s_date = *new std::string;
+    static int s_next; // many copies of a part may change at once
+    if (std::exchange(s_date, date) != date)
+        s_next = 0;
     // Another program may take the same name at the same time.
-    for (int i = 0;; ++i) {
+    for (;;) {
+        const int i = s_next++;
         take_file(x, date + (i ? "[" + std::to_string(i) + "]" : std::string()) + ".log");
         const int made = open(place_of(x).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
         if (made >= 0) {
@@ -844,6 +852,10 @@ static void write(EditorLog& log) {
     }
     if (!waits)
         return;
+    // The disk is slow: later values will take the place of these.
+    if (log.outcome->waiting && !s_ending && !log.whole && log.events.empty() &&
+        log.changes.empty() && log.unrecorded.empty() && log.typed.empty())
+        return rescue_soon();
     if (const int edited = editorlog_hasedits(x->patcher);
         std::exchange(log.edited, edited) != edited)
         tell_workspace(x);

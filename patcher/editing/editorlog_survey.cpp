@@ -22,6 +22,7 @@
 #include "zub/eventcontext.h"
 #include "zub/jbox.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -132,24 +133,54 @@ static bool has_value(_jbox* box) {
     return held && !inner && keeps_settings(held);
 }
 
-static std::vector<BoxName> boxes_in(_jpatcher* document) {
-    std::vector<BoxName> all;
-    const auto add = +[](_jpatcher* x, std::vector<BoxName>* all) -> long {
-        all->push_back({x->patcherid, ps_});
+static bool is_open_document(_jpatcher* x) {
+    return editorlog_covers(x) && (!x->box || x->editedabstraction) && !x->freeing &&
+           jpatcher_get_firstview(x);
+}
+
+// The document with which somebody looks at the boxes of a patcher: at those of a part that nobody
+// edits, too, which has a log of its own once something has changed there. Or null.
+static _jpatcher* surveyed_with(_jpatcher* x) {
+    for (x = owner_of_file(x); !is_open_document(x); x = owner_of_file((_jpatcher*)x->box->patcher))
+        if (!x->box || !x->box->patcher)
+            return nullptr;
+    return x;
+}
+
+static bool is_looked_at(const _jpatcher* x, _jbox* box, bool edited) {
+    return s_told.contains({x->patcherid, box->id}) ||
+           (has_value(box) && (edited || (jbox_getobject(box) == (object*)box
+                                              ? zgetfn(box, "getvalueof"_sym) != nullptr
+                                              : isnewex(box))));
+}
+
+// Its file has the looks of a part: there only what somebody plays or sets is worth the time.
+static std::vector<BoxName> boxes_in(_jpatcher* document, bool parts) {
+    struct Search {
+        _jpatcher* document;
+        std::vector<BoxName> all;
+    } search{document, {}};
+    const auto add = +[](_jpatcher* x, Search* search) -> long {
+        const bool edited = owner_of_file(x) == search->document;
+        if (!edited &&
+            (surveyed_with(x) != search->document || !editorlog_covers(owner_of_file(x))))
+            return 1; // nor at what is in there
+        if (edited)
+            search->all.push_back({x->patcherid, ps_});
         for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next)
-            if (auto* const box = (_jbox*)e->thing;
-                box && (has_value(box) || s_told.contains({x->patcherid, box->id})))
-                all->push_back({x->patcherid, box->id});
+            if (auto* const box = (_jbox*)e->thing; box && is_looked_at(x, box, edited))
+                search->all.push_back({x->patcherid, box->id});
         return 0;
     };
-    jpatcher_traverse_flags(document, (method)add, &all, nullptr, PT_SKIPFILES);
-    return all;
+    jpatcher_traverse_flags(document, (method)add, &search, nullptr,
+                            parts ? PT_PRUNE : PT_SKIPFILES);
+    return std::move(search.all);
 }
 
 std::vector<std::pair<symbol*, symbol*>> editorlog_boxes(_jpatcher* document) {
     main_thread_only();
     std::vector<std::pair<symbol*, symbol*>> all;
-    for (const BoxName& each : boxes_in(document))
+    for (const BoxName& each : boxes_in(document, false))
         if (each.box != ps_)
             all.emplace_back(each.patcher, each.box);
     return all;
@@ -180,7 +211,7 @@ static bool look_at(Survey& survey, const BoxName& name, double now, bool all) {
 }
 
 static void begin_round(Survey& survey, _jpatcher* document) {
-    survey.round = boxes_in(document);
+    survey.round = boxes_in(document, true);
     if (survey.known.size() <= survey.round.size())
         return;
     const std::unordered_set<BoxName, HashOfName> there(survey.round.begin(), survey.round.end());
@@ -208,11 +239,6 @@ static void look_through(_jpatcher* document, bool all) {
     survey.told = false;
 }
 
-static bool is_open_document(_jpatcher* x) {
-    return editorlog_covers(x) && (!x->box || x->editedabstraction) && !x->freeing &&
-           jpatcher_get_firstview(x);
-}
-
 // A slider that somebody moves in a large patcher doesn't wait for its turn.
 static void look_at_redrawn() {
     const double end = time_spent() + longest;
@@ -222,8 +248,8 @@ static void look_at_redrawn() {
         s_redrawn.pop_front();
         _jpatcher* const x = jpatcher_frompatcherid(next.patcher);
         _jbox* const box = x ? jpatcher_getboxfromid(x, next.box) : nullptr;
-        _jpatcher* const document = box && has_value(box) ? owner_of_file(x) : nullptr;
-        const auto survey = document && is_open_document(document)
+        _jpatcher* const document = box && has_value(box) ? surveyed_with(x) : nullptr;
+        const auto survey = document && is_looked_at(x, box, owner_of_file(x) == document)
                                 ? s_surveys.find(document->patcherid)
                                 : s_surveys.end();
         bool done = survey == s_surveys.end(); // else not before all are known

@@ -413,6 +413,9 @@ TEST_F(PatcherWorkspace, BringsTheValuesOfAllControlsBack) {
                               contents + "}}}]}}");
     write("around.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
         {"box": {"zubclass": "newobj", "id": "p", "text": "controls"}}]}})");
+    write("copies.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "bpatcher", "id": "other", "name": "controls.zubpat"}},
+        {"box": {"zubclass": "bpatcher", "id": "p", "name": "controls.zubpat"}}]}})");
     const std::map<std::string, long> last = {
         {"first", 1}, {"second", 0}, {"follows", 1}, {"gain", 64}, {"chosen", 30},
         {"back", 5},  {"off", 0},    {"source", 10}, {"own", 55},  {"next", 7}};
@@ -430,13 +433,14 @@ TEST_F(PatcherWorkspace, BringsTheValuesOfAllControlsBack) {
         return all;
     };
     for (const char* const file :
-         {"controls.zubpat", "within.zubpat", "shown.zubpat", "around.zubpat"})
+         {"controls.zubpat", "within.zubpat", "shown.zubpat", "around.zubpat", "copies.zubpat"})
         for (const bool whole : {false, true}) { // its log holds all of it
             SCOPED_TRACE(file + std::string(whole ? ", whole" : ""));
             auto* const crashed = (_jpatcher*)fileload(file, id());
             _jpatcher* const part = part_of(crashed);
             show(crashed);
-            if (part->path && part != crashed) {
+            _jbox* const other = jpatcher_getboxfromid(crashed, "other"_sym); // played alone
+            if (part->path && part != crashed && !other) {
                 object_method(part, "allowmod"_sym);
                 show(part);
             }
@@ -446,7 +450,8 @@ TEST_F(PatcherWorkspace, BringsTheValuesOfAllControlsBack) {
             if (whole)
                 editorlog_contentschanged((jpatchercontroller*)part->controller, nullptr);
             editorlog_writeall();
-            move(part, "source", 70);
+            if (!other)
+                move(part, "source", 70);
             editorlog_writeall();
             EXPECT_EQ(values(part), last);
             dictionary_clear(data);
@@ -457,7 +462,8 @@ TEST_F(PatcherWorkspace, BringsTheValuesOfAllControlsBack) {
             _jpatcher* const x = opened_beside(before);
             ASSERT_TRUE(x);
             EXPECT_EQ(values(part_of(x)), last);
-            EXPECT_EQ(left(part_of(x), "source"), 70);
+            EXPECT_EQ(left(part_of(x), "source"), other ? left(part, "source") : 70);
+            EXPECT_FALSE(other && (jpatcher_getdirty(x) || part_of(x)->editedabstraction));
             object_free(x);
             object_free(crashed);
         }
