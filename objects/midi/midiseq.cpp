@@ -41,7 +41,7 @@ void midiseq_int(midiseq* x, long n) {
     const _midifile_byte added = {midiseq_now(x) - x->recordstart + x->appendoffset, byte};
     if (jmidifile_addbyte(x->store, &added)) {
         x->recorded = 1;
-        midiseq_noteedit(x);
+        midiseq_noteedit(x, true);
     }
 }
 

@@ -42,6 +42,7 @@ struct midiseq {
     int64_t releases;           // how often these were let go
     int8_t recorded;            // here, at least in part: the patcher keeps the events
     int8_t edited;              // what it keeps, since it was told
+    int8_t played;              // ... by a new take, which nobody plays in the same way again
     struct qelem* changed;      // tells it
     void (*sendbyte)(midiseq* x, long byte);
     symbol* known;   // the last file that was read or written, or null. Main thread
@@ -63,7 +64,7 @@ double midiseq_now(midiseq* x);                   // its scheduler's time
 
 // What was recorded goes with the patcher's file. With the lock held: it has changed, or other
 // events are about to take its place.
-void midiseq_noteedit(midiseq* x);
+void midiseq_noteedit(midiseq* x, bool played = false);
 void midiseq_dropevents(midiseq* x);
 void midiseq_tellchange(midiseq* x);
 void midiseq_appendtodictionary(midiseq* x, _dictionary* d);

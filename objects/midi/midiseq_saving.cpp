@@ -18,22 +18,25 @@ using Lock = std::lock_guard<std::recursive_mutex>;
 
 // --- Into the patcher's file
 
-void midiseq_noteedit(midiseq* x) {
+void midiseq_noteedit(midiseq* x, bool played) {
     needs_lock(*x->lock);
-    if (!eventcontext_isloading())
+    if (!eventcontext_isloading()) {
         x->edited = 1;
+        x->played |= played;
+    }
     qelem_set(x->changed);
 }
 
 void midiseq_tellchange(midiseq* x) {
-    bool edited;
+    bool edited, played;
     {
         const Lock hold(*x->lock);
         edited = std::exchange(x->edited, 0);
+        played = std::exchange(x->played, 0);
     }
     void* box = nullptr;
     if (edited && !object_obex_lookup(x, "#B"_sym, &box) && box)
-        object_method(box, "contentschanged"_sym);
+        object_method(box, played ? "storedbyhand"_sym : "contentschanged"_sym);
 }
 
 void midiseq_dropevents(midiseq* x) {

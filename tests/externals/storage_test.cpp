@@ -794,6 +794,20 @@ TEST_F(Storage, KeepsWhatSequencesRecord) {
         EXPECT_EQ(events(), "no sequence");
         object_free(box);
     }
+    // Whoever closes the patcher around a part is asked about a take, not about what messages do.
+    write("part.zubpat", R"({"patcher": {"boxes": [{"box": {"zubclass": "newobj", "id": "a",
+        "text": "seq", "recording": [0.0, 3, 144, 60, 100]}}]}})");
+    const Searched searched(id());
+    box = object_box("part");
+    auto* const part = (_jpatcher*)jbox_get_object(box);
+    for (const char* const messages : {"clear", "record; 144; 60; 100; stop"}) {
+        EXPECT_FALSE(part->editedabstraction);
+        send(jpatcher_getboxfromid(part, "a"_sym), messages);
+        changed();
+        EXPECT_TRUE(jpatcher_getdirty(part)) << messages;
+    }
+    EXPECT_TRUE(part->editedabstraction);
+    object_free(box);
     "#P"_sym->thing = nullptr;
     sent();
 }
