@@ -214,6 +214,7 @@ struct vst {
     _string* state;    // waits for the plug-in
     _string* answered; // the last one that was asked for
     Awaited* awaited;  // null: no plug-in is on its way
+    _dictionary* left; // by the plug-in that the box had before a name that there isn't; or null
     _snapshotlist* snapshots;
     qelem* differs; // tells them that it isn't as the last one any more
 };
@@ -939,6 +940,16 @@ void vst_applysnapshotpayload(vst* x, _dictionary* payload) {
 
 // --- In the next box
 
+const char* const progress_keys[] = {"editor", "file", "uniqueid", "settings"};
+
+// The name may have been mistyped: what there was waits for the next one.
+void keep_left(vst* x, _dictionary* progress) {
+    if (plugin_of(x) || x->awaited || !dictionary_hasentry(progress, gensym("settings")))
+        return;
+    object_free(x->left);
+    x->left = dictionary_clone(progress);
+}
+
 void vst_appendprogress(vst* x, _dictionary* d) {
     const Plugin* const p = plugin_of(x);
     void* editor = nullptr;
@@ -954,6 +965,11 @@ void vst_appendprogress(vst* x, _dictionary* d) {
         dictionary_appendlong(d, gensym("uniqueid"), 0);
         dictionary_appendstring(d, gensym("settings"), string_getptr(x->state));
     }
+    if (!p && !x->awaited && x->left) {
+        symbol* keys[std::size(progress_keys) + 1] = {};
+        std::ranges::transform(progress_keys, keys, gensym);
+        dictionary_copyentries(x->left, d, keys);
+    }
     if (!p)
         return;
     dictionary_appendsym(d, gensym("file"), p->file);
@@ -965,6 +981,7 @@ void vst_takeprogress(vst* x, _dictionary* d) {
     const Plugin* const p = plugin_of(x);
     long count = 0;
     atom* place = nullptr;
+    keep_left(x, d);
     if (p && !dictionary_getatoms(d, gensym("editor"), &count, &place) && count > 1)
         object_method(p->wrapper, gensym("openeditor"), 0L, (long)atom_getlong(place),
                       (long)atom_getlong(place + 1));
@@ -974,11 +991,13 @@ void vst_takeprogress(vst* x, _dictionary* d) {
 void go_on(vst* x) {
     const Plugin* const p = plugin_of(x);
     const symbol* const now = p ? p->file : x->awaited ? gensym(x->awaited->file.c_str()) : nullptr;
-    _dictionary* const before = now ? progress_left("vst~") : nullptr;
+    _dictionary* const before = progress_left("vst~");
+    if (before)
+        keep_left(x, before);
     symbol* file = nullptr;
     long uniqueid = 0;
     const char* settings = nullptr;
-    if (!before || dictionary_getsym(before, gensym("file"), &file) || file != now ||
+    if (!now || !before || dictionary_getsym(before, gensym("file"), &file) || file != now ||
         dictionary_getlong(before, gensym("uniqueid"), &uniqueid) ||
         (uniqueid && p && p->uniqueid && uniqueid != p->uniqueid) ||
         dictionary_getstring(before, gensym("settings"), &settings))
@@ -1103,6 +1122,7 @@ void vst_free(vst* x) {
     delete x->bus;
     for (_string* const each : {x->state, x->answered})
         object_free(each);
+    object_free(x->left);
 }
 
 } // namespace

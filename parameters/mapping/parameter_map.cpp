@@ -8,6 +8,7 @@
 #include "parameters/mapping/sources.h"
 #include "parameters/mapping/undoableedits.h"
 #include "parameters/parameters.h"
+#include "patcher/boxes/boxpath.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/plugdevice.h"
@@ -472,6 +473,13 @@ static bool is_there(const _parameter_map* x, symbol* name) {
     return p && p->owner && p->enabled && p->bogus == BOGUS_LIVE;
 }
 
+// Its box got a text that names nothing, and may get the right one yet.
+static bool may_return(const _parameter_map* x, symbol* name) {
+    const auto* const p = (param_object*)object_parameter_get_param_object(x->patcher, name);
+    return p && !p->owner && p->deadpath &&
+           boxpath_ismissing((_jpatcher*)x->patcher, p->deadpath->name);
+}
+
 void parameter_map_settle(void* patcher) {
     main_thread_only();
     _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
@@ -481,6 +489,10 @@ void parameter_map_settle(void* patcher) {
     for (symbol* name : std::exchange(x->maps->leaving, {})) {
         if (is_there(x, name))
             continue;
+        if (may_return(x, name)) {
+            x->maps->leaving.push_back(name);
+            continue;
+        }
         for (symbol* type : parameter_map_types()) {
             const _parameter_mapinfo* const m = parameter_map_lookup_dst(x, type, name);
             _dictionary* const d = m ? parameter_mapinfo_todictionary(m, 1) : nullptr;

@@ -80,14 +80,30 @@ void jbox_hide_caption(_jbox* box) {
     jpatcher_boxnotify(box->patcher, box, "hidecaption"_sym);
 }
 
+// Takes the first element from the path.
+static _jbox* next_box(_jpatcher* x, std::string& path) {
+    const size_t end = path.find("::");
+    _jbox* const box = jpatcher_getboxfromid(x, gensym(path.substr(0, end).c_str()));
+    path.erase(0, end == path.npos ? end : end + 2);
+    return box;
+}
+
 _jpatcher* patcher_at(_jpatcher* x, std::string path) {
     while (x && !path.empty()) {
-        const size_t end = path.find("::");
-        _jbox* const box = jpatcher_getboxfromid(x, gensym(path.substr(0, end).c_str()));
+        _jbox* const box = next_box(x, path);
         x = box ? jpatcher_subpatcherfrombox_withindex(box, 0) : nullptr;
-        path.erase(0, end == path.npos ? end : end + 2);
     }
     return x;
+}
+
+bool boxpath_ismissing(_jpatcher* x, std::string path) {
+    while (x && !path.empty()) {
+        _jbox* const box = next_box(x, path);
+        if (box && box->bogus)
+            return true;
+        x = box ? jpatcher_subpatcherfrombox_withindex(box, 0) : nullptr;
+    }
+    return false;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

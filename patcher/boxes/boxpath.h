@@ -26,4 +26,7 @@ std::string boxpath_start(_jpatcher* x);
 // The patcher in the box of that path, from `top` on; `top` itself for an empty one.
 _jpatcher* patcher_at(_jpatcher* top, std::string path);
 
+// Whether the path leads to a box, or into one, whose object or file is missing.
+bool boxpath_ismissing(_jpatcher* top, std::string path);
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

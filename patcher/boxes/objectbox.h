@@ -69,6 +69,11 @@ long jbogus_usedports(_jbox* box, bool outlets); // up to the last one with a co
 // Saving gives back what the missing class had in its file, but for what the box itself owns.
 void jbogus_keepdictionary(_jbox* box, _dictionary* d); // copies it
 void jbogus_appendkept(_jbox* box, _dictionary* d);
+// Of those that a record of such a box holds, what the box itself doesn't own.
+void jbogus_appendentries(_jbox* box, _dictionary* from, _dictionary* d);
+// A copy of what typedobject.cpp knows of the object that was there before the text named nothing;
+// or null.
+_dictionary* jbogus_predecessor(_jbox* box);
 bool jbogus_keepslist(_jbox* box, symbol* key); // not a single value
 
 void jinlet_initclass();

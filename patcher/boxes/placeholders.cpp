@@ -8,6 +8,7 @@
 #include "kernel/text/wholechars.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
@@ -101,6 +102,28 @@ static void forget_run(_dictionary* box) {
             forget_run(inner);
 }
 
+// No file has what runs, and a copy begins anew. What the patcher around knows of its parameters
+// stays.
+static void forget_running(_dictionary* d) {
+    _dictionary* const predecessor = dictionary_in(d, "predecessor"_sym);
+    long left = 0;
+    for (symbol* const key : {"legacy"_sym, "box"_sym}) {
+        _dictionary* const record = dictionary_in(predecessor, key);
+        _dictionary* const parameters =
+            dictionary_in(dictionary_in(record, "progress"_sym), "##parameters##"_sym);
+        _dictionary* const known = parameters ? new_record() : nullptr;
+        if (known)
+            add_record(known, "##parameters##"_sym, dictionary_clone(parameters));
+        if (record)
+            forget_run(record);
+        if (known)
+            add_record(record, "progress"_sym, known);
+        left += record ? dictionary_getentrycount(record) : 0;
+    }
+    if (predecessor && left < 2) // its text alone
+        forget_entries(d, {"predecessor"_sym});
+}
+
 void jbogus_keepdictionary(_jbox* x, _dictionary* d) {
     _dictionary* const kept = d ? dictionary_clone(d) : nullptr;
     if (!kept)
@@ -112,6 +135,8 @@ void jbogus_keepdictionary(_jbox* x, _dictionary* d) {
                           "donewobj"_sym, "noeval"_sym, "fixwidth"_sym, "rect"_sym,
                           "patching_position"_sym, "presentation_position"_sym, "boxtext"_sym});
     forget_run(kept);
+    if (Passage::road() < Road::typed)
+        forget_running(kept);
     object_obex_store(x, "bogusdict"_sym, kept);
 }
 
@@ -188,16 +213,27 @@ static void append_frozen_names(_jbox* x, _dictionary* kept, _dictionary* d) {
                                      names.data(), KFLAG_CLONE);
 }
 
-void jbogus_appendkept(_jbox* x, _dictionary* d) {
-    _dictionary* const kept = kept_by(x);
-    if (!kept)
-        return;
-    for (const linklistelem* e = kept->order->head; e; e = e->next) {
+void jbogus_appendentries(_jbox* x, _dictionary* from, _dictionary* d) {
+    for (const linklistelem* e = from ? from->order->head : nullptr; e; e = e->next) {
         auto* const entry = (_dictionary_entry*)e->thing;
         if (entry->key != "frozen_box_attributes"_sym && !dictionary_hasentry(d, entry->key) &&
             !owned(x, entry->key))
             dictionary_appendatom_flags(d, entry->key, &entry->value, KFLAG_CLONE);
     }
+}
+
+_dictionary* jbogus_predecessor(_jbox* x) {
+    _dictionary* const found = dictionary_in(kept_by(x), "predecessor"_sym);
+    return found ? dictionary_clone(found) : nullptr;
+}
+
+void jbogus_appendkept(_jbox* x, _dictionary* d) {
+    _dictionary* const kept = kept_by(x);
+    if (!kept)
+        return;
+    jbogus_appendentries(x, kept, d);
+    if (Passage::road() < Road::typed)
+        forget_running(d);
     restore_ports(x, kept, d);
     append_frozen_names(x, kept, d);
 }

@@ -52,14 +52,17 @@ static std::string first_word_of(const char* text) {
     return {text, std::min<size_t>(strcspn(text, blanks), 1023)};
 }
 
-// Settings, also those that go, and placeholders are for a new object.
-static bool has_onlyarguments(const _jnewobj* x, const std::string& text) {
+static std::vector<atom> typed_words(const _jnewobj* x) {
     const atombuf* const now = x->box.text;
-    const auto is_setting = [](const atom& a) {
-        return a.type == ATYPE_SYM && *a.value.as_sym->name == '@';
-    };
+    return now ? std::vector<atom>(now->atoms, now->atoms + now->count) : std::vector<atom>();
+}
+
+// Settings, also those that go, and placeholders are for a new object.
+static bool has_onlyarguments(const std::vector<atom>& before, const std::string& text) {
     return text.find_first_of("@#") == std::string::npos &&
-           (!now || std::none_of(now->atoms, now->atoms + now->count, is_setting));
+           std::ranges::none_of(before, [](const atom& a) {
+               return a.type == ATYPE_SYM && *a.value.as_sym->name == '@';
+           });
 }
 
 // Whether the object that is there takes the new text itself.
@@ -68,7 +71,8 @@ static bool can_retype(_jnewobj* x, symbol* name, const std::string& text) {
     if (!held)
         return false;
     zubclass* const c = object_class(held);
-    return (c->flags & CLASS_FLAG_RETYPEABLE && c->name == name && has_onlyarguments(x, text)) ||
+    return (c->flags & CLASS_FLAG_RETYPEABLE && c->name == name &&
+            has_onlyarguments(typed_words(x), text)) ||
            (names_subpatcher(name) && jnewobj_containspatcher(x) && jpatcher_is_patcher(held));
 }
 
@@ -147,48 +151,75 @@ static void copy_looks(_jnewobj* x, _dictionary* d) {
     jbox_append_boxview_attributes(&x->box, d);
 }
 
-// What the old object says of itself, for the one that takes its place.
-static _dictionary* describe_old_object(_jnewobj* x) {
-    object* const held = x->box.firstin;
-    const method append = held ? zgetfn(held, "appendtodictionary"_sym) : nullptr;
-    const bool goes = held && zgetfn(held, "appendprogress"_sym);
-    if (!append && !goes)
-        return nullptr;
-    _dictionary *const content = new_record(), *const d = new_record();
-    if (!content || !d) {
+static bool leaves_anything(object* held) {
+    return held && (zgetfn(held, "appendtodictionary"_sym) || zgetfn(held, "appendprogress"_sym));
+}
+
+static _dictionary* old_object(symbol* classname, _dictionary* content) { // takes that over
+    _dictionary* const d = content ? new_record() : nullptr;
+    if (!d) {
         object_free(content);
-        object_free(d);
         return nullptr;
     }
-    if (append)
-        append(held, content);
-    const Passage passage(Road::reread);
-    if (goes)
-        add_record(content, "progress"_sym, passage_pack(&x->box).release());
-    dictionary_appendsym(d, "newobj_old_object_classname"_sym, object_classname(held));
+    dictionary_appendsym(d, "newobj_old_object_classname"_sym, classname);
     add_record(d, "newobj_old_object_dictionary"_sym, content);
     return d;
 }
 
-// What an object has written down as messages to itself, behind the first one that makes it, is for
-// the new one, too.
-static void keep_messages(_jnewobj* x, const std::string& text, _dictionary* record) {
+// What the old object says of itself, for the one that takes its place.
+static _dictionary* describe_old_object(_jnewobj* x) {
     object* const held = x->box.firstin;
-    const bool can = held && !jpatcher_is_patcher(held) && has_onlyarguments(x, text) &&
-                     text.find_first_of(",;") == std::string::npos;
-    if (!can || zgetfn(held, "appendtodictionary"_sym))
+    _dictionary* const content = leaves_anything(held) ? new_record() : nullptr;
+    if (!content)
+        return nullptr;
+    if (const method append = zgetfn(held, "appendtodictionary"_sym))
+        append(held, content);
+    const Passage passage(Road::reread);
+    if (zgetfn(held, "appendprogress"_sym))
+        add_record(content, "progress"_sym, passage_pack(&x->box).release());
+    return old_object(object_classname(held), content);
+}
+
+// --- What goes on in an object of the same name, whatever else the text says
+
+// With its name, its range and all else that people set there.
+static void append_parameter(object* held, _dictionary* d) {
+    if (!object_attr_get(held, "parameter_enable"_sym) ||
+        !object_attr_getlong(held, "parameter_enable"_sym))
+        return;
+    dictionary_appendlong(d, "parameter_enable"_sym, 1);
+    jbox_appendattrattributes(held, d, "save"_sym, 0, "saved_attribute_attributes"_sym);
+}
+
+static void append_legacy(_jnewobj* x, _dictionary* d) {
+    object* const held = x->box.firstin;
+    passage_take(&x->box, d);
+    if (!held)
+        return;
+    append_parameter(held, d);
+    if (jpatcher_is_patcher(held) || zgetfn(held, "appendtodictionary"_sym))
         return;
     const std::vector<atom> messages = messages_to_itself(x, "save"_sym);
-    if (messages.empty())
+    if (!messages.empty())
+        dictionary_appendatoms(d, "save"_sym, (long)messages.size(), (atom*)messages.data());
+}
+
+// What an object has written down as messages to itself, behind the first one that makes it, is for
+// the new one, too.
+static void keep_messages(_dictionary* legacy, const std::string& text, _dictionary* record) {
+    long length = 0, count = 0;
+    atom *messages = nullptr, *typed = nullptr;
+    if (dictionary_getatoms(legacy, "save"_sym, &length, &messages) ||
+        text.find_first_of(",;") != std::string::npos)
         return;
-    const auto first = std::ranges::find(messages, ATYPE_SEMI, &atom::type);
-    long count = 0;
-    atom* typed = nullptr;
     std::vector<atom> all(1);
     atom_setsym(all.data(), "#N"_sym);
     if (!atom_setparse(&count, &typed, text.c_str()))
         all.insert(all.end(), typed, typed + count);
-    all.insert(all.end(), first, messages.end());
+    all.insert(all.end(),
+               std::find_if(messages, messages + length,
+                            [](const atom& a) { return a.type == ATYPE_SEMI; }),
+               messages + length);
     dictionary_appendatoms(record, "save"_sym, (long)all.size(), all.data());
     sysmem_freeptr(typed);
 }
@@ -201,18 +232,27 @@ static bool switches_off(const std::string& text, const symbol* setting) {
     return words.end() - found > 1 && !atom_getlong(&found[1]);
 }
 
-// With its name, its range and all else that people set there.
-static void keep_parameter(_jnewobj* x, const std::string& text, _dictionary* record) {
-    object* const held = x->box.firstin;
-    if (!held || !object_attr_get(held, "parameter_enable"_sym) ||
-        !object_attr_getlong(held, "parameter_enable"_sym) ||
+static void keep_parameter(_dictionary* legacy, const std::string& text, _dictionary* record) {
+    if (!dictionary_hasentry(legacy, "parameter_enable"_sym) ||
         switches_off(text, "@parameter_enable"_sym))
         return;
-    jbox_appendattrattributes(held, record, "save"_sym, 0, "saved_attribute_attributes"_sym);
+    if (_dictionary* const attributes = dictionary_in(legacy, "saved_attribute_attributes"_sym))
+        add_record(record, "saved_attribute_attributes"_sym, dictionary_clone(attributes));
     _dictionary* const settings = new_record();
     if (settings && add_record(record, "saved_object_attributes"_sym, settings))
         dictionary_appendlong(settings, "parameter_enable"_sym, 1);
 }
+
+static void give_legacy(_dictionary* legacy, const std::vector<atom>& before,
+                        const std::string& text, _dictionary* record) {
+    if (_dictionary* const progress = dictionary_in(legacy, "progress"_sym))
+        add_record(record, "progress"_sym, dictionary_clone(progress));
+    if (has_onlyarguments(before, text))
+        keep_messages(legacy, text, record);
+    keep_parameter(legacy, text, record);
+}
+
+// ---
 
 static _dictionary* wrap_box(_dictionary* record) {
     _dictionary *const box = new_record(), *const patcher = new_record();
@@ -222,11 +262,6 @@ static _dictionary* wrap_box(_dictionary* record) {
     dictionary_appendatoms(patcher, "boxes"_sym, 1, &element);
     jpatcher_appendappversiontodictionary(patcher);
     return patcher;
-}
-
-static std::vector<atom> typed_words(const _jnewobj* x) {
-    const atombuf* const now = x->box.text;
-    return now ? std::vector<atom>(now->atoms, now->atoms + now->count) : std::vector<atom>();
 }
 
 static bool are_same(const std::vector<atom>& words, const std::vector<atom>& others) {
@@ -255,8 +290,9 @@ static std::vector<atom> words_for(const symbol* setting, const std::vector<atom
 
 // Of what a missing object had in the file, the settings that the text says otherwise by now are
 // old.
-static void forget_retyped(const _jnewobj* x, const std::string& text, _dictionary* record) {
-    const std::vector<atom> typed = words_in(text), before = typed_words(x);
+static void forget_retyped(const std::vector<atom>& before, const std::string& text,
+                           _dictionary* record) {
+    const std::vector<atom> typed = words_in(text);
     for (symbol* const all : {"saved_object_attributes"_sym, "frozen_object_attributes"_sym}) {
         _dictionary* const settings = dictionary_in(record, all);
         for (symbol* const name : keys_of(settings))
@@ -264,6 +300,69 @@ static void forget_retyped(const _jnewobj* x, const std::string& text, _dictiona
                 dictionary_deleteentry(settings, name);
     }
 }
+
+// --- What the box held before it got a text that names nothing. Mostly that was mistyped: the next
+// text counts as if it had come first.
+
+static _dictionary* describe_predecessor(_jnewobj* x) {
+    object* const held = x->box.firstin;
+    _dictionary* const d = held && first_word(x) ? new_record() : nullptr;
+    if (!d)
+        return nullptr;
+    const Owned<_dictionary> whole(new_record());
+    _dictionary *const legacy = new_record(), *const box = new_record();
+    append_legacy(x, legacy);
+    const Passage passage(Road::back);
+    object_method(x, "appendtodictionary"_sym, whole.get());
+    const char* text = "";
+    dictionary_getstring(whole.get(), "text"_sym, &text);
+    dictionary_appendstring(box, "text"_sym, text);
+    jbogus_appendentries(&x->box, whole.get(), box); // the next box has the others
+    if (x->box.bogus)
+        dictionary_appendlong(d, "missing"_sym, 1);
+    else
+        forget_entries(box, {"numinlets"_sym, "numoutlets"_sym, "outlettype"_sym});
+    if (leaves_anything(held))
+        dictionary_appendsym(d, "object"_sym, object_classname(held));
+    add_record(d, "legacy"_sym, legacy);
+    add_record(d, "box"_sym, box);
+    return d;
+}
+
+static std::vector<atom> words_of(_dictionary* predecessor) {
+    const char* text = "";
+    dictionary_getstring(dictionary_in(predecessor, "box"_sym), "text"_sym, &text);
+    return words_in(text);
+}
+
+static _dictionary* old_object_of(_dictionary* predecessor) {
+    symbol* const name = text_at(predecessor, "object"_sym);
+    _dictionary* const box = dictionary_in(predecessor, "box"_sym);
+    return *name->name && box ? old_object(name, dictionary_clone(box)) : nullptr;
+}
+
+// A subpatcher stays the same one under another name.
+static bool is_sameobject(const std::vector<atom>& before, const std::vector<atom>& now) {
+    const auto is_subpatcher = [](const std::vector<atom>& words) {
+        return !words.empty() && words[0].type == ATYPE_SYM &&
+               names_subpatcher(words[0].value.as_sym);
+    };
+    return are_same(before, now) || (is_subpatcher(before) && is_subpatcher(now));
+}
+
+static void give_predecessor(_jnewobj* x, _dictionary* d, const std::string& text,
+                             const std::vector<atom>& before, bool returns, _dictionary* record) {
+    const std::vector<atom> typed = words_in(text);
+    const bool named = !typed.empty() && !before.empty() && are_same({typed[0]}, {before[0]});
+    if (returns || (named && dictionary_hasentry(d, "missing"_sym))) {
+        jbogus_appendentries(&x->box, dictionary_in(d, "box"_sym), record);
+        forget_retyped(before, text, record);
+    } else if (named) {
+        give_legacy(dictionary_in(d, "legacy"_sym), before, text, record);
+    }
+}
+
+// ---
 
 static void enter(_jnewobj* x, bool anew) {
     const char* typed = nullptr;
@@ -295,7 +394,10 @@ static void enter(_jnewobj* x, bool anew) {
     if (!record)
         return;
     dictionary_appendsym(record, "zubclass"_sym, "newobj"_sym);
-    const Passage passage(anew ? Road::reread : same ? Road::back : Road::typed);
+    const Owned<_dictionary> waiting(jbogus_predecessor(&x->box));
+    const std::vector<atom> before = waiting ? words_of(waiting.get()) : typed_words(x);
+    const bool returns = waiting && is_sameobject(before, words_in(text));
+    const Passage passage(anew ? Road::reread : same || returns ? Road::back : Road::typed);
     if (same)
         object_method(x, "appendtodictionary"_sym, record);
     else if (names_subpatcher(name) || !ui_class(patcher_of(&x->box), name))
@@ -305,16 +407,22 @@ static void enter(_jnewobj* x, bool anew) {
     dictionary_appendstring(record, "text"_sym, (substituted ? substitute->second : text).c_str());
     if (x->box.bogus && name == first_word(x)) { // the class may be there now
         jbogus_appendkept(&x->box, record);
-        forget_retyped(x, text, record);
+        forget_retyped(typed_words(x), text, record);
     }
-    if (name == first_word(x) && !same) {
-        passage_take(&x->box, record);
-        keep_messages(x, text, record);
-        keep_parameter(x, text, record);
+    if (waiting) {
+        give_predecessor(x, waiting.get(), text, before, returns, record);
+    } else if (name == first_word(x) && !same) {
+        const Owned<_dictionary> legacy(new_record());
+        append_legacy(x, legacy.get());
+        give_legacy(legacy.get(), before, text, record);
     }
-    _dictionary* const old = describe_old_object(x);
-    if (old && same) // the box's record brings it all
+    _dictionary* const old = waiting ? old_object_of(waiting.get()) : describe_old_object(x);
+    if (old && (same || returns)) // the box's record brings it all
         dictionary_appendlong(old, "newobj_old_object_sametext"_sym, 1);
+    if (_dictionary* const left = waiting ? dictionary_clone(waiting.get())
+                                  : same  ? nullptr
+                                          : describe_predecessor(x))
+        add_record(record, "predecessor"_sym, left); // only a box without an object keeps it
     if (old)
         "__newobj_old_object__"_sym->thing = old;
     _dictionary* const patcher = wrap_box(record);

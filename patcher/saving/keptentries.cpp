@@ -199,6 +199,7 @@ static bool makes_box(symbol* key) {
                            "linecount"_sym,
                            "presentation_linecount"_sym,
                            "unfitted"_sym,
+                           "predecessor"_sym,
                            "progress"_sym,
                            "fixwidth"_sym,
                            "rect"_sym,

@@ -353,13 +353,22 @@ TEST_F(PluginFiles, StayAsTheyWereSetWhenTheirBoxGetsAnotherText) {
     };
     auto* box = (_jbox*)jpatcher_get_firstobject(p);
     const std::string before = state(box);
-    for (const char* const text : {"vst~ gain.vst3", "vst~ gain @nonsense 1"}) {
-        SCOPED_TRACE(text);
+    const auto type = [&](const char* text) {
         object_method(box->textfield, "settext"_sym, text);
         jnewobj_enter((_jnewobj*)box);
         box = (_jbox*)jpatcher_get_firstobject(p);
+    };
+    for (const char* const text : {"vst~ gain.vst3", "vst~ gain @nonsense 1"}) {
+        SCOPED_TRACE(text);
+        type(text);
         EXPECT_EQ(state(box), before);
+        type("vst~ gai");
+        type("vst gain");
+        type("vst~ gan");
+        EXPECT_NE(state(box), before);
     }
+    type("vst~ gain");
+    EXPECT_EQ(state(box), before);
     posted();
 }
 

@@ -6,7 +6,10 @@
 #include "patcher/scripting/scripting.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/patcher/support/steps.h"
+#include "tests/support/folder.h"
+#include "tests/support/searched.h"
 #include "zub/attr.h"
+#include "zub/loader.h"
 #include "zub/object_attr.h"
 #include "zub/style.h"
 #include "zub/sysmem.h"
@@ -529,6 +532,83 @@ TEST_F(Edits, LeaveContentsThatCameSinceABoxGotAnotherText) {
         expect("499", !c.others);
         object_free(box("b"));
     }
+}
+
+// A text that names nothing was mostly mistyped. The next one counts as if it had come first, also
+// after undo, in a copy of the box, and in a file that was opened again.
+TEST_F(Edits, KeepWhatABoxHeldWhoseTextNamesNothing) {
+    load_shippedboxes();
+    const TestFolder folder;
+    folder.write("verse.zubpat", R"({"patcher": {"boxes": []}})");
+    const Searched searched(folder.id());
+    const char* const part =
+        R"(, "patcher": {"boxes": [{"box": {"zubclass": "newobj", "id": "i", "text": "int 477"}}]})";
+    const struct {
+        const char *text, *more, *message, *wrong, *typed;
+        bool edited = false; // an unsaved edit of a file, which neither copies nor files have
+    } cases[] = {
+        {"p inner", part, nullptr, "synt", "p synth"},
+        {"p inner", part, nullptr, "", "p synth"},
+        {"coll @embed 1", "", "store 1 477", "ccoll", "coll"},
+        {"coll words @embed 1", "", "store 1 477", "ccoll words @embed 1", "coll words @embed 1"},
+        {"table", "", "1 477", "tabel", "table"},
+        {"absent 477", R"(, "data": 477)", nullptr, "absend 477", "absent 3"},
+        {"verse", "", nullptr, "vers", "verse", true},
+        {"verse", "", nullptr, "vers", "verse 3", true},
+    };
+    const auto type = [](_jpatcher* in, const char* id, const char* text) {
+        jpatchercontroller_beginentertext(in->controller, jpatcher_getboxfromid(in, gensym(id)));
+        jpatchercontroller_entertext(in->controller, jpatcher_getboxfromid(in, gensym(id)), 0,
+                                     text);
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.text) + ", " + c.wrong + ", " + c.typed);
+        const auto contents = [&](_jpatcher* in, const char* id) {
+            _jbox* const there = jpatcher_getboxfromid(in, gensym(id));
+            auto* const inner = (_jpatcher*)jbox_get_object(there);
+            return there->bogus                             ? saved_box(there, "data")
+                   : c.edited && jpatcher_is_patcher(inner) ? saved(inner)
+                                                            : saved_box(there);
+        };
+        const auto expect = [&](_jpatcher* in, const char* id) {
+            type(in, id, c.typed);
+            EXPECT_NE(contents(in, id).find("477"), std::string::npos) << contents(in, id);
+            EXPECT_EQ(contents(in, id).find("predecessor"), std::string::npos);
+        };
+        new_box(p, (R"({"id": "b", "text": ")" + std::string(c.text) + "\"" + c.more + "}").c_str(),
+                "newobj");
+        if (c.message)
+            send_text(jbox_get_object(box("b")), 0, c.message);
+        if (c.edited) {
+            auto* const inner = (_jpatcher*)jbox_get_object(box("b"));
+            object_method(inner, "allowmod"_sym);
+            newobject_sprintf(inner, "@zubclass newobj @id i @text \"int 477\"");
+            jpatcher_set_dirty(inner, 1);
+        }
+        type(p, "b", c.wrong);
+        type(p, "b", "wrong again");
+        EXPECT_TRUE(box("b")->bogus);
+        jpatchercontroller_undo(x);
+        jpatchercontroller_undo(x);
+        jpatchercontroller_redo(x);
+        if (!c.edited) {
+            folder.write("all.zubpat", saved(p));
+            auto* const opened = (_jpatcher*)fileload("all.zubpat", folder.id());
+            ASSERT_TRUE(opened);
+            expect(opened, "b");
+            object_free(opened);
+            const atom self = symbol_atom("b");
+            jpatchercontroller_duplicateboxes(x, 1, &self);
+            _jbox* const copy = (_jbox*)p->boxes->tail->thing;
+            ASSERT_NE(copy, box("b"));
+            expect(p, copy->id->name);
+        }
+        expect(p, "b");
+        jpatchercontroller_undo(x);
+        expect(p, "b");
+        object_free(box("b"));
+    }
+    posted();
 }
 
 TEST_F(Edits, LeaveAParameterOneWhoseObjectGetsAnotherText) {
