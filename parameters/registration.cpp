@@ -369,8 +369,11 @@ void param_object_loadfn(param_object* p) {
         p->oldname = nullptr;
         return;
     }
-    if (predecessor && !is_bogus(predecessor)) {
-        const uniquename other = param_uniquename(p, names, name);
+    // Where the document opens, or undo brings boxes back, all have the names that they had.
+    const bool awaited = name != cache.longname && !jpatcher_in_toplevel_load(holder) &&
+                         !comes_back(patcher_of(p)) && param_isawaited(p, hub, name);
+    if (awaited || (predecessor && !is_bogus(predecessor))) {
+        const uniquename other = param_uniquename(p, hub, name);
         name = other.name;
         predecessor = other.predecessor;
         if (param_named(names, name) == p) { // it has one of these names already

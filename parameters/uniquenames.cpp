@@ -2,11 +2,16 @@
 
 #include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
+#include "parameters/hub.h"
 #include "parameters/parameters.h"
 #include "parameters/valueof.h"
+#include "patcher/boxes/boxpath.h"
+#include "zub/atom.h"
 #include "zub/commonsyms.h"
+#include "zub/dictionary.h"
 #include "zub/hashtab.h"
 #include "zub/jpatcher.h"
+#include "zub/linklist.h"
 #include "zub/object.h"
 
 #include <algorithm>
@@ -19,8 +24,30 @@ param_object* param_named(_hashtab* names, symbol* name) {
     return (param_object*)found;
 }
 
+bool param_isawaited(param_object* p, const param_hub* hub, symbol* name) {
+    const auto is_missing = [=](const symbol* path) {
+        return path && boxpath_ismissing(hub->data->owner, path->name) &&
+               !boxpath_ismissing(hub->data->owner,
+                                  param_object_get_boxpath(p)->name); // it returns
+    };
+    const param_object* const gone = param_named(hub->data->names, name);
+    if (gone && is_bogus(gone) && is_missing(gone->deadpath))
+        return true;
+    _dictionary* const cached = hub->data->cached;
+    for (const linklistelem* e = cached ? cached->order->head : nullptr; e; e = e->next) {
+        const auto* const entry = (const _dictionary_entry*)e->thing;
+        long count = 0;
+        atom* identity = nullptr;
+        if (!dictionary_getatoms(cached, entry->key, &count, &identity) && count >= 3 &&
+            atom_getsym(identity) == name && is_missing(entry->key))
+            return true;
+    }
+    return false;
+}
+
 // Halves its way towards a free number, and doesn't always find the lowest.
-uniquename param_uniquename(param_object* p, _hashtab* names, symbol* candidate) {
+uniquename param_uniquename(param_object* p, param_hub* hub, symbol* candidate) {
+    _hashtab* const names = hub->data->names;
     std::string base = candidate->name;
     base.resize(std::min(base.find('['), base.size()));
     constexpr size_t longest = 256;
@@ -35,9 +62,10 @@ uniquename param_uniquename(param_object* p, _hashtab* names, symbol* candidate)
         param_object* const holder = param_named(names, known);
         if (holder == p && holder)
             return {known, nullptr};
-        if (holder && is_bogus(holder))
+        const bool awaited = known && param_isawaited(p, hub, known);
+        if (holder && is_bogus(holder) && !awaited)
             return {known, holder};
-        if (holder) {
+        if (holder || awaited) {
             if (lo >= hi)
                 hi = lo + 1;
             lo = mid + 1;

@@ -194,6 +194,74 @@ TEST_F(MapEdits, StayWithAControlInAPart) {
     object_free(p);
 }
 
+// Its box may have been mistyped, or its file be away while the document opens: the mapping waits,
+// and no other control gets the name.
+TEST_F(MapEdits, WaitForAPartThatIsMissing) {
+    load_shippedboxes();
+    const TestFolder folder;
+    const auto write_part = [&] {
+        folder.write("part.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "slider", "id": "k", "parameter_enable": 1}}]}})");
+    };
+    const auto type = [&](const char* text) {
+        _jbox* const box = jpatcher_getboxfromid(p, "part"_sym);
+        controller = jpatcher_get_controller(p);
+        jpatchercontroller_beginentertext(controller, box);
+        jpatchercontroller_entertext(controller, box, 0, text);
+        run_queue();
+    };
+    const auto name_in = [](_jpatcher* in) {
+        return object_parameter_getparameter(jpatcher_getboxfromid(in, "k"_sym))->longname;
+    };
+    const auto part = [&] {
+        return (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(p, "part"_sym));
+    };
+    const auto expect_another = [&](const char* id) {
+        const _jbox* const other = new_box(
+            p, (std::string(R"({"parameter_enable": 1, "id": ")") + id + "\"}").c_str(), "slider");
+        EXPECT_NE(object_parameter_getparameter((void*)other)->longname, "slider"_sym) << id;
+    };
+    write_part();
+    std::optional<Searched> searched(folder.id());
+    new_box(p, R"({"id": "part", "text": "p other"})", "newobj");
+    type("part");
+    ASSERT_EQ(name_in(part()), "slider"_sym);
+    map("7.ctrl.0.chan.midi", "slider");
+    const std::string before = maps();
+    type("partt");
+    EXPECT_EQ(maps(), before);
+    expect_another("new");
+    type("part");
+    EXPECT_EQ(name_in(part()), "slider"_sym);
+    EXPECT_EQ(maps(), before);
+    type("p other"); // is what somebody wanted
+    EXPECT_EQ(maps(), "");
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(maps(), before);
+
+    ASSERT_EQ(jpatcher_saveto(p, nullptr, "hall.zubpat", folder.id(), 0), 0);
+    for (const bool away : {true, false}) {
+        object_free(p);
+        if (away)
+            std::filesystem::remove(folder.folder / "part.zubpat");
+        else
+            write_part();
+        searched.reset();
+        searched.emplace(folder.id());
+        p = (_jpatcher*)fileload("hall.zubpat", folder.id());
+        ASSERT_TRUE(p);
+        run_queue();
+        EXPECT_EQ(maps(), before);
+        if (!away)
+            break;
+        expect_another("newer");
+        ASSERT_EQ(jpatcher_saveto(p, nullptr, "hall.zubpat", folder.id(), 0), 0);
+    }
+    EXPECT_EQ(name_in(part()), "slider"_sym);
+    object_free(p);
+    posted();
+}
+
 // Whoever works in a subpatcher meanwhile has steps of their own there.
 TEST_F(MapEdits, LeaveAloneWhatOthersHaveChangedSince) {
     for (const char* name : {"a", "b", "c"})
