@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxes/restoring.h"
 #include "patcher/cords/cordanimation.h"
 #include "patcher/cords/keptcord.h"
 #include "patcher/cords/probes.h"
@@ -445,6 +446,24 @@ void jpatchline_appendwiretap(_jpatchline* line, _dictionary* d) {
     dictionary_appendlong(d, "watchpoint_flags"_sym, line->wiretap_flags);
 }
 
+static void name_port(_dictionary* d, symbol* key, const _jbox* box, bool isoutlet, long port) {
+    const PortIds ids = box ? jbox_getportids(box, isoutlet, port) : PortIds();
+    if (ids.empty())
+        return;
+    std::vector<atom> end(2);
+    atom_setsym(&end[0], box->id);
+    atom_setlong(&end[1], port);
+    for (symbol* const id : ids)
+        atom_setsym(&end.emplace_back(), id);
+    dictionary_appendatoms(d, key, (long)end.size(), end.data());
+}
+
+void jpatchline_nameports(const _jpatchline* line, _dictionary* d) {
+    main_thread_only();
+    name_port(d, "source"_sym, line->box1, true, line->outletnum);
+    name_port(d, "destination"_sym, line->box2, false, line->inletnum);
+}
+
 void jpatchline_appendtodictionary(_jpatchline* line, _dictionary* d) {
     main_thread_only();
     if (!line->box1 || !line->box2)
@@ -456,6 +475,8 @@ void jpatchline_appendtodictionary(_jpatchline* line, _dictionary* d) {
     atom_setsym(end, line->box2->id);
     atom_setlong(end + 1, line->inletnum);
     dictionary_appendatoms(d, "destination"_sym, 2, end);
+    if (Restoring::isOn())
+        jpatchline_nameports(line, d);
     if (line->hidden)
         dictionary_appendlong(d, "hidden"_sym, 1);
     if (line->customcolor) {

@@ -145,6 +145,8 @@ void jpatchline_setcolor(_jpatchline* line, const _jrgba* color);
 _dictionary* jpatchline_getformatting(_jpatchline* line); // the caller's
 void jpatchline_applyformatting(_jpatchline* line, _dictionary* formatting);
 void jpatchline_appendtodictionary(_jpatchline* line, _dictionary* d);
+// Adds which boxes make its ports, which may have other numbers once undo brings the cord back.
+void jpatchline_nameports(const _jpatchline* line, _dictionary* d);
 void jpatchline_appendwiretap(_jpatchline* line, _dictionary* d); // its watchpoint alone
 void jpatchline_notifychanged(_jpatchline* line);                 // its path has to be built anew
 

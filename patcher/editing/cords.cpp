@@ -42,19 +42,6 @@ static void tell_outlet(const _jpatchline* line) {
         outlet_notify(jbox_getoutlet(line->box1, line->outletnum));
 }
 
-// Adds which box makes the port.
-static void name_port(_dictionary* line, symbol* key, const _jbox* box, bool isoutlet, long port) {
-    const PortIds ids = box ? jbox_getportids(box, isoutlet, port) : PortIds();
-    if (ids.empty())
-        return;
-    std::vector<atom> end(2);
-    atom_setsym(&end[0], box->id);
-    atom_setlong(&end[1], port);
-    for (symbol* const id : ids)
-        atom_setsym(&end.emplace_back(), id);
-    dictionary_appendatoms(line, key, (long)end.size(), end.data());
-}
-
 Arguments describe_lines(const jpatchercontroller* x, long count, const atom* lines) {
     Arguments records;
     atom* dictionaries = nullptr;
@@ -62,10 +49,8 @@ Arguments describe_lines(const jpatchercontroller* x, long count, const atom* li
         for (long i = 0; i < count; ++i) {
             const _jpatchline* const line = line_from(x, lines + i);
             _dictionary* const record = dictionary_in(dictionaries + i, "patchline"_sym);
-            if (line && record) {
-                name_port(record, "source"_sym, line->box1, true, line->outletnum);
-                name_port(record, "destination"_sym, line->box2, false, line->inletnum);
-            }
+            if (line && record)
+                jpatchline_nameports(line, record);
             records.add_owned(atom_getobj(dictionaries + i));
         }
         sysmem_freeptr(dictionaries);

@@ -14,6 +14,7 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/encapsulation.h"
 #include "patcher/editing/newobjects.h"
+#include "patcher/editing/waitingcords.h"
 #include "patcher/patcher.h"
 #include "patcher/presets/preset.h"
 #include "patcher/saving/patcherfile.h"
@@ -322,6 +323,19 @@ static void renew_cords(const Crossing& c, _jpatcher* patcher) {
         }
 }
 
+// Undo inside the boxes may have taken a port away and may bring it back, before they went in or
+// after that.
+static void renew_waitingcords(_jpatcher* inner, _dictionary* content) {
+    auto* const x = (jpatchercontroller*)inner->controller;
+    for (_dictionary* const each : dictionaries_in(content, "lines"_sym)) {
+        atom cord;
+        atom_setobj(&cord, each);
+        if (lacks_port(x, &cord))
+            let_wait(x, &cord);
+    }
+    make_waitingcords(x);
+}
+
 static long endcrossing(jpatchercontroller* x, symbol*, long, atom*) {
     const std::unique_ptr<Crossing> ended = std::move(s_crossing);
     undoable_command* const step = running(x);
@@ -333,6 +347,10 @@ static long endcrossing(jpatchercontroller* x, symbol*, long, atom*) {
         reserve_idsaround(x, patcher);
     if (patcher && step && !ended->present.empty())
         renew_cords(*ended, patcher);
+    if (patcher && step && !ended->out)
+        renew_waitingcords(patcher, content_of(find_behind(list_of(x, step, false), "putin"_sym,
+                                                           ended->holder, "newobjects"_sym),
+                                               ended->holder));
     return KERR_NONE;
 }
 

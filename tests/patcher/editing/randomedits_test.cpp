@@ -411,7 +411,8 @@ protected:
                 else if (!atomisdictionary(each->atoms + i))
                     text += " \"...\""; // what was typed
                 else if (dictionary_getsym((_dictionary*)object, "id"_sym, &id))
-                    text += dictionary_hasentry((_dictionary*)object, "box1"_sym)
+                    text += dictionary_hasentry((_dictionary*)object, "box1"_sym) ||
+                                    dictionary_hasentry((_dictionary*)object, "patchline"_sym)
                                 ? " " + ::json((_dictionary*)object)
                                 : " {}";
                 else

@@ -154,6 +154,46 @@ TEST_F(Repacking, BringsOutWhatWasBuiltInside) {
     }
 }
 
+// Inside a subpatcher that is packed, undo or redo of packing finds another outlet in front.
+TEST_F(Repacking, KeepsCordsAtTheirPorts) {
+    make(R"("zubclass": "newobj", "id": "s", "text": "p verse", "patcher": {"boxes": [
+        {"box": {"zubclass": "outlet", "id": "o", "patching_rect": [100, 50, 30, 30]}}]})");
+    add_box("c", 90, 0);
+    ASSERT_EQ(jpatchercontroller_connectobjects(x, box("s"), 0, box("c"), 0, nullptr), 0);
+    const auto outlets = [](const _jpatcher* patcher) { // at which the cords of "s" are
+        std::string all;
+        for (const linklistelem* e = jpatcher_linelist(patcher)->head; e; e = e->next)
+            all += std::to_string(((const _jpatchline*)e->thing)->outletnum) + " ";
+        return all;
+    };
+    ASSERT_EQ(send("encapsulate", boxes("s")), 0);
+    jpatchercontroller_undo(x);
+    for (const char* const now : {"1 ", "2 "}) {
+        _dictionary* const d = parse(R"({"zubclass": "outlet", "patching_rect": [0, 50, 30, 30]})");
+        jpatchercontroller_createobject(jpatcher_get_controller(jbox_get_object(box("s"))), d, 0);
+        object_free(d);
+        EXPECT_EQ(outlets(p), now);
+        jpatchercontroller_redo(x);
+        ASSERT_NE(packed(), nullptr);
+        EXPECT_EQ(outlets((_jpatcher*)jbox_get_object(packed())), now);
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(outlets(p), now);
+    }
+
+    // One goes outside and comes back inside.
+    const atom port = symbol_atom("o");
+    jpatchercontroller_removeobjects(jpatcher_get_controller(jbox_get_object(box("s"))), 1, &port);
+    jpatchercontroller_redo(x);
+    ASSERT_NE(packed(), nullptr);
+    auto* const inner = (_jpatcher*)jbox_get_object(packed());
+    EXPECT_EQ(outlets(inner), "");
+    jpatchercontroller_undo(
+        jpatcher_get_controller(jbox_get_object(jpatcher_getboxfromid(inner, "s"_sym))));
+    EXPECT_EQ(outlets(inner), "2 ");
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(outlets(p), "2 ");
+}
+
 // Also groups, looks and corners of cords, which stay behind while the boxes are outside.
 TEST_F(Repacking, BringsBackWhatWasEditedInside) {
     for (const auto& [id, place] : {std::pair("a", 0.0), {"b", 50.0}, {"c", 100.0}})
