@@ -323,6 +323,38 @@ TEST(Windowing, LeavesTheKeysToAFieldThatAMenuOpened) {
     EXPECT_TRUE(opened.hasKeyboardFocus(false));
 }
 
+// The window manager may give it another size before it is painted for the first time.
+TEST(Windowing, ComesBackFromAllOfTheScreenAtTheSizeBefore) {
+    if (!runs_on_display())
+        return;
+    struct Zoomed : Canvas {
+        void resized() override {
+            if (getWidth() < 1000)
+                return;
+            getPeer()->setMaximised(false);
+            getPeer()->performAnyPendingRepaintsNow();
+            wasLarge = true;
+        }
+        bool wasLarge = false;
+    };
+    juce::ScopedJuceInitialiser_GUI gui;
+    const WindowManager manager;
+    Zoomed window;
+    // Until then no event is handled. Each question sends what was asked for before.
+    const auto soon = [](auto condition) {
+        for (int i = 0; i < 1000 && !condition(); ++i)
+            usleep(10000);
+        return condition();
+    };
+    juce::ComponentPeer& peer = *window.getPeer();
+    ASSERT_TRUE(soon([&] { return !peer.isMaximised() && is_on_screen(peer.getNativeHandle()); }));
+    peer.setMaximised(true);
+    ASSERT_TRUE(soon([&] { return peer.isMaximised(); }));
+    ASSERT_TRUE(wait_until([&] { return window.wasLarge && !peer.isMaximised(); }));
+    EXPECT_TRUE(wait_until([&] { return window.getWidth() == 200 && window.getHeight() == 100; }))
+        << window.getBounds().toString();
+}
+
 // Of several dialogs the last one blocks the others, and has to stay where one can answer it.
 TEST(Windowing, KeepsTheDialogThatBlocksTheOthersInFront) {
     if (!runs_on_display())
