@@ -187,6 +187,7 @@ static inline bool contents_ischanged(contents* c, const char* filename, t_pathi
 static inline void contents_waswritten(contents* c, const char* filename, t_pathid path) {
     symbol* whole = contents_wholename(filename, path);
     uint32_t sum = objectfiles_sum(filename, path);
+    objectfiles_waswritten(filename, path);
     contents_setknown(c, whole, sum);
     symbol* name = contents_find(c, c->own) == whole     ? c->own
                    : contents_find(c, c->place) == whole ? c->place

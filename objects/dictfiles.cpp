@@ -227,6 +227,7 @@ static void write_file(dictobj* x, const char* name, t_pathid folder, uint32_t t
         x->filepath = x->filename = nullptr;
         return;
     }
+    objectfiles_waswritten(name, folder);
     dictobj_remember(x, name, folder, true);
     dictobj_isasfile(x->name, name, folder, x);
 }

@@ -220,6 +220,8 @@ static void text_appendall(text* x, _dictionary* d) {
         dictionary_appendsym(d, gensym("file"), x->file);
     if (x->told)
         dictionary_appendlong(d, gensym("told"), 1);
+    if (x->missing)
+        dictionary_appendlong(d, gensym("missing"), 1);
 }
 
 static void text_takeall(text* x, _dictionary* d, symbol* file) {
@@ -240,7 +242,8 @@ static void text_appendprogress(text* x, _dictionary* d) {
 static void text_takeprogress(text* x, _dictionary* d) {
     symbol* file = NULL;
     dictionary_getsym(d, gensym("file"), &file);
-    if (x->file && (x->missing || x->file == file))
+    bool back = !x->missing && dictionary_hasentry(d, gensym("missing")); // it has its file again
+    if (x->file && !back && (x->missing || x->file == file))
         text_takeall(x, d, file);
 }
 

@@ -122,6 +122,10 @@ static inline void objectfiles_tellnewer(void* x, const char* name) {
                            name);
 }
 
+// An object has just written it; whether one has, and nobody since. Main thread.
+void objectfiles_waswritten(const char* name, t_pathid folder);
+long objectfiles_isours(const char* name, t_pathid folder);
+
 // A message can't wait for an answer to whether a newer file may go. So what that holds stays in
 // one beside it, until the next time. False: it can't, and nothing may be written.
 static inline bool objectfiles_keepnewer(void* x, const char* name, t_pathid folder) {
@@ -129,6 +133,8 @@ static inline bool objectfiles_keepnewer(void* x, const char* name, t_pathid fol
     const char* suffix = strrchr(name, '.');
     long length = suffix ? suffix - name : (long)strlen(name);
     snprintf(kept, sizeof kept, "%.*s (replaced)%s", (int)length, name, suffix ? suffix : "");
+    if (objectfiles_isours(name, folder) && path_exists(folder, kept))
+        return true; // that may be somebody's work, and this isn't
     if (path_copyfile(folder, name, folder, kept)) {
         object_error((object*)x, "%s wasn't written: others have changed it", name);
         return false;

@@ -6,7 +6,6 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "zub/jbox.h"
-#include "zub/linklist.h"
 #include "zub/systhread.h"
 
 #include <algorithm>
@@ -55,15 +54,6 @@ void changedsettings_forget(const _jbox* box) {
         return;
     const std::lock_guard hold(s_lock);
     s_changed.erase(box);
-}
-
-void changedsettings_forgetall(_jpatcher* x) {
-    const auto forget = +[](_jpatcher* inner) -> long {
-        for (const linklistelem* e = jpatcher_boxlist(inner)->head; e; e = e->next)
-            changedsettings_forget((const _jbox*)e->thing);
-        return 0;
-    };
-    jpatcher_traverse_flags(x, (method)forget, nullptr, nullptr, PT_SKIPFILES);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -12,6 +12,5 @@ struct _jpatcher;
 void changedsettings_note(_jbox* box, symbol* name);
 std::vector<symbol*> changedsettings_of(const _jbox* box);
 void changedsettings_forget(const _jbox* box); // it goes, or its file was saved with them
-void changedsettings_forgetall(_jpatcher* x);  // its edits are given up
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

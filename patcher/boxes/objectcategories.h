@@ -13,7 +13,7 @@
 struct _dictionary;
 
 extern "C" {
-long objdata_load(); // reads the table anew. 0 or an error code
+long objdata_load();        // reads the table anew. 0 or an error code
 void objdata_addpackages(); // adds the objects of packages that have come since
 
 const char* objdata_getdigest(symbol* name); // or null

@@ -32,9 +32,11 @@
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/binbuf.h"
+#include "zub/bus.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/dictionary.h"
+#include "zub/inlet.h"
 #include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
@@ -631,21 +633,36 @@ static std::vector<SilentControl> end_silence() {
     return all;
 }
 
-// Boxes that are new beside them have heard nothing yet. A switch stays silent all the same: it
-// would start clocks again, out of time.
+// Boxes that are new behind them have heard nothing yet, and they alone hear it now.
 static void tell_new(const std::vector<SilentControl>& controls,
                      const std::set<const _jbox*>& all) {
+    if (all.empty() || controls.empty())
+        return;
+    through* const bus = through_newown("##newboxes##"_sym);
+    outlet* const out = bus ? through_getoutlet(bus) : nullptr;
     for (const SilentControl& each : controls) {
-        _jbox* const box = all.empty() ? nullptr : find(each);
-        if (!box || zgetfn(box, "awaitturn"_sym) || !zgetfn(box, "bang"_sym))
+        _jbox* const box = out ? find(each) : nullptr;
+        const std::vector<atom> value = box ? shown_by(&box->header) : std::vector<atom>();
+        if (value.size() != 1 || value[0].type == ATYPE_OBJ)
             continue;
-        bool leads = false;
-        for (void* line = jpatcher_get_firstline(box->patcher); line && !leads;
+        std::vector<void*> ends;
+        for (void* line = jpatcher_get_firstline(box->patcher); line;
              line = jpatchline_get_nextline(line))
-            leads = jpatchline_get_box1(line) == box && all.contains(jpatchline_get_box2(line));
-        if (leads)
-            object_method(box, "bang"_sym);
+            if (_jbox* const end = jpatchline_get_box2(line); jpatchline_get_box1(line) == box &&
+                                                              all.contains(end) &&
+                                                              !jpatchline_get_outletnum(line))
+                ends.push_back(inlet_nth(jbox_get_object(end), jpatchline_get_inletnum(line)));
+        for (void* const end : ends)
+            outlet_add(out, end);
+        value[0].type == ATYPE_LONG ? outlet_int(out, atom_getlong(value.data()))
+        : value[0].type == ATYPE_FLOAT
+            ? outlet_float(out, atom_getfloat(value.data()))
+            : outlet_anything(out, atom_getsym(value.data()), 0, nullptr);
+        for (void* const end : ends)
+            outlet_rm(out, end);
     }
+    if (bus)
+        through_detach(bus);
 }
 
 // Unless it shows that already: a text may say it with more digits.

@@ -8,7 +8,6 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/boxes/changedsettings.h"
 #include "patcher/boxes/passage.h"
 #include "patcher/editedmark.h"
 #include "patcher/editing/editorlog.h"
@@ -258,7 +257,6 @@ void jpatcher_filechanged(void* patcher) {
 void jpatcher_giveupedits(_jpatcher* x) {
     if (!path_exists((t_pathid)x->path, x->filename->name) || !is_whole(x))
         return;
-    changedsettings_forgetall(x);
     record_of<ReadFile>(x).stamp = {}; // else undo would go along, with steps that its file lacks
     jpatcher_filechanged(x);
 }

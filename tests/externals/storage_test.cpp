@@ -648,6 +648,19 @@ TEST_F(Storage, LeavesFilesThatOthersHaveChanged) {
         object_free(box);
     }
 
+    // What others have changed outlasts several objects that write there.
+    _jbox *const first = object_box("coll one"), *const second = object_box("coll two");
+    for (_jbox* const each : {first, second})
+        send(each, "read " + file);
+    write("song.txt", "1, newest;\n");
+    for (_jbox* const each : {first, second, first}) {
+        send(each, each == first ? "store 1 a; write " + file : "store 1 b; write " + file);
+        EXPECT_EQ(read("song.txt"), each == first ? "1, a;\n" : "1, b;\n");
+        EXPECT_EQ(read("song (replaced).txt"), "1, newest;\n");
+    }
+    object_free(first);
+    object_free(second);
+
     const std::string dict = "dict verses \\\"" + folder.string() + "/song.json\\\" @embed 1";
     write("song.json", R"({"a": 1})");
     _jbox* box = object_box(dict);

@@ -628,6 +628,7 @@ TEST_F(EveryRoad, LeavesControlsSilentWhileTheirPartBeginsAgain) {
         object_method(jpatcher_subpatcherfrombox_withindex(box("first"), 0), "filechanged"_sym);
         void* const part = jpatcher_subpatcherfrombox_withindex(box("first"), 0);
         ASSERT_TRUE(jpatcher_getboxfromid(part, "new"_sym));
+        EXPECT_EQ(heard_by("one"), "6\n"); // and nothing else does
         void* const sum = jbox_get_object(jpatcher_getboxfromid(part, "new"_sym));
         receiver* const hears = receiver_new("sum");
         outlet_add(outlet_nth(sum, 0), hears);
@@ -670,11 +671,13 @@ TEST_F(EveryRoad, GivesUpEditsOfPartsWhole) {
                std::to_string((long)slider()->patching_rect.x);
     };
     edit();
+    send_text(slider(), 0, "min 5");
     EXPECT_EQ(state(), "1000 1 210");
     jpatcher_set_dirty(part(), 0);
     jpatcher_marksaved(part());
     jpatcher_giveupedits(part());
     EXPECT_EQ(state(), "100 0 10");
+    EXPECT_EQ(object_attr_getlong(slider(), "min"_sym), 5); // a message has set that
 
     edit();
     for (int i = 0; i < 3; ++i)
