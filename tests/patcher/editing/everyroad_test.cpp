@@ -671,13 +671,13 @@ TEST_F(EveryRoad, GivesUpEditsOfPartsWhole) {
                std::to_string((long)slider()->patching_rect.x);
     };
     edit();
-    send_text(slider(), 0, "min 5");
+    send_text(slider(), 0, "ignoreclick 1");
     EXPECT_EQ(state(), "1000 1 210");
     jpatcher_set_dirty(part(), 0);
     jpatcher_marksaved(part());
     jpatcher_giveupedits(part());
     EXPECT_EQ(state(), "100 0 10");
-    EXPECT_EQ(object_attr_getlong(slider(), "min"_sym), 5); // a message has set that
+    EXPECT_EQ(object_attr_getlong(slider(), "ignoreclick"_sym), 1); // a message has set that
 
     edit();
     for (int i = 0; i < 3; ++i)
