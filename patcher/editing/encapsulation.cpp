@@ -290,10 +290,10 @@ static void append_looks(_jpatcher* x, _dictionary* d) {
 }
 
 // Cords among the boxes that wait for their ports do so where the boxes have gone.
-static void wait_there(jpatchercontroller* there, const std::vector<Record>& cords,
-                       const BoxIds& ids, const _pt& by) {
-    for (const Record& each : cords) {
-        _dictionary* const d = dictionary_in(each.get(), "patchline"_sym);
+static void wait_there(jpatchercontroller* there, std::vector<Arguments> cords, const BoxIds& ids,
+                       const _pt& by) {
+    for (Arguments& each : cords) {
+        _dictionary* const d = dictionary_in(each.data(), "patchline"_sym);
         bool crosses = true;
         for (symbol* const end : {"source"_sym, "destination"_sym}) {
             long count = 0;
@@ -307,9 +307,7 @@ static void wait_there(jpatchercontroller* there, const std::vector<Record>& cor
         if (!crosses)
             continue;
         add_numbers(d, "midpoints"_sym, by.x, by.y);
-        atom cord;
-        atom_setobj(&cord, each.get());
-        let_wait(there, &cord);
+        wait_on(there, std::move(each));
     }
 }
 
@@ -616,11 +614,11 @@ static long deencapsulate(jpatchercontroller* x, symbol* message, long count, at
         atom_setobj(&all, styles.get());
         holdstyles(x, nullptr, 1, &all);
     }
-    const std::vector<Record> waiting = waiting_cords((jpatchercontroller*)inner->controller);
+    std::vector<Arguments> waiting = waiting_cords((jpatchercontroller*)inner->controller);
     jpatchercontroller_removeobjects(x, 1, &packed);
     make(x, made, cords, ids);
     group_again(x, groups, ids);
-    wait_there(x, waiting, ids, by);
+    wait_there(x, std::move(waiting), ids, by);
     return KERR_NONE;
 }
 

@@ -120,14 +120,19 @@ cordends ends_of(_jpatcher* patcher, const Arguments& cord) {
             jpatcher_getboxfromid(patcher, to.box)};
 }
 
+// The port has gone from an embedded patcher that is still there.
+bool was_embedded(const _jbox* box, const end& x) {
+    return x.ports.size() == 1 && jpatcher_is_patcher(box->firstin) && !has_file(box);
+}
+
 // Of the boxes that are known to be those of the cord.
 enum class Files { all, ofports, none };
 
 Arguments with_files(_jpatcher* patcher, const Arguments& cord, Files known) {
     const cordends ends = ends_of(patcher, cord);
     const auto file = [known](const _jbox* box, bool outlets, const end& x) {
-        return box && (known == Files::all ||
-                       (known == Files::ofports && has_port(box, outlets, x)))
+        return box && (known == Files::all || (known == Files::ofports &&
+                                               (has_port(box, outlets, x) || was_embedded(box, x))))
                    ? file_of(box)
                    : nullptr;
     };
@@ -320,13 +325,17 @@ static void forget(const jpatchercontroller* x, const ends& cord) {
             [&](const Arguments& each) { return ends_in(each.data()) == cord; });
 }
 
-static void let_wait(jpatchercontroller* x, const atom* cord, Kind kind) {
-    forget(x, ends_in(cord));
+void wait_on(jpatchercontroller* x, Arguments&& cord) {
+    forget(x, ends_in(cord.data()));
     if (!x->waiting)
         x->waiting = new waitinglist;
-    x->waiting->cords.push_back(with_files(x->patcher, Arguments().add_copies(1, cord),
-                                           kind == Kind::forother ? Files::none : Files::ofports)
-                                    .add(long(kind)));
+    x->waiting->cords.push_back(std::move(cord));
+}
+
+static void let_wait(jpatchercontroller* x, const atom* cord, Kind kind) {
+    wait_on(x, with_files(x->patcher, Arguments().add_copies(1, cord),
+                          kind == Kind::forother ? Files::none : Files::ofports)
+                   .add(long(kind)));
 }
 
 void let_wait(jpatchercontroller* x, const atom* cord) {
@@ -417,11 +426,11 @@ bool is_awaited(const jpatchercontroller* x, const symbol* box) {
     return has_cordfor(x, box, nullptr) || (outer && has_cordfor(outer, holder->id, box));
 }
 
-std::vector<Owned<_dictionary>> waiting_cords(const jpatchercontroller* x) {
-    std::vector<Owned<_dictionary>> all;
+std::vector<Arguments> waiting_cords(const jpatchercontroller* x) {
+    std::vector<Arguments> all;
     if (x->waiting)
         for (const Arguments& each : x->waiting->cords)
-            all.emplace_back(dictionary_clone((_dictionary*)each.data()->value.as_obj));
+            all.push_back(Arguments().add_copies(each.count(), each.data()));
     return all;
 }
 

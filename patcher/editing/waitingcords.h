@@ -57,7 +57,10 @@ Owned<_dictionary> take_waitingcord(const jpatchercontroller* x, const atom* cor
 // Whether nothing but this box is missing for one of them, or one outside that led to its port. A
 // copy of it gets another id.
 bool is_awaited(const jpatchercontroller* x, const symbol* box);
-std::vector<Owned<_dictionary>> waiting_cords(const jpatchercontroller* x); // copies of all
+// Copies of all: a cord, and what is known of the boxes at its ends. Their boxes may go to another
+// patcher, where the cords wait on.
+std::vector<Arguments> waiting_cords(const jpatchercontroller* x);
+void wait_on(jpatchercontroller* x, Arguments&& cord);
 // They have run: what came may be what cords wait for, in this patcher and around it.
 void make_waitingcords(const jpatchercontroller* x);
 // One has come back: the document around may have been saved without. Parts that nobody edits in

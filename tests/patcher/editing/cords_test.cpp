@@ -550,15 +550,26 @@ TEST_F(CordsOutside, DontComeToThePatcherThatTakesThePlaceOfAnEmbeddedOne) {
     const auto inner = [this] {
         return jpatcher_get_controller(jpatcher_subpatcherfrombox_withindex(box("t"), 0));
     };
-    const atom t = symbol_atom("t");
-    for (const auto& [name, value] :
-         {std::pair("embed", long_atom(0)), {"name", symbol_atom("other.zubpat")}}) {
-        SCOPED_TRACE(name);
+    const atom t = symbol_atom("t"), b = symbol_atom("b");
+    const struct {
+        const char* name;
+        atom value;
+        bool redrawn; // while its port was gone
+    } cases[] = {{"embed", long_atom(0), false},
+                 {"name", symbol_atom("other.zubpat"), false},
+                 {"name", symbol_atom("other.zubpat"), true}};
+    for (const auto& [name, value, redrawn] : cases) {
+        SCOPED_TRACE(std::string(name) + (redrawn ? " redrawn" : ""));
         new_box(p, R"({"id": "t", "name": "other.zubpat", "embed": 1})", "bpatcher");
-        connect(box("t"), 0, box("b"), 0);
+        x->endtime = -1000;
+        jpatchercontroller_connectobjects(x, box("t"), 0, box("b"), 0, nullptr);
         remove((jpatchercontroller*)inner(), "o");
         jpatchercontroller_undo(inner());
         jpatchercontroller_redo(inner());
+        if (redrawn) {
+            jpatchercontroller_undo(x);
+            jpatchercontroller_redo(x);
+        }
         x->endtime = -1000;
         jpatchercontroller_setattr(x, 1, &t, gensym(name), -1, 1, &value);
         for (int i = 0; i < 2; ++i) {
@@ -567,6 +578,16 @@ TEST_F(CordsOutside, DontComeToThePatcherThatTakesThePlaceOfAnEmbeddedOne) {
             jpatchercontroller_redo(x);
         }
         EXPECT_EQ(cords(), "");
+        send("encapsulate", {t, b});
+        for (int i = 0; i < 2; ++i) {
+            jpatchercontroller_undo(x);
+            EXPECT_EQ(cords(), "");
+            jpatchercontroller_redo(x);
+            void* const packed = jbox_get_object(jpatcher_boxlist(p)->tail->thing);
+            ASSERT_NE(jpatcher_getboxfromid(packed, "t"_sym), nullptr);
+            EXPECT_EQ(jpatcher_linelist((_jpatcher*)packed)->count, 0);
+        }
+        jpatchercontroller_undo(x);
         jpatchercontroller_undo(x);
         jpatchercontroller_undo(inner());
         EXPECT_EQ(cords(), "t:0-b:0");
