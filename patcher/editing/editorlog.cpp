@@ -684,16 +684,19 @@ static void hand_over(EditorLog& log, std::vector<LogText> texts) {
     const bool first = !std::exchange(log.begun, true);
     const jpatchercontroller* const x = log.document;
     ++log.outcome->waiting;
-    writing_add([first, texts = std::move(texts), place = place_of(x), outcome = log.outcome,
+    // Many parts that nobody edits may play at once: their values needn't outlast a power cut.
+    const _jpatcher* const document = x->patcher;
+    const bool syncs = !document->box || document->editedabstraction;
+    writing_add([first, syncs, texts = std::move(texts), place = place_of(x), outcome = log.outcome,
                  folder = x->logfolder, name = std::string(x->logname)] {
         std::string all;
         for (const LogText& each : texts)
             all += each();
-        const auto write = [&all](int file) -> long {
+        const auto write = [&all, syncs](int file) -> long {
             size_t written = 0;
             const off_t end = lseek(file, 0, SEEK_END);
             const long code = disk_write(file, all.data(), all.size(), (uint64_t)end, &written);
-            return code ? code : written != all.size() || fdatasync(file) ? -1 : 0;
+            return code ? code : written != all.size() || (syncs && fdatasync(file)) ? -1 : 0;
         };
         long code = first ? 0 : (long)outcome->failure;
         if (first) {

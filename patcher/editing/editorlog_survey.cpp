@@ -187,7 +187,8 @@ std::vector<std::pair<symbol*, symbol*>> editorlog_boxes(_jpatcher* document) {
 }
 
 // False when it has to rest.
-static bool look_at(Survey& survey, const BoxName& name, double now, bool all) {
+static bool look_at(const _jpatcher* document, Survey& survey, const BoxName& name, double now,
+                    bool all) {
     _jpatcher* const x = jpatcher_frompatcherid(name.patcher);
     _jbox* const box = x && name.box != ps_ ? jpatcher_getboxfromid(x, name.box) : nullptr;
     if (!x || (!box && name.box != ps_))
@@ -202,7 +203,9 @@ static bool look_at(Survey& survey, const BoxName& name, double now, bool all) {
     const double begun = time_spent();
     const size_t sum = sum_of(x, box);
     const double cost = time_spent() - begun;
-    const bool changed = !survey.told && (known ? before->second.now != sum : survey.begun);
+    // What is new in a part that nobody edits came with its file.
+    const bool fresh = survey.begun && owner_of_file(x)->patcherid == document->patcherid;
+    const bool changed = !survey.told && (known ? before->second.now != sum : fresh);
     if (changed && (box || known))
         editorlog_valuechanged((jpatchercontroller*)x->controller, box);
     const size_t saved = known ? before->second.saved : survey.begun ? 0 : sum;
@@ -227,7 +230,7 @@ static void look_through(_jpatcher* document, bool all) {
     while (!survey.round.empty()) {
         const BoxName next = survey.round.back();
         survey.round.pop_back();
-        look_at(survey, next, steady_time(), all);
+        look_at(document, survey, next, steady_time(), all);
         if (!all && time_spent() >= end)
             break;
     }
@@ -257,7 +260,7 @@ static void look_at_redrawn() {
             const auto [amid, fresh] = amidstep.try_emplace(document, false);
             if (fresh)
                 amid->second = editorlog_isamidstep(document);
-            done = !amid->second && look_at(survey->second, next, steady_time(), false);
+            done = !amid->second && look_at(document, survey->second, next, steady_time(), false);
         }
         if (done)
             s_isredrawn.erase(next);

@@ -324,10 +324,18 @@ static Owned<_dictionary> take_whole(_jpatcher* x, const char* log) {
     return whole;
 }
 
+// What somebody only played in a part, and whose file is a newer one by now.
+static bool is_outdated(const _jpatcher* x, _dictionary* d, const char* log) {
+    const FileStamp file =
+        x->box && dictionary_hasentry(d, "clean"_sym) ? editorlog_file(log) : FileStamp();
+    return file && file != filestamp(x->filename->name, (short)x->path);
+}
+
 static void init_patcher(_jpatcher* x, _dictionary* d) {
     const WalkedPatcher walked(x);
     Owned<_dictionary> whole;
-    if (symbol* const log = text_at(d, "logfilename"_sym); given(log)) {
+    if (symbol* const log = text_at(d, "logfilename"_sym);
+        given(log) && !is_outdated(x, d, log->name)) {
         jpatchercontroller_setlogfilename(x->controller, log->name);
         if (patcher_collective(x)) // there is a log once somebody has stored something
             patcher_storedbyhand(x);

@@ -465,6 +465,17 @@ TEST_F(PatcherWorkspace, BringsTheValuesOfAllControlsBack) {
             EXPECT_EQ(left(part_of(x), "source"), other ? left(part, "source") : 70);
             EXPECT_FALSE(other && (jpatcher_getdirty(x) || part_of(x)->editedabstraction));
             object_free(x);
+            if (other) { // a newer file counts, as nobody has edited the part
+                const std::string played = read("controls.zubpat");
+                write("controls.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+                    {"box": {"zubclass": "toggle", "id": "newer"}}]}})");
+                jpatcher_restorefromzubworkspace(data, 1);
+                _jpatcher* const later = opened_beside(before);
+                ASSERT_TRUE(later);
+                EXPECT_TRUE(jpatcher_getboxfromid(part_of(later), "newer"_sym));
+                object_free(later);
+                write("controls.zubpat", played);
+            }
             object_free(crashed);
         }
     posted();
