@@ -416,6 +416,7 @@ TEST_F(PatcherWorkspace, BringsTheValuesOfAllControlsBack) {
     write("copies.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
         {"box": {"zubclass": "bpatcher", "id": "other", "name": "controls.zubpat"}},
         {"box": {"zubclass": "bpatcher", "id": "p", "name": "controls.zubpat"}}]}})");
+    const std::string played = read("controls.zubpat");
     const std::map<std::string, long> last = {
         {"first", 1}, {"second", 0}, {"follows", 1}, {"gain", 64}, {"chosen", 30},
         {"back", 5},  {"off", 0},    {"source", 10}, {"own", 55},  {"next", 7}};
@@ -434,8 +435,9 @@ TEST_F(PatcherWorkspace, BringsTheValuesOfAllControlsBack) {
     };
     for (const char* const file :
          {"controls.zubpat", "within.zubpat", "shown.zubpat", "around.zubpat", "copies.zubpat"})
-        for (const bool whole : {false, true}) { // its log holds all of it
-            SCOPED_TRACE(file + std::string(whole ? ", whole" : ""));
+        for (const char* const how : {"", "whole", "newer"}) {
+            SCOPED_TRACE(std::string(file) + " " + how);
+            const bool whole = *how == 'w'; // its log holds all of it
             auto* const crashed = (_jpatcher*)fileload(file, id());
             _jpatcher* const part = part_of(crashed);
             show(crashed);
@@ -458,24 +460,23 @@ TEST_F(PatcherWorkspace, BringsTheValuesOfAllControlsBack) {
             jpatcher_getzubworkspacedata(crashed, data);
 
             const auto before = documents();
+            if (other && *how == 'n') // it counts, as nobody has edited the part
+                write("controls.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+                    {"box": {"zubclass": "toggle", "id": "newer"}}]}})");
             jpatcher_restorefromzubworkspace(data, 1);
             _jpatcher* const x = opened_beside(before);
             ASSERT_TRUE(x);
+            if (other && *how == 'n') {
+                EXPECT_TRUE(jpatcher_getboxfromid(part_of(x), "newer"_sym));
+                write("controls.zubpat", played);
+                object_free(x);
+                object_free(crashed);
+                continue;
+            }
             EXPECT_EQ(values(part_of(x)), last);
             EXPECT_EQ(left(part_of(x), "source"), other ? left(part, "source") : 70);
             EXPECT_FALSE(other && (jpatcher_getdirty(x) || part_of(x)->editedabstraction));
             object_free(x);
-            if (other) { // a newer file counts, as nobody has edited the part
-                const std::string played = read("controls.zubpat");
-                write("controls.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
-                    {"box": {"zubclass": "toggle", "id": "newer"}}]}})");
-                jpatcher_restorefromzubworkspace(data, 1);
-                _jpatcher* const later = opened_beside(before);
-                ASSERT_TRUE(later);
-                EXPECT_TRUE(jpatcher_getboxfromid(part_of(later), "newer"_sym));
-                object_free(later);
-                write("controls.zubpat", played);
-            }
             object_free(crashed);
         }
     posted();
