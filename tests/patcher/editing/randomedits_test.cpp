@@ -1089,9 +1089,36 @@ protected:
         object_free(opened);
         return text;
     }
+    // A text that was a little too wide for its box got room when the log was read. Undo of typing
+    // leaves that to the text before, which may have fitted.
+    static bool differ_in_room(const std::string& a, const std::string& b) {
+        static const std::string key = "_rect\":[";
+        size_t i = 0, j = 0;
+        for (;;) {
+            const size_t next = std::min(a.find(key, i), a.size()),
+                         other = std::min(b.find(key, j), b.size());
+            if (a.compare(i, next - i, b, j, other - j))
+                return false;
+            if (next == a.size() || other == b.size())
+                return next == a.size() && other == b.size();
+            const char *one = a.c_str() + next + key.size(), *two = b.c_str() + other + key.size();
+            for (int side = 0; side < 4; ++side, ++one, ++two) {
+                char *end = nullptr, *otherend = nullptr;
+                const double was = strtod(one, &end), now = strtod(two, &otherend);
+                if (side == 2 ? now < was || now >= was + 1 : now != was)
+                    return false;
+                one = end;
+                two = otherend;
+            }
+            i = size_t(one - a.c_str());
+            j = size_t(two - b.c_str());
+        }
+    }
     bool expect_same(_jpatcher* back, const std::string& when) {
-        const std::string lost = whole_file(), found = file_of(back);
-        if (lost == found || reopened(document) == reopened(back))
+        if (whole_file() == file_of(back))
+            return true;
+        const std::string lost = reopened(document), found = reopened(back);
+        if (lost == found || differ_in_room(lost, found))
             return true;
         ADD_FAILURE() << when << difference(lost, found);
         return false;
