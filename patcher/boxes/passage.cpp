@@ -682,13 +682,19 @@ static void shown_give(const Traveller& x, _dictionary* d) {
 
 static bool s_samefile; // which the patcher around is made of, without edits
 
+// Objects in a value belong to who has it, as a plug-in's state does.
+static bool is_plain(const AttributeValue& value) {
+    return value.count && std::none_of(value.atoms, value.atoms + value.count,
+                                       [](const atom& a) { return a.type == ATYPE_OBJ; });
+}
+
 static void settings_of(void* held, symbol* key, _dictionary* d) {
     _dictionary* const all = new_record();
     if (!all)
         return;
     for (symbol* const name : saved_attributes(object_class(held)))
         if (const AttributeValue value(held, name);
-            value.count && !jbox_isdefaultattribute(held, name))
+            is_plain(value) && !jbox_isdefaultattribute(held, name))
             dictionary_appendatoms(all, name, value.count, value.atoms);
     append_unlessempty(d, key, all);
 }
@@ -703,7 +709,7 @@ static void changed_take(const Traveller& x, _dictionary* d) {
     const std::vector<symbol*> saved = saved_attributes(object_class(x.box));
     for (symbol* const name : names) // but for colours that change with those of the patcher
         if (std::ranges::find(saved, name) != saved.end() && !object_attr_getinherited(x.box, name))
-            if (const AttributeValue value(x.box, name); value.count)
+            if (const AttributeValue value(x.box, name); is_plain(value))
                 dictionary_appendatoms(all, name, value.count, value.atoms);
     append_unlessempty(d, "##changedsettings##"_sym, all);
 }
