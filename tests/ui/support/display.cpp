@@ -83,6 +83,13 @@ SharedDisplay::~SharedDisplay() {
         close(lock);
 }
 
+// Each test begins the search at another number: several that found the same one free would run on
+// the display of the first, which refuses the others.
+static std::string own_display() {
+    return "xvfb-run -n " + std::to_string(100 + getpid() % 50000) +
+           " -a -s '-screen 0 1280x800x24'";
+}
+
 // With more variables for the process.
 static bool runs_in_process(const std::string& variables) {
     if (getenv("ZUB_TEST_ON_DISPLAY")) {
@@ -94,8 +101,7 @@ static bool runs_in_process(const std::string& variables) {
     const std::string program = std::filesystem::read_symlink("/proc/self/exe");
     const SharedDisplay shared;
     const std::string command = "ZUB_TEST_ON_DISPLAY=1 " +
-                                (shared.name.empty() ? "xvfb-run -a -s '-screen 0 1280x800x24'"
-                                                     : "DISPLAY=" + shared.name) +
+                                (shared.name.empty() ? own_display() : "DISPLAY=" + shared.name) +
                                 (shared.name.empty() ? " env " : " ") + variables + " '" + program +
                                 "' --gtest_filter=" + test->test_suite_name() + "." + test->name() +
                                 " 2>&1";
