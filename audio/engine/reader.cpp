@@ -91,6 +91,9 @@ void Playback::finish(Playback* x) {
 
 void Playback::freeFinished() {
     s_left.clear();
+    for (const auto& each : all_playbacks())
+        if (const std::shared_ptr<Playback> playback = each.lock())
+            playback->followFile();
     std::vector<Playback*> all;
     {
         const std::lock_guard hold(s_lock);
@@ -129,6 +132,15 @@ struct Stamp {
     }
     explicit operator bool() const { return values[1]; }
     bool operator==(const Stamp& other) const { return *this && values == other.values; }
+    bool isSameFile(const Stamp& other) const {
+        return *this && values[0] == other.values[0] && values[1] == other.values[1];
+    }
+    bool isQuiet() const { // nobody has written for a moment
+        timespec now;
+        clock_gettime(CLOCK_REALTIME, &now);
+        const int64_t ms = (now.tv_sec - values[3]) * 1000 + (now.tv_nsec - values[4]) / 1'000'000;
+        return ms < 0 || ms > 200;
+    }
 
     std::array<int64_t, 5> values{};
 };
@@ -142,6 +154,11 @@ public:
     FileSource(const FileSource&) = delete;
 
     int64_t getLength() const { return length; }
+    // Somebody writes something else into it: samples of another kind would be noise.
+    bool isOverwritten() const {
+        const Stamp now(place);
+        return now.isSameFile(stamp) && !(now == stamp);
+    }
     void setRate(double wanted); // and begins anew
     void start();
     void setLoop(bool on);
@@ -151,10 +168,12 @@ public:
     void read(std::vector<double>& block); // the channels one after the other
 
 private:
-    explicit FileSource(void* opened) : file(opened) {}
+    FileSource(void* opened, const Place& where) : file(opened), place(where), stamp(where) {}
     void copyFrames(float* to, long frames);
 
     void* const file;
+    const Place place;
+    const Stamp stamp;
     int channels = 0;
     double rate = 0;
     int64_t length = 1; // in frames of the device
@@ -172,7 +191,7 @@ std::unique_ptr<FileSource> FileSource::open(const Place& place, int channels, d
     void* const opened = object_new(gensym("nobox"), gensym("jsoundfile"));
     if (!opened)
         return nullptr;
-    std::unique_ptr<FileSource> made(new FileSource(opened));
+    std::unique_ptr<FileSource> made(new FileSource(opened, place));
     if (object_method(opened, gensym("open"), (long)place.path, place.name.c_str(), (long)channels,
                       chunk))
         return nullptr;
@@ -520,6 +539,20 @@ void Playback::takeBeginning() {
         end.store(length, std::memory_order_release);
 }
 
+void Playback::followFile() {
+    const std::lock_guard hold(lock);
+    if (!std::exchange(isstale, false))
+        return;
+    source = FileSource::open(beginning->place, channels, rate);
+    if (source) {
+        source->setLoop(looping);
+        skips = source->skipTo(written % length);
+        reader_wake();
+    } else {
+        end.store(written, std::memory_order_release);
+    }
+}
+
 // Unless the beginning is enough.
 void Playback::openSource() {
     if (source || (end && !loops))
@@ -568,7 +601,9 @@ void Playback::endThisPass() {
 
 bool Playback::fill() {
     const std::lock_guard hold(lock);
-    return source && readOn();
+    if (isstale && Stamp(beginning->place).isQuiet()) // until then it is silent
+        qelem_set(s_free);
+    return isstale || (source && readOn());
 }
 
 bool Playback::readOn() {
@@ -593,6 +628,10 @@ bool Playback::readOn() {
         return true;
     while (writable() >= chunk && !end) {
         source->read(block);
+        if (source->isOverwritten()) {
+            isstale = true;
+            return true;
+        }
         const int64_t at = written.load(std::memory_order_relaxed);
         const int64_t passend = (at / length + 1) * length;
         const bool last = !looping && passend <= at + chunk;

@@ -35,6 +35,7 @@
 
 #include <cmath>
 #include <cstdlib>
+#include <fstream>
 #include <thread>
 
 namespace {
@@ -118,6 +119,39 @@ protected:
 };
 
 } // namespace
+
+// Somebody exports a sound anew while it plays: samples of another kind would be noise.
+TEST_F(PlayedFiles, FollowAFileThatIsWrittenAnewInPlace) {
+    const auto save_level = [&](const char* name, float level, long bits) {
+        const std::vector<float> values(200000, level);
+        void* const file = object_new("nobox"_sym, "jsoundfile"_sym);
+        object_method(file, "open"_sym, (long)id(), name, 0L, 0L);
+        object_method(file, "format"_sym, (long)filetype("WAVE"));
+        ((void (*)(void*, double))zgetfn(file, "sr"_sym))(file, 44100);
+        object_method(file, "writefloats"_sym, values.data(), 200000L, 1L, bits, bits == 32);
+        object_free(file);
+    };
+    save_level("a.wav", 0.2f, 32);
+    save_level("b.wav", 0.1f, 16);
+    make("play: sfplay~ 1 @audiofile " + (folder / "a.wav").string() +
+         "\n"
+         "out: dac~ 1\n"
+         "play 0 -> out 0");
+    send("play", "loop 1");
+    send("play", "1");
+    send("out", "1");
+    EXPECT_NEAR(render(44100)[40000], 0.2, 0.001);
+    const std::string later = read("b.wav");
+    std::ofstream(folder / "a.wav") << later;
+    double loudest = 0, last = 0;
+    for (int i = 0; i < 2000 && std::abs(last - 0.1) > 0.001; ++i) {
+        for (const double sample : render(4410))
+            loudest = std::max(loudest, std::abs(last = sample));
+        systhread_sleep(5);
+    }
+    EXPECT_NEAR(last, 0.1, 0.001);
+    EXPECT_LT(loudest, 0.201);
+}
 
 TEST_F(PlayedFiles, PlayFromDiskAndTellTheirEndOnce) {
     const std::string file = save("a.wav", 44100);

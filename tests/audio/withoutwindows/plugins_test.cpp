@@ -16,6 +16,7 @@
 #include "tests/support/searched.h"
 #include "tests/support/texts.h"
 #include "tests/support/toldstory.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/attr.h"
@@ -603,6 +604,34 @@ TEST_F(PluginPresets, WaitInTheFileForThePluginThatIsMissing) {
         EXPECT_EQ(s_told.find("state 1 bright") != std::string::npos, there) << s_told;
         EXPECT_EQ(posted().find("can't find") != std::string::npos, !there);
     }
+}
+
+// In a part, too, which its file makes anew each time.
+TEST_F(PluginPresets, ComeBackWithThePartThatWasDeleted) {
+    make_plugin_class();
+    s_shapes["duo"] = {2, 2, true};
+    write("duo.vst3", "");
+    write("part.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [{"box": {
+        "zubclass": "newobj", "id": "x", "text": "vst~ )" +
+                             (folder / "duo.vst3").string() + "\"}}]}}");
+    const Searched searched(id());
+    new_box(p, R"({"id": "part", "text": "part"})", "newobj");
+    void* const edits = jpatcher_get_controller(p);
+    const auto plugin = [&] {
+        void* const part = jbox_get_object(jpatcher_getboxfromid(p, "part"_sym));
+        return jbox_get_object(jpatcher_getboxfromid(part, "x"_sym));
+    };
+    object_attr_setsym(plugin(), "state"_sym, "bright"_sym);
+    for (int i = 0; i < 3; ++i) {
+        const atom part = symbol_atom("part");
+        jpatchercontroller_removeobjects(edits, 1, &part);
+        turn();
+        s_told.clear();
+        jpatchercontroller_undo(edits);
+        turn();
+        EXPECT_NE(s_told.find("state 1 bright"), std::string::npos) << s_told;
+    }
+    EXPECT_EQ(posted(), "");
 }
 
 // A part is a document, too: there nothing stands for the placeholders in its texts.
