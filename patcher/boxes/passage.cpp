@@ -121,7 +121,7 @@ static void append_version(const _jpatcher* x, _dictionary* d) {
     dictionary_appendatoms(d, "##version##"_sym, 3, version);
 }
 
-static FileStamp version_in(_dictionary* d) {
+FileStamp passage_version(_dictionary* d) {
     long count = 0;
     atom* version = nullptr;
     if (dictionary_getatoms(d, "##version##"_sym, &count, &version) || count != 3)
@@ -130,7 +130,7 @@ static FileStamp version_in(_dictionary* d) {
 }
 
 void passage_giveversion(_jpatcher* x, _dictionary* edits) {
-    if (const FileStamp version = version_in(edits))
+    if (const FileStamp version = passage_version(edits))
         record_of<ReadFile>(x).stamp = version;
 }
 
@@ -334,7 +334,7 @@ static void whole_take(const Traveller& x, _dictionary* d) {
 _dictionary* passage_contents(const char* name, short path) {
     _dictionary* const whole = s_parts ? dictionary_in(s_parts, "##whole##"_sym) : nullptr;
     if (!whole || text_at(s_parts, "##file##"_sym) != gensym(name) ||
-        version_in(s_parts) != filestamp(name, path))
+        passage_version(s_parts) != filestamp(name, path))
         return nullptr;
     _dictionary* const contents = new_record();
     if (contents)
@@ -780,9 +780,9 @@ static jpatchercontroller* controller_of(const Traveller& x) {
 
 // The steps of a file are none of the embedded patcher that takes its place.
 static bool has_sameboxes(const Traveller& x, _dictionary* d) {
-    return x.own &&
-           (has_file(x) ? edits_for(x.own, d) || version_in(d) == peek_record<ReadFile>(x.own).stamp
-                        : x.recorded);
+    return x.own && (has_file(x) ? edits_for(x.own, d) ||
+                                       passage_version(d) == peek_record<ReadFile>(x.own).stamp
+                                 : x.recorded);
 }
 
 static void history_take(const Traveller& x, _dictionary* d) {
@@ -927,7 +927,7 @@ static void parts_give(const Traveller& x, _dictionary* d, bool begun) {
             if (auto* const box = (_jbox*)e->thing; box && !before.contains(jbox_get_id(box)))
                 s_unknown.insert(box);
     }
-    const bool same = has_file(x) ? version_in(d) == peek_record<ReadFile>(patcher).stamp &&
+    const bool same = has_file(x) ? passage_version(d) == peek_record<ReadFile>(patcher).stamp &&
                                         !patcher_hasfileedits(patcher)
                                   : s_samefile;
     const bool around = std::exchange(s_samefile, same);

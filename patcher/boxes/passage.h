@@ -7,6 +7,7 @@
 // road takes it. Whoever makes a box from such a record gives it back by that. Main thread.
 #pragma once
 
+#include "files/paths/filestamp.h"
 #include "kernel/object/owned.h"
 #include "patcher/names/ownnumbers.h"
 #include "patcher/views/activewindow.h"
@@ -96,6 +97,7 @@ void passage_wassaved(_jpatcher* x);
 
 // Unsaved edits were made in a version of the file that such a record names: saving asks when there
 // is a newer one.
+FileStamp passage_version(_dictionary* edits);
 void passage_giveversion(_jpatcher* x, _dictionary* edits);
 
 // The same without the entry.

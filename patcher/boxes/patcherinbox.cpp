@@ -1396,6 +1396,8 @@ std::vector<symbol*> bpatcher_openpages(_jpatcher* document) {
         all.push_back(std::move(at->second.edits));
         s_pages.erase(at);
     }
+    for (Owned<_dictionary>& each : steps_lostedits(document))
+        all.push_back(std::move(each));
     std::vector<symbol*> opened;
     for (const Owned<_dictionary>& each : all)
         open_alledits(each.get(), opened);

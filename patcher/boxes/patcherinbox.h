@@ -21,7 +21,8 @@ void bpatcher_restorefiles(_jpatcher* document, _dictionary* d); // first: what 
 void bpatcher_restorepages(_jpatcher* document, _dictionary* d);
 long bpatcher_countpages(); // of all documents
 
-// The document closes: they become documents of their own, whose windows ask. The ids of these.
+// The document closes: they become documents of their own, whose windows ask. The ids of these. So
+// do edits that only undo still has, as those of a part whose box was deleted.
 std::vector<symbol*> bpatcher_openpages(_jpatcher* document);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,19 +1,28 @@
 #include "patcher/editing/keptsteps.h"
 
+#include "files/paths/filestamp.h"
+#include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/heldvalue.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/passage.h"
+#include "patcher/editedmark.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/waitingcords.h"
 #include "patcher/functions.h"
+#include "patcher/names/ownnumbers.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
 #include "zub/dictionary.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 
 #include <memory>
+#include <set>
+#include <span>
+#include <string>
 #include <utility>
 
 namespace {
@@ -129,6 +138,88 @@ void steps_take(_jpatcher* x, _dictionary* d) {
                                           ((const undoable_command*)e->thing)->undo_list})
                 leave_outside(x, list, from);
     }
+}
+
+// --- Edits of files
+
+namespace {
+struct LostEdits {
+    std::set<std::pair<symbol*, std::string>> known; // by the box and the file
+    std::vector<Owned<_dictionary>> all;
+};
+} // namespace
+
+// Another patcher goes on with them, or they were saved.
+static bool are_there(_jpatcher* patcher, symbol* box, _dictionary* progress, _dictionary* edits) {
+    symbol* const file = text_at(edits, "##file##"_sym);
+    const FileStamp version = passage_version(edits);
+    long number = 0;
+    dictionary_getlong(progress, "##number##"_sym, &number);
+    const _jbox* const holder = jpatcher_getboxfromid(patcher, box);
+    bool found = false;
+    jpatcher_each([&](_jpatcher* x) {
+        const bool same = x->filename == file &&
+                          ((holder && x->box == holder) || (number && own_number(x) == number));
+        found =
+            found ||
+            (same && (patcher_hasfileedits(x) || filestamp(x->filename->name, x->path) != version));
+    });
+    return found;
+}
+
+static void find_edits(_jpatcher* patcher, symbol* box, _dictionary* progress, LostEdits& lost) {
+    _dictionary* const edits = dictionary_in(progress, "##edits##"_sym);
+    if (!edits) {
+        for (symbol* const key : keys_of(progress))
+            if (_dictionary* const inner = dictionary_in(progress, key))
+                find_edits(patcher, box, inner, lost);
+        return;
+    }
+    const char* pathname = "";
+    dictionary_getstring(edits, "##pathname##"_sym, &pathname);
+    if (!lost.known.emplace(box, pathname).second ||
+        dictionary_hasentry(progress, "##asked##"_sym) || are_there(patcher, box, progress, edits))
+        return;
+    dictionary_appendlong(progress, "##asked##"_sym, 1); // closing may be called off
+    lost.all.emplace_back(dictionary_clone(progress));
+}
+
+static void find_inbox(_jpatcher* patcher, symbol* box, _dictionary* record, LostEdits& lost) {
+    if (_dictionary* const progress = dictionary_in(record, "progress"_sym))
+        find_edits(patcher, box, progress, lost);
+    for (_dictionary* const each :
+         dictionaries_in(dictionary_in(record, "patcher"_sym), "boxes"_sym))
+        if (_dictionary* const inner = dictionary_in(each, "box"_sym))
+            find_inbox(patcher, text_at(inner, "id"_sym), inner, lost);
+}
+
+static long find_insteps(_jpatcher* x, LostEdits* lost) {
+    const auto* const controller = (const jpatchercontroller*)x->controller;
+    const undomanager* const undo = controller ? controller->undo : nullptr;
+    for (const _linklist* const stack :
+         {undo ? undo->undostack : nullptr, undo ? undo->redostack : nullptr})
+        for (const linklistelem* e = stack ? stack->head : nullptr; e; e = e->next) {
+            const auto* const step = (const undoable_command*)e->thing;
+            const _linklist* const list =
+                stack == undo->undostack ? step->undo_list : step->do_list;
+            for (const linklistelem* each = list->head; each; each = each->next) {
+                const auto* const message = (const invocation*)each->thing;
+                for (const atom& a : std::span(message->atoms, (size_t)message->count)) {
+                    _dictionary* const box = dictionary_in(&a, "box"_sym);
+                    if (atomisdictionary(&a))
+                        find_inbox(x, text_at(box, "id"_sym),
+                                   box ? box : (_dictionary*)a.value.as_obj, *lost);
+                }
+            }
+        }
+    return 0;
+}
+
+std::vector<Owned<_dictionary>> steps_lostedits(_jpatcher* document) {
+    main_thread_only();
+    LostEdits lost;
+    jpatcher_traverse(document, (method)find_insteps, &lost, nullptr);
+    return std::move(lost.all);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

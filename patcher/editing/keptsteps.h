@@ -5,6 +5,10 @@
 // Main thread.
 #pragma once
 
+#include "kernel/object/owned.h"
+
+#include <vector>
+
 struct _dictionary;
 struct _jpatcher;
 struct jpatchercontroller;
@@ -15,5 +19,9 @@ void steps_append(const _jpatcher* x, _dictionary* d);
 void steps_keep(jpatchercontroller* x);
 // Into the patcher that took its place. Does nothing when it held other contents at last.
 void steps_take(_jpatcher* x, _dictionary* d);
+
+// The document closes, and its steps go, also those of patchers inside. Unsaved edits of files that
+// only these hold, as the boxes have gone or show others: each once, in records as undo has them.
+std::vector<Owned<_dictionary>> steps_lostedits(_jpatcher* document);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

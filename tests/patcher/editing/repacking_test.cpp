@@ -5,6 +5,7 @@
 #include "patcher/boxes/patcherinbox.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
@@ -792,6 +793,80 @@ TEST_F(Repacking, KeepsTheEditsOfAFileThatIsDamagedMeanwhile) {
     EXPECT_TRUE(jpatcher_getnamedbox(document, "changed"_sym));
     EXPECT_TRUE(jpatcher_getdirty(document));
     object_free(document);
+    posted();
+}
+
+// As whoever closes the document would lose them. Once is enough, and where the edits are, or were
+// saved, nobody has to be asked.
+TEST_F(Repacking, AsksAboutEditsOfAFileThatOnlyUndoHas) {
+    const TestFolder files;
+    const char* const empty = R"({"patcher": {"boxes": []}})";
+    files.write("part.zubpat", empty);
+    files.write("other.zubpat", empty);
+    const Searched searched(files.id());
+    const auto type = [this](const char* text) {
+        jpatchercontroller_beginentertext(x, box("b"));
+        jpatchercontroller_entertext(x, box("b"), 0, text);
+    };
+    const auto remove = [this] { send("removeobjects", boxes("b")); };
+    const auto undo = [this] { jpatchercontroller_undo(x); };
+    const auto part = [this] {
+        return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("b"), 0);
+    };
+    const atom self = symbol_atom("b"), other = symbol_atom("other.zubpat");
+    const struct {
+        const char* what;
+        std::function<void()> edit;
+        bool asks;
+        const char* record = R"("zubclass": "newobj", "text": "part")";
+    } cases[] = {
+        {"deleted", remove, true},
+        {"another text", [&] { type("int"); }, true},
+        {"mistyped", [&] { type("parrt"); }, true},
+        {"another text, then deleted", [&] { type("part 2"), remove(); }, true},
+        {"another text and back", [&] { type("int"), type("part"); }, true},
+        {"made, then undone", undo, true},
+        {"another file",
+         [&] { jpatchercontroller_setattr(x, 1, &self, "name"_sym, -1, 1, &other); }, true,
+         R"("zubclass": "bpatcher", "name": "part.zubpat")"},
+        {"packed and deleted",
+         [&] {
+             send("encapsulate", boxes("b"));
+             const atom all = object_atom(packed());
+             jpatchercontroller_removeobjects(x, 1, &all);
+         },
+         true},
+        {"nothing", [] {}, false},
+        {"deleted, then undone", [&] { remove(), undo(); }, false},
+        {"other arguments", [&] { type("part 2"); }, false},
+        {"packed", [&] { send("encapsulate", boxes("b")); }, false},
+        {"cut and pasted", [&] { send("cut", {self}), jpatchercontroller_paste(x); }, false},
+        {"saved", [&] { jpatcher_saveto(part(), nullptr, "part.zubpat", files.id(), 0), remove(); },
+         false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        files.write("part.zubpat", empty);
+        make(std::string(R"("id": "b", "patching_rect": [10, 10, 50, 22], )") + c.record);
+        ASSERT_TRUE(jpatcher_is_patcher(part()));
+        object_method(part(), "allowmod"_sym);
+        newobject_sprintf(part(), "@zubclass newobj @id i @text \"int 477\"");
+        jpatcher_set_dirty(part(), 1);
+        x->endtime = -1000;
+        c.edit();
+        const std::vector<symbol*> opened = bpatcher_openpages(p);
+        EXPECT_EQ(opened.size(), c.asks);
+        EXPECT_TRUE(bpatcher_openpages(p).empty());
+        for (symbol* const each : opened) {
+            auto* const document = (_jpatcher*)jpatcher_frompatcherid(each);
+            EXPECT_TRUE(jpatcher_getdirty(document));
+            EXPECT_EQ(document->filename, "part.zubpat"_sym);
+            EXPECT_TRUE(jpatcher_getboxfromid(document, "i"_sym));
+            object_free(document);
+        }
+        TearDown();
+        SetUp();
+    }
     posted();
 }
 
