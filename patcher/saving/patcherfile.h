@@ -46,7 +46,8 @@ void restore_placeholders(_dictionary* d);
 // Its file when it was last read or written.
 struct ReadFile {
     FileStamp stamp;
-    FileStamp lost; // of what has taken its place and is no patcher, once that was noticed
+    FileStamp seen;    // of what has taken its place, once somebody has looked at that
+    bool gone = false; // nothing has, and that was noticed
 };
 
 // Somebody begins to type into the box, or ends: parts that show it, or that it shows, stay as they
@@ -59,8 +60,9 @@ bool parts_areheld(); // somebody types
 extern "C" {
 // Whether somebody else has written the file of the document in which the patcher is.
 bool jpatcher_filediffers(_jpatcher* x);
-// Whoever writes a table or a picture over the file of an open document leaves that as the only
-// copy: it counts as edited from then on.
+// Whoever deletes the file of an open document, or writes a picture or another patcher over it,
+// leaves that as the only copy: it counts as edited from then on. A newer version of it doesn't
+// matter.
 void jpatcher_noticelostfile(_jpatcher* x);
 
 // --- Loading

@@ -1,8 +1,11 @@
 // Patcher files: what a patcher's file is called, and writing it.
 
+#include "files/loading/damagedfiles.h"
 #include "files/loading/openers.h"
 #include "files/paths/replacetext.h"
 #include "files/userfolders/originals.h"
+#include "kernel/containers/dictionaryparts.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collective.h"
 #include "packages/project.h"
@@ -53,9 +56,11 @@
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <map>
+#include <set>
 #include <string>
 #include <utility>
 
@@ -271,16 +276,65 @@ static const char* lost_notice() {
                   "replaces that.");
 }
 
+static const char* gone_notice() {
+    return str_tr("The file of this patcher is gone. \"Save\" writes it anew.");
+}
+
+// By names and texts: the newer version of a patcher has most of its boxes.
+static bool is_version_of(_jpatcher* x, _dictionary* file) {
+    const auto boxes_of = [](_dictionary* whole) {
+        std::set<std::string> all;
+        for (_dictionary* const each :
+             dictionaries_in(dictionary_in(whole, "patcher"_sym), "boxes"_sym))
+            if (_dictionary* const box = dictionary_in(each, "box"_sym)) {
+                const char* text = "";
+                dictionary_getstring(box, "text"_sym, &text);
+                all.insert(std::string(text_at(box, "id"_sym)->name) + " " +
+                           text_at(box, "zubclass"_sym)->name + " " + text);
+            }
+        return all;
+    };
+    const Owned<_dictionary> whole(new_record());
+    if (!whole)
+        return true;
+    jpatcher_appendtodictionary(x, whole.get());
+    const std::set<std::string> own = boxes_of(whole.get()), now = boxes_of(file);
+    const auto left =
+        std::ranges::count_if(own, [&](const auto& box) { return now.contains(box); });
+    return 2 * (size_t)left >= own.size();
+}
+
+static bool is_newer_version(_jpatcher* x) {
+    const char* const name = x->filename->name;
+    sysmem_handle text = nullptr;
+    long size = 0;
+    if (!loader_looksaspatcher(name, (short)x->path))
+        return false;
+    if (readtohandle(name, (short)x->path, &text, &size) || !text)
+        return true; // another program may be writing it
+    const Owned<_dictionary> file(**text == '{' ? parse_patcherfile(name, *text, size) : nullptr);
+    sysmem_freehandle(text);
+    return !dictionary_in(file.get(), "patcher"_sym) || is_version_of(x, file.get());
+}
+
 void jpatcher_noticelostfile(_jpatcher* x) {
-    if (x->box || x->path >= 0 || jpatcher_filetype(x) == TYPE_DEVICE || !jpatcher_filediffers(x))
+    if (x->box || x->path >= 0 || jpatcher_filetype(x) == TYPE_DEVICE ||
+        !peek_record<ReadFile>(x).stamp)
         return;
     const FileStamp now = filestamp(x->filename->name, (short)x->path);
-    if (now == peek_record<ReadFile>(x).lost ||
-        loader_looksaspatcher(x->filename->name, (short)x->path))
+    const bool gone = !now, wasgone = peek_record<ReadFile>(x).gone;
+    if (gone != wasgone)
+        record_of<ReadFile>(x).gone = gone;
+    if (wasgone && !gone)
+        jpatcher_withdraw(x, gone_notice());
+    if (gone ? wasgone : !jpatcher_filediffers(x) || now == peek_record<ReadFile>(x).seen)
         return;
-    record_of<ReadFile>(x).lost = now;
+    if (!gone)
+        record_of<ReadFile>(x).seen = now;
+    if (!gone && is_newer_version(x))
+        return;
     patcher_markedited(x, nullptr);
-    jpatcher_warning(x, x, lost_notice());
+    jpatcher_warning(x, x, gone ? gone_notice() : lost_notice());
 }
 
 static std::map<symbol*, FileStamp> s_written; // by their whole names
@@ -421,6 +475,9 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
         editorlog_saved(x);
         jpatcher_withdraw(x, unsaved_notice());
         jpatcher_withdraw(x, lost_notice());
+        jpatcher_withdraw(x, gone_notice());
+        if (peek_record<ReadFile>(x).gone)
+            record_of<ReadFile>(x).gone = false;
     }
     if (same) {
         if (x->filewatcher)

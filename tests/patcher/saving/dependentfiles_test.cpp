@@ -25,6 +25,7 @@
 #include <chrono>
 #include <cstddef>
 #include <fstream>
+#include <regex>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -218,9 +219,13 @@ TEST_F(DependentFiles, LeaveEditedPatchersWhereSomethingElseTookTheirPlace) {
         object_method(song, "filechanged"_sym); // as the watcher tells
         return jpatcher_getdirty(song) != 0;
     };
-    write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
-    EXPECT_FALSE(told()); // one that is only newer
-    for (const char* const data : {"table 0 1 2;", R"({"verse": 1})", "\x89PNG\r\n"}) {
+    const std::string newer = read("song.zubpat");
+    write("song.zubpat", std::regex_replace(newer, std::regex("adder 7"), "adder 8"));
+    EXPECT_FALSE(told());
+    for (const char* const data :
+         {"table 0 1 2;", R"({"verse": 1})", "\x89PNG\r\n",
+          R"({"patcher": {"fileversion": 1, "boxes": []}})",
+          R"({"patcher": {"boxes": [{"box": {"zubclass": "newobj", "id": "a", "text": "p"}}]}})"}) {
         SCOPED_TRACE(data);
         write("song.zubpat", data);
         EXPECT_TRUE(told());
@@ -230,9 +235,17 @@ TEST_F(DependentFiles, LeaveEditedPatchersWhereSomethingElseTookTheirPlace) {
     }
     write("song.zubpat", "1, a;");
     ASSERT_TRUE(told());
-    EXPECT_EQ(jpatcher_saveto(song, nullptr, "song.zubpat", id(), 0), 0);
-    EXPECT_FALSE(told());
-    EXPECT_NE(read("song.zubpat").find("adder 5"), std::string::npos);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(jpatcher_saveto(song, nullptr, "song.zubpat", id(), 0), 0);
+        EXPECT_FALSE(told());
+        EXPECT_NE(read("song.zubpat").find("adder 5"), std::string::npos);
+        posted();
+        std::filesystem::remove(folder / "song.zubpat");
+        EXPECT_TRUE(told());
+        EXPECT_NE(posted().find("is gone"), std::string::npos);
+        jpatcher_marksaved(song);
+        EXPECT_FALSE(told());
+    }
 }
 
 // Nobody can answer a question in the middle of a piece.
