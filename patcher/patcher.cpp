@@ -531,7 +531,7 @@ _jpatcher* jpatcher_new(symbol*, long argc, atom* argv) {
     else if (legacy)
         open = read_legacy(x, around, argc, argv);
     if (c.topofload)
-        jpatcher_snapshots_reserveids(x);
+        jpatcher_snapshots_reserveids(x, d);
     define_attributes(x, d);
     if (c.topofload && patcher_project(x))
         patcher_namedevice(x);

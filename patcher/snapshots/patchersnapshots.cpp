@@ -253,8 +253,10 @@ static void reserve_ids(_jpatcher* x, std::string path) {
     }
 }
 
-void jpatcher_snapshots_reserveids(void* patcher) {
+void jpatcher_snapshots_reserveids(void* patcher, _dictionary* file) {
     main_thread_only();
+    for (symbol* const path : keys_of(dictionary_in(file, "parameters"_sym)))
+        reserve_ids((_jpatcher*)patcher, path->name);
     const _snapshotlist* const list = jpatcher_get_snapshotlist(patcher);
     for (long i = 0; list && i < snapshotlist_count(list); ++i) {
         _dictionary* const payload = dictionary_in(snapshotlist_at(list, i), "snapshot"_sym);

@@ -91,7 +91,9 @@ void jpatcher_init_snapshotlist(void* patcher, _dictionary* d); // d may be null
 void jpatcher_free_snapshotlist(void* patcher);
 _snapshotlist* jpatcher_get_snapshotlist(void* patcher); // or null
 void jpatcher_snapshot_appendtodictionary(void* patcher, _dictionary* d);
-void jpatcher_snapshots_reserveids(void* patcher); // of plug-ins that aren't there any more
+// Of plug-ins and parameters that aren't there any more: new boxes would take over what the file
+// says of them.
+void jpatcher_snapshots_reserveids(void* patcher, _dictionary* file);
 // Steps up to that number are about others.
 void jpatcher_snapshots_parameterrenamed(void* patcher, symbol* from, symbol* to, long since = 0);
 void jpatcher_aftersnapshotrestore(_jpatcher* x); // tells the patcher's clients and boxes

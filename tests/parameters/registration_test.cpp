@@ -400,6 +400,36 @@ TEST_F(Registration, KeepsTheSettingsOfAPatcherThatIsPackedWhileItsFileIsMissing
     posted();
 }
 
+// They stay in the file, as nobody can tell whether their box is only missing.
+TEST_F(Registration, LeavesNewPatchersAloneWhenTheirParametersWereThoseOfADeletedOne) {
+    const TestFolder folder;
+    folder.write("knobs.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "dial", "id": "obj-1", "parameter_enable": 1,
+            "saved_attribute_attributes": {"valueof": {"parameter_longname": "shape"}}}}]}})");
+    folder.write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "away"}},
+        {"box": {"zubclass": "bpatcher", "id": "obj-2", "name": "away.zubpat"}}],
+        "parameters": {"obj-1::obj-1": ["form", "form", 0], "obj-2::obj-1": ["tone", "tone", 1],
+            "parameter_overrides": {"obj-2::obj-1": {"parameter_exponent": 4.0}}}}})");
+    const auto load = [&] { return (_jpatcher*)fileload("song.zubpat", folder.id()); };
+    _jpatcher* song = load();
+    ASSERT_NE(song, nullptr);
+    const atom gone = symbol_atom("obj-2");
+    jpatchercontroller_removeobjects(jpatcher_get_controller(song), 1, &gone);
+    EXPECT_EQ(jpatcher_saveto(song, nullptr, "song.zubpat", folder.id(), 0), 0);
+    object_free(song);
+    song = load();
+    posted(); // what is missing
+    _dictionary* const made = parse_record(R"({"zubclass": "bpatcher", "name": "knobs.zubpat"})");
+    jpatchercontroller_createobject(jpatcher_get_controller(song), made, 0);
+    object_free(made);
+    const std::vector<param_object*>& all = param_hub_parameters(hub(song));
+    ASSERT_EQ(all.size(), 1u);
+    EXPECT_STREQ(all[0]->longname->name, "shape");
+    EXPECT_EQ(all[0]->exponent, 1);
+    object_free(song);
+}
+
 // Its box belongs to a plug-in that is missing; what comes later with parameters is another matter.
 TEST_F(Registration, KeepsWhatNobodyClaimedWhenBoxesArePasted) {
     _jpatcher* const source = new_patcher();
