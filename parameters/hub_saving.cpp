@@ -806,6 +806,40 @@ static long param_hub_appendrealvalues(param_hub* hub, _dictionary* d) {
     return KERR_GENERIC;
 }
 
+static void keep_entry(_dictionary* now, _dictionary* before, symbol* name) {
+    if (before && dictionary_hasentry(before, name) && !dictionary_hasentry(now, name))
+        append_copy(now, before, name);
+}
+
+// A snapshot takes the place of another one: what that had of parameters that are still to come, as
+// the file of their patcher is missing.
+static long param_hub_keepwaiting(param_hub* hub, _dictionary* now, _dictionary* before) {
+    for (const _dictionary_entry* each : unclaimed(hub->data->cached)) {
+        symbol* name = ps_;
+        long count = 0;
+        atom* identity = nullptr;
+        if (!dictionary_getatoms(hub->data->cached, each->key, &count, &identity) && count > 0)
+            name = atom_getsym(identity);
+        for (symbol* const key : {"parameter_values"_sym, "real_values"_sym}) {
+            _dictionary *const values = dictionary_in(now, key), *const old =
+                                                                     dictionary_in(before, key);
+            if (!values || !old || name == ps_)
+                continue;
+            if (!is_taken(name))
+                keep_entry(values, old, name);
+            for (symbol* const kind : {param_sym(blob), param_sym(fileref)})
+                if (_dictionary* const others = dictionary_in(old, kind);
+                    others && dictionary_hasentry(others, name)) {
+                    if (!dictionary_in(values, kind))
+                        add_record(values, kind, new_record());
+                    if (_dictionary* const all = dictionary_in(values, kind))
+                        keep_entry(all, others, name);
+                }
+        }
+    }
+    return KERR_NONE;
+}
+
 static SavedValues saved_values(_dictionary* d) {
     return {dictionary_in(d, "parameter_values"_sym), dictionary_in(d, "real_values"_sym)};
 }
@@ -965,6 +999,7 @@ void param_hub_addsavingmethods(zubclass* c) {
                {"getvaluedictionary", (method)param_hub_getvaluedictionary},
                {"setvaluedictionary", (method)param_hub_setvaluedictionary},
                {"appendrealvalues", (method)param_hub_appendrealvalues},
+               {"keepwaiting", (method)param_hub_keepwaiting},
                {"takesvalue", (method)param_hub_takesvalue},
                {"hasvalues", (method)param_hub_hasvalues},
                {"beginrestore", (method)param_hub_beginrestore},

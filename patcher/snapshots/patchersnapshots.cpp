@@ -7,6 +7,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
+#include "patcher/boxes/boxpath.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/stateedits.h"
 #include "patcher/functions.h"
@@ -115,6 +116,22 @@ static long jpatcher_createsnapshotpayload(_jpatcher* x, symbol** type, symbol**
 
 static _dictionary* values_in(_dictionary* payload) {
     return dictionary_in(payload, "valuedictionary"_sym);
+}
+
+void jpatcher_keepmissing(void* patcher, _dictionary* payload, _dictionary* before) {
+    auto* const x = (_jpatcher*)patcher;
+    if (void* const hub = values_in(payload) && values_in(before) ? hub_of(x) : nullptr)
+        object_method(hub, "keepwaiting"_sym, values_in(payload), values_in(before));
+    _dictionary* const old = dictionary_in(before, "childsnapshots"_sym);
+    for (symbol* const path : keys_of(old)) {
+        _dictionary* const child = dictionary_in(old, path);
+        _dictionary* all = dictionary_in(payload, "childsnapshots"_sym);
+        if (!child || (all && dictionary_hasentry(all, path)) || !boxpath_ismissing(x, path->name))
+            continue;
+        if (!all && !add_record(payload, "childsnapshots"_sym, all = new_record()))
+            return;
+        add_record(all, path, dictionary_clone(child));
+    }
 }
 
 bool jpatcher_hasvalues(void* patcher, _dictionary* payload) {

@@ -118,6 +118,8 @@ bool jpatcher_snapshots_boxesmoved(void* patcher, const BoxMoves& moves);
 // A patcher's state: whether its parameters are as it says, whether it sets that one, and what
 // other states say of parameters that it doesn't know.
 bool jpatcher_hasvalues(void* patcher, _dictionary* payload);
+// It takes the place of one `before`, which may know boxes whose files are missing for now.
+void jpatcher_keepmissing(void* patcher, _dictionary* payload, _dictionary* before);
 bool jpatcher_takesvalue(void* patcher, _dictionary* payload, symbol* parameter);
 void jpatcher_addvalues(_dictionary* payload, _dictionary* others);
 

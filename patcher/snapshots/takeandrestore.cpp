@@ -31,6 +31,11 @@ public:
     ~ClientState() { object_free(payload); }
     ClientState(const ClientState&) = delete;
 
+    // What one had of boxes that are missing for now, before this takes its place.
+    void keepMissing(void* client, const Owned<_dictionary>& before) const {
+        if (payload && before && jpatcher_is_patcher(client))
+            jpatcher_keepmissing(client, payload, before.get());
+    }
     // A writer with the state, or null.
     _snapshotwriter* write(symbol* name, long embed) const {
         _snapshotwriter* const writer = snapshotwriter_new(
@@ -158,6 +163,9 @@ static void take(_snapshotlist* x, snapshotwish wish) {
     if (wish.name == ps_)
         wish.name = snapshotlist_clientname(x);
     const ClientState state(x->client);
+    if (lives && wish.replace && !tofile)
+        if (_dictionary* const old = snapshotlist_at(x, wish.index))
+            state.keepMissing(x->client, Owned<_dictionary>(snapshotlist_payload(x, old)));
     _snapshotwriter* const writer = lives ? state.write(wish.name, wish.embed) : nullptr;
     if (!writer)
         return;

@@ -1172,6 +1172,68 @@ TEST_F(Snapshots, AreTakenWhenThePatcherIsSaved) {
     EXPECT_EQ(listed(), "song:2*");
 }
 
+// Also without "Autosave Snapshot", when somebody takes the current one anew.
+TEST_F(Snapshots, KeepWhatTheyHadOfPartsWhoseFileIsMissing) {
+    write("strip.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "dial", "id": "obj-1", "parameter_enable": 1,
+            "saved_attribute_attributes": {"valueof": {"parameter_longname": "tone"}}}}]}})");
+    write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "dial", "id": "own", "parameter_enable": 1,
+            "saved_attribute_attributes": {"valueof": {"parameter_longname": "level"}}}},
+        {"box": {"zubclass": "bpatcher", "id": "part", "name": "strip.zubpat"}}]}})");
+    const auto open = [&] {
+        auto* const x = (_jpatcher*)fileload("song.zubpat", id());
+        settle();
+        return x;
+    };
+    const auto tone = [](_jpatcher* x) {
+        _jpatcher* const part =
+            jpatcher_subpatcherfrombox_withindex(jpatcher_getboxfromid(x, "part"_sym), 0);
+        return part ? (dial*)jpatcher_getboxfromid(part, "obj-1"_sym) : nullptr;
+    };
+    const auto save = [&](_jpatcher* x) {
+        EXPECT_EQ(jpatcher_saveto(x, nullptr, "song.zubpat", id(), 0), 0);
+        object_free(x);
+    };
+    _jpatcher* song = open();
+    ASSERT_TRUE(tone(song));
+    turn(tone(song), 7);
+    settle();
+    send(song, "snapshot");
+    Owned<_dictionary> payload(snapshotlist_payload(
+        jpatcher_get_snapshotlist(song), snapshotlist_at(jpatcher_get_snapshotlist(song), 0)));
+    _dictionary* const plugins = parse(R"({"part::v": {"boxpath": "part::v"},
+        "gone::v": {"boxpath": "gone::v"}, "own": {"boxpath": "own"}})");
+    save(song);
+    for (const bool bysaving : {false, true}) {
+        fs::rename(folder / "strip.zubpat", folder / "away.zubpat");
+        song = open();
+        object_attr_setlong(song, "autosave"_sym, bysaving);
+        turn((dial*)jpatcher_getboxfromid(song, "own"_sym), 3);
+        settle();
+        if (!bysaving)
+            send(song, "snapshot");
+        save(song);
+        posted(); // what is missing
+        fs::rename(folder / "away.zubpat", folder / "strip.zubpat");
+        song = open();
+        ASSERT_TRUE(tone(song));
+        EXPECT_EQ(tone(song)->value, 7) << bysaving;
+        save(song);
+    }
+    // The states of audio plug-ins, too, but not of those that were deleted.
+    _dictionary* const before = dictionary_new();
+    dictionary_appenddictionary(before, "childsnapshots"_sym, plugins);
+    fs::remove(folder / "strip.zubpat");
+    song = open();
+    jpatcher_keepmissing(song, payload.get(), before);
+    EXPECT_EQ(json(dictionary_in(payload.get(), "childsnapshots"_sym)),
+              R"({"part::v":{"boxpath":"part::v"}})");
+    object_free(before);
+    object_free(song);
+    posted();
+}
+
 // A watchpoint stops it, and whoever looks around then may save, or delete others.
 TEST_F(Snapshots, StayWhenThePatcherIsSavedWhileOneComesBack) {
     object_attr_setlong(p, "autosave"_sym, 1);
