@@ -164,6 +164,11 @@ public:
     void mouseDrag(const juce::MouseEvent& event, BoxComponent* box);
     void mouseUp(const juce::MouseEvent& event, BoxComponent* box);
     bool keyPressedFromContentComponent(const juce::KeyPress& key);
+    // Somebody types into a box. When a message ends that, as it locks the patcher or hides or
+    // deletes the box, the keys that follow are still meant for the text, and do nothing: up to
+    // Return, Tab, Escape, a shortcut or the mouse.
+    void keyTyped(const juce::KeyPress& key);
+    void forgetTypedKeys() { typedAt.reset(); }
     PatchlineComponent* getMouseNearLine() const { return nearLine; }
 
     // Ends the gesture in progress and starts another, made with the canvas and these arguments.
@@ -348,6 +353,12 @@ private:
     juce::uint32 lastWheel = 0;
     const void* wheelTarget = nullptr; // what got the first of a run of steps; null: the view
     std::vector<std::pair<int, struct typedkey>> heldKeys;
+    struct MouseAtRest {
+        juce::Point<int> place = juce::Desktop::getMousePosition();
+        int clicks = juce::Desktop::getInstance().getMouseButtonClickCounter();
+        bool operator==(const MouseAtRest&) const = default;
+    };
+    std::optional<MouseAtRest> typedAt; // since the last key that was typed into a text
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(PatcherComponent)
 };

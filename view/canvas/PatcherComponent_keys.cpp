@@ -111,8 +111,23 @@ static bool is_functionkey(const juce::KeyPress& press) {
            press.getKeyCode() <= juce::KeyPress::F12Key;
 }
 
+void PatcherComponent::keyTyped(const juce::KeyPress& key) {
+    const bool ends = key.isKeyCode(juce::KeyPress::returnKey) ||
+                      key.isKeyCode(juce::KeyPress::tabKey) ||
+                      key.isKeyCode(juce::KeyPress::escapeKey);
+    if (ends || key.getModifiers().isCommandDown())
+        typedAt.reset();
+    else
+        typedAt.emplace();
+}
+
 bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& press) {
     ++g_keyspressed;
+    if (typedAt && typedAt == MouseAtRest() && !press.getModifiers().isCommandDown()) {
+        keyTyped(press);
+        return true;
+    }
+    typedAt.reset();
     const juce::WeakReference<juce::Component> alive(this);
     const typedkey key = typedkey_from_juce(press);
     if (mapping)

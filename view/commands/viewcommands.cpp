@@ -47,6 +47,7 @@ static long can_save(_patcherview* x, const ViewCommand&) {
 // What was typed belongs to the patcher before it is written. False when the view is gone.
 static bool end_typing(_patcherview* x) {
     const Busy busy(x);
+    x->canvas->forgetTypedKeys();
     x->canvas->endEdit();
     return busy.there();
 }

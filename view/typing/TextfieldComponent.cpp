@@ -303,11 +303,12 @@ void TextfieldComponent::textEditorReturnKeyPressed(juce::TextEditor&) {
 // focus: what is chosen there may be for the text.
 void TextfieldComponent::textEditorFocusLost(juce::TextEditor&) {
     if (!editor || editor->hasKeyboardFocus(true))
-        stopTimer();
-    else if (getCurrentlyModalComponent() || (completion && completion->isMouseOver(true)))
-        startTimer(50);
-    else
-        box.endEdit();
+        return stopTimer();
+    if (getCurrentlyModalComponent() || (completion && completion->isMouseOver(true)))
+        return startTimer(50);
+    if (editor->isShowing())
+        canvas.forgetTypedKeys(); // somebody works elsewhere
+    box.endEdit();
 }
 
 void TextfieldComponent::timerCallback() {

@@ -118,6 +118,7 @@ bool TextfieldTextEditor::keyPressed(const juce::KeyPress& received) {
     const auto there = [this] { return field && field->getEditor() == this; };
     if (!there())
         return true;
+    box->getPatcherComponent().keyTyped(received);
     const bool space = received.isKeyCode(juce::KeyPress::spaceKey);
     const bool arrow =
         received.isKeyCode(juce::KeyPress::upKey) || received.isKeyCode(juce::KeyPress::downKey);
