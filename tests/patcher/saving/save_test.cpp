@@ -385,6 +385,20 @@ TEST_F(Saving, MakesThePatcherClean) {
     EXPECT_TRUE(jpatcher_getdirty(p));
     EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id, 0), 0);
     EXPECT_FALSE(jpatcher_getdirty(p));
+
+    // In the middle of a step, as while a colour is dragged, which is undone then.
+    jpatchercontroller_begintransaction(p->controller, "drag");
+    atom title;
+    atom_setsym(&title, "half"_sym);
+    jpatchercontroller_setpatcherattr(p->controller, "title"_sym, 1, &title);
+    EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id, 0), 0);
+    jpatchercontroller_endtransaction(p->controller);
+    jpatchercontroller_undo(p->controller);
+    EXPECT_NE(read("verse.zubpat").find("half"), std::string::npos);
+    EXPECT_NE(p->title, "half"_sym);
+    EXPECT_TRUE(jpatcher_getdirty(p));
+    EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id, 0), 0);
+    EXPECT_FALSE(jpatcher_getdirty(p));
     posted();
 }
 
