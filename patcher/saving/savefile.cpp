@@ -413,8 +413,15 @@ static void tell_project(_jpatcher* x) {
     jpatcher_error_obtrusive(x, x, text, nullptr, nullptr, nullptr);
 }
 
-// A copy that was edited in place goes on with another file: the box around it names that one from
-// now on.
+// What lies in a box is only copied to another file, unless it was edited there or has lost its
+// own.
+static bool goes_along(const _jpatcher* x) {
+    return x->path &&
+           (x->editedabstraction || (x->path < 0 && x->filename != ps_ &&
+                                     !path_exists((t_pathid)x->path, x->filename->name)));
+}
+
+// The box around it names its new file from now on.
 static void tell_box(_jpatcher* x) {
     const method rename =
         jbox_get_object(x->box) == x ? zgetfn(x->box, "filerenamed"_sym) : nullptr;
@@ -464,10 +471,10 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
         path_addfile(pathname);
     note_written(filename, path);
     x->importingname = 0;
-    const bool edited = x->editedabstraction && x->path; // else it lies in the file around it
-    if (edited || same || !jpatcher_getparentpatcher(x)) {
+    const bool along = goes_along(x);
+    if (along || same || !jpatcher_getparentpatcher(x)) {
         jpatcher_filename(x, filename, path);
-        if (edited && !same && walked.there() && x->box)
+        if (along && !same && walked.there() && x->box)
             tell_box(x);
         if (!walked.there())
             return KERR_NONE; // whoever heard of the new name has closed it

@@ -367,7 +367,8 @@ TEST_F(Abstraction, GetsCordsBackAtTheInletsThatTheyWereAt) {
     posted();
 }
 
-// An edited copy that gets another file goes on with that, also when the document is opened again.
+// A copy that was edited, or whose file has gone, goes on with the next one that it gets, also when
+// the document is opened again.
 TEST_F(Abstraction, IsNamedAnewAroundItsNextFile) {
     const struct {
         const char *before, *saved, *after;
@@ -381,18 +382,29 @@ TEST_F(Abstraction, IsNamedAnewAroundItsNextFile) {
         {R"("zubclass": "bpatcher", "name": "adder.zubpat", "args": [3])", "left adder.zubpat",
          R"("name" : "left adder.zubpat")"},
     };
-    for (const auto& c : cases) {
+    const std::string file = read("adder.zubpat");
+    for (size_t i = 0; i < 2 * std::size(cases); ++i) {
+        const auto& c = cases[i / 2];
+        const bool edited = i % 2;
         SCOPED_TRACE(c.after);
+        SCOPED_TRACE(edited);
+        write("adder.zubpat", file);
         write("hall.zubpat",
               R"({"patcher": {"fileversion": 1, "boxes": [{"box": {"id": "obj-1", )" +
                   std::string(c.before) + "}}]}}");
         _jpatcher* p = open("hall.zubpat");
         ASSERT_NE(p, nullptr);
         const auto adder = [&] { return inside(box(p, "obj-1")); };
-        object_method(adder(), "allowmod"_sym);
-        atom title;
-        atom_setsym(&title, "Adds"_sym);
-        jpatchercontroller_setpatcherattr(adder()->controller, "title"_sym, 1, &title);
+        if (edited) {
+            object_method(adder(), "allowmod"_sym);
+            atom title;
+            atom_setsym(&title, "Adds"_sym);
+            jpatchercontroller_setpatcherattr(adder()->controller, "title"_sym, 1, &title);
+        } else {
+            ASSERT_EQ(jpatcher_saveto(adder(), nullptr, "copy.zubpat", id(), 0), 0);
+            EXPECT_EQ(adder()->filename, "adder.zubpat"_sym);
+            std::filesystem::remove(folder / "adder.zubpat");
+        }
         ASSERT_FALSE(jpatcher_getdirty(p));
         ASSERT_EQ(jpatcher_saveto(adder(), nullptr, c.saved, id(), 0), 0);
         EXPECT_FALSE(jpatcher_getdirty(adder()));
@@ -401,7 +413,7 @@ TEST_F(Abstraction, IsNamedAnewAroundItsNextFile) {
         EXPECT_NE(read("hall.zubpat").find(c.after), std::string::npos) << read("hall.zubpat");
         p = open("hall.zubpat");
         ASSERT_TRUE(adder());
-        EXPECT_EQ(adder()->title, "Adds"_sym);
+        EXPECT_EQ(adder()->title == "Adds"_sym, edited);
         EXPECT_EQ(adder()->filename, gensym(c.saved));
     }
 }
