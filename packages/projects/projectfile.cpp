@@ -187,6 +187,28 @@ void project_changed(_project* x) {
     qelem_set(x->saveqelem);
 }
 
+static std::string folder_named(_dictionary* entry) {
+    for (symbol* key : {"projectrelativepath"_sym, "bootpath"_sym, "path"_sym})
+        if (const std::string name = conformed_at(entry, key); !name.empty())
+            return name;
+    return "";
+}
+
+// The search folders of a project's file have numbers. Two people may have added different ones as
+// number 1: while their files are compared, each goes by its own name.
+static void key_searchfolders(_dictionary* d, bool bynumber) {
+    _dictionary* const folders = dictionary_in(d, "searchpath"_sym);
+    std::vector<std::pair<std::string, _dictionary*>> all;
+    for (symbol* key : keys_of(folders))
+        if (_dictionary* const entry = dictionary_in(folders, key)) {
+            all.emplace_back(bynumber ? std::to_string(all.size()) : folder_named(entry),
+                             dictionary_clone(entry));
+            dictionary_deleteentry(folders, key);
+        }
+    for (const auto& [key, entry] : all)
+        dictionary_appenddictionary(folders, gensym(key.c_str()), entry);
+}
+
 // The file as it now stands, with what was changed here; or null when nobody else has written it
 // since. A colleague's items may have come with it.
 static _dictionary* file_ofothers(_project* x, const char* name, _dictionary* now) {
@@ -195,8 +217,14 @@ static _dictionary* file_ofothers(_project* x, const char* name, _dictionary* no
     _dictionary* file = nullptr;
     if (stamp && parts.written && stamp != parts.stamp)
         dictionary_readunconverted(name, x->path, &file);
-    if (file)
-        settings_takechanges(parts.written.get(), now, file);
+    if (!file)
+        return nullptr;
+    const Owned<_dictionary> before(dictionary_clone(parts.written.get())),
+        ours(dictionary_clone(now));
+    for (_dictionary* const each : {before.get(), ours.get(), file})
+        key_searchfolders(each, false);
+    settings_takechanges(before.get(), ours.get(), file);
+    key_searchfolders(file, true);
     return file;
 }
 

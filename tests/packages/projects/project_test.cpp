@@ -1307,8 +1307,11 @@ TEST_F(Projects, KeepWhatAnotherProgramWritesIntoTheirFile) {
                       three = R"("three.txt": {"kind": "textfile", "local": 1})";
     _project* const x = open(file((one + "," + two).c_str(), R"(, "showdependencies": 1)"));
     ASSERT_TRUE(x);
-    write("song/song.zubproj",
-          file((one + "," + two + "," + three).c_str(), R"(, "showdependencies": 0)"));
+    write("song/song.zubproj", file((one + "," + two + "," + three).c_str(),
+                                    R"(, "showdependencies": 0, "searchpath": {"0":
+                                        {"projectrelativepath": "../theirs", "enabled": 1}})"));
+    id("theirs");
+    project_pathslot_addslot(x, 2, gensym(full_pathname(id("ours")).c_str()), 1, ps_);
     const auto saved = [&](const char* text) {
         return read("song/song.zubproj").find(text) != std::string::npos;
     };
@@ -1324,6 +1327,9 @@ TEST_F(Projects, KeepWhatAnotherProgramWritesIntoTheirFile) {
         EXPECT_TRUE(saved("three.txt"));
         EXPECT_EQ(saved("four.txt"), *added != 0);
         EXPECT_TRUE(saved("\"showdependencies\" : 0"));
+        EXPECT_TRUE(saved("../theirs"));
+        EXPECT_EQ(saved("../ours"), !*added);
+        project_pathslot_removeslot(x, 2);
     }
     project_do_reload(x);
     _project* const again = project_load("song.zubproj", id("song"));
