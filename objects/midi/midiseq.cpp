@@ -65,6 +65,21 @@ bool midiseq_letgo(midiseq* x) {
     return end_keys(x, held);
 }
 
+// Keys that are still down end with the recording, or nobody would end them when it is played.
+static void record_releases(midiseq* x) {
+    needs_lock(*x->lock);
+    if (!x->recording || !x->recorded || !x->out) // a score has only their beginnings
+        return;
+    heldkeys down = {};
+    _midifile_event event;
+    for (long i = 0; !jmidifile_getevent(x->store, i, &event); ++i)
+        down.follow(event.data, event.size);
+    down.letGo([x](int status, int number, int value) {
+        for (const int byte : {status, number, value})
+            midiseq_int(x, byte);
+    });
+}
+
 bool midiseq_stop(midiseq* x) {
     bool incomplete;
     {
@@ -72,6 +87,7 @@ bool midiseq_stop(midiseq* x) {
         incomplete = x->sysexopen;
         if (incomplete)
             midiseq_int(x, sysex_end);
+        record_releases(x);
         x->sysexopen = x->following = x->playing = x->recording = 0;
         ++x->turns;
     }

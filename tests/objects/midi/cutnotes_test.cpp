@@ -102,6 +102,7 @@ TEST_F(CutNotes, EndWithTheSubpatcherThatPlaysThem) {
     send(seq, "record");
     for (const char* const byte : {"144", "60", "100"})
         send(seq, byte);
+    pass_time(2000); // with the key down
     const auto play = [&] {
         send(seq, "start");
         pass_time(1000);
@@ -129,6 +130,7 @@ TEST_F(CutNotes, EndWithTheSequenceThatPlaysThem) {
     send(seq, "record");
     for (const char* const byte : {"144", "60", "100"})
         send(seq, byte);
+    pass_time(2000); // with the key down
     send(seq, "start");
     pass_time(1000);
     EXPECT_EQ(sent(), "Synth: 144\nSynth: 60\nSynth: 100");

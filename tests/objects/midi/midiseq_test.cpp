@@ -257,7 +257,7 @@ TEST_F(Sequences, RecordBytesAndAppendOthers) {
     std::string all = played(net, "start", 1000);
     for (size_t at; (at = all.find(", +")) != std::string::npos;) // as long as the machine took
         all.erase(at, all.find(':', at) + 1 - at);
-    EXPECT_EQ(all, " 144 60 100 144 60 0 144 61 1 bang");
+    EXPECT_EQ(all, " 144 60 100 144 60 0 144 61 1 128 61 64 bang"); // it was still down
 }
 
 TEST_F(Sequences, GoOnByTicks) {
