@@ -140,7 +140,6 @@ _project* project_new(symbol* name, short folder, long flags) {
     }
     if (!x->pathcache)
         project_pathcache_rebuild(x);
-    x->searchpathsdirty = 0;
     return x;
 }
 
@@ -230,12 +229,7 @@ void project_forget_window(_project* x) {
 void project_notify(_project* x, symbol*, symbol* message, void* sender, void* data) {
     if (x->freeing)
         return;
-    if (message == "wclose"_sym && sender == x->searchpatheditor) {
-        if (std::exchange(x->searchpathsdirty, 0)) {
-            project_pathcache_rebuild(x);
-            project_check_missing(x);
-        }
-    } else if (message == "free"_sym) {
+    if (message == "free"_sym) {
         object_detach_byptr(x, sender);
         if (sender == x->searchpatheditor) {
             x->searchpatheditor = nullptr;

@@ -617,8 +617,9 @@ static searchpathentry* entry_of_slot(_project* x, long slot) {
 }
 
 static void searchpath_edited(_project* x) {
-    x->searchpathsdirty = 1;
     project_changed(x);
+    project_pathcache_rebuild(x);
+    project_check_missing(x);
 }
 
 void project_pathslot_getname(_project* x, long slot, symbol** name) {

@@ -255,8 +255,6 @@ protected:
         if (!project_isopen(x))
             return all;
         describe_settings(all);
-        if (x->searchpathsdirty)
-            all["folders"] = "have changed";
         for (const char* const each : {"devpathtype", "devpath"})
             if (object_attr_getdisabled(x, gensym(each)))
                 all["disabled"] += each + std::string(" ");
