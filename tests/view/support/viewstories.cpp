@@ -240,13 +240,17 @@ void ViewStoryTest::settle() {
     Tinges& tinges = view->canvas->getTinges(); // how far one has faded is a matter of speed
     for (long name = 1; name < 100; ++name)
         tinges.fade(name, 1);
+    const auto leave_boxes = [this] { // or their button appears where the machine is slow
+        if (!resting)
+            view->canvas->offerInspectorButton(nullptr);
+    };
+    leave_boxes();
     for (int i = 0, calm = 0; i < 1000 && calm < 3; ++i) {
         const int before = repainted.getNumRectangles();
         juce::MessageManager::getInstance()->runDispatchLoopUntil(5);
         pass_time(5);
         sched_dequeue(); // what a message has put off belongs to this step, too
-        if (!resting)    // boxes that move come under the mouse
-            view->canvas->offerInspectorButton(nullptr);
+        leave_boxes();   // those that move come under the mouse
         const bool moves = juce::Desktop::getInstance().getAnimator().isAnimating() ||
                            ((juce::Timer&)tinges).isTimerRunning() ||
                            ((juce::Timer&)view->canvas->getViewport()).isTimerRunning() ||
