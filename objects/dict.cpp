@@ -241,12 +241,12 @@ static void dictobj_appendprogress(dictobj* x, _dictionary* d) {
         dictionary_appendlong(d, "namedasopened"_sym, 1);
     if (!x->embed)
         shareddata_appendowner(x, x->name, d);
-    const bool own =
-        !x->embed && shareddata_append(x, x->name, d) && dictionary_hasentry(d, "data"_sym);
+    const bool own = !x->embed && shareddata_append(x, x->name, d);
     DictInUse dict(x);
     if (!x->filename && !dictionary_getentrycount(dict.root))
         dictionary_appendlong(d, "nofile"_sym, 1);
-    if (!x->embed && !own && !__atomic_load_n(&x->told, __ATOMIC_RELAXED))
+    if (own ? !dictionary_hasentry(d, "data"_sym)
+            : !x->embed && !__atomic_load_n(&x->told, __ATOMIC_RELAXED))
         dictionary_appendlong(d, "asopened"_sym, 1);
     dictobj_appendfile(x, d);
     _dictionary* const copy = x->embed || own ? nullptr : dictionary_clone(dict.root);
@@ -278,6 +278,8 @@ void dictobj_takeprogress(dictobj* x, _dictionary* d) {
         if (DictInUse dict(x); dictionary_getentrycount(dict.root))
             return; // its file may fill it otherwise by now
     const bool kept = !dictionary_getdictionary(d, "data"_sym, &data);
+    if (asopened && !kept)
+        return; // they are in its file
     if (!is_typed_anew() && (kept || !x->opens))
         dictobj_takefile(x, d);
     if (kept && !x->first && !dictobj_isalone(x)) { // others have kept it, or have another one
@@ -344,7 +346,7 @@ static void open_editor(dictobj* x, symbol*, long, atom*) {
     object_attr_setsym(x->editor, "title"_sym, "Dictionary Editor"_sym);
     object_attr_setchar(x->editor, "scratch"_sym, 1);
     dictobj_showcontents(x);
-    if (x->filename)
+    if (x->filename && !x->replaced)
         object_method(x->editor, "filename"_sym, x->filename->name, (long)x->folder);
     object_method(x->editor, "openwindow"_sym);
 }

@@ -40,6 +40,7 @@ struct dictobj {
     symbol* filepath; // the last file, or null
     t_pathid folder;
     symbol* filename;
+    bool replaced; // others of its name have read another one since
     symbol* typed; // the file that the box names, or null
     symbol* found; // that file as it was last read, written or passed over, or null
     t_pathid foundin;

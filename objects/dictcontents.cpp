@@ -887,10 +887,11 @@ void dictobj_taketold(dictobj* x, _dictionary* d) {
     __atomic_store_n(&x->told, TOLD_BYMESSAGES, __ATOMIC_RELAXED);
 }
 
+static const char* const saved_entries[] = {"data", "aheadoffile", nullptr};
+
 // Whether the box takes them: others may have a dictionary of its name open. `kept`: its record has
 // some.
 static bool takes_contents(dictobj* x, bool kept) {
-    static const char* const keys[] = {"data", "aheadoffile", nullptr};
     if (!kept && dictobj_isalone(x)) {
         if (dictobj_isnamed(x))
             shareddata_take(x, x->name, SHAREDDATA_NEW, nullptr, nullptr);
@@ -902,7 +903,17 @@ static bool takes_contents(dictobj* x, bool kept) {
     long state = SHAREDDATA_FILLED;
     if (DictInUse dict(x); !dictionary_getentrycount(dict.root))
         state = dictobj_isalone(x) ? SHAREDDATA_NEW : SHAREDDATA_EMPTY;
-    return shareddata_take(x, x->name, state, dictobj_appendcontents, keys);
+    return shareddata_take(x, x->name, state, dictobj_appendcontents, saved_entries);
+}
+
+// Whether the file that its text names is there, but another document has the name.
+static bool leaves_file(dictobj* x) {
+    if (!dictobj_finds(x, x->typed, "", 0))
+        return false;
+    long state = SHAREDDATA_FILLED;
+    if (DictInUse dict(x); !dictionary_getentrycount(dict.root))
+        state = SHAREDDATA_EMPTY;
+    return !shareddata_takefile(x, x->name, state, saved_entries);
 }
 
 // Whether another one of its name has, though it may have written another file by now: messages may
@@ -1004,7 +1015,7 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
     }
     if (box && !given)
         go_on_with_left(x, "dict"_sym, dictobj_takeprogress);
-    if (!x->typed || has_read_typed(x))
+    if (!x->typed || has_read_typed(x) || (box && !given && leaves_file(x)))
         return x;
     if (edited) {
         long sum = 0;

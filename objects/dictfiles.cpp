@@ -52,6 +52,7 @@ void dictobj_remember(dictobj* x, const char* name, t_pathid folder, bool watch)
     x->filename = there ? gensym(name) : nullptr;
     x->packed = name && folder > 0 ? gensym(name) : nullptr;
     x->folder = there || x->packed ? folder : (t_pathid)0;
+    x->replaced = false;
     if (!watch && there)
         return;
     if (auto* const old = std::exchange(x->watcher, nullptr))
@@ -71,6 +72,8 @@ static void read_file(dictobj* x, const char* name, t_pathid folder, uint32_t ty
         return object_error(x, "cannot read dictionary: \"%s\" holds something else", name);
     dictobj_remember(x, name, folder, watch); // before those who are told may free the box
     symbol* const shared = x->name;
+    for (dictobj* const each : instances_of(shared))
+        each->replaced = each->filename != x->filename || each->folder != x->folder;
     dictobj_replace(x, read);
     dictobj_isasfile(shared, name, folder, x);
     object_free(read);
@@ -94,10 +97,14 @@ std::optional<bool> dictobj_finds(dictobj* x, const symbol* given, const char* f
     return found == folder && !strcmp(name, file);
 }
 
-static bool is_changed(const dictobj* x, const char* name, t_pathid folder) {
-    const uint32_t now = x->foundsum && x->found == gensym(name) && x->foundin == folder
-                             ? objectfiles_sum(name, folder)
-                             : 0;
+// Or never held what the dictionary does.
+static bool is_changed(dictobj* x, const char* name, t_pathid folder) {
+    const symbol* const file = gensym(name);
+    const bool found = x->found == file && x->foundin == folder;
+    if ((x->replaced && x->filename == file && x->folder == folder) ||
+        (!found && x->typed && dictobj_finds(x, x->typed, name, folder).value_or(false)))
+        return path_exists(folder, name);
+    const uint32_t now = found && x->foundsum ? objectfiles_sum(name, folder) : 0;
     return now && now != x->foundsum;
 }
 

@@ -29,6 +29,10 @@ enum { SHAREDDATA_NEW, SHAREDDATA_EMPTY, SHAREDDATA_FILLED };
 // entries that it may write, and null at the end; or null when "#D" holds none of them.
 long shareddata_take(void* x, struct symbol* name, long state,
                      void (*append)(void* x, struct _dictionary* d), const char* const* keys);
+// In the constructor, for data in a file that the object names: whether that may replace what
+// others have open under this name. Not when those belong to another document: the file stays as it
+// is, and the window says so, as above. `state` and `keys` as there.
+long shareddata_takefile(void* x, struct symbol* name, long state, const char* const* keys);
 // In "appendtodictionary": 1 when the file has data of its own, which stand in `d` then.
 long shareddata_append(void* x, struct symbol* name, struct _dictionary* d);
 long shareddata_isown(void* x, struct symbol* name); // the same question alone

@@ -23,6 +23,7 @@
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <map>
 #include <set>
@@ -211,6 +212,38 @@ long shareddata_take(void* x, symbol* name, long state, void (*append)(void*, _d
         atom argument = symbol_value(name);
         defer_low(file, (method)show_notice, data.first, 1, &argument);
     }
+    return 0;
+}
+
+long shareddata_takefile(void* x, symbol* name, long state, const char* const* keys) {
+    main_thread_only();
+    _jpatcher* const file = file_of(x);
+    if (!file)
+        return 1;
+    const Data data = data_of(x, name);
+    OpenData& open = s_open[data];
+    const auto top_of = [](symbol* id) {
+        _jpatcher* const patcher = jpatcher_frompatcherid(id);
+        return patcher ? jpatcher_get_toppatcher(patcher) : nullptr;
+    };
+    const void* const own = jpatcher_get_toppatcher(file);
+    const void* const owner = top_of(open.owner);
+    if (owner == own)
+        return 1;
+    const bool others = owner || std::any_of(open.goingon.begin(), open.goingon.end(),
+                                             [&](symbol* id) { return top_of(id); });
+    if (state != SHAREDDATA_FILLED || !others) {
+        go_on_with_open(file, data);
+        open = {file->patcherid, {}};
+        return 1;
+    }
+    if (kept_by(file, data))
+        return 0;
+    auto* const saved = (_dictionary*)common_sym(hash_D)->thing;
+    record_of<OwnData>(file).all[data] =
+        saved ? entries_in(saved, keys) : Owned<_dictionary>(new_record());
+    atom argument = symbol_value(name);
+    defer_low(file, (method)show_notice, data.first, 1, &argument);
     return 0;
 }
 

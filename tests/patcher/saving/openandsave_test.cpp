@@ -231,6 +231,84 @@ TEST_F(OpenAndSave, KeepDataThatAnotherOpenFileHasUnderTheirName) {
     object_free(copy);
 }
 
+// As in a song and its copy in another folder, which name their files alike.
+TEST_F(OpenAndSave, LeaveFilesOfOneNameInTheirFolders) {
+    const struct {
+        std::string box, file, kept, first, second, asks, stores;
+        int outlet;
+    } cases[] = {
+        {"dict songs songs.json", "songs.json", "songs (replaced).json", R"({"k": "a"})",
+         R"({"k": "b"})", "get k", "set k c", 1},
+        {"dict songs songs.json @embed 1", "songs.json", "songs (replaced).json", R"({"k": "a"})",
+         R"({"k": "b"})", "get k", "set k c", 1},
+    };
+    const std::string notice = "shows the data of another open file";
+    const auto open_in = [this](const char* place) {
+        auto* const p = (_jpatcher*)fileload("song.zubpat", id(place));
+        settle();
+        return p;
+    };
+    const auto save_in = [this](_jpatcher* p, const char* place) {
+        EXPECT_EQ(jpatcher_saveto(p, nullptr, "song.zubpat", id(place), 0), 0);
+        object_free(p);
+    };
+    const auto held = [](_jpatcher* p) { return jbox_get_object(jpatcher_get_firstobject(p)); };
+    for (const auto& c : cases) {
+        const auto answer = [&](_jpatcher* p) {
+            outlet* const out = outlet_nth(held(p), c.outlet);
+            receiver* const hears = receiver_new("out");
+            outlet_add(out, hears);
+            heard();
+            send_text(held(p), 0, c.asks.c_str());
+            outlet_rm(out, hears);
+            object_free(hears);
+            return heard().back();
+        };
+        for (const bool told : {false, true}) {
+            SCOPED_TRACE(c.box + (told ? ", told" : ""));
+            write("a/" + c.file, c.first);
+            write("b/" + c.file, c.second);
+            for (const char* const place : {"a", "b"}) {
+                write(std::string(place) + "/song.zubpat", patcher({object(c.box)}, {}));
+                save_in(open_in(place), place);
+            }
+            _jpatcher* first = open_in("a");
+            if (told)
+                send_text(held(first), 0, c.stores.c_str());
+            EXPECT_EQ(posted(), "");
+            _jpatcher* second = open_in("b");
+            EXPECT_NE(posted().find(notice), std::string::npos);
+            EXPECT_EQ(answer(first), told ? 'c' : 'a');
+            EXPECT_EQ(answer(second), told ? 'c' : 'a');
+            save_in(second, "b");
+            object_free(first);
+
+            second = open_in("b");
+            EXPECT_EQ(answer(second), 'b');
+            first = open_in("a");
+            EXPECT_EQ(answer(first), 'b');
+
+            // An edit makes the box anew, once the other file has closed.
+            atom box;
+            atom_setobj(&box, jpatcher_get_firstobject(first));
+            jpatchercontroller_removeobjects(first->controller, 1, &box);
+            object_free(second);
+            jpatchercontroller_undo(first->controller);
+            settle();
+            EXPECT_EQ(answer(first), 'a');
+
+            second = open_in("b");
+            send_text(held(second), 0, "write " + c.file);
+            EXPECT_EQ(read("b/" + c.kept), c.second);
+            EXPECT_EQ(read("a/" + c.file), c.first);
+            object_free(first);
+            object_free(second);
+            std::filesystem::remove_all(folder / "b");
+            posted();
+        }
+    }
+}
+
 // Undo and Paste bring back what their own file had.
 TEST_F(OpenAndSave, KeepDataOfBoxesThatComeBackBesideAnotherFile) {
     const struct {
