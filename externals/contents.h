@@ -172,9 +172,18 @@ static inline void contents_setknown(contents* c, symbol* whole, uint32_t sum) {
         (knownfile){whole, sum};
 }
 
+// Whether it finds another file by its name than others who share the contents.
+static inline bool contents_hasother(contents* c) {
+    symbol* own = contents_find(c, c->own);
+    return own && own != contents_known(c)->own.name;
+}
+
 static inline bool contents_ischanged(contents* c, const char* filename, t_pathid path) {
     const knownfiles* known = contents_known(c);
     symbol* whole = contents_wholename(filename, path);
+    if ((known->own.name || shareddata_isown(c->owner, c->name)) && contents_hasother(c) &&
+        whole == contents_find(c, c->own))
+        return true; // it never held these
     const knownfile* file = whole && known->own.name == whole    ? &known->own
                             : whole && known->last.name == whole ? &known->last
                                                                  : NULL;

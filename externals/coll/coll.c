@@ -538,7 +538,8 @@ static void coll_appendprogress(coll* x, _dictionary* d) {
     if (x->embed)
         return;
     shareddata_appendowner(x, x->rows->data.name, d);
-    if (contents_appendown(&x->contents, d) && dictionary_hasentry(d, gensym("rows")))
+    if (contents_appendown(&x->contents, d) &&
+        (dictionary_hasentry(d, gensym("rows")) || contents_hasother(&x->contents)))
         return;
     append_rows(x, d);
     if (!x->rows->told && !x->rows->typed)
@@ -654,16 +655,29 @@ static bool coll_readown(coll* x) {
     return x->rows->file;
 }
 
+// Whether the file of its name, which it would read if it were the first one, holds other rows.
+static bool coll_misses(coll* x) {
+    char filename[PATH_NAME_SIZE];
+    t_pathid path;
+    if (!contents_hasother(&x->contents) || !places_findfile(x, x->contents.own, filename, &path))
+        return false;
+    return !rows_areinfile(x->rows) ||
+           objectfiles_sum(filename, path) != contents_known(&x->contents)->own.sum;
+}
+
 // What the coll begins with: `d` holds what was saved. `reads`: the file of its name, too.
 static void coll_begin(coll* x, _dictionary* d, bool reads) {
     // What others have under this name already stays. Typing it leaves an empty list empty, too,
     // unless a file has that name.
     bool unedited = d && dictionary_hasentry(d, gensym("unedited"));
-    if (unedited && rows_areinfile(x->rows))
+    if (unedited && rows_areinfile(x->rows) && !contents_hasother(&x->contents))
         return;
     long state = x->first                    ? SHAREDDATA_NEW
                  : x->rows->data.rows->count ? SHAREDDATA_FILLED
                                              : SHAREDDATA_EMPTY;
+    if (state == SHAREDDATA_FILLED && d && !gensym("__newobj_old_object__")->thing &&
+        !dictionary_hasentry(d, gensym("rows")) && coll_misses(x))
+        shareddata_takefile(x, x->rows->data.name, state, saved_entries);
     _dictionary* saved =
         shareddata_take(x, x->rows->data.name, state, coll_appendrows, saved_entries)
             ? contents_saved("coll")

@@ -241,6 +241,10 @@ TEST_F(OpenAndSave, LeaveFilesOfOneNameInTheirFolders) {
          R"({"k": "b"})", "get k", "set k c", 1},
         {"dict songs songs.json @embed 1", "songs.json", "songs (replaced).json", R"({"k": "a"})",
          R"({"k": "b"})", "get k", "set k c", 1},
+        {"coll rows.txt", "rows.txt", "rows (replaced).txt", "1, a;\n", "1, b;\n", "1", "store 1 c",
+         0},
+        {"coll rows.txt @embed 0", "rows.txt", "rows (replaced).txt", "1, a;\n", "1, b;\n", "1",
+         "store 1 c", 0},
     };
     const std::string notice = "shows the data of another open file";
     const auto open_in = [this](const char* place) {
