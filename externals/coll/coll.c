@@ -620,11 +620,13 @@ static void coll_mergetold(coll* x, _dictionary* d, _dictionary* read) {
         object_free(after);
 }
 
-// What the patcher keeps needs no file.
+// What the patcher keeps needs no file, unless it is read from there again.
 static void coll_fileusage(coll* x, void* collector) {
-    if (!x->embed && !x->contents.place) // others had read it
+    if (x->embed && !rows_areinfile(x->rows))
+        return;
+    if (!x->contents.place) // others had read it
         contents_know(&x->contents, x->contents.own);
-    if (!x->embed && x->contents.place)
+    if (x->contents.place)
         fileusage_addfile(collector, 0, x->contents.place->name, 0);
 }
 

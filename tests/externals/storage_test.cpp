@@ -858,8 +858,8 @@ TEST_F(Storage, ReportsTheFilesThatAPatcherNeeds) {
         if (!name.ends_with(".zbo"))
             files.insert(object_attr_getlong(entry, "path"_sym) ? name : "no " + name);
     }
-    EXPECT_EQ(files, (std::set<std::string>{"colors.json", "cover.svg", "notes.txt", "pictures",
-                                            "sounds", "tune.txt", "words.txt"}));
+    EXPECT_EQ(files, (std::set<std::string>{"colors.json", "cover.svg", "known.txt", "notes.txt",
+                                            "pictures", "sounds", "tune.txt", "words.txt"}));
     object_free(list);
     object_free(song);
 }
