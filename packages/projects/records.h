@@ -116,7 +116,6 @@ struct _project {
     uint64_t creationdate, modificationdate; // local seconds since 1904
     _linklist* searchpaths;
     pathcache_fast* pathcache;
-    char searchpathsdirty;
     void* projectview;   // the box with the tree
     _dictionary* items;  // by category: dictionaries from name to dataspec
     void* projectwindow; // its patcher
