@@ -1475,6 +1475,9 @@ TEST_F(Snapshots, KeepThePatternOfTheDrumMachine) {
     set_all(0);
     object_method_long(preset, "int"_sym, 1, nullptr);
     settle();
+    EXPECT_NE(values(), before); // a slot doesn't start it either
+    object_method_long(start, "int"_sym, 1, nullptr);
+    settle();
     EXPECT_EQ(values(), before);
     object_free(drums);
 }
