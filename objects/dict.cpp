@@ -296,8 +296,12 @@ void dictobj_takeprogress(dictobj* x, _dictionary* d) {
 }
 
 static void dictobj_fileusage(dictobj* x, void* collector) {
-    if (const symbol* const file = x->filename ? x->filename : x->packed; file && !x->embed)
+    if (x->embed)
+        return;
+    if (const symbol* const file = x->filename ? x->filename : x->packed)
         fileusage_addfile(collector, 0, file->name, x->folder);
+    else if (x->typed) // it is there for the next time, though others have the name today
+        fileusage_addfile(collector, 0, x->typed->name, 0);
 }
 
 // --- The text editor: one for all boxes of a name
