@@ -223,6 +223,18 @@ static void edits_give(const Traveller& traveller, _dictionary* d) {
     object_free(whole);
 }
 
+// --- Whose edits these are
+
+static void part_take(const Traveller& x, _dictionary* d) {
+    if (x.own)
+        steps_appendpart(x.own, d);
+}
+
+static void part_give(const Traveller& x, _dictionary* d) {
+    if (x.own)
+        steps_takepart(x.own, d);
+}
+
 // --- What the patcher around keeps of the parameters in a file
 
 static void* hub_around(const Traveller& x) {
@@ -1019,6 +1031,7 @@ static constexpr struct Kind {
     {Road::across, whole_take, nullptr, nullptr},
     {Road::cut, mappings_take, nullptr, mappings_give},
     {Road::typed, pages_take, pages_give, nullptr},
+    {Road::typed, part_take, part_give, nullptr},
     {Road::reread, number_take, nullptr, nullptr},
     {Road::reread, typed_take, typed_give, nullptr},
     {Road::reread, opening_take, nullptr, opening_give},   // while others keep what they share

@@ -11,18 +11,21 @@
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/waitingcords.h"
+#include "patcher/fields.h"
 #include "patcher/functions.h"
-#include "patcher/names/ownnumbers.h"
 #include "patcher/patcher.h"
+#include "patcher/records.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/dictionary.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 
+#include <map>
 #include <memory>
 #include <set>
 #include <span>
 #include <string>
+#include <unordered_set>
 #include <utility>
 
 namespace {
@@ -142,63 +145,111 @@ void steps_take(_jpatcher* x, _dictionary* d) {
 
 // --- Edits of files
 
+static auto& s_parts = *new std::unordered_set<int64_t>; // that are there
+
 namespace {
-struct LostEdits {
-    std::set<std::pair<symbol*, std::string>> known; // by the box and the file
-    std::vector<Owned<_dictionary>> all;
+// A patcher with a file, in a box. It stays the same one when it is made anew, with other
+// arguments, say, or from a newer file.
+struct Part {
+    int64_t number = 0;
+    ~Part() { s_parts.erase(number); }
+};
+
+struct PartThen {
+    static constexpr const char* classname = "partthen"; // no log has it: numbers begin anew
+    int64_t number, moment;
+    symbol* file;
+};
+
+struct FoundEdits {
+    struct State {
+        int64_t moment = 0;
+        _dictionary* edited = nullptr; // null: it had no edits, or those around have them
+    };
+    std::map<int64_t, State> latest; // of each part, by its number
+    // From the log of a program that ended, by the box and the file.
+    std::map<std::pair<symbol*, std::string>, _dictionary*> earlier;
+    std::set<const undomanager*> seen;
+};
+
+// Of the patcher and the box that a record is about.
+struct Place {
+    _jpatcher* patcher; // null: it has gone
+    symbol* box;
+    bool edited; // in unsaved edits of the file around, which bring it along
 };
 } // namespace
 
-// Another patcher goes on with them, or they were saved.
-static bool are_there(_jpatcher* patcher, symbol* box, _dictionary* progress, _dictionary* edits) {
-    symbol* const file = text_at(edits, "##file##"_sym);
-    const FileStamp version = passage_version(edits);
-    long number = 0;
-    dictionary_getlong(progress, "##number##"_sym, &number);
-    const _jbox* const holder = jpatcher_getboxfromid(patcher, box);
-    bool found = false;
-    jpatcher_each([&](_jpatcher* x) {
-        const bool same = x->filename == file &&
-                          ((holder && x->box == holder) || (number && own_number(x) == number));
-        found =
-            found ||
-            (same && (patcher_hasfileedits(x) || filestamp(x->filename->name, x->path) != version));
-    });
-    return found;
+void steps_appendpart(_jpatcher* x, _dictionary* d) {
+    static int64_t parts, moments;
+    int64_t number = peek_record<Part>(x).number;
+    if (!number && !jpatcher_folder(x))
+        return;
+    if (!number)
+        s_parts.insert(number = record_of<Part>(x).number = ++parts);
+    if (auto* const held = new_held(PartThen{number, ++moments, x->filename}))
+        dictionary_appendobject(d, "##part##"_sym, held);
 }
 
-static void find_edits(_jpatcher* patcher, symbol* box, _dictionary* progress, LostEdits& lost) {
+void steps_takepart(_jpatcher* x, _dictionary* d) {
+    const auto* const part = held_in<PartThen>(d, "##part##"_sym);
+    if (!part || part->file != x->filename || Passage::road() < Road::typed ||
+        !s_parts.insert(part->number).second) // it is a copy
+        return;
+    int64_t& number = record_of<Part>(x).number;
+    s_parts.erase(std::exchange(number, part->number));
+}
+
+// The box still goes on with them, or they were saved.
+static bool are_there(const Place& place, _dictionary* edits) {
+    _jbox* const box = place.patcher ? jpatcher_getboxfromid(place.patcher, place.box) : nullptr;
+    auto* const x = box ? (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box, 0) : nullptr;
+    return jpatcher_is_patcher(x) && x->filename == text_at(edits, "##file##"_sym) &&
+           (patcher_hasfileedits(x) ||
+            filestamp(x->filename->name, x->path) != passage_version(edits));
+}
+
+static void find_instacks(_jpatcher* patcher, const undomanager* undo, FoundEdits& found);
+static void find_inboxes(const Place& around, _dictionary* record, FoundEdits& found);
+
+static void find_edits(const Place& place, _dictionary* progress, FoundEdits& found) {
     _dictionary* const edits = dictionary_in(progress, "##edits##"_sym);
-    if (!edits) {
-        for (symbol* const key : keys_of(progress))
-            if (_dictionary* const inner = dictionary_in(progress, key))
-                find_edits(patcher, box, inner, lost);
-        return;
+    _dictionary* const edited = edits && !place.edited ? progress : nullptr;
+    if (const auto* const part = held_in<PartThen>(progress, "##part##"_sym)) {
+        if (FoundEdits::State& state = found.latest[part->number]; part->moment > state.moment)
+            state = {part->moment, edited};
+    } else if (edited && !are_there(place, edits)) {
+        const char* pathname = "";
+        dictionary_getstring(edits, "##pathname##"_sym, &pathname);
+        found.earlier.emplace(std::pair(place.box, pathname), edited);
     }
-    const char* pathname = "";
-    dictionary_getstring(edits, "##pathname##"_sym, &pathname);
-    if (!lost.known.emplace(box, pathname).second ||
-        dictionary_hasentry(progress, "##asked##"_sym) || are_there(patcher, box, progress, edits))
-        return;
-    dictionary_appendlong(progress, "##asked##"_sym, 1); // closing may be called off
-    lost.all.emplace_back(dictionary_clone(progress));
+    if (const auto* const kept = held_in<StepsReference>(progress, "##steps##"_sym))
+        find_instacks(nullptr, kept->steps->undo, found);
+    if (edits)
+        return find_inboxes({nullptr, ps_, true}, edits, found);
+    for (symbol* const key : keys_of(progress))
+        if (_dictionary* const inner = dictionary_in(progress, key))
+            find_edits(place, inner, found);
 }
 
-static void find_inbox(_jpatcher* patcher, symbol* box, _dictionary* record, LostEdits& lost) {
+static void find_inbox(const Place& place, _dictionary* record, FoundEdits& found) {
     if (_dictionary* const progress = dictionary_in(record, "progress"_sym))
-        find_edits(patcher, box, progress, lost);
+        find_edits(place, progress, found);
+    find_inboxes(place, record, found);
+}
+
+static void find_inboxes(const Place& around, _dictionary* record, FoundEdits& found) {
     for (_dictionary* const each :
          dictionaries_in(dictionary_in(record, "patcher"_sym), "boxes"_sym))
         if (_dictionary* const inner = dictionary_in(each, "box"_sym))
-            find_inbox(patcher, text_at(inner, "id"_sym), inner, lost);
+            find_inbox({around.patcher, text_at(inner, "id"_sym), around.edited}, inner, found);
 }
 
-static long find_insteps(_jpatcher* x, LostEdits* lost) {
-    const auto* const controller = (const jpatchercontroller*)x->controller;
-    const undomanager* const undo = controller ? controller->undo : nullptr;
-    for (const _linklist* const stack :
-         {undo ? undo->undostack : nullptr, undo ? undo->redostack : nullptr})
-        for (const linklistelem* e = stack ? stack->head : nullptr; e; e = e->next) {
+static void find_instacks(_jpatcher* patcher, const undomanager* undo, FoundEdits& found) {
+    if (!undo || !found.seen.insert(undo).second)
+        return;
+    for (const _linklist* const stack : {undo->undostack, undo->redostack})
+        for (const linklistelem* e = stack->head; e; e = e->next) {
             const auto* const step = (const undoable_command*)e->thing;
             const _linklist* const list =
                 stack == undo->undostack ? step->undo_list : step->do_list;
@@ -207,19 +258,37 @@ static long find_insteps(_jpatcher* x, LostEdits* lost) {
                 for (const atom& a : std::span(message->atoms, (size_t)message->count)) {
                     _dictionary* const box = dictionary_in(&a, "box"_sym);
                     if (atomisdictionary(&a))
-                        find_inbox(x, text_at(box, "id"_sym),
-                                   box ? box : (_dictionary*)a.value.as_obj, *lost);
+                        find_inbox({patcher, text_at(box, "id"_sym), false},
+                                   box ? box : (_dictionary*)a.value.as_obj, found);
                 }
             }
         }
+}
+
+static long find_insteps(_jpatcher* x, FoundEdits* found) {
+    if (const auto* const controller = (const jpatchercontroller*)x->controller)
+        find_instacks(x, controller->undo, *found);
     return 0;
 }
 
 std::vector<Owned<_dictionary>> steps_lostedits(_jpatcher* document) {
     main_thread_only();
-    LostEdits lost;
-    jpatcher_traverse(document, (method)find_insteps, &lost, nullptr);
-    return std::move(lost.all);
+    FoundEdits found;
+    jpatcher_traverse(document, (method)find_insteps, &found, nullptr);
+    std::vector<_dictionary*> edited;
+    for (const auto& [place, each] : found.earlier)
+        edited.push_back(each);
+    for (const auto& [number, state] : found.latest)
+        if (state.edited && !s_parts.contains(number))
+            edited.push_back(state.edited);
+    std::vector<Owned<_dictionary>> lost;
+    for (_dictionary* const each : edited) {
+        if (dictionary_hasentry(each, "##asked##"_sym))
+            continue;
+        dictionary_appendlong(each, "##asked##"_sym, 1); // closing may be called off
+        lost.emplace_back(dictionary_clone(each));
+    }
+    return lost;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

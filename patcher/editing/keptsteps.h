@@ -20,6 +20,11 @@ void steps_keep(jpatchercontroller* x);
 // Into the patcher that took its place. Does nothing when it held other contents at last.
 void steps_take(_jpatcher* x, _dictionary* d);
 
+// Which part a record tells of: of all that undo has of that one, the record that was made last
+// says whether it has unsaved edits. And the patcher that goes on from there.
+void steps_appendpart(_jpatcher* x, _dictionary* d);
+void steps_takepart(_jpatcher* x, _dictionary* d);
+
 // The document closes, and its steps go, also those of patchers inside. Unsaved edits of files that
 // only these hold, as the boxes have gone or show others: each once, in records as undo has them.
 std::vector<Owned<_dictionary>> steps_lostedits(_jpatcher* document);

@@ -6,6 +6,7 @@
 #include "patcher/fields.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/changedfiles.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
@@ -803,6 +804,8 @@ TEST_F(Repacking, AsksAboutEditsOfAFileThatOnlyUndoHas) {
     const char* const empty = R"({"patcher": {"boxes": []}})";
     files.write("part.zubpat", empty);
     files.write("other.zubpat", empty);
+    files.write("outer.zubpat", R"({"patcher": {"boxes": [
+        {"box": {"zubclass": "newobj", "id": "b", "text": "part"}}]}})");
     const Searched searched(files.id());
     const auto type = [this](const char* text) {
         jpatchercontroller_beginentertext(x, box("b"));
@@ -810,24 +813,39 @@ TEST_F(Repacking, AsksAboutEditsOfAFileThatOnlyUndoHas) {
     };
     const auto remove = [this] { send("removeobjects", boxes("b")); };
     const auto undo = [this] { jpatchercontroller_undo(x); };
-    const auto part = [this] {
-        return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("b"), 0);
+    const auto part_in = [](_jpatcher* around) {
+        return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(
+            jpatcher_getboxfromid(around, "b"_sym), 0);
     };
+    const auto part = [&] { return part_in(p); };
+    const auto edit = [](_jpatcher* one) {
+        object_method(one, "allowmod"_sym);
+        newobject_sprintf(one, "@zubclass newobj @id i @text \"int 477\"");
+        jpatcher_set_dirty(one, 1);
+    };
+    const auto remove_in = [](_jpatcher* around) {
+        const atom inner = object_atom(jpatcher_getboxfromid(around, "b"_sym));
+        jpatchercontroller_removeobjects(around->controller, 1, &inner);
+    };
+    const auto save_to = [&](_jpatcher* one, const char* name) {
+        jpatcher_saveto(one, nullptr, name, files.id(), 0);
+    };
+    const auto save = [&](const char* name) { save_to(part(), name); };
     const atom self = symbol_atom("b"), other = symbol_atom("other.zubpat");
     const struct {
         const char* what;
-        std::function<void()> edit;
-        bool asks;
+        std::function<void()> happens;
+        size_t asks;
         const char* record = R"("zubclass": "newobj", "text": "part")";
     } cases[] = {
-        {"deleted", remove, true},
-        {"another text", [&] { type("int"); }, true},
-        {"mistyped", [&] { type("parrt"); }, true},
-        {"another text, then deleted", [&] { type("part 2"), remove(); }, true},
-        {"another text and back", [&] { type("int"), type("part"); }, true},
-        {"made, then undone", undo, true},
+        {"deleted", remove, 1},
+        {"another text", [&] { type("int"); }, 1},
+        {"mistyped", [&] { type("parrt"); }, 1},
+        {"another text, then deleted", [&] { type("part 2"), remove(); }, 1},
+        {"another text and back", [&] { type("int"), type("part"); }, 1},
+        {"made, then undone", undo, 1},
         {"another file",
-         [&] { jpatchercontroller_setattr(x, 1, &self, "name"_sym, -1, 1, &other); }, true,
+         [&] { jpatchercontroller_setattr(x, 1, &self, "name"_sym, -1, 1, &other); }, 1,
          R"("zubclass": "bpatcher", "name": "part.zubpat")"},
         {"packed and deleted",
          [&] {
@@ -835,25 +853,94 @@ TEST_F(Repacking, AsksAboutEditsOfAFileThatOnlyUndoHas) {
              const atom all = object_atom(packed());
              jpatchercontroller_removeobjects(x, 1, &all);
          },
-         true},
-        {"nothing", [] {}, false},
-        {"deleted, then undone", [&] { remove(), undo(); }, false},
-        {"other arguments", [&] { type("part 2"); }, false},
-        {"packed", [&] { send("encapsulate", boxes("b")); }, false},
-        {"cut and pasted", [&] { send("cut", {self}), jpatchercontroller_paste(x); }, false},
-        {"saved", [&] { jpatcher_saveto(part(), nullptr, "part.zubpat", files.id(), 0), remove(); },
-         false},
+         1},
+        {"nothing", [] {}, 0},
+        {"deleted, then undone", [&] { remove(), undo(); }, 0},
+        {"other arguments", [&] { type("part 2"); }, 0},
+        {"packed", [&] { send("encapsulate", boxes("b")); }, 0},
+        {"cut and pasted", [&] { send("cut", {self}), jpatchercontroller_paste(x); }, 0},
+        {"saved", [&] { save("part.zubpat"), remove(); }, 0},
+        {"other arguments, saved, deleted", [&] { type("part 2"), save("part.zubpat"), remove(); },
+         0},
+        {"other arguments, saved elsewhere, deleted",
+         [&] { type("part 2"), save("new.zubpat"), remove(); }, 0},
+        {"other arguments, given up, deleted",
+         [&] {
+             type("part 2");
+             jpatcher_marksaved(part());
+             jpatcher_giveupedits(part());
+             remove();
+         },
+         0},
+        {"other arguments, saved, edited, deleted",
+         [&] { type("part 2"), save("part.zubpat"), edit(part()), remove(); }, 1},
+        {"saved, then edited in another part, saved there, deleted",
+         [&] {
+             save("part.zubpat"), type("outer"), edit(part_in(part())), type("outer 2");
+             save_to(part_in(part()), "part.zubpat"), remove();
+         },
+         0},
+        {"saved, then edited in another part, deleted",
+         [&] {
+             save("part.zubpat"), type("outer"), edit(part_in(part())), type("outer 2");
+             remove();
+         },
+         1},
+        {"deleted, undone, saved, redone",
+         [&] { remove(), undo(), save("part.zubpat"), jpatchercontroller_redo(x); }, 0},
+        {"embedded",
+         [&] {
+             const atom on = long_atom(1);
+             jpatchercontroller_setattr(x, 1, &self, "embed"_sym, -1, 1, &on);
+         },
+         0, R"("zubclass": "bpatcher", "name": "part.zubpat")"},
+        {"cut and pasted twice, one deleted",
+         [&] {
+             send("cut", {self}), jpatchercontroller_paste(x), jpatchercontroller_paste(x);
+             const atom last = object_atom(jpatcher_boxlist(p)->head->thing);
+             jpatchercontroller_removeobjects(x, 1, &last);
+         },
+         1},
+        {"cut, pasted in a subpatcher, brought back, deleted there",
+         [&] {
+             make(R"("id": "p", "zubclass": "newobj", "text": "p")");
+             auto* const inside = (_jpatcher*)jbox_get_object(box("p"));
+             send("cut", {self}), jpatchercontroller_paste(inside->controller), undo();
+             const atom pasted = object_atom(jpatcher_boxlist(inside)->head->thing);
+             jpatchercontroller_removeobjects(inside->controller, 1, &pasted);
+         },
+         1},
+        {"deleted in a subpatcher that is deleted",
+         [&] {
+             send("encapsulate", boxes("b"));
+             const atom all = object_atom(packed());
+             remove_in((_jpatcher*)jbox_get_object(packed()));
+             jpatchercontroller_removeobjects(x, 1, &all);
+         },
+         1},
+        {"deleted in a subpatcher and in its copy",
+         [&] {
+             send("encapsulate", boxes("b"));
+             auto* const first = (_jpatcher*)jbox_get_object(packed());
+             send("copy", {object_atom(packed())});
+             jpatchercontroller_paste(x);
+             for (const linklistelem* e = jpatcher_boxlist(p)->head; e; e = e->next)
+                 if (auto* const inside = (_jpatcher*)jbox_get_object(e->thing)) {
+                     if (inside != first)
+                         edit(part_in(inside));
+                     remove_in(inside);
+                 }
+         },
+         2},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         files.write("part.zubpat", empty);
         make(std::string(R"("id": "b", "patching_rect": [10, 10, 50, 22], )") + c.record);
         ASSERT_TRUE(jpatcher_is_patcher(part()));
-        object_method(part(), "allowmod"_sym);
-        newobject_sprintf(part(), "@zubclass newobj @id i @text \"int 477\"");
-        jpatcher_set_dirty(part(), 1);
+        edit(part());
         x->endtime = -1000;
-        c.edit();
+        c.happens();
         const std::vector<symbol*> opened = bpatcher_openpages(p);
         EXPECT_EQ(opened.size(), c.asks);
         EXPECT_TRUE(bpatcher_openpages(p).empty());
