@@ -296,7 +296,7 @@ void dictobj_takeprogress(dictobj* x, _dictionary* d) {
 }
 
 static void dictobj_fileusage(dictobj* x, void* collector) {
-    if (x->embed)
+    if (x->embed && (!x->typed || __atomic_load_n(&x->ahead, __ATOMIC_RELAXED)))
         return;
     if (const symbol* const file = x->filename ? x->filename : x->packed)
         fileusage_addfile(collector, 0, file->name, x->folder);

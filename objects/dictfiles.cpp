@@ -268,8 +268,8 @@ void dictobj_export(dictobj* x, symbol* name) {
 }
 
 static void write_again(dictobj* x, symbol*, long, atom*) {
-    if (!x->filename)
-        return export_to(x, nullptr, 0, nullptr);
+    if (!x->filename) // no dialog in the middle of a song, as long as its text names a file
+        return export_to(x, x->found ? nullptr : x->typed, 0, nullptr);
     uint32_t type = 0;
     char name[PATH_NAME_SIZE];
     strncpy_zero(name, x->filename->name, sizeof name);

@@ -982,12 +982,6 @@ void vst_takeprogress(vst* x, _dictionary* d) {
     long count = 0;
     atom* place = nullptr;
     keep_left(x, d);
-    // A part's file has made it anew, with what is saved there.
-    symbol* file = nullptr;
-    const char* settings = nullptr;
-    if (p && !dictionary_getsym(d, gensym("file"), &file) && file == p->file &&
-        !dictionary_getstring(d, gensym("settings"), &settings) && state_of(x, *p) != settings)
-        take_state(x, settings);
     if (p && !dictionary_getatoms(d, gensym("editor"), &count, &place) && count > 1)
         object_method(p->wrapper, gensym("openeditor"), 0L, (long)atom_getlong(place),
                       (long)atom_getlong(place + 1));

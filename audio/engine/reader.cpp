@@ -139,7 +139,7 @@ struct Stamp {
         timespec now;
         clock_gettime(CLOCK_REALTIME, &now);
         const int64_t ms = (now.tv_sec - values[3]) * 1000 + (now.tv_nsec - values[4]) / 1'000'000;
-        return ms < 0 || ms > 200;
+        return (!*this || values[2] > 0) && (ms < 0 || ms > 200);
     }
 
     std::array<int64_t, 5> values{};
@@ -540,14 +540,17 @@ void Playback::takeBeginning() {
 }
 
 void Playback::followFile() {
-    const std::lock_guard hold(lock);
-    if (!std::exchange(isstale, false))
+    if (!isstale) // nobody waits for a slow disk
         return;
+    const std::lock_guard hold(lock);
+    isstale = false;
     source = FileSource::open(beginning->place, channels, rate);
     if (source) {
         source->setLoop(looping);
         skips = source->skipTo(written % length);
         reader_wake();
+    } else if (Stamp(beginning->place)) {
+        isstale = true; // it isn't whole yet
     } else {
         end.store(written, std::memory_order_release);
     }

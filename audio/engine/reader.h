@@ -105,7 +105,7 @@ private:
     int64_t shared = 0;                 // frames that are played from there
     std::mutex lock;                    // guards the file, with the next four
     std::unique_ptr<FileSource> source; // null: the beginning is enough
-    bool isstale = false;               // the file holds something else than that
+    std::atomic<bool> isstale{false};   // the file holds something else than that
     std::atomic<bool> loops{false};
     bool looping = false; // what the source was told last
     int64_t skips = 0;    // frames before those to be read next

@@ -522,10 +522,23 @@ static void append_rows(coll* x, _dictionary* d) {
         atombuf_free(all);
 }
 
+// Whether the file of its name, which it would read if it were the first one, holds other rows.
+static bool coll_misses(coll* x) {
+    char filename[PATH_NAME_SIZE];
+    t_pathid path;
+    if (!contents_hasother(&x->contents) || !places_findfile(x, x->contents.own, filename, &path))
+        return false;
+    return !rows_areinfile(x->rows) ||
+           objectfiles_sum(filename, path) != contents_known(&x->contents)->own.sum;
+}
+
 static void coll_appendtodictionary(coll* x, _dictionary* d) {
     if (contents_appendown(&x->contents, d) || !x->embed)
         return;
     coll_appendrows(x, d);
+    if (contents_known(&x->contents)->own.name &&
+        coll_misses(x)) // another song has written them into its own
+        dictionary_deleteentry(d, gensym("unedited"));
     if (x->rows->data.name && x->rows->emptied && !x->rows->data.rows->count &&
         !rows_areinfile(x->rows))
         append_rows(x, d); // none
@@ -655,16 +668,6 @@ static bool coll_readown(coll* x) {
     contents_read(&x->contents, name);
     x->rows->own = x->rows->file;
     return x->rows->file;
-}
-
-// Whether the file of its name, which it would read if it were the first one, holds other rows.
-static bool coll_misses(coll* x) {
-    char filename[PATH_NAME_SIZE];
-    t_pathid path;
-    if (!contents_hasother(&x->contents) || !places_findfile(x, x->contents.own, filename, &path))
-        return false;
-    return !rows_areinfile(x->rows) ||
-           objectfiles_sum(filename, path) != contents_known(&x->contents)->own.sum;
 }
 
 // What the coll begins with: `d` holds what was saved. `reads`: the file of its name, too.

@@ -132,9 +132,13 @@ static inline bool objectfiles_keepnewer(void* x, const char* name, t_pathid fol
     char kept[PATH_NAME_SIZE];
     const char* suffix = strrchr(name, '.');
     long length = suffix ? suffix - name : (long)strlen(name);
-    snprintf(kept, sizeof kept, "%.*s (replaced)%s", (int)length, name, suffix ? suffix : "");
-    if (objectfiles_isours(name, folder) && path_exists(folder, kept))
-        return true; // that may be somebody's work, and this isn't
+    const char* mark = "replaced";
+    for (int i = 0; i < 2; ++i) {
+        snprintf(kept, sizeof kept, "%.*s (%s)%s", (int)length, name, mark, suffix ? suffix : "");
+        if (!objectfiles_isours(name, folder) || !path_exists(folder, kept))
+            break;
+        mark = "replaced 2"; // the first one may be somebody's work, which no object wrote
+    }
     if (path_copyfile(folder, name, folder, kept)) {
         object_error((object*)x, "%s wasn't written: others have changed it", name);
         return false;

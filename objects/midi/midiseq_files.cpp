@@ -150,8 +150,10 @@ static void write_midifile(midiseq* x, const std::string& given, t_pathid path, 
     }
     if (!copy || jmidifile_write(copy, name.c_str(), path, tracks))
         object_error(x, "%s: can't create", name.c_str());
-    else
+    else {
+        objectfiles_waswritten(name.c_str(), path);
         know_file(x, name.c_str(), path);
+    }
     object_free(copy);
 }
 
@@ -177,7 +179,10 @@ static void write_textfile(midiseq* x, const char* name, t_pathid path) {
         }
     }
     if (!binbuf_write(text, name, path, 0)) // else it has posted what goes wrong
+    {
+        objectfiles_waswritten(name, path);
         know_file(x, name, path);
+    }
     object_free(text);
 }
 

@@ -34,9 +34,17 @@ static bool is_in_part(const _jbox* box) {
 void changedsettings_note(_jbox* box, symbol* name) {
     if (name == "patching_rect"_sym || name == "presentation_rect"_sym)
         return; // where boxes lie is up to the file
-    if (!is_in_part(box) || (systhread_ismainthread() && is_edit(box)))
+    if (!is_in_part(box))
+        return;
+    const bool edited = systhread_ismainthread() && is_edit(box);
+    if (edited && !s_any)
         return;
     const std::lock_guard hold(s_lock);
+    if (edited) { // that counts from now on
+        if (const auto found = s_changed.find(box); found != s_changed.end())
+            std::erase(found->second, name);
+        return;
+    }
     s_any = true;
     std::vector<symbol*>& names = s_changed[box];
     if (std::find(names.begin(), names.end(), name) == names.end())

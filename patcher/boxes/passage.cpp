@@ -12,9 +12,11 @@
 #include "patcher/boxes/objectbox.h"
 #include "patcher/boxes/openingmessages.h"
 #include "patcher/boxes/patcherinbox.h"
+#include "patcher/cords/jpatchline.h"
 #include "patcher/editedmark.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/editing/keptsteps.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/editing/stateedits.h"
@@ -47,6 +49,7 @@
 #include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
+#include "zub/zubstring.h"
 
 #include <algorithm>
 #include <cstring>
@@ -658,12 +661,11 @@ static void tell_new(const std::vector<SilentControl>& controls,
         if (value.size() != 1 || value[0].type == ATYPE_OBJ)
             continue;
         std::vector<void*> ends;
-        for (void* line = jpatcher_get_firstline(box->patcher); line;
+        for (_jpatchline* line = jpatcher_get_firstline(box->patcher); line;
              line = jpatchline_get_nextline(line))
-            if (_jbox* const end = jpatchline_get_box2(line); jpatchline_get_box1(line) == box &&
-                                                              all.contains(end) &&
-                                                              !jpatchline_get_outletnum(line))
-                ends.push_back(inlet_nth(jbox_get_object(end), jpatchline_get_inletnum(line)));
+            if (line->box1 == box && !line->outletnum && all.contains(line->box2) && line->inlet &&
+                !line->disabled)
+                ends.push_back(line->inlet);
         for (void* const end : ends)
             outlet_add(out, end);
         value[0].type == ATYPE_LONG ? outlet_int(out, atom_getlong(value.data()))
@@ -685,8 +687,12 @@ static void shown_give(const Traveller& x, _dictionary* d) {
         return;
     const std::vector<atom> now = shown_by(x.held);
     if (!std::equal(now.begin(), now.end(), atoms, atoms + count,
-                    [](const atom& a, const atom& b) { return atom_equal(&a, &b) != 0; }))
+                    [](const atom& a, const atom& b) { return atom_equal(&a, &b) != 0; })) {
         object_method_typed(x.held, "set"_sym, count, atoms, nullptr);
+        if (!x.recorded) // a crash would leave what its file says
+            editorlog_valuechanged((jpatchercontroller*)((_jpatcher*)x.box->patcher)->controller,
+                                   x.box);
+    }
 }
 
 // --- The settings that messages have given it since its patcher's file was read. Where nothing
@@ -704,10 +710,13 @@ static void settings_of(void* held, symbol* key, _dictionary* d) {
     _dictionary* const all = new_record();
     if (!all)
         return;
-    for (symbol* const name : saved_attributes(object_class(held)))
-        if (const AttributeValue value(held, name);
-            is_plain(value) && !jbox_isdefaultattribute(held, name))
+    for (symbol* const name : saved_attributes(object_class(held))) {
+        const AttributeValue value(held, name);
+        if (value.count == 1 && atomisstring(value.atoms))
+            dictionary_appendstring(all, name, string_getptr((_string*)value.atoms->value.as_obj));
+        else if (is_plain(value) && !jbox_isdefaultattribute(held, name))
             dictionary_appendatoms(all, name, value.count, value.atoms);
+    }
     append_unlessempty(d, key, all);
 }
 
@@ -739,7 +748,7 @@ static void set_again(void* held, _dictionary* all) {
     for (symbol* const name : keys_of(all)) {
         long count = 0;
         atom* value = nullptr;
-        if (object_attr_get(held, name) && !dictionary_getatoms(all, name, &count, &value) &&
+        if (object_attr_get(held, name) && !dictionary_getatoms_ext(all, name, 0, &count, &value) &&
             !AttributeValue(held, name).equals(count, value))
             object_attr_setvalueof(held, name, count, value);
     }

@@ -331,11 +331,21 @@ static bool is_outdated(const _jpatcher* x, _dictionary* d, const char* log) {
     return file && file != filestamp(x->filename->name, (short)x->path);
 }
 
+static void delete_log(_dictionary* d) {
+    symbol* const log = text_at(d, "logfilename"_sym);
+    const short folder = jpatchercontroller_geteditorlogspath();
+    // A name, not a path: nothing outside the folder of logs may go.
+    if (folder && given(log) && !strchr(log->name, '/') && !strchr(log->name, ':'))
+        path_deletefile(log->name, folder);
+}
+
 static void init_patcher(_jpatcher* x, _dictionary* d) {
     const WalkedPatcher walked(x);
     Owned<_dictionary> whole;
-    if (symbol* const log = text_at(d, "logfilename"_sym);
-        given(log) && !is_outdated(x, d, log->name)) {
+    symbol* const log = text_at(d, "logfilename"_sym);
+    if (given(log) && is_outdated(x, d, log->name)) {
+        delete_log(d);
+    } else if (given(log)) {
         jpatchercontroller_setlogfilename(x->controller, log->name);
         if (patcher_collective(x)) // there is a log once somebody has stored something
             patcher_storedbyhand(x);
@@ -574,14 +584,6 @@ static void resume_lesson(const _jpatcher* x, _dictionary* d) {
     atom_setlong(arguments + 2, -1);
     dictionary_getatom(d, "lessonstep"_sym, arguments + 2);
     object_method_typed(application, "resumelesson"_sym, 3, arguments, nullptr);
-}
-
-static void delete_log(_dictionary* d) {
-    symbol* const log = text_at(d, "logfilename"_sym);
-    const short folder = jpatchercontroller_geteditorlogspath();
-    // A name, not a path: nothing outside the folder of logs may go.
-    if (folder && given(log) && !strchr(log->name, '/') && !strchr(log->name, ':'))
-        path_deletefile(log->name, folder);
 }
 
 // It lies behind its copy, which has a log of its own from now on.

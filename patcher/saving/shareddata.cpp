@@ -228,8 +228,8 @@ long shareddata_takefile(void* x, symbol* name, long state, const char* const* k
     };
     const void* const own = jpatcher_get_toppatcher(file);
     const void* const owner = top_of(open.owner);
-    if (owner == own)
-        return 1;
+    if (owner == own) // what goes on there is newer than the file
+        return state != SHAREDDATA_FILLED || Passage::road() < Road::moved;
     const bool others = owner || std::any_of(open.goingon.begin(), open.goingon.end(),
                                              [&](symbol* id) { return top_of(id); });
     if (state != SHAREDDATA_FILLED || !others) {

@@ -359,6 +359,7 @@ private:
         bool operator==(const MouseAtRest&) const = default;
     };
     std::optional<MouseAtRest> typedAt; // since the last key that was typed into a text
+    juce::uint32 typedTime = 0;         // of that key
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(PatcherComponent)
 };

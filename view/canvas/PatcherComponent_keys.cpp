@@ -119,11 +119,14 @@ void PatcherComponent::keyTyped(const juce::KeyPress& key) {
         typedAt.reset();
     else
         typedAt.emplace();
+    typedTime = juce::Time::getMillisecondCounter();
 }
 
 bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& press) {
     ++g_keyspressed;
-    if (typedAt && typedAt == MouseAtRest() && !press.getModifiers().isCommandDown()) {
+    constexpr juce::uint32 pause = 1000; // ms after which somebody plays, and no longer types on
+    if (typedAt && typedAt == MouseAtRest() && !press.getModifiers().isCommandDown() &&
+        !is_functionkey(press) && juce::Time::getMillisecondCounter() - typedTime < pause) {
         keyTyped(press);
         return true;
     }
