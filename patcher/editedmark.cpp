@@ -9,6 +9,7 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/movedfiles.h"
+#include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
 #include "zub/eventcontext.h"
 
@@ -31,7 +32,8 @@ long jpatcher_getdirty(void* patcher) {
         return 0;
     if (patcher_collective(x))
         return peek_record<unsavedwork>(x).isthere;
-    return jpatcher_traverse_flags(x, (method)is_dirty, nullptr, nullptr, PT_SKIPFILES);
+    return peek_record<ReadFile>(x).lost ||
+           jpatcher_traverse_flags(x, (method)is_dirty, nullptr, nullptr, PT_SKIPFILES);
 }
 
 void jpatcher_updatedirty(void* patcher) {

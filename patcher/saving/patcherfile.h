@@ -48,6 +48,7 @@ struct ReadFile {
     FileStamp stamp;
     FileStamp seen;    // of what has taken its place, once somebody has looked at that
     bool gone = false; // nothing has, and that was noticed
+    bool lost = false; // the open patcher is the only copy, which nobody has given up
 };
 
 // Somebody begins to type into the box, or ends: parts that show it, or that it shows, stay as they
@@ -61,8 +62,8 @@ extern "C" {
 // Whether somebody else has written the file of the document in which the patcher is.
 bool jpatcher_filediffers(_jpatcher* x);
 // Whoever deletes the file of an open document, or writes a picture or another patcher over it,
-// leaves that as the only copy: it counts as edited from then on. A newer version of it doesn't
-// matter.
+// leaves that as the only copy: it counts as edited until the file is back. A newer version of it
+// doesn't matter.
 void jpatcher_noticelostfile(_jpatcher* x);
 
 // --- Loading

@@ -66,6 +66,8 @@
 
 // Names and places.
 
+static void set_lost(_jpatcher* x, const char* notice);
+
 static symbol* without_suffix(const char* filename, const uint32_t* types, short count) {
     char name[FILE_NAME_SIZE];
     strncpy_zero(name, filename, sizeof(name));
@@ -110,7 +112,10 @@ void jpatcher_filename(void* patcher, const char* filename, short path) {
         x->name = without_suffix(filename, &type, 1);
         x->filename = gensym(filename);
     }
-    record_of<ReadFile>(x).stamp = filestamp(filename, path);
+    ReadFile& read = record_of<ReadFile>(x);
+    read.stamp = filestamp(filename, path);
+    read.seen = {};
+    read.gone = false;
     watch_file(x, gensym((std::to_string(path) + "-" + filename).c_str()));
     jpatcher_notifyzubworkspacechange(x); // after a crash its edits are for this file
     const WalkedPatcher walked(x);        // whoever hears of it may close the patcher
@@ -124,8 +129,12 @@ void jpatcher_filemoved(_jpatcher* x, const char* filename, short path) {
     const bool copied = read == filestamp(x->filename->name, (short)x->path); // it gets a new date
     const WalkedPatcher walked(x);
     jpatcher_filename(x, filename, path);
-    if (read && !copied && walked.there())
+    if (!walked.there())
+        return;
+    if (read && !copied)
         record_of<ReadFile>(x).stamp = read;
+    if (peek_record<ReadFile>(x).lost)
+        set_lost(x, nullptr);
 }
 
 static symbol* path_name(long path, const char* filename) {
@@ -243,6 +252,8 @@ void jpatcher_marksaved(_jpatcher* x) {
         return 0;
     };
     patcher_workissaved(x);
+    if (peek_record<ReadFile>(x).lost)
+        record_of<ReadFile>(x).lost = false;
     jpatcher_traverse_flags(x, (method) + take, nullptr, nullptr, PT_SKIPFILES);
     jpatcher_traverse_flags(x, (method) + tell, x, nullptr, PT_SKIPFILES);
     jpatcher_updatedirty(x);
@@ -318,24 +329,36 @@ static bool is_newer_version(_jpatcher* x) {
     return !dictionary_in(file.get(), "patcher"_sym) || is_version_of(x, file.get());
 }
 
+// The notice says how. Null: it isn't.
+static void set_lost(_jpatcher* x, const char* notice) {
+    if (x->box) // what is around it has such a notice of its own
+        return;
+    jpatcher_withdraw(x, gone_notice());
+    jpatcher_withdraw(x, lost_notice());
+    if (peek_record<ReadFile>(x).lost != (notice != nullptr)) {
+        record_of<ReadFile>(x).lost = notice != nullptr;
+        jpatcher_updatedirty(x);
+    }
+    if (!notice)
+        return;
+    if (void* const controller = jpatcher_get_controller(x))
+        editorlog_contentschanged((jpatchercontroller*)controller, nullptr);
+    jpatcher_warning(x, x, notice);
+}
+
 void jpatcher_noticelostfile(_jpatcher* x) {
-    if (x->box || x->path >= 0 || jpatcher_filetype(x) == TYPE_DEVICE ||
-        !peek_record<ReadFile>(x).stamp)
+    const ReadFile read = peek_record<ReadFile>(x);
+    if (x->box || x->path >= 0 || jpatcher_filetype(x) == TYPE_DEVICE || !read.stamp)
         return;
     const FileStamp now = filestamp(x->filename->name, (short)x->path);
-    const bool gone = !now, wasgone = peek_record<ReadFile>(x).gone;
-    if (gone != wasgone)
-        record_of<ReadFile>(x).gone = gone;
-    if (wasgone && !gone)
-        jpatcher_withdraw(x, gone_notice());
-    if (gone ? wasgone : !jpatcher_filediffers(x) || now == peek_record<ReadFile>(x).seen)
+    const bool gone = !now;
+    if (gone ? read.gone : !read.gone && now == (read.seen ? read.seen : read.stamp))
         return;
-    if (!gone)
-        record_of<ReadFile>(x).seen = now;
-    if (!gone && is_newer_version(x))
-        return;
-    patcher_markedited(x, nullptr);
-    jpatcher_warning(x, x, gone ? gone_notice() : lost_notice());
+    record_of<ReadFile>(x).seen = now;
+    record_of<ReadFile>(x).gone = gone;
+    set_lost(x, gone                                       ? gone_notice()
+                : now == read.stamp || is_newer_version(x) ? nullptr
+                                                           : lost_notice());
 }
 
 static std::map<symbol*, FileStamp> s_written; // by their whole names
@@ -482,10 +505,7 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
         passage_wassaved(x);
         editorlog_saved(x);
         jpatcher_withdraw(x, unsaved_notice());
-        jpatcher_withdraw(x, lost_notice());
-        jpatcher_withdraw(x, gone_notice());
-        if (peek_record<ReadFile>(x).gone)
-            record_of<ReadFile>(x).gone = false;
+        set_lost(x, nullptr);
     }
     if (same) {
         if (x->filewatcher)

@@ -246,6 +246,25 @@ TEST_F(DependentFiles, LeaveEditedPatchersWhereSomethingElseTookTheirPlace) {
         jpatcher_marksaved(song);
         EXPECT_FALSE(told());
     }
+
+    // It was away for a moment, or somebody had another branch there.
+    for (const char* const meanwhile : {"", "table 0 1 2;"}) {
+        write("song.zubpat", newer);
+        EXPECT_FALSE(told());
+        std::filesystem::rename(folder / "song.zubpat", folder / "away.zubpat");
+        if (*meanwhile)
+            write("song.zubpat", meanwhile);
+        EXPECT_TRUE(told());
+        std::filesystem::rename(folder / "away.zubpat", folder / "song.zubpat");
+        EXPECT_FALSE(told()) << meanwhile;
+        std::filesystem::rename(folder / "song.zubpat", folder / "other.zubpat");
+        EXPECT_TRUE(told());
+        jpatcher_filemoved(song, "other.zubpat", id());
+        EXPECT_FALSE(told()) << meanwhile;
+        std::filesystem::rename(folder / "other.zubpat", folder / "song.zubpat");
+        jpatcher_filemoved(song, "song.zubpat", id());
+    }
+    posted();
 }
 
 // Nobody can answer a question in the middle of a piece.
