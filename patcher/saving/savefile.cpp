@@ -279,8 +279,10 @@ _jpatcher* owner_of_file(_jpatcher* x) {
 bool jpatcher_filediffers(_jpatcher* x) {
     x = owner_of_file(x);
     const FileStamp& before = peek_record<ReadFile>(x).stamp;
+    if (!before || x->filename == ps_) // one of old texts is saved as another file
+        return false;
     const FileStamp now = filestamp(x->filename->name, (short)x->path);
-    return before && now && now != before;
+    return now && now != before;
 }
 
 static const char* lost_notice() {
@@ -348,7 +350,8 @@ static void set_lost(_jpatcher* x, const char* notice) {
 
 void jpatcher_noticelostfile(_jpatcher* x) {
     const ReadFile read = peek_record<ReadFile>(x);
-    if (x->box || x->path >= 0 || jpatcher_filetype(x) == TYPE_DEVICE || !read.stamp)
+    if (x->box || x->path >= 0 || x->filename == ps_ || jpatcher_filetype(x) == TYPE_DEVICE ||
+        !read.stamp)
         return;
     const FileStamp now = filestamp(x->filename->name, (short)x->path);
     const bool gone = !now;

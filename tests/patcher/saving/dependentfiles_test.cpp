@@ -264,6 +264,13 @@ TEST_F(DependentFiles, LeaveEditedPatchersWhereSomethingElseTookTheirPlace) {
         std::filesystem::rename(folder / "other.zubpat", folder / "song.zubpat");
         jpatcher_filemoved(song, "song.zubpat", id());
     }
+
+    // One of an old text will be saved as another file.
+    write("old.pat", "zub v2;\n#N vpatcher 40 55 640 455;\n#P pop;\n");
+    object_free(std::exchange(song, (_jpatcher*)fileload("old.pat", id())));
+    ASSERT_TRUE(song);
+    EXPECT_FALSE(told());
+    EXPECT_FALSE(jpatcher_filediffers(song));
     posted();
 }
 
