@@ -48,6 +48,7 @@ struct snapshotlistdata {
     bool unopened = false;      // ... which its file holds, but hasn't yet
     bool chosen = false;        // somebody restored one before
     Owned<_dictionary> awaited; // that state, once somebody has asked for it
+    Owned<_dictionary> waiting; // ... if not as a snapshot: parts whose files are missing need it
 };
 
 struct _snapshotlist {

@@ -164,8 +164,10 @@ static void take(_snapshotlist* x, snapshotwish wish) {
         wish.name = snapshotlist_clientname(x);
     const ClientState state(x->client);
     if (lives && wish.replace && !tofile)
-        if (_dictionary* const old = snapshotlist_at(x, wish.index))
+        if (_dictionary* const old = snapshotlist_at(x, wish.index)) {
+            state.keepMissing(x->client, x->data->waiting);
             state.keepMissing(x->client, Owned<_dictionary>(snapshotlist_payload(x, old)));
+        }
     _snapshotwriter* const writer = lives ? state.write(wish.name, wish.embed) : nullptr;
     if (!writer)
         return;
@@ -298,9 +300,13 @@ _dictionary* snapshotlist_changedstate(_snapshotlist* x) {
         return nullptr;
     x->momentaryvalid = 0;
     snapshotlist_momentary_snapshot(x, &now);
-    // Their boxes are saved with them.
-    if (_dictionary* const payload = dictionary_in(now, "snapshot"_sym))
-        dictionary_deleteentry(payload, "childsnapshots"_sym);
+    if (_dictionary* const payload = dictionary_in(now, "snapshot"_sym)) {
+        const Owned<_dictionary> current(snapshotlist_payload(x, snapshotlist_at(x, x->current)));
+        for (_dictionary* const before : {x->data->waiting.get(), current.get()})
+            if (before && jpatcher_is_patcher(x->client))
+                jpatcher_keepmissing(x->client, payload, before);
+        dictionary_deleteentry(payload, "childsnapshots"_sym); // their boxes are saved with them
+    }
     return now;
 }
 
@@ -346,6 +352,7 @@ static void restore(_snapshotlist* x, long argc, const atom* argv) {
         x->data->lastsaved = dictionary_clone(before);
     x->current = index;
     x->data->chosen = true;
+    x->data->waiting.reset();
     snapshotlist_setvalid(x, 1);
     if (lives)
         snapshotlist_changed(x);
@@ -389,8 +396,10 @@ void snapshotlist_applysnapshot(void* client, _dictionary* d) {
                 object_free(momentary);
             }
         }
-        if (payload)
+        if (payload) {
+            x->data->waiting.reset();
             apply(x, payload);
+        }
     }
     object_free(reader);
     if (lives)
@@ -461,7 +470,10 @@ long snapshotlist_initial_restore(_snapshotlist* x) {
     // A "loadbang" has restored a snapshot: only what that doesn't know is as it was saved.
     _dictionary* const chosen =
         x->data->chosen ? snapshotlist_payload(x, snapshotlist_at(x, x->current)) : nullptr;
+    x->data->waiting.reset(dictionary_clone(chosen ? chosen : saved));
     if (chosen) {
+        if (x->data->waiting && jpatcher_is_patcher(x->client))
+            jpatcher_keepmissing(x->client, x->data->waiting.get(), saved);
         jpatcher_addvalues(chosen, saved);
         object_free(saved);
     }

@@ -1221,6 +1221,31 @@ TEST_F(Snapshots, KeepWhatTheyHadOfPartsWhoseFileIsMissing) {
         EXPECT_EQ(tone(song)->value, 7) << bysaving;
         save(song);
     }
+    // Nor does what was turned since then get lost, which only the song's own state tells.
+    song = open();
+    object_attr_setlong(song, "autosave"_sym, 0);
+    ASSERT_TRUE(tone(song));
+    turn(tone(song), 9);
+    settle();
+    save(song);
+    for (const bool taken : {false, true}) {
+        fs::rename(folder / "strip.zubpat", folder / "away.zubpat");
+        for (const int level : {4, 5}) {
+            song = open();
+            turn((dial*)jpatcher_getboxfromid(song, "own"_sym), level);
+            settle();
+            if (taken)
+                send(song, "snapshot");
+            save(song);
+        }
+        posted();
+        fs::rename(folder / "away.zubpat", folder / "strip.zubpat");
+        song = open();
+        ASSERT_TRUE(tone(song));
+        EXPECT_EQ(tone(song)->value, 9) << taken;
+        EXPECT_EQ(((dial*)jpatcher_getboxfromid(song, "own"_sym))->value, 5) << taken;
+        save(song);
+    }
     // The states of audio plug-ins, too, but not of those that were deleted.
     _dictionary* const before = dictionary_new();
     dictionary_appenddictionary(before, "childsnapshots"_sym, plugins);
