@@ -50,6 +50,7 @@ struct jpatchercontroller {
     atom* selectedlines;
     void* view;           // from which the edit comes, or null
     bool contentschanged; // objects have told since the last save that what they keep differs
+    bool halfsaved;       // ... the last save came in the middle of the open transaction
     _pt pasteoffset;
     long offsetdisabled;
     long autoeditnextbox;

@@ -40,6 +40,12 @@ void free_transaction(jpatchercontroller* x) {
     free_command(x->command);
 }
 
+// The file holds half of the step, and undo takes that back from the patcher alone. Until it ends,
+// whoever has just saved isn't asked again.
+static void count_halfsaved(jpatchercontroller* x) {
+    x->contentschanged |= std::exchange(x->halfsaved, false);
+}
+
 // With `undone`, a step that the transaction continued goes, too.
 static void forget_transaction(jpatchercontroller* x, bool undone) {
     forget_kept(x);
@@ -48,6 +54,10 @@ static void forget_transaction(jpatchercontroller* x, bool undone) {
     else if (x->continued)
         editorlog_dropped(x, x->command);
     free_command(x->command);
+    if (x->halfsaved) {
+        count_halfsaved(x);
+        jpatcher_updatedirty(x->patcher);
+    }
     jpatcher_notifyendtransaction(x->patcher, x->view);
 }
 
@@ -192,6 +202,7 @@ long jpatchercontroller_endtransaction(void* controller) {
     combine_rects(x, command);
     undomanager_pushundoablecommand(x->undo, command);
     x->endtime = steady_time();
+    count_halfsaved(x);
     jpatcher_updatedirty(x->patcher);
     jpatcher_notifyendtransaction(x->patcher, x->view);
     return KERR_NONE;

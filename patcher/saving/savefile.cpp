@@ -241,8 +241,8 @@ void jpatcher_marksaved(_jpatcher* x) {
     const auto take = [](_jpatcher* inner) -> long {
         if (auto* const controller = (jpatchercontroller*)inner->controller) {
             inner->savedserial = jpatchercontroller_topserialnumber(controller);
-            // Half a step is in the file then, and undo takes it back from the patcher alone.
-            controller->contentschanged = !jpatchercontroller_currenttransactionisempty(controller);
+            controller->contentschanged = false;
+            controller->halfsaved = !jpatchercontroller_currenttransactionisempty(controller);
         }
         return 0;
     };

@@ -392,6 +392,7 @@ TEST_F(Saving, MakesThePatcherClean) {
     atom_setsym(&title, "half"_sym);
     jpatchercontroller_setpatcherattr(p->controller, "title"_sym, 1, &title);
     EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id, 0), 0);
+    EXPECT_FALSE(jpatcher_getdirty(p)); // or closing would ask again and again
     jpatchercontroller_endtransaction(p->controller);
     jpatchercontroller_undo(p->controller);
     EXPECT_NE(read("verse.zubpat").find("half"), std::string::npos);
