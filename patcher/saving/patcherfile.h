@@ -63,7 +63,7 @@ extern "C" {
 bool jpatcher_filediffers(_jpatcher* x);
 // Whoever deletes the file of an open document, or writes a picture or another patcher over it,
 // leaves that as the only copy: it counts as edited until the file is back. A newer version of it
-// doesn't matter.
+// doesn't matter. What shows a part whose file is gone only says so.
 void jpatcher_noticelostfile(_jpatcher* x);
 
 // --- Loading

@@ -67,6 +67,7 @@
 // Names and places.
 
 static void set_lost(_jpatcher* x, const char* notice);
+static void tell_lostpart(_jpatcher* x, bool gone);
 
 static symbol* without_suffix(const char* filename, const uint32_t* types, short count) {
     char name[FILE_NAME_SIZE];
@@ -100,6 +101,7 @@ void jpatcher_filename(void* patcher, const char* filename, short path) {
     auto* const x = (_jpatcher*)patcher;
     if (!x || !filename)
         return;
+    tell_lostpart(x, false);
     x->path = path;
     const uint32_t type = jpatcher_filetype(x);
     if (x->importingname) {
@@ -115,7 +117,6 @@ void jpatcher_filename(void* patcher, const char* filename, short path) {
     ReadFile& read = record_of<ReadFile>(x);
     read.stamp = filestamp(filename, path);
     read.seen = {};
-    read.gone = false;
     watch_file(x, gensym((std::to_string(path) + "-" + filename).c_str()));
     jpatcher_notifyzubworkspacechange(x); // after a crash its edits are for this file
     const WalkedPatcher walked(x);        // whoever hears of it may close the patcher
@@ -348,8 +349,28 @@ static void set_lost(_jpatcher* x, const char* notice) {
     jpatcher_warning(x, x, notice);
 }
 
+// What is open around it shows the only copy of that file, and isn't edited.
+static void tell_lostpart(_jpatcher* x, bool gone) {
+    if (peek_record<ReadFile>(x).gone == gone)
+        return;
+    record_of<ReadFile>(x).gone = gone;
+    _jpatcher* const top = jpatcher_get_toppatcher(x);
+    if (top == x)
+        return;
+    char text[1024];
+    snprintf(text, sizeof text,
+             format_tr("The file \"%s\" is gone. Saving the part that shows it writes it anew."),
+             x->filename->name);
+    if (gone)
+        jpatcher_warning(top, x, text);
+    else
+        jpatcher_withdraw(top, text);
+}
+
 void jpatcher_noticelostfile(_jpatcher* x) {
     const ReadFile read = peek_record<ReadFile>(x);
+    if (x->box && x->path < 0 && x->filename != ps_ && read.stamp && !jpatcher_is_in_zubtilde(x))
+        return tell_lostpart(x, !filestamp(x->filename->name, (short)x->path));
     if (x->box || x->path >= 0 || x->filename == ps_ || jpatcher_filetype(x) == TYPE_DEVICE ||
         !read.stamp)
         return;

@@ -274,6 +274,23 @@ TEST_F(DependentFiles, LeaveEditedPatchersWhereSomethingElseTookTheirPlace) {
     posted();
 }
 
+// The song would take the last copy along when it closes.
+TEST_F(DependentFiles, AreMissedWhileAPartShowsThem) {
+    const auto told = [this] {
+        object_method(inside("a"), "filechanged"_sym);
+        return posted();
+    };
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(told(), "");
+        std::filesystem::remove(folder / "adder.zubpat");
+        EXPECT_NE(told().find("\"adder.zubpat\" is gone"), std::string::npos);
+        EXPECT_EQ(told(), "");
+        EXPECT_EQ(jpatcher_getdirty(song), 0);
+        EXPECT_EQ(jpatcher_saveto(inside("a"), nullptr, "adder.zubpat", id(), 0), 0);
+        EXPECT_NE(read("adder.zubpat").find("\"+ #1\""), std::string::npos);
+    }
+}
+
 // Nobody can answer a question in the middle of a piece.
 TEST_F(DependentFiles, StayWhenAMessageWouldReplaceNewerOnes) {
     const std::string theirs = R"({"patcher": {"fileversion": 1, "boxes": []}})";
