@@ -6,6 +6,7 @@
 #include "patcher/defaults/defaults.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/newobjects.h"
+#include "patcher/editing/waitingcords.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
@@ -192,15 +193,28 @@ static Cords cords_in(const invocation* made) {
     return all;
 }
 
+// Those whose port is gone from the old box don't come to the other one, until it is back. Two may
+// have had the same number.
+static void follow_ports(const jpatchercontroller* x, const Cords& cords, const invocation* now) {
+    std::map<CordKey, bool> there;
+    for (long i = 0; now && i < now->count; ++i)
+        there[key_of_cord(dictionary_in(now->count, now->atoms, i))] |=
+            !is_waiting(x, now->atoms + i) || !lacks_port(x, now->atoms + i);
+    for (const auto& [each, record] : cords)
+        if (const auto known = there.find(each); known != there.end())
+            keep_waiting(record, !known->second);
+}
+
 // Without those that a script has removed, and with those that it has drawn.
 static void follow_cords(jpatchercontroller* x, _linklist* records, const linklistelem* boxes,
-                         const Cords& was, const Cords& now) {
+                         const Cords& was, const invocation* present) {
     auto* cords = boxes->next ? (invocation*)boxes->next->thing : nullptr;
     if (cords && !cords->withbefore)
         cords = nullptr;
     Arguments all;
     bool changed = false;
-    const Cords old = cords_in(cords);
+    const Cords old = cords_in(cords), now = cords_in(present);
+    follow_ports(x, old, present);
     for (const auto& [each, record] : old)
         if (was.contains(each) && !now.contains(each))
             changed = true;
@@ -240,7 +254,7 @@ void follow_changes(jpatchercontroller* x, const BoxesWithCords& was, const Boxe
     BoxRecords before = records_of(was.boxes), present = records_of(now.boxes);
     for (const auto& [id, record] : records_of((const invocation*)e->thing))
         follow(record, before[id], present[id]);
-    follow_cords(x, records, e, cords_in(was.cords), cords_in(now.cords));
+    follow_cords(x, records, e, cords_in(was.cords), now.cords);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

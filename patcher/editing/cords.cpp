@@ -104,7 +104,7 @@ static long newlines(jpatchercontroller* x, symbol* message, long count, atom* a
     std::vector<atom> made;
     jpatchline_beginsort();
     for (long i = 0; i < count; ++i) {
-        if (finds_cord(x, atoms + i))
+        if (finds_cord(x, atoms + i) || keeps_waiting(atoms + i))
             continue;
         atom line;
         jpatcher_newpatchline(x->patcher, "newpatchline"_sym, 1, atoms + i, &line);

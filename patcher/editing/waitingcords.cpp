@@ -391,6 +391,22 @@ bool is_waiting(const jpatchercontroller* x, const atom* cord) {
                                      });
 }
 
+static symbol* waits_already() {
+    return "##waits##"_sym;
+}
+
+void keep_waiting(const atom* cord, bool waits) {
+    auto* const d = (_dictionary*)cord->value.as_obj;
+    forget_entries(d, {waits_already()});
+    if (waits)
+        dictionary_appendlong(d, waits_already(), 1);
+}
+
+bool keeps_waiting(const atom* cord) {
+    return atomisdictionary(cord) &&
+           dictionary_hasentry((_dictionary*)cord->value.as_obj, waits_already());
+}
+
 Owned<_dictionary> take_waitingcord(const jpatchercontroller* x, const atom* cord) {
     const ends wanted = ends_in(cord);
     if (!x->waiting)

@@ -46,6 +46,10 @@ void let_wait(jpatchercontroller* x, const atom* cord);
 // null.
 void let_waitforother(jpatchercontroller* x, const invocation* cords, const invocation* known);
 bool is_waiting(const jpatchercontroller* x, const atom* cord);
+// In the record of a step that puts another box in the place of the port's: it doesn't make the
+// cord there, but still knows it.
+void keep_waiting(const atom* cord, bool waits);
+bool keeps_waiting(const atom* cord);
 // They remove a port of this patcher, with the cords outside that "newoutercords" would make again.
 // Another step may bring the port back, and know nothing of them.
 void let_waitoutside(const jpatchercontroller* x, const Arguments& cords);

@@ -465,6 +465,26 @@ TEST_F(CordsOutside, StayInAStepThatIsUndoneWithoutTheirPort) {
     }
 }
 
+TEST_F(CordsOutside, StayInAStepThatIsRedoneWithoutTheirPort) {
+    connect(box("s"), 0, box("b"), 0);
+    remove(inside("s"), "o");
+    jpatchercontroller_undo(inside("s"));
+    replace(x, "b", R"("textbox")");
+    x->endtime = -1000;
+    send("removelines", {object_atom(line("s", 0, "b", 0))});
+    for (int i = 0; i < 2; ++i)
+        jpatchercontroller_undo(x);
+    jpatchercontroller_redo(inside("s"));
+    for (int i = 0; i < 2; ++i)
+        jpatchercontroller_redo(x);
+    jpatchercontroller_undo(inside("s"));
+    EXPECT_EQ(cords(), "");
+    for (int i = 0; i < 2; ++i) {
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(cords(), "s:0-b:0");
+    }
+}
+
 // The step drew them before it replaced their box by one whose ports boxes inside make.
 TEST_F(CordsOutside, GoWithTheStepThatDrewThem) {
     x->endtime = -1000;
@@ -543,6 +563,27 @@ TEST_F(CordsOutside, DontComeToTheFileThatTakesThePlaceOfASubpatcher) {
     jpatchercontroller_undo(x);
     jpatchercontroller_undo(inside("s"));
     EXPECT_EQ(cords(), "a:0-s:0");
+}
+
+// The cord came back for a moment while another object was typed over the subpatcher.
+TEST_F(CordsOutside, DontComeToTheObjectThatIsTypedOverASubpatcherWithoutTheirPort) {
+    connect(box("a"), 0, box("s"), 0);
+    remove(inside("s"), "i");
+    x->endtime = -1000;
+    jpatchercontroller_beginentertext(x, box("s"));
+    jpatchercontroller_entertext(x, box("s"), 0, "int 5");
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(cords(), "");
+        jpatchercontroller_undo(x);
+        jpatchercontroller_undo(inside("s"));
+        EXPECT_EQ(cords(), "a:0-s:0");
+        jpatchercontroller_redo(x);
+        EXPECT_EQ(cords(), "a:0-s:0");
+        jpatchercontroller_undo(x);
+        jpatchercontroller_redo(inside("s"));
+        jpatchercontroller_redo(x);
+    }
+    EXPECT_EQ(cords(), "");
 }
 
 // An embedded patcher has lost an outlet that its file still has.
