@@ -217,6 +217,7 @@ struct vst {
     _dictionary* left; // by the plug-in that the box had before a name that there isn't; or null
     _snapshotlist* snapshots;
     qelem* differs; // tells them that it isn't as the last one any more
+    bool turned;    // by messages, since its patcher began. Main thread
 };
 
 Plugin* plugin_of(const vst* x) {
@@ -665,6 +666,7 @@ void close_editor(vst*, Plugin& p, long, atom*) {
 
 // By a message, which nobody is asked about: it comes back after a crash all the same.
 void tell_change(vst* x) {
+    x->turned |= !eventcontext_isloading();
     leave_snapshot(x);
     void* box = nullptr;
     object_obex_lookup(x, gensym("#B"), &box);
@@ -977,6 +979,26 @@ void vst_appendprogress(vst* x, _dictionary* d) {
     dictionary_appendstring(d, gensym("settings"), state_of(x, *p).c_str());
 }
 
+// What messages have turned outlasts a newer file of the part around it.
+void vst_appendtold(vst* x, _dictionary* d) {
+    const Plugin* const p = plugin_of(x);
+    if (!p || !x->turned)
+        return;
+    dictionary_appendsym(d, gensym("file"), p->file);
+    dictionary_appendstring(d, gensym("settings"), state_of(x, *p).c_str());
+}
+
+void vst_taketold(vst* x, _dictionary* d) {
+    const Plugin* const p = plugin_of(x);
+    symbol* file = nullptr;
+    const char* settings = nullptr;
+    if (!p || dictionary_getsym(d, gensym("file"), &file) || file != p->file ||
+        dictionary_getstring(d, gensym("settings"), &settings))
+        return;
+    take_state(x, settings);
+    x->turned = true;
+}
+
 void vst_takeprogress(vst* x, _dictionary* d) {
     const Plugin* const p = plugin_of(x);
     long count = 0;
@@ -1161,6 +1183,8 @@ void vst_initclass() {
     class_addmethod(c, (method)vst_applysnapshotpayload, "applysnapshotpayload", ATYPE_CANT, 0);
     class_addmethod(c, (method)vst_appendprogress, "appendprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)vst_takeprogress, "takeprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)vst_appendtold, "appendtold", ATYPE_CANT, 0);
+    class_addmethod(c, (method)vst_taketold, "taketold", ATYPE_CANT, 0);
     const struct {
         const char *name, *type;
         method get, set;

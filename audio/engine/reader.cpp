@@ -135,11 +135,11 @@ struct Stamp {
     bool isSameFile(const Stamp& other) const {
         return *this && values[0] == other.values[0] && values[1] == other.values[1];
     }
-    bool isQuiet() const { // nobody has written for a moment
+    bool isQuiet(int64_t patience) const { // nobody has written for so many milliseconds
         timespec now;
         clock_gettime(CLOCK_REALTIME, &now);
         const int64_t ms = (now.tv_sec - values[3]) * 1000 + (now.tv_nsec - values[4]) / 1'000'000;
-        return (!*this || values[2] > 0) && (ms < 0 || ms > 200);
+        return ms < 0 || ms > (*this && !values[2] ? 3000 : patience); // it was only emptied
     }
 
     std::array<int64_t, 5> values{};
@@ -549,8 +549,9 @@ void Playback::followFile() {
         source->setLoop(looping);
         skips = source->skipTo(written % length);
         reader_wake();
-    } else if (Stamp(beginning->place)) {
-        isstale = true; // it isn't whole yet
+    } else if (const Stamp now(beginning->place); now && now.values != unreadable) {
+        isstale = true; // it may not be whole yet
+        unreadable = now.values;
     } else {
         end.store(written, std::memory_order_release);
     }
@@ -604,7 +605,8 @@ void Playback::endThisPass() {
 
 bool Playback::fill() {
     const std::lock_guard hold(lock);
-    if (isstale && Stamp(beginning->place).isQuiet()) // until then it is silent
+    if (const Stamp now(beginning->place);
+        isstale && now.isQuiet(now.values == unreadable ? 3000 : 200)) // until then it is silent
         qelem_set(s_free);
     return isstale || (source && readOn());
 }

@@ -6,6 +6,7 @@
 #include "program.h"
 #include "zub/path.h"
 
+#include <array>
 #include <atomic>
 #include <memory>
 #include <mutex>
@@ -102,10 +103,11 @@ private:
 
     symbol* file = nullptr;
     std::shared_ptr<Beginning> beginning;
-    int64_t shared = 0;                 // frames that are played from there
-    std::mutex lock;                    // guards the file, with the next four
-    std::unique_ptr<FileSource> source; // null: the beginning is enough
-    std::atomic<bool> isstale{false};   // the file holds something else than that
+    int64_t shared = 0;                  // frames that are played from there
+    std::mutex lock;                     // guards the file, with the next four
+    std::unique_ptr<FileSource> source;  // null: the beginning is enough
+    std::array<int64_t, 5> unreadable{}; // when what it held was no sound
+    std::atomic<bool> isstale{false};    // the file holds something else than that
     std::atomic<bool> loops{false};
     bool looping = false; // what the source was told last
     int64_t skips = 0;    // frames before those to be read next

@@ -542,7 +542,7 @@ static void coll_appendtodictionary(coll* x, _dictionary* d) {
     if (x->rows->data.name && x->rows->emptied && !x->rows->data.rows->count &&
         !rows_areinfile(x->rows))
         append_rows(x, d); // none
-    if (dictionary_hasentry(d, gensym("rows")) && !rows_areinfile(x->rows))
+    if (dictionary_hasentry(d, gensym("rows")) && !dictionary_hasentry(d, gensym("unedited")))
         contents_appendknown(&x->contents, d);
 }
 

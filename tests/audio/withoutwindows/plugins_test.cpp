@@ -16,7 +16,6 @@
 #include "tests/support/searched.h"
 #include "tests/support/texts.h"
 #include "tests/support/toldstory.h"
-#include "zub/jpatchercontroller.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/attr.h"
@@ -24,6 +23,7 @@
 #include "zub/class.h"
 #include "zub/format.h"
 #include "zub/inlet.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -630,6 +630,23 @@ TEST_F(PluginPresets, ComeBackWithThePartThatWasDeleted) {
         jpatchercontroller_undo(edits);
         turn();
         EXPECT_NE(s_told.find("state 1 bright"), std::string::npos) << s_told;
+    }
+
+    // A newer file counts, unless messages have turned it since.
+    for (const bool turned : {false, true}) {
+        SCOPED_TRACE(turned);
+        object_attr_setsym(plugin(), "state"_sym, "bright"_sym);
+        if (turned)
+            send_text(plugin(), 0, "1 0.5");
+        turn();
+        write("part.zubpat", read("part.zubpat")
+                                 .insert(strlen(R"({"patcher": {)"),
+                                         turned ? " " : R"("rect": [9, 9, 99, 99], )"));
+        s_told.clear();
+        object_method(jbox_get_object(jpatcher_getboxfromid(p, "part"_sym)), "filechanged"_sym);
+        turn();
+        EXPECT_NE(s_told.find("made from"), std::string::npos);
+        EXPECT_EQ(s_told.find("state 1 bright") != std::string::npos, turned) << s_told;
     }
     EXPECT_EQ(posted(), "");
 }
