@@ -214,7 +214,8 @@ static void follow_cords(jpatchercontroller* x, _linklist* records, const linkli
     Arguments all;
     bool changed = false;
     const Cords old = cords_in(cords), now = cords_in(present);
-    follow_ports(x, old, present);
+    if (!undomanager_insideundo(x->undo)) // what was there before the typing comes back anyway
+        follow_ports(x, old, present);
     for (const auto& [each, record] : old)
         if (was.contains(each) && !now.contains(each))
             changed = true;

@@ -371,9 +371,15 @@ void jpatcher_noticelostfile(_jpatcher* x) {
     const ReadFile read = peek_record<ReadFile>(x);
     if (x->box && x->path < 0 && x->filename != ps_ && read.stamp && !jpatcher_is_in_zubtilde(x))
         return tell_lostpart(x, !filestamp(x->filename->name, (short)x->path));
-    if (x->box || x->path >= 0 || x->filename == ps_ || jpatcher_filetype(x) == TYPE_DEVICE ||
-        !read.stamp)
+    if (x->box || x->path >= 0 || jpatcher_filetype(x) == TYPE_DEVICE || !read.stamp)
         return;
+    if (x->filename == ps_) { // out of an old text, which this one will be saved beside
+        if (!read.gone && !filestamp(x->displayname->name, (short)x->path)) {
+            record_of<ReadFile>(x).gone = true;
+            set_lost(x, gone_notice());
+        }
+        return;
+    }
     const FileStamp now = filestamp(x->filename->name, (short)x->path);
     const bool gone = !now;
     if (gone ? read.gone : !read.gone && now == (read.seen ? read.seen : read.stamp))

@@ -163,11 +163,12 @@ static void take(_snapshotlist* x, snapshotwish wish) {
     if (wish.name == ps_)
         wish.name = snapshotlist_clientname(x);
     const ClientState state(x->client);
-    if (lives && wish.replace && !tofile)
-        if (_dictionary* const old = snapshotlist_at(x, wish.index)) {
-            state.keepMissing(x->client, x->data->waiting);
+    if (lives) {
+        state.keepMissing(x->client, x->data->waiting);
+        const long before = wish.replace && !tofile ? wish.index : x->current;
+        if (_dictionary* const old = snapshotlist_at(x, before))
             state.keepMissing(x->client, Owned<_dictionary>(snapshotlist_payload(x, old)));
-        }
+    }
     _snapshotwriter* const writer = lives ? state.write(wish.name, wish.embed) : nullptr;
     if (!writer)
         return;
