@@ -62,7 +62,8 @@ uniquename param_uniquename(param_object* p, param_hub* hub, symbol* candidate) 
         param_object* const holder = param_named(names, known);
         if (holder == p && holder)
             return {known, nullptr};
-        const bool awaited = known && param_isawaited(p, hub, known);
+        const bool awaited =
+            known && (!holder || is_bogus(holder)) && param_isawaited(p, hub, known);
         if (holder && is_bogus(holder) && !awaited)
             return {known, holder};
         if (holder || awaited) {

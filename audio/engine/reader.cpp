@@ -605,10 +605,12 @@ void Playback::endThisPass() {
 
 bool Playback::fill() {
     const std::lock_guard hold(lock);
-    if (const Stamp now(beginning->place);
-        isstale && now.isQuiet(now.values == unreadable ? 3000 : 200)) // until then it is silent
+    if (!isstale)
+        return source && readOn();
+    const Stamp now(beginning->place); // until nobody writes any more it is silent
+    if (now.isQuiet(now.values == unreadable ? 3000 : 200))
         qelem_set(s_free);
-    return isstale || (source && readOn());
+    return true;
 }
 
 bool Playback::readOn() {

@@ -536,7 +536,7 @@ static void coll_appendtodictionary(coll* x, _dictionary* d) {
     if (contents_appendown(&x->contents, d) || !x->embed)
         return;
     coll_appendrows(x, d);
-    if (contents_known(&x->contents)->own.name &&
+    if (dictionary_hasentry(d, gensym("unedited")) && contents_known(&x->contents)->own.name &&
         coll_misses(x)) // another song has written them into its own
         dictionary_deleteentry(d, gensym("unedited"));
     if (x->rows->data.name && x->rows->emptied && !x->rows->data.rows->count &&
