@@ -2,9 +2,9 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/controller.h"
-#include "patcher/fields.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/movedfiles.h"
 #include "zub/jbox.h"
 #include "zub/systhread.h"
 
@@ -25,10 +25,7 @@ static bool is_edit(const _jbox* box) {
 }
 
 static bool is_in_part(const _jbox* box) {
-    const auto* x = (const _jpatcher*)box->patcher;
-    while (x && x->box && !jpatcher_folder(x))
-        x = (const _jpatcher*)x->box->patcher;
-    return x && x->box;
+    return box->patcher && owner_of_file((_jpatcher*)box->patcher)->box;
 }
 
 void changedsettings_note(_jbox* box, symbol* name) {
