@@ -342,15 +342,23 @@ void let_wait(jpatchercontroller* x, const atom* cord) {
     let_wait(x, cord, Kind::plain);
 }
 
+static symbol* came_since() {
+    return "##since##"_sym;
+}
+
 void let_waitforother(jpatchercontroller* x, const invocation* cords, const invocation* known) {
     std::vector<ends> before;
     for (long i = 0; known && i < known->count; ++i)
-        before.push_back(ends_in(known->atoms + i));
+        if (!atomisdictionary(known->atoms + i) ||
+            !dictionary_hasentry((_dictionary*)known->atoms[i].value.as_obj, came_since()))
+            before.push_back(ends_in(known->atoms + i));
     for (long i = 0; i < cords->count; ++i)
         if (const ends cord = ends_in(cords->atoms + i);
             (cord.from.port() || cord.to.port()) &&
-            std::find(before.begin(), before.end(), cord) == before.end())
+            std::find(before.begin(), before.end(), cord) == before.end()) {
             let_wait(x, cords->atoms + i, Kind::forother);
+            dictionary_appendlong((_dictionary*)atom_getobj(cords->atoms + i), came_since(), 1);
+        }
 }
 
 void let_waitoutside(const jpatchercontroller* x, const Arguments& cords) {

@@ -42,8 +42,8 @@ bool has_numberedport(_jbox* box, bool outlet, long number); // missing objects 
 bool lacks_port(const jpatchercontroller* x, const atom* cord);
 void let_wait(jpatchercontroller* x, const atom* cord);
 // The same while the boxes at its ends give way to others, whatever files these show: for those of
-// `cords` that lead to ports and that `known` doesn't make. Both are "newlines"; the second or
-// null.
+// `cords` that lead to ports and that `known` didn't make at first. Both are "newlines"; the second
+// or null. `cords` keeps which ones that were, as it takes the place of `known`.
 void let_waitforother(jpatchercontroller* x, const invocation* cords, const invocation* known);
 bool is_waiting(const jpatchercontroller* x, const atom* cord);
 // In the record of a step that puts another box in the place of the port's: it doesn't make the

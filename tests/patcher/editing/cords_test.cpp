@@ -445,6 +445,26 @@ TEST_F(CordsOutside, WaitForABoxThatWasReplaced) {
     }
 }
 
+// Their port was gone when both ends were cut and pasted: that step didn't draw them.
+TEST_F(CordsOutside, StayWhileTheirBoxesAreCutAndPastedAgainAndAgain) {
+    connect(box("a"), 0, box("s"), 0);
+    remove(inside("s"), "i");
+    x->endtime = -1000;
+    jpatchercontroller_begintransaction(x, "cut and paste");
+    send("cut", {symbol_atom("a"), symbol_atom("s")});
+    jpatchercontroller_paste(x);
+    jpatchercontroller_endtransaction(x);
+    for (int i = 0; i < 3; ++i) {
+        jpatchercontroller_undo(inside("s"));
+        EXPECT_EQ(cords(), "a:0-s:0") << i;
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(cords(), "a:0-s:0") << i;
+        jpatchercontroller_redo(inside("s"));
+        EXPECT_EQ(cords(), "") << i;
+        jpatchercontroller_redo(x);
+    }
+}
+
 TEST_F(CordsOutside, StayInAStepThatIsUndoneWithoutTheirPort) {
     remove(inside("s"), "o");
     jpatchercontroller_undo(inside("s"));
