@@ -3,8 +3,6 @@
 #include "files/userfolders/preferencefolder.h"
 #include "zub/audioplugin.h"
 
-#include <algorithm>
-
 namespace {
 
 constexpr const char* audiounit = "AudioUnit:";
@@ -29,6 +27,29 @@ juce::String files_of(const juce::String& plugin) {
     return juce::String::toHexString(sum);
 }
 
+// It was bad as it was then.
+bool is_outdated(const juce::XmlElement& bad) {
+    return bad.hasAttribute("files") &&
+           bad.getStringAttribute("files") != files_of(bad.getStringAttribute("id"));
+}
+
+void read(const juce::File& file, juce::KnownPluginList& list,
+          bool (*leaves)(const juce::XmlElement&)) {
+    const std::unique_ptr<juce::XmlElement> xml = juce::parseXML(file);
+    if (!xml)
+        return;
+    // A list puts what it reads in front: backwards, the plug-ins of a file keep their order.
+    juce::XmlElement backwards(xml->getTagName());
+    while (juce::XmlElement* const each = xml->getFirstChildElement()) {
+        xml->removeChildElement(each, false);
+        if (leaves(*each))
+            delete each;
+        else
+            backwards.prependChildElement(each);
+    }
+    list.recreateFromXml(backwards);
+}
+
 // Nowhere without a folder for preferences.
 juce::File cache_of(const juce::AudioPluginFormat& format) {
     t_pathid folder = 0;
@@ -47,20 +68,7 @@ juce::String plugincache_filename(const juce::String& format) {
 }
 
 void plugincache_read(const juce::File& file, juce::KnownPluginList& list) {
-    const std::unique_ptr<juce::XmlElement> xml = juce::parseXML(file);
-    if (!xml)
-        return;
-    // A list puts what it reads in front: backwards, the plug-ins of a file keep their order.
-    juce::XmlElement backwards(xml->getTagName());
-    while (juce::XmlElement* const each = xml->getFirstChildElement()) {
-        xml->removeChildElement(each, false);
-        if (each->hasAttribute("files") &&
-            each->getStringAttribute("files") != files_of(each->getStringAttribute("id")))
-            delete each; // it was bad as it was then
-        else
-            backwards.prependChildElement(each);
-    }
-    list.recreateFromXml(backwards);
+    read(file, list, is_outdated);
 }
 
 void plugincache_change(const juce::File& file,
@@ -83,14 +91,18 @@ bool plugincache_isbad(const juce::AudioPluginFormat& format, const juce::File& 
     const juce::File cache = cache_of(format);
     if (cache == juce::File() || plugin == juce::File())
         return false;
-    juce::KnownPluginList list;
-    plugincache_read(cache, list);
-    const auto& bad = list.getBlacklistedFiles();
-    return std::any_of(bad.begin(), bad.end(), [&](const juce::String& each) {
-        return juce::File::isAbsolutePath(each) &&
-               (juce::File(each) == plugin ||
-                juce::File(each).getLinkedTarget() == plugin.getLinkedTarget());
-    });
+    const std::unique_ptr<juce::XmlElement> xml = juce::parseXML(cache);
+    if (!xml)
+        return false;
+    for (const juce::XmlElement* const each : xml->getChildWithTagNameIterator("BLACKLISTED")) {
+        const juce::String id = each->getStringAttribute("id");
+        if (juce::File::isAbsolutePath(id) &&
+            (juce::File(id) == plugin ||
+             juce::File(id).getLinkedTarget() == plugin.getLinkedTarget()) &&
+            !is_outdated(*each))
+            return true;
+    }
+    return false;
 }
 
 juce::String jpluginwrapper_createidentifierstring(const juce::String& fileOrIdentifier,
@@ -105,8 +117,8 @@ jpluginwrapper_getdescriptionfromxmlfile(juce::AudioPluginFormat* format, const 
     const juce::File file = cache_of(*format);
     if (file == juce::File())
         return nullptr;
-    juce::KnownPluginList list;
-    plugincache_read(file, list);
+    juce::KnownPluginList list; // without the bad ones, whose files would be looked at
+    read(file, list, [](const juce::XmlElement& each) { return each.hasTagName("BLACKLISTED"); });
     const juce::String wanted = juce::String::fromUTF8(identifier);
     std::unique_ptr<juce::PluginDescription> found;
     if (uniqueid)

@@ -175,14 +175,11 @@ long parameter_map_iskeymapped(void* patcher, const keyrecord* key) {
     const sourcekey k(*key);
     if (k.code == -1)
         return false;
-    _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
-    symbol* const name = parameter_map_keysourcename(k.code, k.modifiers);
-    if (!parameter_map_hassource(x, "key"_sym, name))
-        return false;
-    const std::vector<_parameter_mapinfo> maps = parameter_map_getmaps(x, "key"_sym);
-    return std::any_of(maps.begin(), maps.end(), [=](const _parameter_mapinfo& m) {
-        return m.srcname == name && m.active && parameter_api_verify_paramname(patcher, m.dstname);
-    });
+    const std::vector<symbol*> moved =
+        parameter_map_movedby(parameter_map_frompatcher(patcher, 0), "key"_sym,
+                              parameter_map_keysourcename(k.code, k.modifiers));
+    return std::ranges::any_of(
+        moved, [=](symbol* name) { return parameter_api_verify_paramname(patcher, name) != 0; });
 }
 
 static void hear_key(void*, symbol*, symbol* message, void*, void* data) {

@@ -87,17 +87,33 @@ long parameter_map_mapcount_forsource(void* patcher, symbol* type) {
     return parameter_map_domapcount_forsource(parameter_map_frompatcher(patcher, 0), type);
 }
 
+// Those of one source, while nobody changes the table.
+static std::span<_parameter_mapinfo* const> maps_from(const maptable& maps, const symbol* type,
+                                                      symbol* name) {
+    const typemaps* const t = maps_of(maps, type);
+    if (!t)
+        return {};
+    const auto found = t->bysource.find(name);
+    return found == t->bysource.end() ? std::span<_parameter_mapinfo* const>() : found->second;
+}
+
 bool parameter_map_hassource(_parameter_map* x, symbol* type, symbol* name) {
     if (!x)
         return false;
     const std::lock_guard hold(x->maps->lock);
-    const typemaps* const t = maps_of(*x->maps, type);
-    if (!t)
-        return false;
-    const auto found = t->bysource.find(name);
-    return found != t->bysource.end() &&
-           std::any_of(found->second.begin(), found->second.end(),
-                       [](const _parameter_mapinfo* m) { return m->active != 0; });
+    return std::ranges::any_of(maps_from(*x->maps, type, name),
+                               [](const _parameter_mapinfo* m) { return m->active != 0; });
+}
+
+std::vector<symbol*> parameter_map_movedby(_parameter_map* x, symbol* type, symbol* name) {
+    std::vector<symbol*> all;
+    if (!x)
+        return all;
+    const std::lock_guard hold(x->maps->lock);
+    for (const _parameter_mapinfo* const m : maps_from(*x->maps, type, name))
+        if (m->active)
+            all.push_back(m->dstname);
+    return all;
 }
 
 std::vector<_parameter_mapinfo> parameter_map_getmaps(_parameter_map* x, symbol* type) {
@@ -297,15 +313,9 @@ void parameter_map_clear(_parameter_map* x) {
 // The active mappings of the source. Patches that run afterwards may change the table.
 static size_t copy_active(const maptable& maps, const _parameter_map_sourceevent& event,
                           _parameter_mapinfo& first, std::vector<_parameter_mapinfo>& others) {
-    const typemaps* const t = maps_of(maps, event.srctype);
-    if (!t)
-        return 0;
     size_t count = 0;
     for (symbol* const name : {event.srcname, event.anyport}) {
-        const auto found = name ? t->bysource.find(name) : t->bysource.end();
-        if (found == t->bysource.end())
-            continue;
-        for (_parameter_mapinfo* each : found->second) {
+        for (_parameter_mapinfo* const each : maps_from(maps, event.srctype, name)) {
             if (!each->active)
                 continue;
             if (count++ == 0)

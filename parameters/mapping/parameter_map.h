@@ -196,8 +196,10 @@ std::vector<_parameter_mapinfo> parameter_map_getmaps(_parameter_map* x, symbol*
 // Whether a patcher has that source mapped, or learns the next one of its type. Where events come.
 bool parameter_map_awaits(symbol* type, symbol* name);
 
-// Whether that key or controller moves something: mappings that are off don't. Any thread.
+// Whether that key or controller moves something, and what: mappings that are off don't. Any
+// thread.
 bool parameter_map_hassource(_parameter_map* x, symbol* type, symbol* name);
+std::vector<symbol*> parameter_map_movedby(_parameter_map* x, symbol* type, symbol* name);
 
 // In one step of undo. Null: all of them.
 long parameter_map_dodeletemaps(_parameter_map* x, const std::vector<_parameter_mapinfo>* list);

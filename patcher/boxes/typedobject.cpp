@@ -34,6 +34,7 @@
 #include <cstring>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 static std::unordered_map<symbol*, std::string>& substitutions() {
@@ -57,12 +58,14 @@ static std::vector<atom> typed_words(const _jnewobj* x) {
     return now ? std::vector<atom>(now->atoms, now->atoms + now->count) : std::vector<atom>();
 }
 
+static bool names_setting(const atom& a) {
+    return a.type == ATYPE_SYM && *a.value.as_sym->name == '@';
+}
+
 // Settings, also those that go, and placeholders are for a new object.
 static bool has_onlyarguments(const std::vector<atom>& before, const std::string& text) {
     return text.find_first_of("@#") == std::string::npos &&
-           std::ranges::none_of(before, [](const atom& a) {
-               return a.type == ATYPE_SYM && *a.value.as_sym->name == '@';
-           });
+           std::ranges::none_of(before, names_setting);
 }
 
 // Whether the object that is there takes the new text itself.
@@ -191,17 +194,19 @@ static void append_parameter(object* held, _dictionary* d) {
     jbox_appendattrattributes(held, d, "save"_sym, 0, "saved_attribute_attributes"_sym);
 }
 
-static void append_legacy(_jnewobj* x, _dictionary* d) {
+static Owned<_dictionary> legacy_of(_jnewobj* x) {
     object* const held = x->box.firstin;
-    passage_take(&x->box, d);
-    if (!held)
-        return;
-    append_parameter(held, d);
+    Owned<_dictionary> d(held ? new_record() : nullptr);
+    if (!d)
+        return d;
+    passage_take(&x->box, d.get());
+    append_parameter(held, d.get());
     if (jpatcher_is_patcher(held) || zgetfn(held, "appendtodictionary"_sym))
-        return;
+        return d;
     const std::vector<atom> messages = messages_to_itself(x, "save"_sym);
     if (!messages.empty())
-        dictionary_appendatoms(d, "save"_sym, (long)messages.size(), (atom*)messages.data());
+        dictionary_appendatoms(d.get(), "save"_sym, (long)messages.size(), (atom*)messages.data());
+    return d;
 }
 
 // What an object has written down as messages to itself, behind the first one that makes it, is for
@@ -277,15 +282,12 @@ static bool is_sametext(const _jnewobj* x, const std::string& text) {
 
 // "@name" and its values.
 static std::vector<atom> words_for(const symbol* setting, const std::vector<atom>& words) {
-    const auto begins = [](const atom& a) {
-        return a.type == ATYPE_SYM && *a.value.as_sym->name == '@';
-    };
     const auto first = std::ranges::find_if(words, [=](const atom& each) {
-        return begins(each) && !strcmp(each.value.as_sym->name + 1, setting->name);
+        return names_setting(each) && !strcmp(each.value.as_sym->name + 1, setting->name);
     });
     return first == words.end()
                ? std::vector<atom>()
-               : std::vector<atom>(first, std::find_if(first + 1, words.end(), begins));
+               : std::vector<atom>(first, std::find_if(first + 1, words.end(), names_setting));
 }
 
 // Of what a missing object had in the file, the settings that the text says otherwise by now are
@@ -304,14 +306,13 @@ static void forget_retyped(const std::vector<atom>& before, const std::string& t
 // --- What the box held before it got a text that names nothing. Mostly that was mistyped: the next
 // text counts as if it had come first.
 
-static _dictionary* describe_predecessor(_jnewobj* x) {
+static _dictionary* describe_predecessor(_jnewobj* x, Owned<_dictionary> legacy) {
     object* const held = x->box.firstin;
-    _dictionary* const d = held && first_word(x) ? new_record() : nullptr;
+    _dictionary* const d = legacy && first_word(x) ? new_record() : nullptr;
     if (!d)
         return nullptr;
     const Owned<_dictionary> whole(new_record());
-    _dictionary *const legacy = new_record(), *const box = new_record();
-    append_legacy(x, legacy);
+    _dictionary* const box = new_record();
     const Passage passage(Road::back);
     object_method(x, "appendtodictionary"_sym, whole.get());
     const char* text = "";
@@ -324,7 +325,7 @@ static _dictionary* describe_predecessor(_jnewobj* x) {
         forget_entries(box, {"numinlets"_sym, "numoutlets"_sym, "outlettype"_sym});
     if (leaves_anything(held))
         dictionary_appendsym(d, "object"_sym, object_classname(held));
-    add_record(d, "legacy"_sym, legacy);
+    add_record(d, "legacy"_sym, legacy.release());
     add_record(d, "box"_sym, box);
     return d;
 }
@@ -394,7 +395,7 @@ static void enter(_jnewobj* x, bool anew) {
     if (!record)
         return;
     dictionary_appendsym(record, "zubclass"_sym, "newobj"_sym);
-    const Owned<_dictionary> waiting(jbogus_predecessor(&x->box));
+    Owned<_dictionary> waiting(jbogus_predecessor(&x->box));
     const std::vector<atom> before = waiting ? words_of(waiting.get()) : typed_words(x);
     const bool returns = waiting && is_sameobject(before, words_in(text));
     const Passage passage(anew ? Road::reread : same || returns ? Road::back : Road::typed);
@@ -409,19 +410,16 @@ static void enter(_jnewobj* x, bool anew) {
         jbogus_appendkept(&x->box, record);
         forget_retyped(typed_words(x), text, record);
     }
-    if (waiting) {
+    Owned<_dictionary> legacy = waiting || same ? nullptr : legacy_of(x);
+    if (waiting)
         give_predecessor(x, waiting.get(), text, before, returns, record);
-    } else if (name == first_word(x) && !same) {
-        const Owned<_dictionary> legacy(new_record());
-        append_legacy(x, legacy.get());
+    else if (legacy && name == first_word(x))
         give_legacy(legacy.get(), before, text, record);
-    }
     _dictionary* const old = waiting ? old_object_of(waiting.get()) : describe_old_object(x);
     if (old && (same || returns)) // the box's record brings it all
         dictionary_appendlong(old, "newobj_old_object_sametext"_sym, 1);
-    if (_dictionary* const left = waiting ? dictionary_clone(waiting.get())
-                                  : same  ? nullptr
-                                          : describe_predecessor(x))
+    if (_dictionary* const left =
+            waiting ? waiting.release() : describe_predecessor(x, std::move(legacy)))
         add_record(record, "predecessor"_sym, left); // only a box without an object keeps it
     if (old)
         "__newobj_old_object__"_sym->thing = old;

@@ -31,11 +31,7 @@ public:
     ~ClientState() { object_free(payload); }
     ClientState(const ClientState&) = delete;
 
-    // What one had of boxes that are missing for now, before this takes its place.
-    void keepMissing(void* client, const Owned<_dictionary>& before) const {
-        if (payload && before && jpatcher_is_patcher(client))
-            jpatcher_keepmissing(client, payload, before.get());
-    }
+    _dictionary* content() const { return payload; }
     // A writer with the state, or null.
     _snapshotwriter* write(symbol* name, long embed) const {
         _snapshotwriter* const writer = snapshotwriter_new(
@@ -49,6 +45,17 @@ private:
     symbol *type = nullptr, *subtype = nullptr, *origin = nullptr;
     _dictionary* payload = nullptr;
 };
+
+// What came back last, and the snapshot before this one, had of boxes that are missing for now.
+// Only patchers have such.
+static void keep_missing(const _snapshotlist* x, _dictionary* payload, _dictionary* before) {
+    if (!payload || !jpatcher_is_patcher(x->client))
+        return;
+    if (const auto& waiting = x->data->waiting)
+        jpatcher_keepmissing(x->client, payload, waiting.get());
+    if (const Owned<_dictionary> old(before ? snapshotlist_payload(x, before) : nullptr); old)
+        jpatcher_keepmissing(x->client, payload, old.get());
+}
 
 symbol* snapshotlist_clientname(const _snapshotlist* x) {
     main_thread_only();
@@ -163,12 +170,9 @@ static void take(_snapshotlist* x, snapshotwish wish) {
     if (wish.name == ps_)
         wish.name = snapshotlist_clientname(x);
     const ClientState state(x->client);
-    if (lives) {
-        state.keepMissing(x->client, x->data->waiting);
-        const long before = wish.replace && !tofile ? wish.index : x->current;
-        if (_dictionary* const old = snapshotlist_at(x, before))
-            state.keepMissing(x->client, Owned<_dictionary>(snapshotlist_payload(x, old)));
-    }
+    if (lives)
+        keep_missing(x, state.content(),
+                     snapshotlist_at(x, wish.replace && !tofile ? wish.index : x->current));
     _snapshotwriter* const writer = lives ? state.write(wish.name, wish.embed) : nullptr;
     if (!writer)
         return;
@@ -302,10 +306,7 @@ _dictionary* snapshotlist_changedstate(_snapshotlist* x) {
     x->momentaryvalid = 0;
     snapshotlist_momentary_snapshot(x, &now);
     if (_dictionary* const payload = dictionary_in(now, "snapshot"_sym)) {
-        const Owned<_dictionary> current(snapshotlist_payload(x, snapshotlist_at(x, x->current)));
-        for (_dictionary* const before : {x->data->waiting.get(), current.get()})
-            if (before && jpatcher_is_patcher(x->client))
-                jpatcher_keepmissing(x->client, payload, before);
+        keep_missing(x, payload, snapshotlist_at(x, x->current));
         dictionary_deleteentry(payload, "childsnapshots"_sym); // their boxes are saved with them
     }
     return now;
@@ -471,9 +472,10 @@ long snapshotlist_initial_restore(_snapshotlist* x) {
     // A "loadbang" has restored a snapshot: only what that doesn't know is as it was saved.
     _dictionary* const chosen =
         x->data->chosen ? snapshotlist_payload(x, snapshotlist_at(x, x->current)) : nullptr;
-    x->data->waiting.reset(dictionary_clone(chosen ? chosen : saved));
+    if (jpatcher_is_patcher(x->client)) // else nothing in there may be missing
+        x->data->waiting.reset(dictionary_clone(chosen ? chosen : saved));
     if (chosen) {
-        if (x->data->waiting && jpatcher_is_patcher(x->client))
+        if (x->data->waiting)
             jpatcher_keepmissing(x->client, x->data->waiting.get(), saved);
         jpatcher_addvalues(chosen, saved);
         object_free(saved);
