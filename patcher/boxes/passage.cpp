@@ -30,6 +30,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/recoveryrecords.h"
 #include "patcher/snapshots/snapshotlist.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
@@ -52,6 +53,7 @@
 #include "zub/zubstring.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <functional>
 #include <iterator>
@@ -1024,6 +1026,35 @@ static void snapshots_give(const Traveller& x, _dictionary* d) {
         snapshotlist_takeids(x.held ? snapshotlist_of(x.held) : nullptr, d);
 }
 
+// --- Notices that name it, or what it holds
+
+static std::array<void*, 3> named_in(const Traveller& x) {
+    return {x.box, x.held, x.own};
+}
+
+static void notices_take(const Traveller& x, _dictionary* d) {
+    std::vector<atom> all;
+    for (long i = 0; void* const each : named_in(x)) {
+        for (symbol* const text : notices_about(each)) {
+            atom_setlong(&all.emplace_back(), i);
+            atom_setsym(&all.emplace_back(), text);
+        }
+        ++i;
+    }
+    if (!all.empty())
+        dictionary_appendatoms(d, "##notices##"_sym, (long)all.size(), all.data());
+}
+
+static void notices_give(const Traveller& x, _dictionary* d) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (dictionary_getatoms(d, "##notices##"_sym, &count, &atoms))
+        return;
+    for (long i = 0; i + 1 < count; i += 2)
+        if (void* const named = named_in(x)[atom_getlong(atoms + i)])
+            notice_isabout((_jpatcher*)x.box->patcher, atom_getsym(atoms + i + 1)->name, named);
+}
+
 // --- All of it
 
 using Part = void (*)(const Traveller&, _dictionary*);
@@ -1055,6 +1086,7 @@ static constexpr struct Kind {
     {Road::reread, waiting_take, nullptr, waiting_give},
     {Road::reread, windows_take, nullptr, windows_give},
     {Road::reread, editor_take, nullptr, editor_give},
+    {Road::reread, notices_take, nullptr, notices_give},
     {Road::moved, outside_take, outside_give, nullptr},
     {Road::moved, place_take, nullptr, nullptr},
 };

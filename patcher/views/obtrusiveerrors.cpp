@@ -24,11 +24,13 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
 // Hears when objects and owners of entries go, and takes them out of the entries.
 static object* s_watcher;
+static auto& s_watched = *new std::unordered_set<const void*>;
 
 static _dictionary* entry_at(const _jpatcher* x, long index) {
     return x && x->obtrusiveerrors && index >= 0
@@ -55,6 +57,7 @@ template <class Use> static void each_mention(void* object, Use use) {
 static void forget(void*, symbol*, symbol* message, void* sender, void*) {
     if (message != "free"_sym)
         return;
+    s_watched.erase(sender);
     std::vector<symbol*> shown; // the patchers whose bar may name it
     each_mention(sender, [&](_jpatcher* x, _dictionary* entry, symbol* key) {
         dictionary_deleteentry(entry, key);
@@ -73,7 +76,7 @@ static void watch(void* object) {
         class_addmethod(c, (method)forget, "notify", ATYPE_CANT, 0);
         s_watcher = (::object*)object_alloc(c);
     }
-    if (object && s_watcher)
+    if (object && s_watcher && s_watched.insert(object).second)
         object_attach_byptr_register(s_watcher, object, "nobox"_sym);
 }
 
@@ -81,8 +84,32 @@ static void unwatch(void* object) {
     bool mentioned = !object;
     if (object)
         each_mention(object, [&](_jpatcher*, _dictionary*, symbol*) { mentioned = true; });
-    if (!mentioned)
+    if (!mentioned && s_watched.erase(object))
         object_detach_byptr(s_watcher, object);
+}
+
+std::vector<symbol*> notices_about(void* object) {
+    main_thread_only();
+    std::vector<symbol*> all;
+    if (s_watched.contains(object))
+        each_mention(object, [&](_jpatcher*, _dictionary* entry, symbol* key) {
+            const char* text = "";
+            if (key == "object"_sym && !dictionary_getstring(entry, "message"_sym, &text))
+                all.push_back(gensym(text));
+        });
+    return all;
+}
+
+void notice_isabout(_jpatcher* patcher, const char* text, void* object) {
+    main_thread_only();
+    for (_jpatcher* x = patcher; x; x = jpatcher_getparentpatcher(x))
+        for (long i = 0; _dictionary* const entry = entry_at(x, i); ++i) {
+            if (!jpatcher_match_obstrusive_cb(entry, text) || object_in(entry, "object"_sym))
+                continue;
+            dictionary_appendobject_flags(entry, "object"_sym, object, KFLAG_REF);
+            watch(object);
+            return jpatcher_patchernotify(x, "obtrusiveerror"_sym);
+        }
 }
 
 long jpatcher_match_obstrusive_cb(_dictionary* entry, const char* text) {

@@ -4,6 +4,10 @@
 
 #include "zub/notice.h"
 
+#include <vector>
+
+struct _jpatcher;
+
 extern "C" {
 // Shows the text once in the window of the patcher, else of the nearest one around it. Without any
 // window it is posted as an error of the object. The owner hears "errordismissed" with `param`.
@@ -31,5 +35,9 @@ long jpatcher_match_obstrusive_cb(struct _dictionary* entry, const char* text);
 // The link "zub:" sends a message to the application, "patcher:" sends one to the patcher.
 void jpatcher_obtrusiveerror_linkclicked(void* patcher, const char* linktext, const char* target);
 }
+
+// The texts that name the object. When it was made anew, in this patcher, they name it again.
+std::vector<symbol*> notices_about(void* object);
+void notice_isabout(_jpatcher* patcher, const char* text, void* object);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

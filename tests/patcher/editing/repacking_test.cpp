@@ -8,6 +8,7 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/changedfiles.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
@@ -799,6 +800,40 @@ TEST_F(Repacking, KeepsTheEditsOfAFileThatIsDamagedMeanwhile) {
 
 // As whoever closes the document would lose them. Once is enough, and where the edits are, or were
 // saved, nobody has to be asked.
+// The bar of the window says "coll: The file has changed", and leads there.
+TEST_F(Repacking, LeavesNoticesTheirObject) {
+    object_addmethod(
+        show(p), (method) + [](void* view, void** frame) -> void* { return *frame = view; },
+        "getframecomponent_nosearch", ATYPE_CANT, 0);
+    const atom self = symbol_atom("b");
+    const auto undo = [this] { jpatchercontroller_undo(x); };
+    const auto redo = [this] { jpatchercontroller_redo(x); };
+    const std::pair<const char*, std::function<void()>> roads[] = {
+        {"packed", [&] { send("encapsulate", boxes("b")); }},
+        {"packing undone", undo},
+        {"packed again", redo},
+        {"unpacked", [&] { send("deencapsulate", {object_atom(packed())}); }},
+        {"deleted, then undone", [&] { send("removeobjects", boxes("b")), undo(); }},
+        {"cut and pasted", [&] { send("cut", {self}), jpatchercontroller_paste(x); }},
+    };
+    for (const char* const record :
+         {R"("zubclass": "newobj", "text": "coll")", R"("zubclass": "slider")",
+          R"("zubclass": "newobj", "text": "p part", "patcher": {"boxes": []})"}) {
+        make(std::string(R"("id": "b", )") + record);
+        jpatcher_notice(p, object("b"), "The file has changed");
+        for (const auto& [what, happens] : roads) {
+            SCOPED_TRACE(std::string(record) + ", " + what);
+            happens();
+            void* named = nullptr;
+            jpatcher_get_obtrusiveerror(p, 0, &named, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                        nullptr);
+            EXPECT_TRUE(named && named == object("b"));
+        }
+        jpatcher_clearall_obtrusiveerrors(p);
+        send("removeobjects", boxes("b"));
+    }
+}
+
 TEST_F(Repacking, AsksAboutEditsOfAFileThatOnlyUndoHas) {
     const TestFolder files;
     const char* const empty = R"({"patcher": {"boxes": []}})";
