@@ -102,7 +102,8 @@ std::string complete_fileurl(void* box, const char* url) {
     char name[PATH_NAME_SIZE], path[PATH_NAME_SIZE];
     t_pathid folder = 0, named = 0;
     if (!find_page(box, url, name, &folder) ||
-        (url[s_schemelength] == '/' && find_path(name_of(url), path, &named)))
+        (url[s_schemelength] == '/' && find_path(name_of(url), path, &named) &&
+         named == folder)) // else its project has a copy
         return url;
     if (folder > 0)
         folder = xpcoll_ondisk(name, folder);

@@ -157,6 +157,8 @@ short open_dialog(char* name, t_pathid* path, uint32_t* type, const uint32_t* ty
     const auto result = (short)g_desktop.getfile(name, path, type, types, count ? count : -1, start,
                                                  message.c_str(), prompt.c_str());
     remember(key, result ? start : *path, result != 0);
+    if (!result)
+        g_upcalls.project_filechosen(name, *path, 0);
     return result;
 }
 
@@ -190,6 +192,8 @@ short saveasdialog_extended(char* name, t_pathid* path, uint32_t* type, const ui
         (short)g_desktop.savefile(name, path, type, types, count, start, proposed.c_str(),
                                   prompt.c_str(), message.c_str(), s_autosuffix);
     remember(key, result ? (t_pathid)0 : *path, result != 0);
+    if (!result)
+        g_upcalls.project_filechosen(name, *path, 1);
     return result;
 }
 

@@ -49,33 +49,44 @@ static inline short locatefile_forobject(void* x, char* name, t_pathid* folder, 
 t_pathid collective_ownfolder(t_pathid volume, long make);
 
 // Where the project of the document keeps the file that its patchers read by this name, which
-// becomes that on disk. Not 0: it keeps none. Main thread.
+// becomes that on disk, also in place of one outside that was collected. Not 0: it keeps none. Main
+// thread.
 short locatefile_inproject(void* document, char* name, t_pathid* folder);
 
 // The same for a document without a file, whose first file gets along what that names of it. 0: it
 // can't be made, or there is none and `make` is 0. Main thread.
 t_pathid untitled_ownfolder(void* document, long make);
 
-// Where `x`, an object or a patcher, writes a file of this name: where a path name says, and
-// otherwise over the one that its project has, or else beside the file of its patcher, or in a
+static inline bool objectfiles_inproject(void* x, const char* name, char* found, t_pathid* folder) {
+    strncpy_zero(found, name, PATH_NAME_SIZE);
+    eventcontext_watch(x);
+    const short missing = locatefile_inproject(objectfiles_document(x), found, folder);
+    eventcontext_unwatch();
+    return !missing;
+}
+
+// Where `x`, an object or a patcher, writes a file of this name: over the one that its project has,
+// or where a path name says, or else beside the file of its patcher, or in a
 // folder of its own within the user's when that has none yet or comes out of a collective.
 // locatefile_forobject finds it there. `found` has room for a path name. Main thread.
 static inline void newfile_forobject(void* x, const char* name, char* found, t_pathid* folder) {
     char whole[PATH_NAME_SIZE];
     short relative;
     if (path_namehasseparators(name, NULL) && !path_nameisrelative(name, &relative) &&
-        !path_frompotentialpathname(name, folder, found))
+        !path_frompotentialpathname(name, folder, found)) {
+        t_pathid own = 0;
+        if (objectfiles_inproject(x, name, whole, &own)) {
+            strncpy_zero(found, whole, PATH_NAME_SIZE);
+            *folder = own;
+        }
         return;
+    }
     void* top = objectfiles_document(x);
     t_pathid own = top ? (t_pathid)object_attr_getlong(top, gensym("vol")) : (t_pathid)0;
     if (own > 0) {
         own = collective_ownfolder(own, 1);
     } else if (top) {
-        strncpy_zero(found, name, PATH_NAME_SIZE);
-        eventcontext_watch(x);
-        const short missing = locatefile_inproject(top, found, folder);
-        eventcontext_unwatch();
-        if (!missing)
+        if (objectfiles_inproject(x, name, found, folder))
             return;
         if (!own)
             own = untitled_ownfolder(top, 1);

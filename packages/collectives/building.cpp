@@ -27,7 +27,10 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cstring>
 #include <string>
+#include <unordered_map>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -61,10 +64,58 @@ struct Need {
     }
 };
 
+// Files that are packed, by the names with folders that patchers may have for them. These lead to
+// the originals as long as there are any.
+class PackedNames {
+public:
+    explicit PackedNames(const std::vector<Need>& needs) {
+        char whole[PATH_NAME_SIZE], written[PATH_NAME_SIZE];
+        for (const Need& each : needs) {
+            if (each.path >= 0 || each.type == FOLDER || each.type == PACKAGE ||
+                path_topathname(each.path, each.name.c_str(), whole))
+                continue;
+            names[whole] = each.name;
+            for (const long type : {PATH_TYPE_BOOT, PATH_TYPE_TILDE})
+                if (!path_nameconform(whole, written, PATH_STYLE_SLASH, type) && *written)
+                    names[written] = each.name;
+        }
+    }
+
+    // The text of a patcher as it finds them in there.
+    std::string put_into(const std::string& patcher) const {
+        std::string text;
+        size_t copied = 0, last = 0;
+        for (size_t slash = patcher.find('/'); slash != patcher.npos;
+             slash = patcher.find('/', slash + 1)) {
+            size_t at = patcher.find_last_of("\" ", slash) + 1;
+            if (!patcher.compare(at, strlen("file://"), "file://"))
+                at += strlen("file://");
+            if (at < copied || std::exchange(last, at) == at)
+                continue;
+            // Names may have spaces in them.
+            for (size_t end = slash;
+                 (end = patcher.find_first_of("\"\\ ,;", end)) - at < PATH_NAME_SIZE; ++end) {
+                const auto known = names.find(patcher.substr(at, end - at));
+                if (known != names.end()) {
+                    text.append(patcher, copied, at - copied) += known->second;
+                    copied = end;
+                }
+                if (known != names.end() || strchr("\"\\", patcher[end]))
+                    break;
+            }
+        }
+        return text.append(patcher, copied);
+    }
+
+private:
+    std::unordered_map<std::string, std::string> names;
+};
+
 class Builder {
 public:
-    Builder(void* client, xpcoll* collective) // the client has the errors
-        : client(client), collective(collective),
+    // The client has the errors.
+    Builder(void* client, xpcoll* collective, const std::vector<Need>& needs)
+        : client(client), collective(collective), needs(needs), packed(needs),
           progress(g_windows.progress_new(str_tr("Building the collective"))) {}
     ~Builder() { g_windows.progress_free(progress); }
     Builder(const Builder&) = delete;
@@ -74,6 +125,8 @@ public:
         const sysmem_handle text = sysmem_newhandle(0);
         const bool saved =
             text && !object_method(patcher, "savetohandle"_sym, text) && sysmem_handlesize(text);
+        if (saved)
+            put_packednames(text);
         symbol* name = ps_;
         for (symbol* const attribute : {"filename"_sym, "name"_sym, "title"_sym})
             if (symbol* const value = object_attr_getsym(patcher, attribute); !*name->name && value)
@@ -91,7 +144,7 @@ public:
         return added || fail(name->name, saved ? "can't be written" : "can't be saved");
     }
 
-    bool add_needs(const std::vector<Need>& needs) {
+    bool add_needs() {
         std::vector<t_pathid> folders;
         for (const Need& each : needs)
             if (each.type == FOLDER)
@@ -162,15 +215,40 @@ private:
                    : add_file(need);
     }
 
+    // True when it has become another text.
+    bool put_packednames(sysmem_handle text) const {
+        const std::string before(*text, (size_t)sysmem_handlesize(text)),
+            now = packed.put_into(before);
+        if (now == before || sysmem_resizehandle(text, (long)now.size()))
+            return false;
+        memcpy(*text, now.data(), now.size());
+        return true;
+    }
+
+    // False when it is no patcher, or goes in as it is.
+    bool add_changedpatcher(const Need& need, sysfile* file, uint64_t date) {
+        sysmem_handle text = nullptr;
+        if (need.type != filetype("JSON") || sysfile_readtohandle(file, &text))
+            return false;
+        const bool added =
+            put_packednames(text) && xpcoll_addhandle(collective, text, need.name.c_str(),
+                                                      need.type, 0, 0, 0, (uint32_t)date);
+        sysmem_freehandle(text);
+        sysfile_setpos(file, SYSFILE_FROMSTART, 0);
+        return added;
+    }
+
     bool add_file(const Need& need) {
         sysfile* file = nullptr;
         uint64_t date = 0;
         if (path_opensysfile(need.name.c_str(), need.path, &file, SYSFILE_READ) || !file)
             return fail(need.name, "can't be read");
         path_getfilemoddate(need.name.c_str(), need.path, &date);
-        const bool added = xpcoll_addlargefile(collective, need.name.c_str(), file, need.type,
-                                               (uint32_t)date_tolocal(date), 0,
-                                               [this](double done) { return going(done); });
+        date = date_tolocal(date);
+        const bool added =
+            add_changedpatcher(need, file, date) ||
+            xpcoll_addlargefile(collective, need.name.c_str(), file, need.type, (uint32_t)date, 0,
+                                [this](double done) { return going(done); });
         sysfile_close(file);
         return added || fail(need.name, "can't be written");
     }
@@ -244,6 +322,8 @@ private:
 
     const ObjectWatch client; // it may go while events are handled
     xpcoll* const collective;
+    const std::vector<Need>& needs;
+    const PackedNames packed;
     void* const progress;
     double before = 0, share = 0; // of all, what is done, and what the current one is
     std::string current;
@@ -277,7 +357,7 @@ bool xpcoll_addfiles(xpcoll* x, void* client,
     std::vector<Need> needs;
     for (const auto& [name, folder] : files)
         needs.emplace_back(name, folder);
-    return Builder(client, x).add_needs(needs);
+    return Builder(client, x, needs).add_needs();
 }
 
 void collective_tellproblem(const std::string& problem) {
@@ -308,8 +388,8 @@ long dependencylist_buildcollective(void* list, void* collective, long flags) {
         x->tables->problem = collective_patcherless;
         return KERR_GENERIC;
     }
-    Builder builder(patcher, x);
-    if (!builder.add_patcher(patcher) || !builder.add_needs(needs))
+    Builder builder(patcher, x, needs);
+    if (!builder.add_patcher(patcher) || !builder.add_needs())
         return KERR_GENERIC;
     if (flags & 2 && !xpcoll_haslowpriority(x))
         add_placeholder(x);

@@ -262,6 +262,8 @@ static bool place(Consolidation& run, dataspec* item, catref* category, const ch
     }
     if (now != wanted)
         project_rename_dataspec(x, item, now.c_str());
+    if (target != from && !lies_in(from, run.temp))
+        project_note_copy(x, full_pathname(from) + "/" + name, now);
     if (const std::string folder = diskfolder(target).path; is_webpage(now))
         for (const std::string& each : files_ofpage(disk_join(folder, disk_name(now))))
             run.shown.push_back(disk_join(folder, each));
@@ -373,6 +375,7 @@ static long consolidate(_project* x, collecting what) {
     // What patchers need goes with them.
     const char shown = std::exchange(x->showdependencies, 1);
     x->parts->namesakes.clear();
+    x->parts->same.clear();
     x->parts->placed.clear();
     project_find_dependencies(x, nullptr);
     project_read_needs(x, 0);
@@ -418,6 +421,9 @@ static long consolidate(_project* x, collecting what) {
             project_iterate_specs(
                 x, collect ? project_itfn_postconsolidate : project_itfn_deconsolidate, &run);
         }
+        if (collect)
+            for (const auto& [original, name] : x->parts->same)
+                project_note_copy(x, original, name);
         if (hide)
             self->enabled = true;
         project_pathcache_free(x);

@@ -274,6 +274,9 @@ void project_rename_dataspec(_project* x, dataspec* item, const char* name) {
     x->parts->byname.emplace(item->lowername, item);
     if (place + 1 < (long)names.size())
         project_reorderitem(x, items, now, place);
+    for (auto& [original, copy] : x->parts->copied)
+        if (copy == before->name)
+            copy = name;
     project_forget_dependent(x, before);
     project_changed(x);
 }

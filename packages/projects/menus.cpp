@@ -294,6 +294,7 @@ static t_pathid copy_into_project(_project* x, dataspec* item, const char* name,
         object_error(x, "could not copy %s into the project", name);
         return 0;
     }
+    project_note_copy(x, full_pathname(from) + "/" + name, name);
     project_pathcache_rebuild(x);
     return target;
 }

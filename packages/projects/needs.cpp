@@ -30,6 +30,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <compare>
 #include <cstring>
 #include <map>
 #include <set>
@@ -40,6 +41,8 @@ namespace {
 struct Needed {
     t_pathid folder; // 0: found by its name
     bool searched;   // on the search path, outside of the project
+
+    auto operator<=>(const Needed&) const = default;
 };
 
 // Sounds and pictures, whose names stand in objects for what these show and play.
@@ -83,14 +86,16 @@ public:
         }
     }
 
-    std::map<std::string, Needed> files;
+    void add(const std::string& name, Needed place = {0, false}) { files.insert({name, place}); }
+
+    std::set<std::pair<std::string, Needed>> files; // of one name there may be several
 
 private:
     void take_listed(_dictionary* entry) {
         symbol* name = ps_;
         if (!dictionary_getsym(entry, "name"_sym, &name) && name != ps_ &&
             !take_word(name->name, false))
-            files.try_emplace(name->name); // it is missing
+            add(name->name); // it is missing
     }
 
     // Words of box texts, also in quotes.
@@ -106,7 +111,7 @@ private:
             if (isname && ofobject)
                 uses = uses_files(word, found);
             else if (length && !found && uses && is_media(word))
-                files.try_emplace(word.substr(word.find_last_of('/') + 1)); // it is missing
+                add(word.substr(word.find_last_of('/') + 1)); // it is missing
             text += length + (end && text[length]);
         }
     }
@@ -129,6 +134,8 @@ private:
     bool take_pathname(const std::string& word) {
         t_pathid folder = 0;
         char name[PATH_NAME_SIZE] = "";
+        if (project_find_copy(x, word, name, &folder))
+            return take_own(name);
         if (path_frompathname(word.c_str(), &folder, name) || folder >= 0 || !*name ||
             path_namesfolder(folder, name, 1))
             return false;
@@ -136,8 +143,10 @@ private:
             keep_placed(name, folder);
             return take_own(name);
         }
-        return project_brings(gensym(name), folder) &&
-               files.try_emplace(name, Needed{folder, false}).second;
+        if (!project_brings(gensym(name), folder))
+            return false;
+        add(name, {folder, false});
+        return true;
     }
 
     // Elsewhere nobody could tell it from the one that its name alone finds.
@@ -158,7 +167,7 @@ private:
         strncpy_zero(found, name.c_str(), sizeof found);
         if (project_resolvefile(x, found, &folder, 0))
             return false;
-        files.try_emplace(found);
+        add(found);
         return true;
     }
 
@@ -175,7 +184,7 @@ private:
             folder >= 0)
             return false;
         if (project_brings(gensym(found), folder))
-            files.try_emplace(found, Needed{0, true});
+            add(found, {0, true});
         return true;
     }
 
@@ -213,10 +222,12 @@ static void add_need(_project* x, const char* file, const Needed& place, symbol*
         }
     } else if (const t_pathid known =
                    place.folder ? project_dataspec_topath(x, needed, name).path : (t_pathid)0;
-               known < 0 && known != place.folder &&
-               !same_content(known, name, place.folder, file)) {
-        x->parts->namesakes.insert(disk_join(diskfolder(place.folder).path, disk_name(file)));
-        return;
+               known < 0 && known != place.folder) {
+        if (!same_content(known, name, place.folder, file)) {
+            x->parts->namesakes.insert(disk_join(diskfolder(place.folder).path, disk_name(file)));
+            return;
+        }
+        x->parts->same[full_pathname(place.folder) + "/" + file] = name;
     }
     if (needed)
         add_dependent(needed, dependent);

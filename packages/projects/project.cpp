@@ -311,6 +311,7 @@ long project_filewantsglobal(_project* x, symbol* name) {
 static void fill_upcalls() {
     g_upcalls.event_getproject = event_getproject;
     g_upcalls.project_object_locatefile = project_object_locatefile;
+    g_upcalls.project_filechosen = project_filechosen;
     g_upcalls.project_load = [](const char* name, short path) -> void* {
         return project_load(name, path);
     };

@@ -168,6 +168,8 @@ _dictionary* project_serialize(_project* x) {
     dictionary_appenddictionary(d, "contents"_sym, project_serialize_contents(x, 0));
     dictionary_appenddictionary(d, "layout"_sym, dictionary_new());
     dictionary_appenddictionary(d, "searchpath"_sym, project_serialize_searchpath(x));
+    if (_dictionary* const copies = project_serialize_copies(x))
+        dictionary_appenddictionary(d, "copies"_sym, copies);
     dictionary_appendlong(d, "detailsvisible"_sym, x->detailsvisible);
     dictionary_appendlong(d, "kdevtype"_sym, x->kdevtype);
     dictionary_appendlong(d, "readonly"_sym, x->readonly);
@@ -456,6 +458,7 @@ long project_deserialize(_project* x, _dictionary* d) {
     project_pathcache_rebuild(x);
     if (_dictionary* const contents = dictionary_in(d, "contents"_sym))
         project_deserialize_contents(x, contents);
+    project_deserialize_copies(x, dictionary_in(d, "copies"_sym));
     x->sortmode = number("sortmode"_sym, x->sortmode);
     flag("viewmode", x->viewmode);
     if (!project_is_frozendevice(x, nullptr))

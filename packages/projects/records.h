@@ -17,6 +17,7 @@
 
 #include <ctime>
 #include <functional>
+#include <map>
 #include <set>
 #include <string>
 #include <unordered_map>
@@ -100,6 +101,10 @@ struct projectparts {
     std::set<std::string> namesakes, refused;
     // By their paths on disk: patchers name these with their folders, and others have their names.
     std::set<std::string> placed;
+    // Files outside that it has copies of, by their path names, and the names of those.
+    std::map<std::string, std::string> copied;
+    // Those that hold the same as a file of the project, until they count as copied, too.
+    std::map<std::string, std::string> same;
     // Searched folders that hold no files yet, by their paths on disk: the index watches only those
     // that do. Null where the system grants no watch.
     std::unordered_map<std::string, foldernotice*> emptyfolders;
@@ -256,6 +261,15 @@ bool project_may_move(const char* name);
 void project_follow_files(_project* x);
 // Documents and the patchers that they show belong to the same files at their new places.
 void project_follow_items(_project* x);
+// Patchers that name the original in full get the project's copy from now on, whatever becomes of
+// that.
+void project_note_copy(_project* x, const std::string& original, const std::string& name);
+// The copy in place of what was asked for with its folder. False: there is none.
+bool project_find_copy(_project* x, const std::string& original, char* name, short* path);
+// An original with other contents than its copy stands for itself again in the current project.
+void project_filechosen(const char* name, short path, long towrite);
+_dictionary* project_serialize_copies(_project* x); // or null
+void project_deserialize_copies(_project* x, _dictionary* d);
 // For others: with all that it needs, and without what was removed from it.
 long project_pack(_project* x, const char* clonename, t_pathid folder, const char* archive);
 _project* project_clone_forothers(_project* x, const char* name, t_pathid destination);

@@ -571,9 +571,21 @@ long project_locatefile_flags(_project* x, char* name, short* path, uint32_t* ty
     if (!name || !*name)
         return KERR_GENERIC;
     const std::string before = name;
-    const bool intofolder = flags & LOCATE_PROJECTFOLDER;
+    const bool intofolder = flags & LOCATE_PROJECTFOLDER,
+               infolder = path_namehasseparators(name, nullptr);
+    const auto take_copy = [&](const std::string& original) {
+        if (!infolder || !project_find_copy(x, original, name, path))
+            return false;
+        take_type(name, *path, type, types, count);
+        if (local)
+            *local = 1;
+        return true;
+    };
+    if (take_copy(before))
+        return KERR_NONE;
     if (find(x, name, path, type, types, count, local, flags) &&
-        (!intofolder || is_inproject(x, before, name, *path))) {
+        (take_copy(full_pathname(*path) + "/" + name) || !intofolder ||
+         is_inproject(x, before, name, *path))) {
         if (intofolder)
             keep_letters(before, name);
         return KERR_NONE;

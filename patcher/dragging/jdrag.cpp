@@ -3,6 +3,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
+#include "kernel/upcalls.h"
 #include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
@@ -11,6 +12,7 @@
 #include "zub/class.h"
 #include "zub/desktop.h"
 #include "zub/dictionary.h"
+#include "zub/eventcontext.h"
 #include "zub/fileformat.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/keys.h"
@@ -414,6 +416,16 @@ static long choose(const _jdrag* x) {
     return chosen - 1;
 }
 
+static void tell_chosen(_jdrag* x, void* receiver) {
+    char name[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    eventcontext_watch(receiver);
+    for (const symbol* each : jdrag_getnames(x))
+        if (strpbrk(each->name, "/:") && !path_frompathname(each->name, &folder, name))
+            g_upcalls.project_filechosen(name, folder, 0);
+    eventcontext_unwatch();
+}
+
 void jdrag_process_drop(_jdrag* x, void* receiver, void* view, symbol*, double dropx,
                         double dropy) {
     main_thread_only();
@@ -429,6 +441,7 @@ void jdrag_process_drop(_jdrag* x, void* receiver, void* view, symbol*, double d
     const long index = x->actions->size() > 1 && ask ? choose(x) : 0;
     if (gone() || index < 0 || index >= (long)x->actions->size())
         return;
+    tell_chosen(x, receiver);
     const dropaction action = (*x->actions)[(size_t)index]; // what follows may start a new drag
     const long count = action.iterated ? jdrag_itemcount(x) : 1;
     // What becomes of several items is one step.

@@ -1,6 +1,7 @@
 // A patcher that uses files from all over the disk, as somebody else opens it: out of an archive, a
 // collective and a device.
 #include "files/loading/openers.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/archive.h"
@@ -18,11 +19,14 @@
 #include "tests/support/receiver.h"
 #include "tests/support/searched.h"
 #include "tests/ui/support/display.h"
+#include "zub/attr.h"
+#include "zub/dictionary.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/legacy.h"
 #include "zub/loader.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/outlet.h"
 #include "zub/stringutil.h"
 #include "zub/typedmess.h"
@@ -224,6 +228,136 @@ TEST_F(TakenAlong, SoundsTheSameWithTheOriginalsAway) {
     posted(); // where its files went
     EXPECT_EQ(faults(device), "") << listing("home");
     object_free(device);
+}
+
+// Whatever its files become.
+class NamedInFull : public TakenAlong {
+protected:
+    void SetUp() override {
+        TakenAlong::SetUp();
+        load_external("text");
+        write_originals("old");
+        const std::string far = (folder / "far away/").string();
+        std::string boxes;
+        for (const auto& [id, box] : std::initializer_list<std::pair<const char*, std::string>>{
+                 {"coll", R"("newobj", "text": "coll \"FARcoll.txt\" @embed 0", "embed": 0)"},
+                 {"text", R"("newobj", "text": "text \"FARtext.txt\"")"},
+                 {"seq", R"("newobj", "text": "seq \"FARseq.txt\"")"},
+                 {"dict", R"("newobj", "text": "dict colors \"FARdict.json\"")"},
+                 {"fpic", R"("fpic", "pic": "FARfpic.svg")"},
+                 {"part", R"("bpatcher", "name": "FARpart.zubpat")"},
+                 {"play", R"("newobj", "text": "sfplay~ 1 @audiofile \"FARplay.wav\"")"},
+                 {"out", R"("newobj", "text": "dac~ 1")"}}) {
+            std::string text = box;
+            if (const size_t at = text.find("FAR"); at != text.npos)
+                text.replace(at, 3, far);
+            boxes += (boxes.empty() ? "" : ",") + std::string(R"({"box": {"id": ")") + id +
+                     R"(", "zubclass": )" + text + "}}";
+        }
+        write("song/patchers/main.zubpat",
+              R"({"patcher": {"fileversion": 1, "boxes": [)" + boxes + R"(],
+            "lines": [{"patchline": {"source": ["play", 0], "destination": ["out", 0]}}]}})");
+    }
+    void write_originals(const std::string& word) const {
+        const std::string number = word == "old" ? "1" : "2";
+        write("far away/coll.txt", "1, " + word + ";\n");
+        write("far away/text.txt", word + "\n");
+        write("far away/seq.txt", "0 144 6" + number + " 100;\n");
+        write("far away/dict.json", R"({"is": ")" + word + R"("})");
+        write("far away/fpic.svg",
+              R"(<svg xmlns="http://www.w3.org/2000/svg" width="4" height=")" + number + R"("/>)");
+        write("far away/part.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": ")" +
+                                          word + R"(", "text": "inlet"}}]}})");
+        write("far away/play.wav", word == "old" ? read("my desktop/drop.wav") : "no sound");
+    }
+    // What it holds of them.
+    std::string held(void* patcher) {
+        const auto box = [=](const char* id) {
+            return jpatcher_getboxfromid((_jpatcher*)patcher, gensym(id));
+        };
+        for (int i = 0; i < 20; ++i)
+            sched_dequeue();
+        std::string all;
+        for (const auto& [id, message] :
+             {std::pair("coll", "1"), {"text", "line 1"}, {"dict", "get is"}}) {
+            ::heard();
+            void* const receiver = receiver_new(id);
+            outlet* const out = outlet_nth(jbox_get_object(box(id)), strcmp(id, "dict") ? 0 : 1);
+            outlet_add(out, receiver);
+            send_text(jbox_get_object(box(id)), 0, message);
+            all += ::heard() + "\n";
+            outlet_rm(out, receiver);
+            object_free(receiver);
+        }
+        posted();
+        send_text(jbox_get_object(box("seq")), 0, "print");
+        all += posted() + "\n";
+        object_attr_setlong(box("fpic"), "embed"_sym, 1);
+        const Owned<_dictionary> picture(dictionary_new());
+        object_method(box("fpic"), "jsave"_sym, picture.get());
+        object_attr_setlong(box("fpic"), "embed"_sym, 0);
+        const char* data = "no picture";
+        dictionary_getstring(picture.get(), "data"_sym, &data);
+        all += data;
+        long index = 0;
+        auto* const part =
+            (_jpatcher*)object_subpatcher(jbox_get_object(box("part")), &index, nullptr);
+        all += part && jpatcher_getboxfromid(part, "old"_sym) ? "\nold part" : "\nanother part";
+        double loudest = 0;
+        send_text(jbox_get_object(box("out")), 0, "1");
+        send_text(jbox_get_object(box("play")), 0, "1");
+        for (int i = 0; i < 20; ++i)
+            sched_dequeue();
+        for (int i = 0; i < 100 && loudest < 0.745; ++i)
+            loudest = std::max(loudest, peak(render(441)));
+        send_text(jbox_get_object(box("play")), 0, "0");
+        send_text(jbox_get_object(box("out")), 0, "0");
+        for (int i = 0; i < 20; ++i)
+            sched_dequeue();
+        render(44100);
+        return all + (loudest > 0.7 ? "\nsound" : "\nsilence");
+    }
+};
+
+TEST_F(NamedInFull, GoesOnWithWhatWasCollected) {
+    if (!runs_on_display())
+        return;
+    _project* x = project_load("song.zubproj", id("song"));
+    void* patcher = x ? project_open_patcher(x, "main.zubpat", 0) : nullptr;
+    ASSERT_TRUE(patcher) << posted();
+    const std::string before = held(patcher);
+    EXPECT_EQ(before.find("no picture"), before.npos);
+    EXPECT_NE(before.find("144 61"), before.npos) << before;
+    EXPECT_TRUE(before.ends_with("old part\nsound")) << before;
+    EXPECT_EQ(project_build_collective(x, "song.zbf", id("devices")), 0) << posted();
+    project_consolidate(x, 1, 0);
+    for (int i = 0; i < 20; ++i)
+        sched_dequeue();
+    EXPECT_FALSE(jpatcher_getdirty(patcher));
+    write_originals("new");
+    for (int i = 0; i < 200; ++i)
+        sched_dequeue();
+    EXPECT_EQ(held(patcher), before);
+    project_free_open();
+
+    x = project_load("song.zubproj", id("song"));
+    patcher = x ? project_open_patcher(x, "main.zubpat", 0) : nullptr;
+    ASSERT_TRUE(patcher) << posted();
+    EXPECT_EQ(held(patcher), before);
+    project_free_open();
+
+    xpcoll* const collective = xpcoll_open("song.zbf", id("devices"), 0x7a624063, 0, 0, nullptr);
+    ASSERT_TRUE(collective) << posted();
+    const auto take = +[](void*, xpcoll* volume, void* document) {
+        s_opened = document;
+        jpatcher_setcoll(document, volume);
+    };
+    xpcoll_setclientcallback(collective, this, (method)take);
+    xpcoll_load(collective, 0, nullptr);
+    ASSERT_TRUE(s_opened) << posted();
+    EXPECT_EQ(held(s_opened), before);
+    object_free(s_opened);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

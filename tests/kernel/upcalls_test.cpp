@@ -149,6 +149,7 @@ TEST_F(Upcalls, DoNothingAtFirst) {
     EXPECT_TRUE(silent(at_first.packages_path_build));
     EXPECT_TRUE(silent(at_first.event_getproject));
     EXPECT_TRUE(silent(at_first.project_object_locatefile));
+    EXPECT_TRUE(silent(at_first.project_filechosen));
     EXPECT_TRUE(silent(at_first.project_load));
     EXPECT_TRUE(silent(at_first.project_unpack));
     EXPECT_TRUE(silent(at_first.xpcoll_open));

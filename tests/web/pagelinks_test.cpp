@@ -137,7 +137,6 @@ TEST_F(PageLinks, FindDroppedPagesWhereverTheyLie) {
     EXPECT_EQ(complete_fileurl(nullptr, there.c_str()), there);
 
     write("here/my 100% page.html", "");
-    std::filesystem::remove(folder / "away/my 100% page.html");
     static t_pathid here = 0;
     here = id("here");
     const auto before =
@@ -147,8 +146,10 @@ TEST_F(PageLinks, FindDroppedPagesWhereverTheyLie) {
                           *found = here;
                           return 0L;
                       });
-    EXPECT_EQ(complete_fileurl(nullptr, there.c_str()),
-              "file://" + folder.string() + "/here/my%20100%25%20page.html");
+    const std::string copy = "file://" + folder.string() + "/here/my%20100%25%20page.html";
+    EXPECT_EQ(complete_fileurl(nullptr, there.c_str()), copy);
+    std::filesystem::remove(folder / "away/my 100% page.html");
+    EXPECT_EQ(complete_fileurl(nullptr, there.c_str()), copy);
     g_upcalls.event_locatefile_collectiveload = before;
 }
 

@@ -1184,6 +1184,50 @@ TEST_F(Projects, CollectWhatTheyUse) {
     EXPECT_EQ(read("song/media/kick.wav"), "kick");
 }
 
+// The original is that of others, until somebody chooses it again.
+TEST_F(Projects, KeepTheCopyOfWhatPatchersNameInFull) {
+    jpatcher_api_init();
+    start_objects();
+    const std::string original = full_pathname(id("far")) + "/scenes.txt";
+    write("far/scenes.txt", "old");
+    write("aside/scenes.txt", "old");
+    write("song/patchers/main.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "message", "id": "a", "text": "read \")" +
+                                           original + R"(\""}},
+        {"box": {"zubclass": "message", "id": "b", "text": "read \")" +
+                                           full_pathname(id("aside")) + R"(/scenes.txt\""}}]}})");
+    _project* x = open(R"({"name": "song", "readonly": 0, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    const std::string copy = "song/data/scenes.txt";
+    EXPECT_EQ(located(x, original.c_str()), "far/scenes.txt");
+    project_consolidate(x, 1, 0);
+    object_free(x);
+    write("far/scenes.txt", "new");
+    write("aside/scenes.txt", "newer");
+    x = open("");
+    EXPECT_EQ(located(x, original.c_str()), copy);
+    EXPECT_EQ(located(x, (full_pathname(id("aside")) + "/scenes.txt").c_str()), copy);
+    project_consolidate(x, 1, 0);
+    EXPECT_EQ(read(copy), "old");
+
+    void* const patcher = project_open_patcher(x, "main.zubpat", 0);
+    ASSERT_TRUE(patcher);
+    char name[PATH_NAME_SIZE];
+    t_pathid path = 0;
+    newfile_forobject(patcher, original.c_str(), name, &path);
+    EXPECT_EQ(path, id("song/data"));
+    newfile_forobject(nullptr, original.c_str(), name, &path);
+    EXPECT_EQ(path, id("far"));
+    g_upcalls.project_filechosen("scenes.txt", id("far"), 0); // by another document
+    EXPECT_EQ(located(x, original.c_str()), copy);
+    eventcontext_watch(patcher);
+    g_upcalls.project_filechosen("scenes.txt", id("far"), 0);
+    eventcontext_unwatch();
+    EXPECT_EQ(located(x, original.c_str()), "far/scenes.txt");
+    object_free(patcher);
+}
+
 // Whatever was opened last.
 TEST_F(Projects, CollectWhatLiesBesidePatchersFromElsewhere) {
     jpatcher_api_init();
