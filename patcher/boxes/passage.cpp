@@ -527,6 +527,7 @@ static size_t sum_of(_dictionary* d) {
 
 void passage_wassaved(_jpatcher* x) {
     main_thread_only();
+    steps_partsaved(x);
     std::vector<_jpatcher*> others; // that show it
     jpatcher_each([&](_jpatcher* other) {
         if (other != x && other->path == x->path && other->filename == x->filename)

@@ -25,6 +25,7 @@
 #include <set>
 #include <span>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -145,7 +146,9 @@ void steps_take(_jpatcher* x, _dictionary* d) {
 
 // --- Edits of files
 
-static auto& s_parts = *new std::unordered_set<int64_t>; // that are there
+static auto& s_parts = *new std::unordered_set<int64_t>;          // that are there
+static auto& s_saved = *new std::unordered_map<int64_t, int64_t>; // when their files were, at last
+static int64_t s_moments;
 
 namespace {
 // A patcher with a file, in a box. It stays the same one when it is made anew, with other
@@ -181,13 +184,13 @@ struct Place {
 } // namespace
 
 void steps_appendpart(_jpatcher* x, _dictionary* d) {
-    static int64_t parts, moments;
+    static int64_t parts;
     int64_t number = peek_record<Part>(x).number;
     if (!number && !jpatcher_folder(x))
         return;
     if (!number)
         s_parts.insert(number = record_of<Part>(x).number = ++parts);
-    if (auto* const held = new_held(PartThen{number, ++moments, x->filename}))
+    if (auto* const held = new_held(PartThen{number, ++s_moments, x->filename}))
         dictionary_appendobject(d, "##part##"_sym, held);
 }
 
@@ -198,6 +201,11 @@ void steps_takepart(_jpatcher* x, _dictionary* d) {
         return;
     int64_t& number = record_of<Part>(x).number;
     s_parts.erase(std::exchange(number, part->number));
+}
+
+void steps_partsaved(const _jpatcher* x) {
+    if (const int64_t number = peek_record<Part>(x).number)
+        s_saved[number] = ++s_moments;
 }
 
 // The box still goes on with them, or they were saved.
@@ -279,7 +287,9 @@ std::vector<Owned<_dictionary>> steps_lostedits(_jpatcher* document) {
     for (const auto& [place, each] : found.earlier)
         edited.push_back(each);
     for (const auto& [number, state] : found.latest)
-        if (state.edited && !s_parts.contains(number))
+        if (const auto saved = s_saved.find(number);
+            state.edited && !s_parts.contains(number) &&
+            (saved == s_saved.end() || saved->second < state.moment))
             edited.push_back(state.edited);
     std::vector<Owned<_dictionary>> lost;
     for (_dictionary* const each : edited) {

@@ -24,6 +24,7 @@ void steps_take(_jpatcher* x, _dictionary* d);
 // says whether it has unsaved edits. And the patcher that goes on from there.
 void steps_appendpart(_jpatcher* x, _dictionary* d);
 void steps_takepart(_jpatcher* x, _dictionary* d);
+void steps_partsaved(const _jpatcher* x);
 
 // The document closes, and its steps go, also those of patchers inside. Unsaved edits of files that
 // only these hold, as the boxes have gone or show others: each once, in records as undo has them.

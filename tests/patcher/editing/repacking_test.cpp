@@ -798,8 +798,6 @@ TEST_F(Repacking, KeepsTheEditsOfAFileThatIsDamagedMeanwhile) {
     posted();
 }
 
-// As whoever closes the document would lose them. Once is enough, and where the edits are, or were
-// saved, nobody has to be asked.
 // The bar of the window says "coll: The file has changed", and leads there.
 TEST_F(Repacking, LeavesNoticesTheirObject) {
     object_addmethod(
@@ -834,6 +832,8 @@ TEST_F(Repacking, LeavesNoticesTheirObject) {
     }
 }
 
+// As whoever closes the document would lose them. Once is enough, and where the edits are, or were
+// saved, nobody has to be asked.
 TEST_F(Repacking, AsksAboutEditsOfAFileThatOnlyUndoHas) {
     const TestFolder files;
     const char* const empty = R"({"patcher": {"boxes": []}})";
@@ -945,6 +945,14 @@ TEST_F(Repacking, AsksAboutEditsOfAFileThatOnlyUndoHas) {
              jpatchercontroller_removeobjects(inside->controller, 1, &pasted);
          },
          1},
+        {"cut, pasted in another document, saved there, closed",
+         [&] {
+             _jpatcher* const song = new_patcher();
+             send("cut", {self}), jpatchercontroller_paste(song->controller);
+             save_to(part_in(song), "part.zubpat");
+             object_free(song);
+         },
+         0},
         {"deleted in a subpatcher that is deleted",
          [&] {
              send("encapsulate", boxes("b"));
