@@ -20,6 +20,7 @@
 #include "zub/linklist.h"
 #include "zub/object.h"
 
+#include <chrono>
 #include <map>
 #include <memory>
 #include <set>
@@ -148,7 +149,6 @@ void steps_take(_jpatcher* x, _dictionary* d) {
 
 static auto& s_parts = *new std::unordered_set<int64_t>;          // that are there
 static auto& s_saved = *new std::unordered_map<int64_t, int64_t>; // when their files were, at last
-static int64_t s_moments;
 
 namespace {
 // A patcher with a file, in a box. It stays the same one when it is made anew, with other
@@ -158,10 +158,9 @@ struct Part {
     ~Part() { s_parts.erase(number); }
 };
 
+// As plain numbers in a record: the log of edits has them, too.
 struct PartThen {
-    static constexpr const char* classname = "partthen"; // no log has it: numbers begin anew
-    int64_t number, moment;
-    symbol* file;
+    int64_t number = 0, moment = 0;
 };
 
 struct FoundEdits {
@@ -170,71 +169,79 @@ struct FoundEdits {
         _dictionary* edited = nullptr; // null: it had no edits, or those around have them
     };
     std::map<int64_t, State> latest; // of each part, by its number
-    // From the log of a program that ended, by the box and the file.
+    // From logs that an older program has left, by the box and the file.
     std::map<std::pair<symbol*, std::string>, _dictionary*> earlier;
     std::set<const undomanager*> seen;
 };
 
-// Of the patcher and the box that a record is about.
+// Of the box that a record is about.
 struct Place {
-    _jpatcher* patcher; // null: it has gone
     symbol* box;
     bool edited; // in unsaved edits of the file around, which bring it along
 };
 } // namespace
 
+// Later than all before, also those of the program that ran before this one.
+static int64_t next_moment() {
+    static int64_t last = std::chrono::duration_cast<std::chrono::microseconds>(
+                              std::chrono::system_clock::now().time_since_epoch())
+                              .count();
+    return ++last;
+}
+
+static PartThen part_in(_dictionary* d) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (dictionary_getatoms(d, "##part##"_sym, &count, &atoms) || count != 2)
+        return {};
+    return {atom_getlong(atoms), atom_getlong(atoms + 1)};
+}
+
 void steps_appendpart(_jpatcher* x, _dictionary* d) {
-    static int64_t parts;
     int64_t number = peek_record<Part>(x).number;
     if (!number && !jpatcher_folder(x))
         return;
     if (!number)
-        s_parts.insert(number = record_of<Part>(x).number = ++parts);
-    if (auto* const held = new_held(PartThen{number, ++s_moments, x->filename}))
-        dictionary_appendobject(d, "##part##"_sym, held);
+        s_parts.insert(number = record_of<Part>(x).number = next_moment());
+    atom part[2];
+    atom_setlong(part, number);
+    atom_setlong(part + 1, next_moment());
+    dictionary_appendatoms(d, "##part##"_sym, 2, part);
+    dictionary_appendsym(d, "##partof##"_sym, x->filename);
 }
 
 void steps_takepart(_jpatcher* x, _dictionary* d) {
-    const auto* const part = held_in<PartThen>(d, "##part##"_sym);
-    if (!part || part->file != x->filename || Passage::road() < Road::typed ||
-        !s_parts.insert(part->number).second) // it is a copy
+    const int64_t known = part_in(d).number;
+    if (!known || text_at(d, "##partof##"_sym) != x->filename || Passage::road() < Road::typed ||
+        !s_parts.insert(known).second) // it is a copy
         return;
     int64_t& number = record_of<Part>(x).number;
-    s_parts.erase(std::exchange(number, part->number));
+    s_parts.erase(std::exchange(number, known));
 }
 
 void steps_partsaved(const _jpatcher* x) {
     if (const int64_t number = peek_record<Part>(x).number)
-        s_saved[number] = ++s_moments;
+        s_saved[number] = next_moment();
 }
 
-// The box still goes on with them, or they were saved.
-static bool are_there(const Place& place, _dictionary* edits) {
-    _jbox* const box = place.patcher ? jpatcher_getboxfromid(place.patcher, place.box) : nullptr;
-    auto* const x = box ? (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box, 0) : nullptr;
-    return jpatcher_is_patcher(x) && x->filename == text_at(edits, "##file##"_sym) &&
-           (patcher_hasfileedits(x) ||
-            filestamp(x->filename->name, x->path) != passage_version(edits));
-}
-
-static void find_instacks(_jpatcher* patcher, const undomanager* undo, FoundEdits& found);
+static void find_instacks(const undomanager* undo, FoundEdits& found);
 static void find_inboxes(const Place& around, _dictionary* record, FoundEdits& found);
 
 static void find_edits(const Place& place, _dictionary* progress, FoundEdits& found) {
     _dictionary* const edits = dictionary_in(progress, "##edits##"_sym);
     _dictionary* const edited = edits && !place.edited ? progress : nullptr;
-    if (const auto* const part = held_in<PartThen>(progress, "##part##"_sym)) {
-        if (FoundEdits::State& state = found.latest[part->number]; part->moment > state.moment)
-            state = {part->moment, edited};
-    } else if (edited && !are_there(place, edits)) {
+    if (const PartThen part = part_in(progress); part.number) {
+        if (FoundEdits::State& state = found.latest[part.number]; part.moment > state.moment)
+            state = {part.moment, edited};
+    } else if (edited) {
         const char* pathname = "";
         dictionary_getstring(edits, "##pathname##"_sym, &pathname);
         found.earlier.emplace(std::pair(place.box, pathname), edited);
     }
     if (const auto* const kept = held_in<StepsReference>(progress, "##steps##"_sym))
-        find_instacks(nullptr, kept->steps->undo, found);
+        find_instacks(kept->steps->undo, found);
     if (edits)
-        return find_inboxes({nullptr, ps_, true}, edits, found);
+        return find_inboxes({ps_, true}, edits, found);
     for (symbol* const key : keys_of(progress))
         if (_dictionary* const inner = dictionary_in(progress, key))
             find_edits(place, inner, found);
@@ -250,10 +257,10 @@ static void find_inboxes(const Place& around, _dictionary* record, FoundEdits& f
     for (_dictionary* const each :
          dictionaries_in(dictionary_in(record, "patcher"_sym), "boxes"_sym))
         if (_dictionary* const inner = dictionary_in(each, "box"_sym))
-            find_inbox({around.patcher, text_at(inner, "id"_sym), around.edited}, inner, found);
+            find_inbox({text_at(inner, "id"_sym), around.edited}, inner, found);
 }
 
-static void find_instacks(_jpatcher* patcher, const undomanager* undo, FoundEdits& found) {
+static void find_instacks(const undomanager* undo, FoundEdits& found) {
     if (!undo || !found.seen.insert(undo).second)
         return;
     for (const _linklist* const stack : {undo->undostack, undo->redostack})
@@ -266,7 +273,7 @@ static void find_instacks(_jpatcher* patcher, const undomanager* undo, FoundEdit
                 for (const atom& a : std::span(message->atoms, (size_t)message->count)) {
                     _dictionary* const box = dictionary_in(&a, "box"_sym);
                     if (atomisdictionary(&a))
-                        find_inbox({patcher, text_at(box, "id"_sym), false},
+                        find_inbox({text_at(box, "id"_sym), false},
                                    box ? box : (_dictionary*)a.value.as_obj, found);
                 }
             }
@@ -275,7 +282,7 @@ static void find_instacks(_jpatcher* patcher, const undomanager* undo, FoundEdit
 
 static long find_insteps(_jpatcher* x, FoundEdits* found) {
     if (const auto* const controller = (const jpatchercontroller*)x->controller)
-        find_instacks(x, controller->undo, *found);
+        find_instacks(controller->undo, *found);
     return 0;
 }
 

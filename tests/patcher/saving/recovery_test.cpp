@@ -12,6 +12,7 @@
 #include "parameters/parameters.h"
 #include "parameters/record.h"
 #include "patcher/boxes/passage.h"
+#include "patcher/boxes/patcherinbox.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
@@ -51,6 +52,7 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <map>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -1058,6 +1060,103 @@ TEST_F(PatcherWorkspace, BringsBackEditsInsidePatchersWithFilesThatMoved) {
             writing_finish();
             EXPECT_EQ(listing("logs"), "");
         }
+    posted();
+}
+
+// Closing asks about edits of parts that only undo has: also about those that it had before a
+// crash, but once, and not where they go on.
+TEST_F(PatcherWorkspace, AsksOnceAboutEditsThatOnlyUndoBringsBack) {
+    _jpatcher* x = nullptr;
+    const atom part = symbol_atom("p");
+    const auto controller = [&] { return (jpatchercontroller*)x->controller; };
+    const auto verse = [&] {
+        _jpatcher* found = nullptr;
+        const auto look = +[](_jpatcher* each, _jpatcher** found) -> long {
+            if (each->box && each->filename == "verse.zubpat"_sym)
+                *found = each;
+            return 0;
+        };
+        jpatcher_traverse(x, (method)look, &found, nullptr);
+        return found;
+    };
+    const auto edit = [&] {
+        object_method(verse(), "allowmod"_sym);
+        move(verse(), "c", left(verse(), "c") + 10);
+    };
+    const auto remove = [&] { jpatchercontroller_removeobjects(controller(), 1, &part); };
+    const auto cut = [&] { jpatchercontroller_cutboxes(controller(), 1, &part); };
+    const auto paste = [&] { jpatchercontroller_paste(controller()); };
+    const auto undo = [&] { jpatchercontroller_undo(controller()); };
+    const auto redo = [&] { jpatchercontroller_redo(controller()); };
+    const auto pack = [&] {
+        object_method_typed(controller(), "encapsulate"_sym, 1, (atom*)&part, nullptr);
+    };
+    const auto unpack = [&] {
+        atom packed;
+        atom_setobj(&packed, x->boxes->head->thing);
+        object_method_typed(controller(), "deencapsulate"_sym, 1, &packed, nullptr);
+    };
+    const auto save = [&] { jpatcher_saveto(verse(), nullptr, "verse.zubpat", id(), 0); };
+    const auto crash = [&] {
+        editorlog_writeall();
+        dictionary_clear(data);
+        jpatcher_getzubworkspacedata(x, data);
+        std::filesystem::copy(folder / "logs", folder / "left"); // they go with it
+        object_free(x);
+        writing_finish();
+        std::filesystem::remove_all(folder / "logs");
+        std::filesystem::rename(folder / "left", folder / "logs");
+        jpatcher_restorefromzubworkspace(data, 1);
+        x = opened_beside(others);
+        show(x);
+    };
+    const struct {
+        const char* what;
+        std::vector<std::function<void()>> happens;
+        size_t asks;
+    } cases[] = {
+        {"nothing", {edit, crash}, 0},
+        {"removed", {edit, remove, crash}, 1},
+        {"removed after", {edit, crash, remove}, 1},
+        {"removed, undone", {edit, remove, crash, undo}, 0},
+        {"removed, undone, redone", {edit, remove, crash, undo, redo}, 1},
+        {"removed, undone, edited, removed", {edit, remove, crash, undo, edit, remove}, 1},
+        {"removed, undone before", {edit, remove, undo, crash}, 0},
+        {"removed, undone, removed", {edit, remove, undo, crash, remove}, 1},
+        {"removed, undone, saved, redone", {edit, remove, crash, undo, save, redo}, 0},
+        {"cut, pasted", {edit, cut, paste, crash}, 0},
+        {"cut, pasted after", {edit, cut, crash, paste}, 0},
+        {"cut, pasted, edited", {edit, cut, paste, crash, edit}, 0},
+        {"cut, pasted, removed", {edit, cut, paste, crash, remove}, 1},
+        {"cut, pasted, edited, removed", {edit, cut, paste, crash, edit, remove}, 1},
+        {"cut, pasted, edited, removed before", {edit, cut, paste, edit, remove, crash}, 1},
+        {"cut, pasted, saved, removed", {edit, cut, paste, crash, save, remove}, 0},
+        {"packed", {edit, pack, crash}, 0},
+        {"packed, edited", {edit, pack, crash, edit}, 0},
+        {"packed after", {edit, crash, pack}, 0},
+        {"packed, undone", {edit, pack, crash, undo}, 0},
+        {"packed, unpacked", {edit, pack, crash, unpack}, 0},
+        {"packed, unpacked, removed", {edit, pack, crash, unpack, edit, remove}, 1},
+        {"removed, crash, crash", {edit, remove, crash, crash}, 1},
+        {"cut, pasted, crash, crash", {edit, cut, paste, crash, crash}, 0},
+        {"cut, pasted, crash, removed, crash", {edit, cut, paste, crash, edit, remove, crash}, 1},
+        {"packed, crash, crash", {edit, pack, crash, crash}, 0},
+        {"packed, crash, edited, crash, unpacked", {edit, pack, crash, edit, crash, unpack}, 0},
+        {"saved", {edit, cut, paste, save, crash, remove}, 0},
+        {"saved, edited", {edit, cut, paste, save, edit, crash, remove}, 1},
+        {"removed, undone, saved", {edit, remove, undo, save, crash, redo}, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        x = open_tune();
+        for (const auto& each : c.happens)
+            each();
+        const std::vector<symbol*> opened = bpatcher_openpages(x);
+        EXPECT_EQ(opened.size(), c.asks);
+        while (_jpatcher* const each = opened_beside(others))
+            object_free(each);
+        writing_finish();
+    }
     posted();
 }
 
