@@ -1,5 +1,5 @@
-// Which settings of a control messages have changed in a part since that began. The part's file
-// says another thing, and a newer one mustn't take them back. Any thread may note them.
+// Which settings of a control or an object messages have changed in a part since that began. Its
+// file says another thing, and a newer one mustn't take them back. Any thread may note them.
 #pragma once
 
 #include "zub/base.h"

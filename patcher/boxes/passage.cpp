@@ -723,19 +723,27 @@ static void settings_of(void* held, symbol* key, _dictionary* d) {
     append_unlessempty(d, key, all);
 }
 
+static void changed_of(void* held, const std::vector<symbol*>& names, symbol* key, _dictionary* d) {
+    _dictionary* const all = new_record();
+    if (!all)
+        return;
+    const std::vector<symbol*> saved = saved_attributes(object_class(held));
+    for (symbol* const name : names) // but for colours that change with those of the patcher
+        if (std::ranges::find(saved, name) != saved.end() && !object_attr_getinherited(held, name))
+            if (const AttributeValue value(held, name); is_plain(value))
+                dictionary_appendatoms(all, name, value.count, value.atoms);
+    append_unlessempty(d, key, all);
+}
+
 // Those that were changed once it had begun outlast a newer file, too.
 static void changed_take(const Traveller& x, _dictionary* d) {
     const std::vector<symbol*> names =
         x.recorded || x.own ? std::vector<symbol*>() : changedsettings_of(x.box);
-    _dictionary* const all = names.empty() ? nullptr : new_record();
-    if (!all)
+    if (names.empty())
         return;
-    const std::vector<symbol*> saved = saved_attributes(object_class(x.box));
-    for (symbol* const name : names) // but for colours that change with those of the patcher
-        if (std::ranges::find(saved, name) != saved.end() && !object_attr_getinherited(x.box, name))
-            if (const AttributeValue value(x.box, name); is_plain(value))
-                dictionary_appendatoms(all, name, value.count, value.atoms);
-    append_unlessempty(d, "##changedsettings##"_sym, all);
+    changed_of(x.box, names, "##changedsettings##"_sym, d);
+    if (x.held != &x.box->header)
+        changed_of(x.held, names, "##changedinside##"_sym, d);
 }
 
 static void settings_take(const Traveller& x, _dictionary* d) {
@@ -758,10 +766,13 @@ static void set_again(void* held, _dictionary* all) {
 }
 
 static void settings_give(const Traveller& x, _dictionary* d) {
-    _dictionary* const changed = dictionary_in(d, "##changedsettings##"_sym);
-    set_again(x.box, changed);
-    for (symbol* const name : keys_of(changed))
-        changedsettings_note(x.box, name);
+    for (const auto& [held, key] : {std::pair<void*, symbol*>(x.box, "##changedsettings##"_sym),
+                                    std::pair<void*, symbol*>(x.held, "##changedinside##"_sym)}) {
+        _dictionary* const changed = dictionary_in(d, key);
+        set_again(held, changed);
+        for (symbol* const name : keys_of(changed))
+            changedsettings_note(x.box, name);
+    }
     if (!s_samefile)
         return;
     set_again(x.box, dictionary_in(d, "##boxsettings##"_sym));

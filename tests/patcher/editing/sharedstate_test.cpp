@@ -1,9 +1,11 @@
 // What several boxes share, wherever they are: an edit that makes one of them anew sets it back for
 // nobody.
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/containers/dictobj.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/text/atomtext.h"
 #include "patcher/boxes/openingmessages.h"
 #include "patcher/fields.h"
 #include "patcher/patcher.h"
@@ -1131,6 +1133,34 @@ TEST_F(SharedState, OpensUnderItsName) {
             EXPECT_EQ(saved_box(opened), before);
             clean();
         }
+}
+
+// What messages have set in objects without a face outlasts a newer file, which counts for all
+// else.
+TEST_F(SharedState, KeepsSettingsThatMessagesHaveGivenToObjects) {
+    const struct {
+        const char *text, *setting, *now;
+    } cases[] = {
+        {"countdown", "interval", "50."},    {"table", "size", "20"}, {"select 1", "exact", "1"},
+        {"metro 200", "interval", "50. ms"}, {"coll", "embed", "1"},  {"sprintf %d", "symout", "1"},
+    };
+    write("part.zubpat", "{}");
+    const Searched searched(id());
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.text);
+        write("part.zubpat", "{\"patcher\": " + patcher_with("t b", typed(each.text)) + "}");
+        new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+        ASSERT_TRUE(inside("part"));
+        tell_all(inside("part"), std::string(each.setting) + " " + each.now);
+        for (const char* const begins : {"t i", "t f"}) {
+            write("part.zubpat", "{\"patcher\": " + patcher_with(begins, typed(each.text)) + "}");
+            part_changes();
+            ASSERT_TRUE(inside("part"));
+            const AttributeValue value(jbox_get_object(inside("part")), gensym(each.setting));
+            EXPECT_EQ(message_text(value.count, value.atoms), each.now);
+        }
+        clean();
+    }
 }
 
 // A file that changes once the part was packed, or saved, takes nothing of it away.
