@@ -33,6 +33,7 @@ _project* project_load(const char* filename, short folder);
 _project* project_new(symbol* name, short folder, long flags);
 void project_free(_project* x);
 long project_unload(_project* x); // out of the list of open projects
+long projects_may_close();        // before all windows do; 0 when the user cancels
 long project_initload(_project* x);
 void project_do_reload(_project* x);
 _project* project_unpack(const char* archive, short folder); // opens it; or null

@@ -3,6 +3,7 @@
 #include "files/paths/diskname.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
 #include "packages/editedfiles.h"
 #include "packages/projects/opened.h"
@@ -12,6 +13,7 @@
 #include "patcher/saving/parts.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/views/openwindows.h"
+#include "patcher/windowcalls.h"
 #include "zub/attr.h"
 #include "zub/fileformat.h"
 #include "zub/jpatcher.h"
@@ -41,13 +43,22 @@ static bool has_otherpatchers(_project* x) {
 
 // Something may have been opened since.
 static void free_unused(_project* x) {
+    const auto used = [x] { return x->projectwindow || x->openitemcount > 0 || x->devicepatcher; };
     x->lingers = 0;
-    if (x->projectwindow || x->openitemcount > 0 || x->devicepatcher)
+    if (used())
         return;
-    if (has_otherpatchers(x))
+    if (has_otherpatchers(x)) {
         x->lingers = 1;
-    else
+        return;
+    }
+    const ObjectWatch there(x);
+    const bool closes = project_may_close(x);
+    if (!there || used()) // which took a while
+        return;
+    if (closes)
         object_free(x);
+    else
+        g_windows.project_vis(x);
 }
 
 void project_free_later(_project* x) {

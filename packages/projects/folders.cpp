@@ -410,6 +410,12 @@ long project_unload(_project* x) {
     return KERR_NONE;
 }
 
+long projects_may_close() {
+    bool all = true;
+    project_each_open([&](_project* x) { all = all && project_may_close(x); });
+    return all;
+}
+
 void project_free_open() {
     while (open_projects() && linklist_getsize(open_projects()))
         object_free(linklist_getindex(open_projects(), 0));

@@ -6,8 +6,14 @@
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
+#include "patcher/views/obtrusiveerrors.h"
+#include "platform/desktop.h"
+#include "system/diskfile.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/jpatcher.h"
@@ -16,9 +22,11 @@
 #include "zub/object_attr.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
+#include "zub/quit.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/systime.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <cstring>
@@ -230,6 +238,70 @@ static _dictionary* file_ofothers(_project* x, const char* name, _dictionary* no
     return file;
 }
 
+// Where its window was doesn't count.
+static bool has_unsavedchanges(_project* x) {
+    const auto settings = [](_dictionary* d) {
+        for (symbol* each : {"modificationdate"_sym, "viewrect"_sym, "viewmode"_sym, "sortmode"_sym,
+                             "detailsvisible"_sym})
+            if (dictionary_hasentry(d, each))
+                dictionary_deleteentry(d, each);
+        return Owned<_dictionary>(d);
+    };
+    const projectparts& parts = *x->parts;
+    _dictionary* const known = (parts.givenup ? parts.givenup : parts.written).get();
+    const Owned<_dictionary> now = settings(project_serialize(x)),
+                             before = settings(known ? dictionary_clone(known) : dictionary_new()),
+                             changed(dictionary_clone(before.get()));
+    return settings_takechanges(before.get(), now.get(), changed.get());
+}
+
+static void withdraw_warning(_project* x) {
+    if (_jpatcher* const patcher = jpatcher_frompatcherid(std::exchange(x->parts->told, nullptr)))
+        jpatcher_withdraw(patcher, x->parts->warning.c_str());
+}
+
+static std::string text_offailure(_project* x, long code) {
+    char text[1024];
+    snprintf(text, sizeof text, format_tr("%s can't be saved%s."), project_filename(x).c_str(),
+             str_tr(disk_reason(code)));
+    return text;
+}
+
+// Once, in a window where somebody sees it, until it can be written again.
+static void warn_unsaved(_project* x, long code) {
+    projectparts& parts = *x->parts;
+    if (x->freeing || jpatcher_frompatcherid(parts.told) || !has_unsavedchanges(x))
+        return;
+    void* shown = x->projectwindow;
+    for (const auto& [lower, item] : parts.byname)
+        if (!shown && project_playsitem(item))
+            shown = item->document;
+    if (!shown)
+        return;
+    parts.told = jpatcher_patcherid((_jpatcher*)shown);
+    parts.warning = text_offailure(x, code);
+    jpatcher_warning(shown, shown, parts.warning.c_str());
+}
+
+bool project_may_close(_project* x) {
+    const ObjectWatch there(x);
+    while (const long code = project_save_now(x)) {
+        if (!has_unsavedchanges(x))
+            return true;
+        const long answer = g_desktop.advise(
+            nullptr, text_offailure(x, code).c_str(),
+            str_tr("Changes in its list of files and in its settings would be lost."),
+            str_tr("Try Again"), str_tr("Cancel"), str_tr("Don't Save"), 1, 1, 1);
+        if (!there || answer == ADVISE_SECOND)
+            return false;
+        if (answer == ADVISE_THIRD) {
+            x->parts->givenup.reset(project_serialize(x));
+            return true;
+        }
+    }
+    return true;
+}
+
 long project_save_now(_project* x) {
     if (!x->unsaved || x->busy || x->unreadable || !project_has_path(x) || x->devicepatcher)
         return KERR_NONE;
@@ -244,9 +316,12 @@ long project_save_now(_project* x) {
     project_filewatchers_start(x);
     if (result) {
         object_error(x, "can't write \"%s\": error %ld", name.c_str(), result);
+        warn_unsaved(x, result);
         return result;
     }
+    withdraw_warning(x);
     x->unsaved = 0;
+    x->parts->givenup.reset();
     x->parts->written = std::move(d);
     x->parts->stamp = others ? FileStamp() : filestamp(name.c_str(), x->path); // they stay in it
     return KERR_NONE;

@@ -112,6 +112,9 @@ struct projectparts {
     // The project's file as it was read or written last.
     FileStamp stamp;
     Owned<_dictionary> written;
+    Owned<_dictionary> givenup; // what the user didn't want to keep as it couldn't be written
+    symbol* told = nullptr;     // the patcher whose window says that it can't be, and the text
+    std::string warning;
 };
 
 struct _project {
@@ -358,6 +361,8 @@ void project_set_showdependencies(_project* x, long on);
 void project_notify(_project* x, symbol* sendername, symbol* message, void* sender, void* data);
 void project_filechanged(_project* x, const char* name, long path);
 void project_free_later(_project* x); // unless something of it is open then
+// Its settings are saved, or the user gives them up. False when it has to stay open, or has gone.
+bool project_may_close(_project* x);
 void* project_plugdevice(_project* x);
 symbol* project_devicename(void* patcher);
 long project_setfilewantsglobal(_project* x, symbol* name, long global);

@@ -363,6 +363,7 @@ long jwind_closeall(void*) {
         asked = false;
         agreed = is_true_for_all([&](_jwind* x) { return agrees(x, asked); });
     }
+    agreed = agreed && projects_may_close();
     if (!agreed && jwind_isopen(front)) // it may be behind one that asked
         object_method(front, "stayinfront"_sym);
     if (agreed && object_attr_getchar("zub"_sym->thing, "quitting"_sym))

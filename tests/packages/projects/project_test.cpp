@@ -26,6 +26,7 @@
 #include "zub/loader.h"
 #include "zub/object_attr.h"
 #include "zub/objectfiles.h"
+#include "zub/quit.h"
 #include "zub/registry.h"
 #include "zub/sysfile.h"
 #include "zub/sysmem.h"
@@ -1182,6 +1183,57 @@ TEST_F(Projects, CollectWhatTheyUse) {
     EXPECT_FALSE(item(x, "loop.wav")->local);
     EXPECT_EQ(located(x, "loop.wav"), "search/loop.wav");
     EXPECT_EQ(read("song/media/kick.wav"), "kick");
+}
+
+static std::string s_asked;
+static long s_answer;
+
+// Whoever changes one has to know before it ends.
+TEST_F(Projects, TellWhenTheirSettingsCantBeSaved) {
+    jpatcher_api_init();
+    write("song/patchers/main.zubpat", R"({"patcher": {"boxes": []}})");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    void* const patcher = x ? project_open_patcher(x, "main.zubpat", 0) : nullptr;
+    ASSERT_TRUE(patcher);
+    x->unsaved = 1;
+    ASSERT_EQ(project_save_now(x), 0);
+    const std::string message = "song.zubproj can't be saved.";
+    const auto warns = [&] { return posted().find(message) != std::string::npos; };
+    const KeptDesktop desktop;
+    g_desktop.advise = [](void*, const char* message, const char*, const char*, const char*,
+                          const char*, long, long, long) {
+        s_asked += std::string(message) + "\n";
+        return s_answer;
+    };
+    const auto asked = [x](long answer) {
+        s_asked.clear();
+        s_answer = answer;
+        return std::string(project_may_close(x) ? "closes " : "stays ") + s_asked;
+    };
+    const fs::path file = folder / "song/song.zubproj", away = folder / "away";
+    fs::rename(file, away);
+    write("song/song.zubproj/in its place", "");
+    x->viewrect[0] += 10; // nobody misses that
+    x->unsaved = 1;
+    EXPECT_NE(project_save_now(x), 0);
+    EXPECT_FALSE(warns());
+    EXPECT_EQ(asked(ADVISE_SECOND), "closes ");
+
+    for (const bool first : {true, false}) { // once is enough
+        project_set_showdependencies(x, !x->showdependencies);
+        x->hideprojectwindow = first;
+        turn();
+        EXPECT_EQ(warns(), first);
+    }
+    x->hideprojectwindow = 1;
+    EXPECT_EQ(asked(ADVISE_SECOND), "stays " + message + "\n");
+    EXPECT_EQ(asked(ADVISE_THIRD), "closes " + message + "\n");
+    EXPECT_EQ(asked(ADVISE_SECOND), "closes "); // it was given up
+    fs::remove_all(file);
+    fs::rename(away, file);
+    EXPECT_EQ(project_save_now(x), 0);
+    object_free(patcher);
 }
 
 // The original is that of others, until somebody chooses it again.
