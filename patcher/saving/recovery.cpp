@@ -25,6 +25,7 @@
 #include "patcher/saving/patcherproject.h"
 #include "patcher/saving/recoveryrecords.h"
 #include "patcher/saving/workspace.h"
+#include "patcher/views/activewindow.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "platform/bundle.h"
 #include "platform/desktop.h"
@@ -102,6 +103,7 @@ std::string s_written;       // the list as it is on the disk
 std::atomic<long> s_failure; // ... or would be, but for this code
 bool s_changed, s_kept, s_ended;
 bool s_ending;            // as somebody ends the program from outside, or the display is gone
+void* s_front;            // the window, by its address only
 bool s_sounded, s_silent; // the list says so; the windows say that nothing does any more
 constexpr char s_reopened[] = "open.json"; // the list for rescue_reopen
 _dictionary* s_open;                       // ... once Zub quits
@@ -278,6 +280,8 @@ void write_waiting() {
         return;
     const bool on = sounds();
     s_changed |= std::exchange(s_sounded, on) != on;
+    void* const front = interface_gettopnonfloatingwindow();
+    s_changed |= std::exchange(s_front, front) != front;
     if (s_silent && on)
         tell_silence(false);
     const bool wanted = !g_zubapp_disablecrashrecovery;
@@ -651,6 +655,7 @@ void bring_back(std::vector<Session>& sessions) {
             openeditors_restore(nullptr, session.list);
     }
     s_bringsback = false;
+    jpatcher_frontrestored();
     if (answer == Answer::later)
         return;
     const bool sounded = std::any_of(sessions.begin(), sessions.end(), [](const Session& each) {
@@ -731,6 +736,7 @@ void rescue_reopen() {
             if (!jpatcher_restorelacksfile(each))
                 jpatcher_restorefromzubworkspace(each, 1);
         }
+    jpatcher_frontrestored();
     if (last.list)
         object_free(last.list);
 }

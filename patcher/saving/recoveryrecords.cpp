@@ -64,6 +64,7 @@
 
 // From which patchers are being restored, or null.
 static _dictionary* s_restored;
+static symbol* s_front; // the patcher in which somebody worked last
 
 static bool given(const symbol* text) {
     return text && *text->name;
@@ -150,6 +151,13 @@ static void append_views(_jpatcher* x, _dictionary* d) {
     add_records(d, "views"_sym, (long)records.size(), records.data());
 }
 
+static bool is_worked_in(const _jpatcher* x) {
+    void* const window = interface_gettopnonfloatingwindow();
+    const method get = window ? zgetfn(window, "getassoc"_sym) : nullptr;
+    void* const view = get ? get(window) : nullptr;
+    return view && x->views && linklist_objptr2index(x->views, view) >= 0;
+}
+
 // Where the data of a patcher stand: those of one inside another under the path of its box.
 static _dictionary* entry_for(_jpatcher* x, _dictionary* d) {
     symbol* const path = jpatcher_get_boxpath(x);
@@ -187,6 +195,8 @@ static long jpatcher_getzubworkspacedata_fun(_jpatcher* x, _dictionary* all) {
     if (jpatcher_is_in_rondo(x))
         dictionary_appendlong(d, "rondoowner"_sym, 1);
     append_views(x, d);
+    if (is_worked_in(x))
+        dictionary_appendlong(d, "front"_sym, 1);
     return 0;
 }
 
@@ -291,13 +301,6 @@ static bool jpatcher_restoreviewsfromzubworkspace(_jpatcher* x, _dictionary* d) 
     return true;
 }
 
-static bool is_worked_in(const _jpatcher* x) {
-    void* const window = interface_gettopnonfloatingwindow();
-    const method get = window ? zgetfn(window, "getassoc"_sym) : nullptr;
-    void* const view = get ? get(window) : nullptr;
-    return view && x->views && linklist_objptr2index(x->views, view) >= 0;
-}
-
 void windows_keep(_jpatcher* x, _dictionary* d) {
     main_thread_only();
     append_views(x, d);
@@ -357,6 +360,8 @@ static void init_patcher(_jpatcher* x, _dictionary* d) {
         object_method(x, "allowmod"_sym);
     if (!jpatcher_restoreviewsfromzubworkspace(x, d))
         return;
+    if (dictionary_hasentry(d, "front"_sym))
+        s_front = x->patcherid;
     jpatchercontroller_setpatcherview(x->controller, jpatcher_get_firstview(x));
     jpatchercontroller_restorependingchanges(x->controller);
     if (!walked.there())
@@ -366,6 +371,15 @@ static void init_patcher(_jpatcher* x, _dictionary* d) {
         LastStates::current()->keep(x, whole.get());
     jpatcher_updatedirty(x);
     object_notify(x, "restorefromworkspace"_sym, nullptr);
+}
+
+// The window manager may still be about to activate those that were opened last.
+void jpatcher_frontrestored() {
+    main_thread_only();
+    const _jpatcher* const x = jpatcher_frompatcherid(std::exchange(s_front, nullptr));
+    void* const view = x ? view_outside_box(x) : nullptr;
+    if (void* const window = view ? object_method(view, "getwind"_sym) : nullptr)
+        object_method(window, "stayinfront"_sym);
 }
 
 static bool mark_restored(_jpatcher* x) {

@@ -10,6 +10,8 @@ void jpatcher_getzubworkspacedata(_jpatcher* x, _dictionary* d);
 
 // Opens what such a dictionary tells of, or, without `restore`, deletes the logs that it names.
 void jpatcher_restorefromzubworkspace(_dictionary* d, long restore);
+// Once all are open: the one in which somebody worked last comes to the front.
+void jpatcher_frontrestored();
 // Whether that opens nothing, as the file that the edits build on isn't there.
 bool jpatcher_restorelacksfile(_dictionary* d);
 // Into a patcher that was opened.

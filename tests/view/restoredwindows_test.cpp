@@ -375,4 +375,41 @@ TEST_F(RestoredWindows, StayWhileTheirFileIsReadAnew) {
     object_free(std::exchange("zub"_sym->thing, before_test));
 }
 
+TEST_F(RestoredWindows, LieBehindTheOneThatWasInFront) {
+    if (!runs_on_display())
+        return;
+    void* const before_test = std::exchange("zub"_sym->thing, new_program());
+    std::vector<_jpatcher*> patchers;
+    std::vector<Owned<_dictionary>> kept;
+    const char* const names[] = {"one.zubpat", "two.zubpat", "three.zubpat"};
+    for (const char* name : names) {
+        write(name,
+              R"({"patcher": {"fileversion": 1, "rect": [100, 100, 400, 300], "boxes": []}})");
+        patchers.push_back((_jpatcher*)fileload(name, id()));
+        ASSERT_TRUE(patchers.back());
+        jpatcher_vis_imp(patchers.back(), 1);
+        settle();
+    }
+    const auto in_front = [](void* patcher) {
+        return interface_gettopnonfloatingwindow() == window_of(jpatcher_get_firstview(patcher));
+    };
+    object_method(window_of(jpatcher_get_firstview(patchers[1])), "stayinfront"_sym);
+    handle_messages(600); // a new window takes the keys once more
+    ASSERT_TRUE(wait_until([&] { return in_front(patchers[1]); }));
+    for (_jpatcher* each : patchers)
+        jpatcher_getzubworkspacedata(each, kept.emplace_back(dictionary_new()).get());
+    for (_jpatcher* each : patchers)
+        object_free(each);
+    for (const auto& each : kept)
+        jpatcher_restorefromzubworkspace(each.get(), 1);
+    jpatcher_frontrestored();
+    handle_messages(600);
+    void* const two = loader_findtoplevelwindow("two.zubpat", id());
+    ASSERT_TRUE(two);
+    EXPECT_TRUE(wait_until([&] { return in_front(two); }));
+    for (const char* name : names)
+        object_free((object*)loader_findtoplevelwindow(name, id()));
+    object_free(std::exchange("zub"_sym->thing, before_test));
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
