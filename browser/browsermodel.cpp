@@ -17,6 +17,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cstring>
 
 struct browsermodel {
     object ob;
@@ -115,11 +116,11 @@ struct Row {
 
 _dictionary* entry_for(const Row& row) {
     _dictionary* const entry = dictionary_new();
-    const char* const filename = row.fields[0] ? row.fields[0] : "";
-    dictionary_appendsym(entry, "filename"_sym, gensym(filename));
+    symbol* const filename = gensym(row.fields[0] ? row.fields[0] : "");
+    dictionary_appendsym(entry, "filename"_sym, filename);
     dictionary_appendsym(entry, "kind"_sym, row.kind ? row.kind : ps_);
-    dictionary_appendsym(entry, "displayname"_sym,
-                         gensym(row.displayname ? row.displayname : filename));
+    const bool same = !row.displayname || !strcmp(row.displayname, filename->name);
+    dictionary_appendsym(entry, "displayname"_sym, same ? filename : gensym(row.displayname));
     if (row.metadata)
         dictionary_appenddictionary(entry, "metadata"_sym, row.metadata);
     return entry;

@@ -103,6 +103,8 @@ void ClippedToPathComponent::setContentComponent(juce::Component* component) {
 
 void ClippedToPathComponent::setClippingPath(const juce::Path& path) {
     clippingPath = path;
+    border.clear();
+    juce::PathStrokeType(5).createStrokedPath(border, path);
     repaint();
 }
 
@@ -134,7 +136,7 @@ void ClippedToPathComponent::paint(juce::Graphics& g) {
     g.setFillType(juce::FillType(picture, {}));
     g.fillPath(clippingPath);
     g.setColour(interface_color("formatpalette_background"_sym));
-    g.strokePath(clippingPath, juce::PathStrokeType(5));
+    g.fillPath(border);
 }
 
 // --- The mouse

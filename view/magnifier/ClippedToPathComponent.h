@@ -37,7 +37,7 @@ private:
     void passOnMouseEventToPeer(const juce::MouseEvent& event, juce::ModifierKeys held);
 
     juce::Component* content = nullptr;
-    juce::Path clippingPath;
+    juce::Path clippingPath, border;
     juce::Image picture;
     std::unique_ptr<juce::Component> holder;
 
