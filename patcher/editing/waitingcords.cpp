@@ -12,6 +12,7 @@
 #include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
+#include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
@@ -86,6 +87,12 @@ symbol* file_of(const _jbox* box) {
     return number ? gensym(("/" + std::to_string(number)).c_str()) : name;
 }
 
+// With a stroke in front, too: of another object with fewer ports.
+symbol* object_in(const _jbox* box) {
+    return box->firstin ? gensym((std::string("/") + object_classname(box->firstin)->name).c_str())
+                        : nullptr;
+}
+
 enum class Kind : long {
     plain,
     recorded, // a step inside one of the boxes makes it again
@@ -101,7 +108,7 @@ Kind kind_of(const Arguments& cord) {
 bool shows_file(const _jbox* box, const end& x, const atom& file) {
     symbol* const wanted = file.value.as_sym;
     if (!x.port())
-        return true;
+        return !wanted || wanted == name_of(box) || wanted == object_in(box);
     return wanted ? wanted == file_of(box) || wanted == name_of(box)
                   : x.ports.size() > 1 || !has_file(box);
 }
@@ -569,6 +576,65 @@ void waitingcords_bringback(const _jpatcher* x, _dictionary* d) {
         controller->waiting->cords.push_back(
             Arguments().add_owned(dictionary_clone(cord)).add(files[0]).add(files[1]));
     }
+}
+
+// --- In the document's file
+
+static symbol* awaited() {
+    return "awaited"_sym;
+}
+
+static bool has_end(const _jbox* box, bool outlet, const end& x) {
+    return has_numberedport((_jbox*)box, outlet, jbox_findport(box, outlet, x.ports, x.index));
+}
+
+// Whether nothing is missing for it but ports that the same file or object may have another time.
+static bool may_comeback(_jpatcher* x, const Arguments& cord) {
+    const auto [from, to, source, destination] = ends_of(x, cord);
+    if (!source || !destination)
+        return false;
+    const auto may_come = [](const _jbox* box, const end& x, const atom& shown) {
+        return shown.value.as_sym && (has_file(box) || !jpatcher_is_patcher(box->firstin)) &&
+               shows_file(box, x, shown);
+    };
+    const bool begins = has_end(source, true, from), ends = has_end(destination, false, to);
+    return !(begins && ends) && (begins || may_come(source, from, cord.data()[1])) &&
+           (ends || may_come(destination, to, cord.data()[2]));
+}
+
+bool await_port(const _jpatcher* x, const atom* cord) {
+    auto* const controller = (jpatchercontroller*)x->controller;
+    const auto [from, to, source, destination] =
+        ends_of((_jpatcher*)x, Arguments().add_copies(1, cord));
+    if (!controller || !source || !destination)
+        return false;
+    const auto shown = [](const _jbox* box) {
+        return jpatcher_is_patcher(box->firstin) ? file_of(box) : object_in(box);
+    };
+    Arguments all = Arguments().add_copies(1, cord).add(shown(source)).add(shown(destination));
+    const bool waits = may_comeback((_jpatcher*)x, all);
+    if (waits)
+        wait_on(controller, std::move(all));
+    return waits;
+}
+
+bool was_awaited(const atom* cord) {
+    _dictionary* const line = dictionary_in(cord, "patchline"_sym);
+    return line && dictionary_hasentry(line, awaited());
+}
+
+std::vector<atom> awaited_cords(const _jpatcher* x) {
+    std::vector<atom> all;
+    const auto* const controller = (const jpatchercontroller*)x->controller;
+    if (controller && controller->waiting)
+        for (const Arguments& each : controller->waiting->cords)
+            if (may_comeback((_jpatcher*)x, each)) {
+                _dictionary* const record =
+                    dictionary_clone((_dictionary*)each.data()->value.as_obj);
+                dictionary_appendlong(dictionary_in(record, "patchline"_sym), awaited(), 1);
+                atom_setobj(&all.emplace_back(), record);
+            }
+    return all;
 }
 
 void forget_waitingcords(jpatchercontroller* x) {

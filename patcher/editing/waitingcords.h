@@ -79,6 +79,13 @@ void forget_waitingcord(const jpatchercontroller* x, const atom* moniker);
 void change_waitingcord(const jpatchercontroller* x, const atom* moniker,
                         const std::function<void(_dictionary*, const _linklist*)>& change);
 
+// Documents keep those whose port is missing in another file, or in an object whose arguments come
+// from around. It may be back when they are opened again.
+std::vector<atom> awaited_cords(const _jpatcher* x); // new records
+bool was_awaited(const atom* cord);                  // when it was saved
+// It could not be made when its document was read. False: it never will.
+bool await_port(const _jpatcher* x, const atom* cord);
+
 // The patcher is made anew from a record, in which they wait on.
 void waitingcords_keep(const _jpatcher* x, _dictionary* d);
 void waitingcords_bringback(const _jpatcher* x, _dictionary* d);

@@ -16,6 +16,7 @@
 #include "patcher/boxes/passage.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/waitingcords.h"
 #include "patcher/functions.h"
 #include "patcher/loadbangs.h"
 #include "patcher/names/ownnumbers.h"
@@ -397,7 +398,11 @@ static void paste(_jpatcher* x, _dictionary* d, bool loads) {
     each_record(d, "lines"_sym, goes, [=](_dictionary* record) {
         atom argument, made;
         atom_setobj(&argument, record);
+        if (loads && was_awaited(&argument) && await_port(x, &argument)) // no news
+            return;
         jpatcher_newpatchline(x, "newpatchline"_sym, 1, &argument, &made);
+        if (loads && !atom_getobj(&made))
+            await_port(x, &argument);
     });
     jpatchline_endsort();
     jboxgroup_restorefromdictionary(x, d);

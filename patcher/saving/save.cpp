@@ -8,6 +8,7 @@
 #include "patcher/boxes/passage.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/waitingcords.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/dependencies.h"
@@ -44,19 +45,27 @@ static bool s_forfile;   // boxes and cords of the next one become text one by o
 
 // Every element is {key: record}. What came first stands last in a patcher's lists.
 static long append_list(_jpatcher* x, _dictionary* d, symbol* name, symbol* key, _linklist* list,
-                        bool (*wanted)(_jpatcher*, void*), bool astext) {
-    const long size = list ? list->count : 0;
-    appendcontext context{x, key, 0, size, (atom*)sysmem_newptr((size + 1) * sizeof(atom))};
+                        bool (*wanted)(_jpatcher*, void*), bool astext,
+                        const std::vector<atom>& more = {}) {
+    const long size = list ? list->count : 0, all = size + (long)more.size();
+    appendcontext context{x, key, 0, size, (atom*)sysmem_newptr((all + 1) * sizeof(atom))};
     constexpr long depth = 2; // {"patcher": {"boxes": ...
     object* const text = astext ? jsonlist_new(depth) : nullptr;
-    for (const linklistelem* e = size ? list->tail : nullptr; e; e = e->prev) {
-        if (context.atoms && e->thing && (!wanted || wanted(x, e->thing)))
-            jpatcher_appendobjtoatomarray(e->thing, &context);
-        if (text && context.count) { // the record can be many times as large
+    const auto write = [&] { // the record can be many times as large
+        if (text && context.count) {
             jsonlist_add(text, context.atoms);
             object_free(context.atoms->value.as_obj);
             context.count = 0;
         }
+    };
+    for (const linklistelem* e = size ? list->tail : nullptr; e; e = e->prev) {
+        if (context.atoms && e->thing && (!wanted || wanted(x, e->thing)))
+            jpatcher_appendobjtoatomarray(e->thing, &context);
+        write();
+    }
+    for (const atom& record : more) {
+        context.atoms[context.count++] = record;
+        write();
     }
     const bool added = text ? !dictionary_appendobject(d, name, text)
                             : add_records(d, name, context.count, context.atoms);
@@ -81,7 +90,7 @@ static long append_lines(_jpatcher* x, _dictionary* d, bool markedonly, bool ast
         return ((_jpatchline*)line)->box1 && ((_jpatchline*)line)->box2;
     };
     return append_list(x, d, "lines"_sym, "patchline"_sym, x->lines, markedonly ? +marked : +joined,
-                       astext);
+                       astext, markedonly ? std::vector<atom>() : awaited_cords(x));
 }
 
 long jpatcher_doappendboxestodictionary(_jpatcher* x, _dictionary* d, long markedonly) {

@@ -167,6 +167,80 @@ TEST_F(OpenAndSave, ChangeNothingThatOpeningSets) {
 }
 
 // Objects of one name share their data, but each file goes on with its own.
+// Somebody may have saved a part without an outlet for a while, or may open a part by itself whose
+// objects get their arguments, and by them their outlets, where it is used.
+TEST_F(OpenAndSave, KeepCordsWhosePortIsMissingForNow) {
+    const auto write_part = [this](int outlets) {
+        write("part.zubpat",
+              patcher(std::vector<std::string>(outlets, R"("zubclass": "outlet")"), {}));
+    };
+    write_part(2);
+    write("other.zubpat", patcher({R"("zubclass": "outlet")"}, {}));
+    const Searched search(id());
+    const auto cords = [](const std::string& text) {
+        std::string all;
+        const json_value patcher = json_value::parse(text)["patcher"];
+        for (const json_value& each : patcher["lines"])
+            all += each["patchline"]["source"][1].dump() + " ";
+        return all;
+    };
+    const struct {
+        std::string whole, less, other;
+    } cases[] = {
+        {R"("zubclass": "bpatcher", "name": "part.zubpat")",
+         R"("zubclass": "bpatcher", "name": "part.zubpat")",
+         R"("zubclass": "bpatcher", "name": "other.zubpat")"},
+        {object("t b b"), object("t b"), object("int")},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.whole);
+        const auto exchange = [](std::string text, const std::string& from, const std::string& to) {
+            const size_t at = text.find(from);
+            return at == text.npos ? text : text.replace(at, from.size(), to);
+        };
+        write_part(2);
+        std::string text = patcher({c.whole, object("int"), object("int")}, {{1, 2}, {1, 3}});
+        text = exchange(text, R"(["b1", 0], "destination": ["b3")",
+                        R"(["b1", 1], "destination": ["b3")");
+        const std::string whole = saved(text);
+        ASSERT_EQ(cords(whole), "0 1 ");
+        posted();
+        write_part(1);
+        const auto boxes = [&](const std::string& file, const std::string& box) {
+            json_value d = json_value::parse(file);
+            const json_value wanted = json_value::parse("{" + box + "}");
+            for (const auto& [key, value] : wanted.items())
+                d["patcher"]["boxes"][0]["box"][key] = value;
+            return d.dump();
+        };
+        std::string less = boxes(whole, c.less);
+        for (int i = 0; i < 2; ++i) {
+            _jpatcher* const p = open(less);
+            EXPECT_EQ(p->lines->count, 1);
+            EXPECT_EQ(posted().empty(), i == 1); // told once
+            object_free(p);
+            less = saved(less);
+            EXPECT_EQ(cords(less), "0 1 ") << i;
+            posted();
+        }
+        _jpatcher* const changed = open(less); // by somebody who puts something else there
+        const Owned<_dictionary> other(
+            parse(("{\"boxes\": [{\"box\": {" + c.other + "}}]}").c_str()));
+        atom atoms[2];
+        atom_setobj(atoms, other.get());
+        atom_setsym(atoms + 1, gensym("b1"));
+        jpatcher_replace(changed, nullptr, 2, atoms);
+        EXPECT_EQ(jpatcher_saveto(changed, nullptr, "saved.zubpat", id(), 0), 0);
+        EXPECT_EQ(cords(read("saved.zubpat")), "0 ");
+        object_free(changed);
+        write_part(2);
+        _jpatcher* const p = open(boxes(less, c.whole));
+        EXPECT_EQ(p->lines->count, 2);
+        object_free(p);
+    }
+    posted();
+}
+
 TEST_F(OpenAndSave, KeepDataThatAnotherOpenFileHasUnderTheirName) {
     const struct {
         std::string box, key, first, second, message, changed;
