@@ -18,6 +18,7 @@
 #include "patcher/defaults/skins.h"
 #include "patcher/defaults/templates.h"
 #include "patcher/editing/clipboard.h"
+#include "patcher/loadbangs.h"
 #include "platform/relaunch.h"
 #include "ui/console/zubwindow.h"
 #include "ui/dialogs/filepreferences.h"
@@ -68,6 +69,7 @@ static long id_of(long count, const atom* atoms) {
 
 // The chosen entry comes first, and it is the template's name.
 static void zub_template(void*, symbol*, long count, atom* atoms) {
+    const SuspendedLoadbang suspended; // until it is seen
     symbol* const name = count > 0 ? atom_getsym(atoms) : nullptr;
     const long item = id_of(count, atoms);
     void* patcher = item ? templates_loaditem(item) : nullptr;
@@ -77,10 +79,7 @@ static void zub_template(void*, symbol*, long count, atom* atoms) {
         return;
     object_attr_setsym(patcher, "name"_sym, jwind_nextuntitled());
     object_attr_setchar(patcher, "locked"_sym, 0);
-    const ObjectWatch there(patcher); // something in it may not want to be seen
     object_method(patcher, "vis"_sym);
-    if (there)
-        object_method(patcher, "loadbang"_sym);
 }
 
 static void zub_newfromclipboard(void*, symbol*, long, atom*) {

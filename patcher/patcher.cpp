@@ -7,6 +7,7 @@
 #include "kernel/object/class.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/defaults/templates.h"
 #include "patcher/functions.h"
@@ -666,11 +667,14 @@ _jpatcher* jpatcher_newuntitled() {
 }
 
 _jpatcher* jpatcher_newdefault() {
-    _jpatcher* x = jpatcher_newuntitled();
-    if (!x || !show(x))
-        return nullptr;
-    jpatcher_loadbang(x);
-    return x;
+    ObjectWatch made(nullptr); // something in it may free it
+    {
+        const SuspendedLoadbang suspended; // until it is seen
+        made.x = jpatcher_newuntitled();
+        if (made)
+            show((_jpatcher*)made.x);
+    }
+    return (_jpatcher*)made.x;
 }
 
 static void dodispose(_jpatcher* x) {

@@ -4,6 +4,12 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/defaults/templates.h"
+#include "patcher/functions.h"
+#include "patcher/saving/patcherfile.h"
+#include "tests/externals/support/externals.h"
+#include "tests/support/atoms.h"
+#include "tests/support/objects.h"
+#include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/enumeration.h"
 #include "ui/menus/interfacefile.h"
@@ -16,12 +22,15 @@
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
+#include "zub/typedmess.h"
 
 #include <algorithm>
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <functional>
+#include <set>
 #include <thread>
 #include <utility>
 
@@ -106,6 +115,65 @@ TEST_F(Templates, AreListedAgainWhenAFileIsAddedByHand) {
     for (object* const watcher : *watchers)
         object_free(watcher);
     watchers->clear();
+    fs::remove_all(documents);
+}
+
+// As a file that is opened: parameters take their initial values, and all the rest hears once that
+// it begins.
+TEST_F(Templates, BeginAsFilesDo) {
+    if (!runs_on_display())
+        return;
+    const fs::path documents = fs::path(getenv("HOME")) / "Documents";
+    fs::remove_all(documents);
+    fs::create_directories(documents);
+    start_objects();
+    load_externals();
+    if (!"zub"_sym->thing)
+        m_obj_init();
+    _jpatcher* const original = new_patcher();
+    new_box(original, "slider", R"({"id": "a", "parameter_enable": 1, "saved_attribute_attributes":
+        {"valueof": {"parameter_initial_enable": 1, "parameter_initial": [42]}}})");
+    new_box(original, "number", R"({"id": "b"})"); // what the slider plays
+    new_box(original, "newobj", R"({"id": "c", "text": "loadbang"})");
+    new_box(original, "newobj", R"({"id": "d", "text": "int 0"})"); // counts
+    new_box(original, "newobj", R"({"id": "f", "text": "+ 1"})");
+    new_box(original, "number", R"({"id": "e"})");
+    const auto box = [](_jpatcher* p, const char* id) {
+        return jpatcher_getboxfromid(p, gensym(id));
+    };
+    for (const char* const cord : {"ab0", "cd0", "df0", "fd1", "fe0"})
+        jpatcher_connectobj(original, box(original, std::string(cord, 1).c_str()), 0,
+                            box(original, std::string(cord + 1, 1).c_str()), cord[2] - '0', nullptr,
+                            0, 0);
+    templates_savepatcher(original, gensym("sketch"), 0);
+    writing_finish();
+    const auto made = [&](const std::function<void()>& make) {
+        std::set<_jpatcher*> before;
+        std::string values;
+        jpatcher_each([&](_jpatcher* each) { before.insert(each); });
+        make();
+        jpatcher_each([&](_jpatcher* each) {
+            if (before.contains(each))
+                return;
+            for (const char* const id : {"a", "b", "e"}) {
+                long count = 0;
+                atom* atoms = nullptr;
+                object_getvalueof(box(each, id), &count, &atoms);
+                values += std::string(id) + " " + std::to_string(atom_getlong(atoms)) + " ";
+                sysmem_freeptr(atoms);
+            }
+            object_free(each);
+        });
+        return values;
+    };
+    EXPECT_EQ(made([] {
+                  atom name = symbol_atom("sketch");
+                  object_method_typed("zub"_sym->thing, "template"_sym, 1, &name, nullptr);
+              }),
+              "a 42 b 42 e 1 ");
+    templates_setdefaultname("sketch"_sym, "box"_sym);
+    EXPECT_EQ(made([] { jpatcher_newdefault(); }), "a 42 b 42 e 1 ");
+    templates_setdefaultname(ps_, "box"_sym);
     fs::remove_all(documents);
 }
 
