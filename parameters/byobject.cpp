@@ -288,7 +288,7 @@ param_object* object_parameter_lookup(void* x, long create) {
 void object_parameter_ownerready(void* x) {
     param_object* const p = object_parameter_getparameter(x);
     if (p && p->early)
-        param_object_readowner(p);
+        param_object_ownerready(p);
 }
 
 long object_parameter_enable_get(void* x, void*, long* count, atom** atoms) {

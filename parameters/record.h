@@ -198,7 +198,7 @@ struct param_object {
     symbol* fileref_displaypath;
     symbol* fileref_displayname;
     symbol* deadpath;       // of the owner's box when it was freed
-    _atomarray* cached;     // the value then
+    _atomarray* cached;     // the value then; until a box is ready, the one that it took over
     _dictionary* overrides; // settings that differ from those in the subpatcher's file
     char text[256];
 };
@@ -396,6 +396,7 @@ long param_object_keeps_value(const param_object* p); // as atoms: stored, but n
 void param_object_setownervalue(param_object* p, atom* value);
 // Takes over the value that the owner has.
 void param_object_readowner(param_object* p);
+void param_object_ownerready(param_object* p); // its box is, see object_parameter_ownerready
 // The owner's value as one number. False when it has none.
 bool param_object_ownervalue(param_object* p, double* value);
 

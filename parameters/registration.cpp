@@ -314,6 +314,22 @@ static bool wants_initial(const param_object* p, param_hub* hub, _jpatcher* hold
             object_method(hub, "has_gathered"_sym));
 }
 
+// What it took over is what it shows and plays, although its record may have brought another value
+// since. Where it took over nothing, the record is right.
+void param_object_ownerready(param_object* p) {
+    const ObjectWatch alive(p);
+    if (const kept_atoms kept(std::exchange(p->cached, nullptr)); kept) {
+        if (AttributeValue(p->owner, param_sym(valueof)).equals(kept->ac, kept->av))
+            return;
+        if (zgetfn(p->owner, "set"_sym))
+            object_method_typed(p->owner, "set"_sym, kept->ac, kept->av, nullptr);
+        else
+            give_value(p, kept.get());
+    }
+    if (alive.x)
+        param_object_readowner(p);
+}
+
 // Whether it has nothing to do with one that had its name before, and may come back by undo.
 static bool is_another(const param_object* p, const param_object* predecessor) {
     return (!predecessor || predecessor->bogus == BOGUS_FREED) && Passage::road() < Road::typed &&
@@ -347,7 +363,7 @@ void param_object_loadfn(param_object* p) {
     const _hashtab* const extension = obex_of(p->owner);
     __builtin_prefetch(extension);
     __builtin_prefetch(&followers_of(p)->client_count);
-    const remembered cache(hub, p, infile);
+    remembered cache(hub, p, infile);
     std::optional<SchedulerRegion> region(std::in_place, holder);
 
     symbol* const before = p->longname;
@@ -446,8 +462,8 @@ void param_object_loadfn(param_object* p) {
     }
     if (!alive.x)
         return;
-    if (first) // what the box's record says is read later than this, and may be newer
-        p->early = !cache.value || comes_back(patcher_of(p));
+    if (first)
+        p->early = 1; // what the box's record says is read later than this
     if (first && cache.value && goes_on(p)) {
         const kept_atoms kept(keep_atoms(cache.value->ac, cache.value->av));
         if (kept)
@@ -464,6 +480,8 @@ void param_object_loadfn(param_object* p) {
     }
     if (!alive.x)
         return;
+    if (first && cache.value && !comes_back(patcher_of(p))) // or the record may be newer
+        std::swap(p->cached, cache.value);
     param_ramp_put(&p->automation, p->liveval);
     param_object_get_automation_state(p);
 

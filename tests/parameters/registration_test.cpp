@@ -637,6 +637,38 @@ TEST_F(Registration, KeepsTheValueOfABoxThatUndoPutsInThePlaceOfAnother) {
     }
 }
 
+// What it shows is what it plays, though its own record brings another value.
+TEST_F(Registration, ShowsTheValueThatItTakesOver) {
+    load_shippedboxes();
+    for (const char* const kind : {"slider", "rslider", "umenu"}) {
+        SCOPED_TRACE(kind);
+        _jpatcher* const patcher = new_patcher();
+        show(patcher);
+        void* const controller = jpatcher_get_controller(patcher);
+        const auto box = [=](const char* id) { return jpatcher_getboxfromid(patcher, gensym(id)); };
+        const auto values = [&] {
+            return describe(box("two"), "valueof") + ", " +
+                   describe(parameter(box("two")), "parameter_maxval");
+        };
+        for (const auto& [id, value] : {std::pair("one", 1), std::pair("two", 2)}) {
+            new_box(patcher,
+                    (std::string(R"({"items": ["a", ",", "b", ",", "c"], "parameter_enable": 1,)") +
+                     R"("id": ")" + id + "\"}")
+                        .c_str(),
+                    kind);
+            const atom atoms[] = {long_atom(value), long_atom(10 * value)};
+            object_setvalueof(box(id), kind == std::string("rslider") ? 2 : 1, (atom*)atoms);
+        }
+        const std::string before = values();
+        for (const auto& [message, id] :
+             {std::pair("copy", "one"), std::pair("pastereplace", "two")}) {
+            const atom which = object_atom(box(id));
+            object_method(controller, gensym(message), gensym(message), 1L, &which);
+        }
+        EXPECT_EQ(values(), before);
+    }
+}
+
 // Whose owner is gone, it may come back.
 TEST_F(Registration, SavesAnEntryForParametersWithoutOwners) {
     _jpatcher* const patcher = new_patcher();
