@@ -160,8 +160,8 @@ private:
             return true;
         }
         const juce::juce_wchar character = key.getTextCharacter();
-        if (where == name || character < ' ' || key.getModifiers().isCommandDown() ||
-            name->isReadOnly() ||
+        if (where == name || character < ' ' || character == 127 || // the Delete key
+            key.getModifiers().isCommandDown() || name->isReadOnly() ||
             dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent()))
             return false;
         name->grabKeyboardFocus(); // which selects what it holds

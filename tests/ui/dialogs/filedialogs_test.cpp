@@ -200,7 +200,9 @@ private:
                 press(letter, (juce::juce_wchar)letter);
         } else if (step[0] == "key") {
             const juce::KeyPress key = juce::KeyPress::createFromDescription(step[1]);
-            press(key.getKeyCode(), key.getTextCharacter());
+            press(key.getKeyCode(), key == juce::KeyPress::deleteKey
+                                        ? 127 // as the display tells it
+                                        : key.getTextCharacter());
         } else if (step[0] == "double") {
             click(*list, list->getRowPosition(row_of(step[1]), true).getCentre(),
                   juce::ModifierKeys::leftButtonModifier, 2);
