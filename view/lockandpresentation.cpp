@@ -13,6 +13,8 @@
 #include "view/tellboxes.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/jbox.h"
+#include "zub/jpatcher.h"
 #include "zub/menu.h"
 #include "zub/object_attr.h"
 #include "zub/translation.h"
@@ -101,9 +103,19 @@ static void toggle_presentation(_patcherview* x, const ViewCommand&, long) {
     object_attr_setchar(x, "presentation"_sym, !x->presentation);
 }
 
+// Nobody can add boxes to the presentation, and none is in it: as in the program's own windows.
+static bool would_hide_all(const _patcherview* x) {
+    void* box = jpatcher_get_noedit(x->patcher) ? jpatcher_get_firstobject(x->patcher) : nullptr;
+    if (!box)
+        return false;
+    while (box && !jbox_get_presentation(box))
+        box = jbox_get_nextobject(box);
+    return !box;
+}
+
 static long can_present(_patcherview* x, const ViewCommand&) {
     jmenu_command_setstate("presentation"_sym, x->presentation);
-    return 1;
+    return x->presentation || !would_hide_all(x);
 }
 
 std::span<const ViewCommand> lock_commands() {

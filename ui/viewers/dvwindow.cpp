@@ -80,7 +80,7 @@ static void make_window(dvwindow* x) {
         newobject_sprintf(x->patcher, "@zubclass dictionaryview @patching_rect 0 0 100 100");
     if (x->viewer)
         object_method(x->viewer, "setdictionary"_sym, x->dictionary);
-    object_method(x->patcher, "vis"_sym);
+    object_method(x->patcher, "ownervis"_sym, x); // it is no document to be saved
     x->view = x->patcher ? (object*)jpatcher_get_firstview(x->patcher) : nullptr;
     if (!x->view)
         return;

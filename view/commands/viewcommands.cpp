@@ -39,9 +39,13 @@ template <symbol_text message> static void tell_window(_patcherview* x, const Vi
         object_method(x->holder, operator""_sym<message>());
 }
 
-// The program's own windows are no documents.
+// The program's own windows are none.
+static bool is_document(_patcherview* x) {
+    return !x->patcher->noedit || !object_attr_getobj(x, "owner"_sym);
+}
+
 static long can_save(_patcherview* x, const ViewCommand&) {
-    return x->holder && !(x->patcher->noedit && object_attr_getobj(x, "owner"_sym));
+    return x->holder && is_document(x);
 }
 
 // What was typed belongs to the patcher before it is written. False when the view is gone.
@@ -82,16 +86,16 @@ static void save_as_template(_patcherview* x, const ViewCommand&, long) {
         templates_savepatcher(x->patcher, file, 0);
 }
 
-static long has_canvas(_patcherview* x, const ViewCommand&) {
-    return x->canvas != nullptr;
+static long can_save_copy(_patcherview* x, const ViewCommand&) {
+    return x->canvas && is_document(x);
 }
 
 static void export_image(_patcherview* x, const ViewCommand&, long) {
     patcherview_doexportimage(x, nullptr, 0, nullptr);
 }
 
-static long has_boxes(_patcherview* x, const ViewCommand&) {
-    return x->canvas && jpatcher_get_firstobject(x->patcher);
+static long has_boxes(_patcherview* x, const ViewCommand& command) {
+    return can_save_copy(x, command) && jpatcher_get_firstobject(x->patcher);
 }
 
 // --- What is seen
@@ -246,8 +250,8 @@ static long is_frozen_device(_patcherview* x, const ViewCommand&) {
 static const ViewCommand s_commands[] = {
     {"windsave", tell_window<"save">, can_save},
     {"windsaveas", tell_window<"saveas">, can_save},
-    {"savecoll", build_collective, has_canvas},
-    {"saveastemplate", save_as_template, has_canvas},
+    {"savecoll", build_collective, can_save_copy},
+    {"saveastemplate", save_as_template, can_save_copy},
     {"exportimage", export_image, has_boxes},
     {"showinfinder", tell_window<"showinfinder">, has_file},
     {"openexternaleditor", tell_window<"openexternaleditor">, has_file},

@@ -228,6 +228,14 @@ TEST_F(OpenedWindows, HoldWhatIsStored) {
              {"hasgrow", "haszoom", "hasminimize", "hasclose", "hasmenu", "floating"})
             if (object_attr_getchar(shown->holder, gensym(each)))
                 all += std::string("  ") + each + "\n";
+        all += "  can";
+        for (const char* const each :
+             {"windsave", "windsaveas", "savecoll", "saveastemplate", "exportimage", "lock",
+              "presentation", "grid", "zoomin", "fullscreen", "selectall", "paste", "add_slider",
+              "find", "sidebar", "mapmidi", "showparameters"})
+            if (object_commandenabled(shown, gensym(each)))
+                all += std::string(" ") + each;
+        all += "\n";
         for (void* box = jpatcher_get_firstobject(patcher); box; box = jbox_get_nextobject(box)) {
             all += "  " + saved_box((_jbox*)box) + "\n";
             if (object_attr_get(box, "rowheight"_sym))
