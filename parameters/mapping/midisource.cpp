@@ -70,10 +70,15 @@ long parameter_map_global_midievent(const _midi_eventnotification* event) {
         value = high / 127.;
         if (s_hasupper && low == s_upper.data1 + lowerhalf && e.port == s_upper.port &&
             e.abbrev == s_upper.abbrev && e.channel == s_upper.channel) {
+            const double both = ((s_upper.data2 & 127) * 128 + high) / 16383.;
             if (is_pair(e)) {
                 kind = CTRL14;
                 number = s_upper.data1;
-                value = ((s_upper.data2 & 127) * 128 + high) / 16383.;
+                value = both;
+            } else { // its mapping may be off
+                for (const long port : {(long)e.abbrev, 0L})
+                    parameter_map_noteplace(source_name(CTRL14, s_upper.data1, e.channel, port),
+                                            both);
             }
         } else if ((s_hasupper = low < lowerhalf)) {
             s_upper = e;

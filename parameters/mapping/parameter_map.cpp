@@ -120,7 +120,7 @@ std::vector<_parameter_mapinfo> parameter_map_getmaps(_parameter_map* x, symbol*
     std::vector<_parameter_mapinfo> all;
     if (!x)
         return all;
-    const Edit still(*x->maps); // events write down their last values
+    const std::lock_guard hold(x->maps->lock);
     for (const auto& each : x->maps->types)
         if (each->type == type || type == "all"_sym)
             for (const auto& record : each->records)
@@ -186,7 +186,7 @@ static void listen(_parameter_map* x, bool on) {
 }
 
 void parameter_map_listen(_parameter_map* x) {
-    listen(x, x->learning || !x->maps->types.empty());
+    listen(x, x->learning || !x->maps->places.empty());
 }
 
 // Windows follow a little later.
@@ -255,6 +255,7 @@ static void insert(maptable& maps, const _parameter_mapinfo& m) {
         t->records.emplace_back(std::make_unique<_parameter_mapinfo>(m)).get();
     t->bydestination[m.dstname] = kept;
     t->bysource[m.srcname].push_back(kept);
+    maps.places.try_emplace(m.srcname, NAN);
 }
 
 long parameter_map_docreate_direct_imp(_parameter_map* x, const _parameter_mapinfo* m) {
@@ -291,10 +292,8 @@ long parameter_map_setoptions(_parameter_map* x, const _parameter_mapinfo* m) {
         _parameter_mapinfo* const kept = find(*x->maps, m->srctype, m->dstname);
         if (!kept || kept->srcname != m->srcname)
             return KERR_GENERIC;
-        const double last = kept->last;
         *kept = *m;
         kept->patcher = x->patcher;
-        kept->last = last;
     }
     changed(x);
     return KERR_NONE;
@@ -310,21 +309,27 @@ void parameter_map_clear(_parameter_map* x) {
 
 // --- Events
 
+void parameter_map_noteplace(symbol* name, double value) {
+    for (_parameter_map* const x : s_listening)
+        if (const auto place = x->maps->places.find(name); place != x->maps->places.end())
+            place->second = value;
+}
+
 // The active mappings of the source. Patches that run afterwards may change the table.
-static size_t copy_active(const maptable& maps, const _parameter_map_sourceevent& event,
+static size_t copy_active(maptable& maps, const _parameter_map_sourceevent& event,
                           _parameter_mapinfo& first, std::vector<_parameter_mapinfo>& others) {
     size_t count = 0;
     for (symbol* const name : {event.srcname, event.anyport}) {
-        for (_parameter_mapinfo* const each : maps_from(maps, event.srctype, name)) {
+        const auto place = maps.places.find(name);
+        if (place == maps.places.end())
+            continue;
+        const double last = std::exchange(place->second, event.value);
+        for (const _parameter_mapinfo* const each : maps_from(maps, event.srctype, name)) {
             if (!each->active)
                 continue;
-            if (count++ == 0)
-                first = *each;
-            else
-                others.push_back(*each);
-            // Also where the event ends before it: the parameter would jump to a source that has
-            // passed it meanwhile.
-            each->last = event.value;
+            _parameter_mapinfo& copy = count++ == 0 ? first : others.emplace_back();
+            copy = *each;
+            copy.last = last;
         }
     }
     return count;

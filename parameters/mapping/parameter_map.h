@@ -46,7 +46,7 @@ struct _parameter_mapinfo {
     int32_t relative = RELATIVE_OFF;
     int32_t trigger = TRIGGER_TOGGLE;
     int32_t pickup = PICKUP_OFF;
-    double last = NAN; // value of the source, from 0 to 1; not a number before the first
+    double last = NAN; // during an event: where its source stood before it; see maptable
 };
 
 struct _parameter_map_source;
@@ -73,9 +73,13 @@ struct typemaps {
 };
 
 struct maptable {
-    wordlock lock;                                // guards the next three
+    wordlock lock;                                // guards the next four
     std::vector<std::unique_ptr<typemaps>> types; // none is empty
     std::unordered_map<symbol*, _parameter_map_midievent_outgoing*> outgoing; // by destination
+    // Where sources stand, from 0 to 1, by their names; not a number before the first event. Also
+    // those of mappings that are off or gone: they may come back, and would jump to a source that
+    // was moved meanwhile. Only events read and write the values.
+    std::unordered_map<symbol*, double> places;
     std::vector<symbol*> ranged;  // parameters whose range has changed
     std::vector<symbol*> leaving; // those that went in an edit that goes on. Main thread
 };
@@ -92,7 +96,7 @@ struct _parameter_map {
 
 extern "C" {
 _parameter_map* parameter_map_frompatcher(void* patcher, long create); // or null
-void parameter_map_listen(_parameter_map* x); // events reach it while it learns or has mappings
+void parameter_map_listen(_parameter_map* x); // from its first mapping on, and while it learns
 
 // --- Questions. Main thread for the first two, any thread for the others.
 
@@ -195,6 +199,9 @@ std::vector<_parameter_mapinfo> parameter_map_getmaps(_parameter_map* x, symbol*
 
 // Whether a patcher has that source mapped, or learns the next one of its type. Where events come.
 bool parameter_map_awaits(symbol* type, symbol* name);
+
+// Where such a source stands, though nobody awaits its events. Where events come.
+void parameter_map_noteplace(symbol* name, double value);
 
 // Whether that key or controller moves something, and what: mappings that are off don't. Any
 // thread.

@@ -258,6 +258,42 @@ TEST_F(Maps, PickUpTheParameterWhereItIs) {
     }
 }
 
+// A fader may be moved while nothing follows it: then the parameter waits for it once more.
+TEST_F(Maps, KnowWhereTheFaderStandsWhenTheyComeBack) {
+    const std::pair<const char*, double> sources[] = {{"2.ctrl.0.chan.midi", 1},
+                                                      {"2.ctrl14.0.chan.midi", 127 * 128 / 16383.}};
+    for (const auto& [source, unit] : sources)
+        for (const bool removed : {false, true})
+            for (const bool moved : {false, true}) {
+                SCOPED_TRACE(std::string(source) + (removed ? " removed" : " off") +
+                             (moved ? " moved" : ""));
+                object_free(std::exchange(p, new_patcher()));
+                controller = jpatcher_get_controller(p);
+                const dial* a = new_dial(p, {.name = "a", .id = "a"});
+                map(source, "a", {.max = 127, .pickup = PICKUP_ON});
+                const auto move_to = [](int value) {
+                    send_controller(2, value);
+                    send_controller(2 + 32, 0); // the lower half
+                };
+                for (const int value : {1, 0, 61})
+                    move_to(value);
+                ASSERT_NEAR(a->value, 61 * unit, 1e-6);
+                const atom box = object_atom((void*)a);
+                const _parameter_mapinfo m = parameter_map_getmaps(table(), "midi"_sym)[0];
+                removed ? jpatchercontroller_removeobjects(controller, 1, &box)
+                        : parameter_map_doactive(table(), &m, 0);
+                if (moved)
+                    move_to(120);
+                removed ? jpatchercontroller_undo(controller)
+                        : parameter_map_doactive(table(), &m, 1);
+                run_queue();
+                a = (const dial*)jpatcher_getboxfromid(p, "a"_sym);
+                ASSERT_NEAR(a->value, 61 * unit, 1e-6);
+                move_to(moved ? 119 : 62);
+                EXPECT_NEAR(a->value, (moved ? 61 : 62) * unit, 1e-6);
+            }
+}
+
 // The first one holds the fader back, which passes the second one meanwhile.
 TEST_F(Maps, LetNoParameterJumpToAFaderThatAnotherOneHeldBack) {
     dial *const a = new_dial(p, {.name = "a"}), *const b = new_dial(p, {.name = "b"});

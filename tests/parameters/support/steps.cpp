@@ -284,8 +284,7 @@ ParameterSteps::State ParameterSteps::state() const {
     for (const _parameter_mapinfo& m :
          parameter_map_getmaps(parameter_map_frompatcher(p, 0), "all"_sym)) {
         _dictionary* const d = parameter_mapinfo_todictionary(&m, 0);
-        all["map " + shown(m.srctype) + " " + shown(m.dstname)] =
-            json(d) + (m.last == m.last ? " last " + shown(m.last) : "");
+        all["map " + shown(m.srctype) + " " + shown(m.dstname)] = json(d);
         object_free(d);
     }
     return all;
