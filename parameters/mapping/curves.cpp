@@ -162,7 +162,7 @@ long parameter_map_apply_pickup(const _parameter_mapinfo* m, double* value) {
     if ((known && p.comesfrom(m, last)) || p.comesfrom(m, *value) ||
         (last < place) != (*value < place))
         return 0;
-    if (m->pickup == PICKUP_ON)
+    if (m->pickup == PICKUP_ON || !known) // the first value only tells where the source stands
         return KERR_GENERIC;
     *value = within01(scaled(*value, last, place));
     return 0;

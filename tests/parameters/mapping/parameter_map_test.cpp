@@ -315,7 +315,9 @@ TEST_F(Maps, LetNoParameterJumpToAFaderThatAnotherOneHeldBack) {
 TEST_F(Maps, LeadTheParameterToTheFaderWhenScaled) {
     dial* const a = new_dial(p, {.name = "fader", .min = 0, .max = 1});
     turn(a, 1);
-    map("2.ctrl.0.chan.midi", "fader", {.pickup = PICKUP_SCALE, .last = 0.2});
+    map("2.ctrl.0.chan.midi", "fader", {.pickup = PICKUP_SCALE});
+    send_controller(2, 25);
+    EXPECT_EQ(a->value, 1); // it only tells where it stands
     double before = 1;
     for (int value = 24; value > 0; --value) { // down, from far below
         send_controller(2, value);
