@@ -335,13 +335,13 @@ static size_t copy_active(maptable& maps, const _parameter_map_sourceevent& even
     return count;
 }
 
-// False when the event ends here.
+// False when a patch has freed the table.
 static bool set_parameter(_parameter_map* x, _parameter_map_sourceevent* event,
                           const _parameter_mapinfo& m) {
     double value = event->value, result = 0;
     if (parameter_map_apply_pickup(&m, &value) ||
         parameter_map_apply_relative(&m, event->raw, &value))
-        return false;
+        return true;
     const auto custommap = event->source ? event->source->custommap : nullptr;
     if (!custommap)
         result = parameter_map_default_mapping(&m, value);

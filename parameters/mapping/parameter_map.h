@@ -129,7 +129,7 @@ void parameter_map_event(_parameter_map* x, _parameter_map_sourceevent* event);
 double parameter_map_default_mapping(const _parameter_mapinfo* m, double value);
 // 0 when there is something to set.
 long parameter_map_default_trigger(const _parameter_mapinfo* m, double value, double* out);
-// Rewrite the value. Not 0: the event ends here for this patcher.
+// Rewrite the value. Not 0: the parameter stays as it is.
 long parameter_map_apply_pickup(const _parameter_mapinfo* m, double* value);
 long parameter_map_apply_relative(const _parameter_mapinfo* m, long raw, double* value);
 

@@ -294,22 +294,29 @@ TEST_F(Maps, KnowWhereTheFaderStandsWhenTheyComeBack) {
             }
 }
 
-// The first one holds the fader back, which passes the second one meanwhile.
-TEST_F(Maps, LetNoParameterJumpToAFaderThatAnotherOneHeldBack) {
-    dial *const a = new_dial(p, {.name = "a"}), *const b = new_dial(p, {.name = "b"});
-    for (const char* const name : {"a", "b"})
-        map("2.ctrl.0.chan.midi", name, {.max = 127, .pickup = PICKUP_ON});
-    turn(a, 10);
-    turn(b, 10);
-    send_controller(2, 10);
-    turn(a, 100);
-    turn(b, 64);
-    for (const int value : {40, 90, 101})
-        send_controller(2, value);
-    EXPECT_EQ(a->value, 101);
-    EXPECT_EQ(b->value, 64);
-    send_controller(2, 63);
-    EXPECT_EQ(b->value, 63);
+TEST_F(Maps, LetEachParameterWaitForItself) {
+    const dial* dials[3];
+    const struct {
+        const char* name;
+        double start;
+        int32_t pickup;
+    } all[] = {{"a", 100, PICKUP_ON}, {"b", 64, PICKUP_ON}, {"c", 10, PICKUP_OFF}};
+    for (const auto& each : all) {
+        dial* const made = new_dial(p, {.name = each.name});
+        dials[&each - all] = made;
+        turn(made, each.start);
+        map("2.ctrl.0.chan.midi", each.name, {.max = 127, .pickup = each.pickup});
+    }
+    const struct {
+        int fader;
+        double values[3];
+    } steps[] = {{20, {100, 64, 20}}, {40, {100, 64, 40}},    {65, {100, 65, 65}},
+                 {90, {100, 90, 90}}, {101, {101, 101, 101}}, {50, {50, 50, 50}}};
+    for (const auto& step : steps) {
+        send_controller(2, step.fader);
+        for (const dial* const& each : dials)
+            EXPECT_EQ(each->value, step.values[&each - dials]) << step.fader;
+    }
 }
 
 TEST_F(Maps, LeadTheParameterToTheFaderWhenScaled) {
