@@ -84,13 +84,14 @@ public:
     // The text of a patcher as it finds them in there.
     std::string put_into(const std::string& patcher) const {
         std::string text;
-        size_t copied = 0, last = 0;
+        size_t copied = 0;
+        // Once in each word: a picture that is stored in a patcher is one, with many slashes.
         for (size_t slash = patcher.find('/'); slash != patcher.npos;
-             slash = patcher.find('/', slash + 1)) {
+             slash = patcher.find('/', patcher.find_first_of("\" ", slash))) {
             size_t at = patcher.find_last_of("\" ", slash) + 1;
             if (!patcher.compare(at, strlen("file://"), "file://"))
                 at += strlen("file://");
-            if (at < copied || std::exchange(last, at) == at)
+            if (at < copied)
                 continue;
             // Names may have spaces in them.
             for (size_t end = slash;
