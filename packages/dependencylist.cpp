@@ -52,6 +52,7 @@ constexpr uint32_t FOLDER = filetype("fold"), EXTERNAL = filetype("iLaX"),
 // Reading this patcher file brought the entry, on behalf of this source.
 struct FoundIn {
     const symbol *file, *source;
+    long path; // where it was found then, or 0
 };
 
 struct dependency {
@@ -60,10 +61,10 @@ struct dependency {
     long type; // four characters; 0: not found
     long flags;
     long path;                     // of its folder; 0: not found
-    long otherpath;                // where another file of the name is needed, too; or 0
     uint64_t date;                 // when it was changed; 0 for folders
     std::vector<symbol*>* sources; // the files that need it
     std::vector<FoundIn>* foundin;
+    std::vector<long>* otherpaths; // where other files of the name are needed, too
 };
 
 struct dependencylist {
@@ -133,12 +134,14 @@ dependency* dependency_new(symbol* name, uint32_t type) {
     x->type = type;
     x->sources = new std::vector<symbol*>;
     x->foundin = new std::vector<FoundIn>;
+    x->otherpaths = new std::vector<long>;
     return x;
 }
 
 void dependency_free(dependency* x) {
     delete x->sources;
     delete x->foundin;
+    delete x->otherpaths;
 }
 
 bool has_source(const dependency* x, const symbol* source) {
@@ -154,6 +157,13 @@ long dependency_attrgetsources(dependency* x, void*, long* count, atom** atoms) 
     return give_atoms((long)x->sources->size(), count, atoms, [x](atom* a) {
         for (symbol* source : *x->sources)
             atom_setsym(a++, source);
+    });
+}
+
+long dependency_attrgetotherpaths(dependency* x, void*, long* count, atom** atoms) {
+    return give_atoms((long)x->otherpaths->size(), count, atoms, [x](atom* a) {
+        for (const long path : *x->otherpaths)
+            atom_setlong(a++, path);
     });
 }
 
@@ -235,14 +245,16 @@ dependency* dependencylist_adddependency(dependencylist* x, symbol* name, long p
             dependencylist_investigatedependency(x, entry);
     } else if (path && entry->path && path != entry->path) {
         entry->flags |= DEPENDENCY_FLAG_NAMESAKE;
-        entry->otherpath = path;
+        if (std::find(entry->otherpaths->begin(), entry->otherpaths->end(), path) ==
+            entry->otherpaths->end())
+            entry->otherpaths->push_back(path);
     }
     entry->flags |= flags;
     if (!x->infolder)
         entry->flags &= ~DEPENDENCY_FLAG_FROMONLYFOLDER;
     dependency_addsource(entry, source);
     if (x->file)
-        entry->foundin->push_back({x->file, source});
+        entry->foundin->push_back({x->file, source, path});
     return entry;
 }
 
@@ -421,8 +433,8 @@ void reuse(dependencylist* x, symbol* file) {
             }
             const bool same = each->date && each->date == date_of(each->name, each->path);
             const bool there = find_in(x->entries, each->name, types.types, types.count);
-            dependencylist_adddependency(x, each->name, each->path, types, flags,
-                                         (symbol*)found.source, !same);
+            dependencylist_adddependency(x, each->name, found.path ? found.path : each->path, types,
+                                         flags, (symbol*)found.source, !same);
             if (same && !there)
                 reuse(x, each->name);
         }
@@ -524,7 +536,7 @@ void dependencylist_addpackage(dependencylist* x, symbol* name, symbol* subfolde
         linklist_append(x->entries, entry);
     }
     if (entry && x->file)
-        entry->foundin->push_back({x->file, subfolders});
+        entry->foundin->push_back({x->file, subfolders, 0});
 }
 
 void do_nothing() {
@@ -657,8 +669,10 @@ std::vector<std::string> dependencylist_problems(void* list, long flags) {
         const NamesInCollective::File file{entry->name, (t_pathid)entry->path};
         const bool isapart = entry->path < 0 && !(entry->flags & DEPENDENCY_FLAG_FROMONLYFOLDER);
         const NamesInCollective::File* first = isapart ? names.taken(file) : nullptr;
-        if (!first && entry->otherpath &&
-            !same_content((t_pathid)entry->path, name, (t_pathid)entry->otherpath, name))
+        if (!first &&
+            std::any_of(entry->otherpaths->begin(), entry->otherpaths->end(), [&](long other) {
+                return !same_content((t_pathid)entry->path, name, (t_pathid)other, name);
+            }))
             first = &file;
         if (first) {
             snprintf(text, sizeof text,
@@ -713,6 +727,10 @@ void dependency_initclass() {
                      .get = dependency_attrgetsources});
     class_addrow(c, {.name = "flags", .type = "long", .offset = offsetof(dependency, flags)});
     class_addrow(c, {.name = "path", .type = "long", .offset = offsetof(dependency, path)});
+    class_addrow(c, {.name = "otherpaths",
+                     .type = "long",
+                     .flags = ATTR_FLAG_NOSET,
+                     .get = dependency_attrgetotherpaths});
     class_register("nobox"_sym, c);
     s_entryclass = c;
 }

@@ -24,8 +24,7 @@ bool is_webpage(std::string_view name) {
 
 // --- Names in texts
 
-// As the name stands on disk; empty when it leads elsewhere.
-static std::string file_named(std::string_view address) {
+std::string name_inaddress(std::string_view address) {
     address = address.substr(0, address.find_first_of("?#"));
     std::string name;
     for (size_t i = 0; i < address.size(); ++i) {
@@ -39,6 +38,12 @@ static std::string file_named(std::string_view address) {
             name += address[i];
         }
     }
+    return name;
+}
+
+// As the name stands on disk; empty when it leads elsewhere.
+static std::string file_named(std::string_view address) {
+    std::string name = name_inaddress(address);
     const bool isfile = name.size() < 512 && name.find('.') != name.npos && name[0] != '/' &&
                         name.find_first_of(std::string_view(":\n\0", 3)) == name.npos;
     return isfile ? name : "";

@@ -10,6 +10,7 @@
 #include <vector>
 
 bool is_webpage(std::string_view name);
+std::string name_inaddress(std::string_view address); // as it stands on disk
 
 // The files that a page shows and links to, with what these name in turn: by their places below the
 // folder of the page. `bring` may put each there before it is looked for.

@@ -304,6 +304,33 @@ static long project_itfn_postconsolidate(_project* x, dataspec* item, catref* ca
     return 0;
 }
 
+// Under a free name: another file has its own.
+static void place_apart(Consolidation& run, const std::string& original, symbol* dependent) {
+    _project* const x = run.x;
+    char name[PATH_NAME_SIZE];
+    t_pathid from = 0;
+    if (path_frompathname(original.c_str(), &from, name))
+        return;
+    std::string now;
+    t_pathid target = 0;
+    if (project_tells_apart(x, original) &&
+        (target = project_getpathforcategory(x, project_find_cat(kind_of_file(name, from))))) {
+        const std::string free = free_name(name, [x](const std::string& each) {
+            dataspec* item = nullptr;
+            t_pathid there = 0;
+            return !project_itemname_is_unique(x, each.c_str(), &item) ||
+                   !project_path_resolvefile_recursive(each.c_str(), x->path, &there);
+        });
+        now = copy_keeping(from, name, target, free.c_str());
+    }
+    if (now.empty()) {
+        run.unchanged.push_back(disk_join(diskfolder(from).path, disk_name(name)));
+        return;
+    }
+    project_note_copy(x, original, now);
+    project_add_needed(x, now.c_str(), target, dependent);
+}
+
 // Where it is outside, by its place in the search path, not by what the project knows of it.
 static t_pathid original_of(_project* x, dataspec* item, char* name, bool& searched) {
     const t_pathid before = path_getdefault();
@@ -376,11 +403,14 @@ static long consolidate(_project* x, collecting what) {
     const char shown = std::exchange(x->showdependencies, 1);
     x->parts->namesakes.clear();
     x->parts->same.clear();
+    x->parts->apart.clear();
+    x->parts->words.clear();
     x->parts->placed.clear();
     project_find_dependencies(x, nullptr);
     project_read_needs(x, 0);
     if (collect)
         project_ask_objects(x);
+    project_read_needs(x, 0); // of patchers that only these have named
     if (what == collecting::files)
         project_iterate_specs(x, project_itfn_takeoriginals, nullptr);
 
@@ -421,9 +451,12 @@ static long consolidate(_project* x, collecting what) {
             project_iterate_specs(
                 x, collect ? project_itfn_postconsolidate : project_itfn_deconsolidate, &run);
         }
-        if (collect)
+        if (collect) {
             for (const auto& [original, name] : x->parts->same)
                 project_note_copy(x, original, name);
+            for (const auto& [original, dependent] : x->parts->apart)
+                place_apart(run, original, dependent);
+        }
         if (hide)
             self->enabled = true;
         project_pathcache_free(x);

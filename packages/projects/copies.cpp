@@ -1,8 +1,12 @@
-// Files outside that a project has taken copies of. Its patchers go on naming the originals in
-// full, and get the copies.
+// Files outside that a project has taken copies of. Its patchers go on naming the originals, and
+// get the copies.
+#include "packages/pagefiles.h"
 #include "packages/projects/records.h"
 #include "zub/stringutil.h"
 #include "zub/symbol.h"
+
+#include <algorithm>
+#include <string_view>
 
 // As it holds on other machines, too.
 static std::string portable(const std::string& pathname) {
@@ -17,18 +21,20 @@ void project_note_copy(_project* x, const std::string& original, const std::stri
     x->parts->copied[portable(original)] = name;
 }
 
-bool project_find_copy(_project* x, const std::string& original, char* name, short* path) {
-    const auto& copied = x->parts->copied;
-    if (copied.empty())
-        return false;
-    const auto known = copied.find(portable(original));
+// Null for one that nobody has copied, or whose original the user wants again.
+static const std::string* copy_of(_project* x, const std::string& original) {
+    const auto known = x->parts->copied.find(original);
     dataspec* item = nullptr;
+    return known == x->parts->copied.end() ||
+                   (!project_itemname_is_unique(x, known->second.c_str(), &item) && !item->local)
+               ? nullptr
+               : &known->second;
+}
+
+static bool find_file(_project* x, const std::string& copy, char* name, short* path) {
     char found[PATH_NAME_SIZE];
     t_pathid folder = 0;
-    if (known == copied.end() ||
-        (!project_itemname_is_unique(x, known->second.c_str(), &item) && !item->local))
-        return false; // the user wants the original again
-    strncpy_zero(found, known->second.c_str(), sizeof found);
+    strncpy_zero(found, copy.c_str(), sizeof found);
     if (project_resolvefile(x, found, &folder, 0) ||
         !path_inpath(folder, project_getprojectfolder(x)))
         return false;
@@ -36,6 +42,61 @@ bool project_find_copy(_project* x, const std::string& original, char* name, sho
     *path = folder;
     return true;
 }
+
+bool project_find_copy(_project* x, const std::string& original, char* name, short* path) {
+    const std::string* const copy =
+        x->parts->copied.empty() ? nullptr : copy_of(x, portable(original));
+    return copy && find_file(x, *copy, name, path);
+}
+
+// --- Named from the folder of a patcher, which may lie elsewhere now
+
+static std::string without_scheme(const std::string& word) {
+    constexpr std::string_view scheme = "file://";
+    return word.starts_with(scheme) ? name_inaddress(word.substr(scheme.size())) : word;
+}
+
+// From the first folder that has a name on. Empty when there is none, or for a complete name.
+static std::string named_part(const std::string& word) {
+    std::string name = without_scheme(word);
+    while (name.starts_with("./") || name.starts_with("../"))
+        name.erase(0, name.find('/') + 1);
+    const size_t slash = name.find('/');
+    return slash && slash != name.npos && name.find(':') == name.npos
+               ? "/" + conformed(name.c_str())
+               : "";
+}
+
+bool project_find_namedcopy(_project* x, const std::string& word, char* name, short* path) {
+    const std::string part = x->parts->copied.empty() ? "" : named_part(word);
+    const std::string* found = nullptr;
+    for (const auto& [original, unused] : x->parts->copied)
+        if (const std::string* const copy =
+                !part.empty() && original.ends_with(part) ? copy_of(x, original) : nullptr) {
+            if (found && *found != *copy)
+                return false; // it may be either
+            found = copy;
+        }
+    return found && find_file(x, *found, name, path);
+}
+
+bool project_tells_apart(_project* x, const std::string& original) {
+    const std::string own = portable(original);
+    std::set<std::string> all{own};
+    for (const auto& [each, copy] : x->parts->copied)
+        all.insert(each);
+    for (const auto& [each, dependent] : x->parts->apart)
+        all.insert(portable(each));
+    return std::ranges::any_of(x->parts->words, [&](const std::string& word) {
+        const std::string part = named_part(word);
+        return portable(without_scheme(word)) == own ||
+               (!part.empty() && own.ends_with(part) &&
+                std::ranges::count_if(
+                    all, [&](const std::string& each) { return each.ends_with(part); }) == 1);
+    });
+}
+
+// --- Originals again
 
 void project_filechosen(const char* name, short path, long towrite) {
     auto* const x = (_project*)event_getproject(nullptr);

@@ -22,6 +22,7 @@
 #include "zub/jpatcher.h"
 #include "zub/loader.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
@@ -64,7 +65,7 @@ bool uses_files(const std::string& classname, bool hasfile) {
 // object would play or show it.
 class Needs {
 public:
-    explicit Needs(_project* x) : x(x) {}
+    Needs(_project* x, t_pathid around) : x(x), around(around) {}
 
     void read(_dictionary* d) {
         symbol* boxclass = ps_;
@@ -126,8 +127,11 @@ private:
             return false;
         if (const auto [known, fresh] = words.try_emplace(word); !fresh)
             return known->second;
+        if (complete && slash != std::string::npos)
+            x->parts->words.insert(word);
         return words[word] = (complete && slash != std::string::npos && take_pathname(word)) ||
                              take_own(complete ? name : name + ".zubpat") ||
+                             (complete && slash == std::string::npos && take_pathname(word)) ||
                              take_searched(name, complete);
     }
 
@@ -136,8 +140,14 @@ private:
         char name[PATH_NAME_SIZE] = "";
         if (project_find_copy(x, word, name, &folder))
             return take_own(name);
-        if (path_frompathname(word.c_str(), &folder, name) || folder >= 0 || !*name ||
-            path_namesfolder(folder, name, 1))
+        if (project_find_namedcopy(x, word, name, &folder))
+            take_own(name); // beside what its own name finds
+        const bool isplain = word.find('/') == word.npos;
+        if ((around >= 0 || word[0] == '/' ||
+             path_frompathname((full_pathname(around) + "/" + word).c_str(), &folder, name)) &&
+            (isplain || path_frompathname(word.c_str(), &folder, name)))
+            return false;
+        if (folder >= 0 || !*name || path_namesfolder(folder, name, 1))
             return false;
         if (path_inpath(folder, x->path)) {
             keep_placed(name, folder);
@@ -189,6 +199,7 @@ private:
     }
 
     _project* const x;
+    const t_pathid around; // where the patcher is, which may name files from there; or 0
     std::unordered_map<std::string, bool> words;
 };
 
@@ -210,7 +221,14 @@ static void add_dependent(dataspec* item, symbol* name) {
         hashtab_storelong(item->dependents, name, 0);
 }
 
-// In place of another file of that name nothing comes.
+void project_add_needed(_project* x, const char* name, t_pathid folder, symbol* dependent) {
+    dataspec* const item = project_create_dataspec_forfile(x, name, folder, 0, 1, 0, 0);
+    if (item && project_add_dataspec(x, item))
+        project_free_dataspec(x, item);
+    else if (item)
+        add_dependent(item, dependent);
+}
+
 static void add_need(_project* x, const char* file, const Needed& place, symbol* dependent) {
     dataspec* needed = nullptr;
     char name[PATH_NAME_SIZE];
@@ -220,21 +238,27 @@ static void add_need(_project* x, const char* file, const Needed& place, symbol*
             project_free_dataspec(x, needed);
             needed = nullptr;
         }
-    } else if (const t_pathid known =
-                   place.folder ? project_dataspec_topath(x, needed, name).path : (t_pathid)0;
-               known < 0 && known != place.folder) {
-        if (!same_content(known, name, place.folder, file)) {
-            x->parts->namesakes.insert(disk_join(diskfolder(place.folder).path, disk_name(file)));
-            return;
+    } else if (place.folder) {
+        const t_pathid known = project_dataspec_topath(x, needed, name).path;
+        const std::string original = full_pathname(place.folder) + "/" + file;
+        if (!known && !needed->isexplicit) { // its name alone wasn't found
+            needed->path = place.folder;
+            needed->missing = false;
+            project_watch_dataspec_forfile(x, needed, place.folder);
+        } else if (known < 0 && known != place.folder) {
+            if (!same_content(known, name, place.folder, file)) {
+                x->parts->apart.emplace(original, dependent);
+                return;
+            }
+            x->parts->same[original] = name;
         }
-        x->parts->same[full_pathname(place.folder) + "/" + file] = name;
     }
     if (needed)
         add_dependent(needed, dependent);
 }
 
-static void add_needs(_project* x, _dictionary* d, symbol* dependent) {
-    Needs needs(x);
+static void add_needs(_project* x, _dictionary* d, symbol* dependent, t_pathid folder) {
+    Needs needs(x, folder);
     needs.read(d);
     for (const auto& [each, place] : needs.files)
         if (each != dependent->name)
@@ -263,11 +287,11 @@ static void read_needs(_project* x, symbol* name) {
         item->path == PROJECT_INPATCHER)
         return;
     long local = item->local;
+    const bool missing = project_locate_dataspec(x, item, file, &folder, &local);
     _dictionary* d = read_edited(item);
-    if (!d && (project_locate_dataspec(x, item, file, &folder, &local) || folder >= 0 ||
-               dictionary_read(file, folder, &d) || !d))
+    if (!d && (missing || folder >= 0 || dictionary_read(file, folder, &d) || !d))
         return;
-    add_needs(x, d, name);
+    add_needs(x, d, name, folder);
     object_free(d);
 }
 
@@ -277,7 +301,7 @@ void project_read_ownneeds(_project* x) {
         return;
     object_method(x->devicepatcher, "savetohandle"_sym, text);
     if (_dictionary* const d = parse_patcherfile(x->name->name, *text, sysmem_handlesize(text))) {
-        add_needs(x, d, x->name);
+        add_needs(x, d, x->name, 0);
         object_free(d);
     }
     sysmem_freehandle(text);
@@ -310,12 +334,22 @@ static void ask_objects(_project* x, void* patcher, symbol* name, std::set<std::
         const std::string file = object_attr_getsym(entry, "name"_sym)->name;
         const auto type = (uint32_t)object_attr_getlong(entry, "type"_sym);
         const auto folder = (t_pathid)object_attr_getlong(entry, "path"_sym);
+        long count = 0;
+        atom* others = nullptr;
+        object_attr_getvalueof(entry, "otherpaths"_sym, &count, &others);
+        const std::vector<atom> elsewhere(others, others + count);
+        sysmem_freeptr(others);
         asked.insert(file);
         if (type == filetype("fold") || type == filetype("pkg@"))
             x->parts->namesakes.insert(file); // folders aren't searched for by name in projects
         else if (!folder || (folder < 0 && project_brings(gensym(file.c_str()), folder)))
             add_need(x, file.c_str(), {path_inpath(folder, x->path) ? (t_pathid)0 : folder, false},
                      name);
+        for (const atom& each : elsewhere)
+            if (const auto other = (t_pathid)atom_getlong(&each);
+                other < 0 && !path_inpath(other, x->path) &&
+                project_brings(gensym(file.c_str()), other))
+                add_need(x, file.c_str(), {other, false}, name);
     }
     object_free(list);
 }

@@ -99,6 +99,10 @@ struct projectparts {
     // Files that can't come, as another one has the name: those that patchers need, and those that
     // somebody has just added.
     std::set<std::string> namesakes, refused;
+    // By their path names: files outside that come under free names, as others have theirs, and the
+    // patchers that need them.
+    std::map<std::string, symbol*> apart;
+    std::set<std::string> words; // how patchers name files with their folders
     // By their paths on disk: patchers name these with their folders, and others have their names.
     std::set<std::string> placed;
     // Files outside that it has copies of, by their path names, and the names of those.
@@ -269,6 +273,10 @@ void project_follow_items(_project* x);
 void project_note_copy(_project* x, const std::string& original, const std::string& name);
 // The copy in place of what was asked for with its folder. False: there is none.
 bool project_find_copy(_project* x, const std::string& original, char* name, short* path);
+// The same for a name that leads there from the folder in which the patcher was.
+bool project_find_namedcopy(_project* x, const std::string& word, char* name, short* path);
+// Whether some patcher names the original in a way that means no other one.
+bool project_tells_apart(_project* x, const std::string& original);
 // An original with other contents than its copy stands for itself again in the current project.
 void project_filechosen(const char* name, short path, long towrite);
 _dictionary* project_serialize_copies(_project* x); // or null
@@ -354,6 +362,7 @@ void project_read_ownneeds(_project* x); // of a device: those of its patcher, a
 // Not what ships with the program, nor plug-ins that refuse to be taken along.
 bool project_brings(symbol* file, t_pathid folder);
 void project_forget_dependent(_project* x, symbol* name);
+void project_add_needed(_project* x, const char* name, t_pathid folder, symbol* dependent);
 void project_set_showdependencies(_project* x, long on);
 
 // --- Life

@@ -496,6 +496,14 @@ static void prefer_itsfolder(_project* x, const std::string& asked, const char* 
         }
 }
 
+// Whether it is the file of that name, with the folders that were asked for: "takes/2.txt" isn't
+// the one in another folder.
+static bool has_folders(const std::string& asked, const char* name, t_pathid path) {
+    const std::vector<std::string> wanted = folders_in(asked),
+                                   there = folders_in(full_pathname(path) + "/" + name);
+    return wanted.size() <= there.size() && std::equal(wanted.begin(), wanted.end(), there.begin());
+}
+
 static bool find(_project* x, char* name, short* path, uint32_t* type, const uint32_t* types,
                  short count, long* local, long flags) {
     const bool outside = local && !*local, collectives = !(flags & LOCATE_NO_COLLECTIVES);
@@ -513,9 +521,20 @@ static bool find(_project* x, char* name, short* path, uint32_t* type, const uin
         return true;
     char asked[PATH_NAME_SIZE];
     strncpy_zero(asked, name, sizeof asked);
+    dataspec* item = nullptr;
     const auto take = [&](long where) {
         if (infolder && where)
             prefer_itsfolder(x, asked, name, path);
+        // Another patcher may need a file of that name from elsewhere.
+        const bool another = infolder ? !has_folders(asked, name, *path)
+                                      : item && !item->isexplicit && project_has_path(x) &&
+                                            !path_inpath(*path, x->path);
+        t_pathid beside = 0;
+        if (another && !outside && find_beside_patcher(x, asked, &beside, type, types, count)) {
+            strncpy_zero(name, asked, PATH_NAME_SIZE);
+            *path = beside;
+            return tell(1);
+        }
         take_type(name, *path, type, types, count);
         return tell(where);
     };
@@ -525,7 +544,6 @@ static bool find(_project* x, char* name, short* path, uint32_t* type, const uin
         strncpy_zero(name, last, PATH_NAME_SIZE);
     }
 
-    dataspec* item = nullptr;
     if (!project_docontainsfile(x, name, path, types, count, &item, collectives) && *path &&
         (!local || !collectives || item->local == !outside))
         return take(item->local);
@@ -546,14 +564,10 @@ static bool find(_project* x, char* name, short* path, uint32_t* type, const uin
     return false;
 }
 
-// Whether it is the file of that name, with the folders that were asked for: "takes/2.txt" isn't
-// the one in another folder. Others may use those outside.
+// Others may use those outside.
 static bool is_inproject(_project* x, const std::string& asked, const char* name, t_pathid path) {
-    if (path >= 0 || !path_inpath(path, project_getprojectfolder(x)))
-        return false;
-    const std::vector<std::string> wanted = folders_in(asked),
-                                   there = folders_in(full_pathname(path) + "/" + name);
-    return wanted.size() <= there.size() && std::equal(wanted.begin(), wanted.end(), there.begin());
+    return path < 0 && path_inpath(path, project_getprojectfolder(x)) &&
+           has_folders(asked, name, path);
 }
 
 // "a.txt" and "A.txt" are two files: one that isn't there yet will lie beside the other.
@@ -573,19 +587,25 @@ long project_locatefile_flags(_project* x, char* name, short* path, uint32_t* ty
     const std::string before = name;
     const bool intofolder = flags & LOCATE_PROJECTFOLDER,
                infolder = path_namehasseparators(name, nullptr);
-    const auto take_copy = [&](const std::string& original) {
-        if (!infolder || !project_find_copy(x, original, name, path))
+    const auto take = [&](bool copied) {
+        if (!copied)
             return false;
         take_type(name, *path, type, types, count);
         if (local)
             *local = 1;
         return true;
     };
+    const auto take_copy = [&](const std::string& original) {
+        return infolder && take(project_find_copy(x, original, name, path));
+    };
     if (take_copy(before))
         return KERR_NONE;
-    if (find(x, name, path, type, types, count, local, flags) &&
-        (take_copy(full_pathname(*path) + "/" + name) || !intofolder ||
-         is_inproject(x, before, name, *path))) {
+    const bool found = find(x, name, path, type, types, count, local, flags);
+    if (infolder && (!found || !has_folders(before, name, *path)) &&
+        take(project_find_namedcopy(x, before, name, path)))
+        return KERR_NONE;
+    if (found && (take_copy(full_pathname(*path) + "/" + name) || !intofolder ||
+                  is_inproject(x, before, name, *path))) {
         if (intofolder)
             keep_letters(before, name);
         return KERR_NONE;

@@ -13,14 +13,18 @@
 #include "platform/desktop.h"
 #include "tests/audio/engine.h"
 #include "tests/externals/support/externals.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "tests/support/searched.h"
+#include "tests/support/texts.h"
 #include "tests/ui/support/display.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
+#include "zub/eventcontext.h"
+#include "zub/fileformat.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/legacy.h"
@@ -228,6 +232,121 @@ TEST_F(TakenAlong, SoundsTheSameWithTheOriginalsAway) {
     posted(); // where its files went
     EXPECT_EQ(faults(device), "") << listing("home");
     object_free(device);
+}
+
+// Each class that reports files, in two boxes: only the folders tell theirs apart.
+TEST_F(TakenAlong, EachBoxKeepsItsOwnOfTwoFilesOfOneName) {
+    if (!runs_on_display())
+        return;
+    load_externals();
+    const struct {
+        const char *classname, *file, *record, *contents;
+    } rows[] = {
+        {"coll", "rows.txt", R"("newobj", "text": "coll HERE @embed 0", "embed": 0)", "1, HERE;\n"},
+        {"text", "lines.txt", R"("newobj", "text": "text HERE")", "HERE\n"},
+        {"seq", "notes.txt", R"("newobj", "text": "seq HERE")", "0 144 61 HERE;\n"},
+        {"follow", "score.txt", R"("newobj", "text": "follow HERE")", "0 144 61 HERE;\n"},
+        {"jweb", "page.html", R"("jweb", "url": "file://HERE")", "HERE"},
+        {"dict", "colors.json", R"("newobj", "text": "dict HERE HERE")", R"({"is": "HERE"})"},
+        {"node.script", "run.js", R"("newobj", "text": "node.script HERE")", "// HERE\n"},
+        {"sfplay~", "kick.wav", R"("newobj", "text": "sfplay~ 1 @audiofile HERE")", nullptr},
+        {"playlist~", "hat.wav", R"("newobj", "text": "playlist~ HERE")", nullptr},
+        {"fpic", "face.svg", R"("fpic", "pic": "HERE")",
+         R"(<svg xmlns="http://www.w3.org/2000/svg" width="4" height="4" id="HERE"/>)"},
+    };
+    std::set<std::string> reporting{
+        "folder", "umenu", "vst~", // whole folders and plug-ins
+        "table", "rudi"};          // names its file in messages only; another name of "jweb"
+    for (const auto& row : rows)
+        reporting.insert(row.classname);
+    long count = 0;
+    symbol** names = nullptr;
+    class_namespace_getclassnames("box"_sym, &count, &names);
+    for (long i = 0; i < count; ++i) {
+        zubclass* const c = class_getifloaded("box"_sym, names[i]);
+        EXPECT_TRUE(!c || class_method(c, "fileusage"_sym) == method_false ||
+                    reporting.contains(names[i]->name))
+            << names[i]->name << " needs a row";
+    }
+    sysmem_freeptr(names);
+
+    fileformat_add(".wav"_sym, "WAVE"_sym, 0, ps_, "audiofile"_sym);
+    const auto places = {"one/takes/", "two/takes/"};
+    std::string records;
+    for (const auto& row : rows)
+        for (const std::string place : places)
+            records += (records.empty() ? "" : ",") + std::string(R"({"box": {"id": ")") + place +
+                       row.file + R"(", "zubclass": )" +
+                       replaced(row.record, "HERE", place + row.file) + "}}";
+    const std::string main = R"({"patcher": {"fileversion": 1, "boxes": [)" + records + "]}}";
+    const auto expect_own = [&](void* patcher) {
+        ASSERT_TRUE(patcher) << posted();
+        eventcontext_watch(patcher);
+        path_setdefault((t_pathid)((_jpatcher*)patcher)->path, 0);
+        for (const auto& row : rows)
+            for (const std::string place : places) {
+                _jbox* const box =
+                    jpatcher_getboxfromid((_jpatcher*)patcher, gensym((place + row.file).c_str()));
+                binbuf* const reports = binbuf_new();
+                object_method(jbox_get_object(box), "fileusage"_sym, reports);
+                const std::vector<atom> atoms = atoms_of(reports);
+                object_free(reports);
+                char file[PATH_NAME_SIZE] = "";
+                if (atoms.size() > 4)
+                    path_toabsolutesystempath((t_pathid)atom_getlong(&atoms[4]),
+                                              atom_getsym(&atoms[3])->name, file);
+                const std::string there = *file ? read(fs::relative(file, folder)) : "";
+                EXPECT_TRUE(there.ends_with(place) || there.find(place + row.file) != there.npos)
+                    << place << row.file << " is " << file;
+            }
+        path_restoredefault(path_getapppath());
+        eventcontext_unwatch();
+    };
+    static std::string told;
+    const KeptDesktop desktop;
+    g_desktop.advise = [](void*, const char* message, const char* explanation, const char*,
+                          const char*, const char*, long, long, long) {
+        told += std::string(message) + " " + explanation + "\n";
+        return 1L;
+    };
+    for (const std::string around : {"far away/", "song/patchers/"}) {
+        SCOPED_TRACE(around);
+        fs::remove_all(folder / "song");
+        for (const auto& row : rows)
+            for (const std::string place : places)
+                write(around + place + row.file,
+                      row.contents ? replaced(row.contents, "HERE", place + row.file)
+                                   : read("my desktop/drop.wav") + place);
+        write(around + "main.zubpat", main);
+        write("song/song.zubproj", R"({"name": "song", "readonly": 0, "hideprojectwindow": 1})");
+        _project* x = project_load("song.zubproj", id("song"));
+        ASSERT_TRUE(x) << posted();
+        project_add_file(x, "main.zubpat", id(around.c_str()), nullptr, nullptr);
+        expect_own(project_open_patcher(x, "main.zubpat", 0));
+        project_free_open();
+        x = project_load("song.zubproj", id("song"));
+        told.clear();
+        fs::remove_all(folder / "home/Projects");
+        EXPECT_EQ(project_pack(x, "packed", id("devices"), "song.zubzip"), 0) << posted();
+        project_consolidate(x, 1, 0);
+        project_free_open();
+        if (around != "song/patchers/")
+            fs::rename(folder / around, folder / "gone");
+        for (int i = 0; i < 2; ++i) {
+            x = project_load("song.zubproj", id("song"));
+            SCOPED_TRACE(listing("song"));
+            expect_own(project_open_patcher(x, "main.zubpat", 0));
+            project_consolidate(x, 1, 0); // finds all in its place
+            project_free_open();
+        }
+        x = project_unpack("song.zubzip", id("devices"));
+        ASSERT_TRUE(x) << posted();
+        SCOPED_TRACE(listing("home"));
+        expect_own(project_open_patcher(x, "main.zubpat", 0));
+        project_free_open();
+        fs::remove(folder / "devices/song.zubzip");
+        EXPECT_EQ(told, "");
+    }
 }
 
 // Whatever its files become.

@@ -1120,6 +1120,17 @@ TEST_F(Projects, ListWhatTheirPatchersMiss) {
     project_read_needs(x, 0);
     ASSERT_TRUE(item(x, "kick.wav"));
     EXPECT_TRUE(item(x, "kick.wav")->missing);
+    // What lies beside a patcher from elsewhere is there.
+    write("far/other.zubpat", R"({"patcher": {"boxes": [
+        {"box": {"zubclass": "newobj", "text": "plays~ near.wav takes/one.wav"}}]}})");
+    write("far/near.wav", "near");
+    write("far/takes/one.wav", "one");
+    project_add_file(x, "other.zubpat", id("far"), nullptr, nullptr);
+    project_read_needs(x, 0);
+    for (const char* each : {"near.wav", "one.wav"}) {
+        ASSERT_TRUE(item(x, each));
+        EXPECT_FALSE(item(x, each)->missing) << each;
+    }
 }
 
 TEST_F(Projects, FindTheirFilesInAnyCaseOnlyWhenAsked) {
@@ -1303,6 +1314,35 @@ TEST_F(Projects, CollectWhatLiesBesidePatchersFromElsewhere) {
     EXPECT_EQ(listing("song"), "patchers patchers/face.zubpat patchers/hum.zubpat "
                                "patchers/main.zubpat patchers/voice.zubpat song.zubproj");
     path_restoredefault(before);
+}
+
+// Patchers that find their files beside them lie in one folder afterwards.
+TEST_F(Projects, SayWhichFilesOnlyTheFoldersOfPatchersToldApart) {
+    jpatcher_api_init();
+    start_objects();
+    for (const std::string each : {"one", "two"}) {
+        write(each + "/" + each + ".zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": "m", "text": "int list.txt parts/)" +
+                                                 each + R"(/own.txt"}}]}})");
+        write(each + "/list.txt", each);
+        write(each + "/parts/" + each + "/own.txt", each);
+    }
+    _project* const x = open();
+    ASSERT_TRUE(x);
+    for (const char* each : {"one", "two"})
+        project_add_file(x, (std::string(each) + ".zubpat").c_str(), id(each), nullptr, nullptr);
+    static std::string told;
+    const KeptDesktop desktop;
+    g_desktop.advise = [](void*, const char*, const char* explanation, const char*, const char*,
+                          const char*, long, long, long) {
+        told += explanation;
+        return 1L;
+    };
+    project_consolidate(x, 1, 0);
+    const bool first = read("song/data/list.txt") == "one";
+    EXPECT_EQ(told, (folder / (first ? "two" : "one") / "list.txt").string());
+    for (const char* each : {"one", "two"})
+        EXPECT_EQ(read(located(x, ("parts/" + std::string(each) + "/own.txt").c_str())), each);
 }
 
 // Somebody may play them meanwhile.
