@@ -7,6 +7,7 @@
 #include "packages/dependencies.h"
 #include "packages/files.h"
 #include "packages/packages.h"
+#include "packages/projects/records.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/walkedpatcher.h"
 #include "patcher/windowcalls.h"
@@ -30,6 +31,7 @@
 #include <cstring>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -68,17 +70,18 @@ struct Need {
 // the originals as long as there are any.
 class PackedNames {
 public:
-    explicit PackedNames(const std::vector<Need>& needs) {
-        char whole[PATH_NAME_SIZE], written[PATH_NAME_SIZE];
-        for (const Need& each : needs) {
-            if (each.path >= 0 || each.type == FOLDER || each.type == PACKAGE ||
-                path_topathname(each.path, each.name.c_str(), whole))
-                continue;
-            names[whole] = each.name;
-            for (const long type : {PATH_TYPE_BOOT, PATH_TYPE_TILDE})
-                if (!path_nameconform(whole, written, PATH_STYLE_SLASH, type) && *written)
-                    names[written] = each.name;
-        }
+    PackedNames(const std::vector<Need>& needs, void* client) {
+        char whole[PATH_NAME_SIZE];
+        std::unordered_set<std::string> packed;
+        for (const Need& each : needs)
+            if (each.path < 0 && each.type != FOLDER && each.type != PACKAGE &&
+                !path_topathname(each.path, each.name.c_str(), whole)) {
+                add(whole, each.name);
+                packed.insert(each.name);
+            }
+        for (const auto& [original, copy] : project_copies(client))
+            if (packed.contains(copy))
+                add(original.c_str(), copy);
     }
 
     // The text of a patcher as it finds them in there.
@@ -109,6 +112,13 @@ public:
     }
 
 private:
+    void add(const char* pathname, const std::string& name) {
+        char written[PATH_NAME_SIZE];
+        for (const long type : {PATH_TYPE_ABSOLUTE, PATH_TYPE_BOOT, PATH_TYPE_TILDE})
+            if (!path_nameconform(pathname, written, PATH_STYLE_SLASH, type) && *written)
+                names[written] = name;
+    }
+
     std::unordered_map<std::string, std::string> names;
 };
 
@@ -116,7 +126,7 @@ class Builder {
 public:
     // The client has the errors.
     Builder(void* client, xpcoll* collective, const std::vector<Need>& needs)
-        : client(client), collective(collective), needs(needs), packed(needs),
+        : client(client), collective(collective), needs(needs), packed(needs, client),
           progress(g_windows.progress_new(str_tr("Building the collective"))) {}
     ~Builder() { g_windows.progress_free(progress); }
     Builder(const Builder&) = delete;

@@ -2,6 +2,8 @@
 // get the copies.
 #include "packages/pagefiles.h"
 #include "packages/projects/records.h"
+#include "patcher/saving/patcherproject.h"
+#include "zub/jpatcher.h"
 #include "zub/stringutil.h"
 #include "zub/symbol.h"
 
@@ -112,6 +114,12 @@ void project_filechosen(const char* name, short path, long towrite) {
         project_forget_dependent(x, nullptr);
         project_find_dependencies(x, nullptr);
     }
+}
+
+std::map<std::string, std::string> project_copies(void* x) {
+    if (jpatcher_is_patcher(x))
+        x = patcher_project((_jpatcher*)jpatcher_get_toppatcher(x));
+    return project_isopen(x) ? ((_project*)x)->parts->copied : std::map<std::string, std::string>();
 }
 
 _dictionary* project_serialize_copies(_project* x) {

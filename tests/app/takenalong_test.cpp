@@ -454,6 +454,7 @@ TEST_F(NamedInFull, GoesOnWithWhatWasCollected) {
     for (int i = 0; i < 20; ++i)
         sched_dequeue();
     EXPECT_FALSE(jpatcher_getdirty(patcher));
+    EXPECT_EQ(project_build_collective(x, "collected.zbf", id("devices")), 0) << posted();
     write_originals("new");
     for (int i = 0; i < 200; ++i)
         sched_dequeue();
@@ -466,17 +467,20 @@ TEST_F(NamedInFull, GoesOnWithWhatWasCollected) {
     EXPECT_EQ(held(patcher), before);
     project_free_open();
 
-    xpcoll* const collective = xpcoll_open("song.zbf", id("devices"), 0x7a624063, 0, 0, nullptr);
-    ASSERT_TRUE(collective) << posted();
-    const auto take = +[](void*, xpcoll* volume, void* document) {
-        s_opened = document;
-        jpatcher_setcoll(document, volume);
-    };
-    xpcoll_setclientcallback(collective, this, (method)take);
-    xpcoll_load(collective, 0, nullptr);
-    ASSERT_TRUE(s_opened) << posted();
-    EXPECT_EQ(held(s_opened), before);
-    object_free(s_opened);
+    for (const char* name : {"song.zbf", "collected.zbf"}) {
+        SCOPED_TRACE(name);
+        xpcoll* const collective = xpcoll_open(name, id("devices"), 0x7a624063, 0, 0, nullptr);
+        ASSERT_TRUE(collective) << posted();
+        const auto take = +[](void*, xpcoll* volume, void* document) {
+            s_opened = document;
+            jpatcher_setcoll(document, volume);
+        };
+        xpcoll_setclientcallback(collective, this, (method)take);
+        xpcoll_load(collective, 0, nullptr);
+        ASSERT_TRUE(s_opened) << posted();
+        EXPECT_EQ(held(s_opened), before);
+        object_free(std::exchange(s_opened, nullptr));
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
