@@ -309,6 +309,9 @@ long drawercontroller_canshow(void* controller, symbol* tab) {
         if (known)
             return 1;
     }
+    if (const _patcherview* const shown = x->owner ? current_view(x) : nullptr;
+        shown && shown->owner && jpatcher_get_noedit(shown->patcher))
+        return 0; // one of the program's own windows: its boxes interest nobody
     if (tab == sidebar_tabname(REFERENCE_TAB) &&
         !object_refpage_isavailable(x->owner ? jpatcher_classnamespace(current_view(x)->patcher)
                                              : nullptr))
