@@ -10,6 +10,7 @@
 #include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/recovery.h"
+#include "patcher/views/activewindow.h"
 #include "platform/alerts.h"
 #include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/editors/jed_record.h"
@@ -347,7 +348,7 @@ template <class Function> static bool is_true_for_all(Function function) {
 // and what plays goes on.
 long jwind_closeall(void*) {
     bool asked = true, agreed = true;
-    void* const front = frontmost_window();
+    void *const front = frontmost_window(), *const worked = interface_gettopnonfloatingwindow();
     std::vector<_jwind*> windows;
     find_window([&](_jwind* x) {
         windows.push_back(x);
@@ -366,8 +367,11 @@ long jwind_closeall(void*) {
     agreed = agreed && projects_may_close();
     if (!agreed && jwind_isopen(front)) // it may be behind one that asked
         object_method(front, "stayinfront"_sym);
-    if (agreed && object_attr_getchar("zub"_sym->thing, "quitting"_sym))
+    if (void* const zub = "zub"_sym->thing; agreed && object_attr_getchar(zub, "quitting"_sym)) {
+        if (jwind_isopen(worked)) // in front at the next start, and not one that has asked
+            object_attr_setobj(zub, "activenonfloatingwindow"_sym, worked);
         rescue_quitting(1); // what was new has a file by now
+    }
     const bool closed = agreed && is_true_for_all([](_jwind* x) { return jwind_close(x) == 0; });
     find_window([](_jwind* x) {
         x->agreed = Verdict::unasked;

@@ -35,6 +35,7 @@
 #include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
+#include "zub/quit.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -66,6 +67,7 @@ zubclass* s_owner_class;
 std::string s_told;
 std::string s_button, s_after; // of the next alert, and of those after it if given
 juce::Component* s_content;
+void (*s_closing)(); // called once
 
 void tell(const std::string& what) {
     s_told += (s_told.empty() ? "" : "\n") + what;
@@ -75,6 +77,8 @@ void owner_okclose(owner* x, char*, short* answer) {
     *answer = x->okclose;
 }
 void owner_close(owner* x) {
+    if (const auto closing = std::exchange(s_closing, nullptr))
+        closing();
     tell("close");
     object_free(x->window);
     x->window = nullptr;
@@ -513,23 +517,31 @@ TEST_F(Windows, MayGoWhenTheyBecomeActive) {
     s_content = nullptr;
 }
 
-// The window of a plug-in is known by the object that holds the plug-in, which is no window.
-TEST_F(Windows, ComeToTheFrontAfterThoseOfOthers) {
-    if (!runs_on_display())
-        return;
-    struct program {
-        object header;
-        object *window, *document;
-        char others[1024];
-    };
+// Who knows the window that is in front.
+struct program {
+    object header;
+    object *window, *document;
+    char quitting, others[1024];
+};
+
+static program* new_program() {
     zubclass* const c = class_new("frontprogram", nullptr, nullptr, sizeof(program), nullptr, 0);
     class_addrow(
         c, {.name = "activewindow", .type = "object", .offset = (long)offsetof(program, window)});
     class_addrow(c, {.name = "activenonfloatingwindow",
                      .type = "object",
                      .offset = (long)offsetof(program, document)});
+    class_addrow(c,
+                 {.name = "quitting", .type = "char", .offset = (long)offsetof(program, quitting)});
     class_register("nobox"_sym, c);
-    auto *const zub = (program*)object_alloc(c), *const other = (program*)object_alloc(c);
+    return (program*)object_alloc(c);
+}
+
+// The window of a plug-in is known by the object that holds the plug-in, which is no window.
+TEST_F(Windows, ComeToTheFrontAfterThoseOfOthers) {
+    if (!runs_on_display())
+        return;
+    program *const zub = new_program(), *const other = new_program();
     memset(other->others, 'x', sizeof other->others);
     zub->window = zub->document = &other->header;
     void* const before = std::exchange("zub"_sym->thing, zub);
@@ -544,6 +556,38 @@ TEST_F(Windows, ComeToTheFrontAfterThoseOfOthers) {
     "zub"_sym->thing = before;
     object_free(zub);
     object_free(other);
+}
+
+// Quitting notes which window comes back in front, before the first one closes.
+TEST_F(Windows, LeaveTheFrontToWhereSomebodyWorkedWhenOthersAsk) {
+    if (!runs_on_display())
+        return;
+    static program* zub;
+    zub = new_program();
+    void* const before = std::exchange("zub"_sym->thing, zub);
+    juce::Component contents[2];
+    for (juce::Component& content : contents) {
+        content.setWantsKeyboardFocus(true);
+        s_content = &content;
+        object_method(open(20, 30)->window, "vis"_sym);
+        ASSERT_TRUE(wait_until([this] { return zub->document == owners.back()->window; }));
+    }
+    static object *worked, *asks;
+    asks = owners[0]->window;
+    worked = owners[1]->window;
+    owners[0]->dirty = 1;
+    g_desktop.advise = [](void*, const char*, const char*, const char*, const char*, const char*,
+                          long, long, long) -> long {
+        EXPECT_TRUE(wait_until([] { return zub->document == asks; }));
+        return ADVISE_THIRD;
+    };
+    s_closing = [] { EXPECT_EQ(zub->document, worked); };
+    zub->quitting = 1;
+    EXPECT_EQ(jwind_closeall(nullptr), 0);
+    EXPECT_EQ(s_closing, nullptr);
+    s_content = nullptr;
+    "zub"_sym->thing = before;
+    object_free(zub);
 }
 
 TEST_F(Windows, LeaveTheKeysToTheOneInFront) {
