@@ -234,7 +234,7 @@ static t_pathid target_of(const Consolidation& run, catref* category, const char
         if (const diskfolder folder(disk_foldername(each));
             disk_lastname(each) == disk_name(wanted) && same_content(from, name, folder, wanted))
             return pathid_fromdiskpath(folder.path);
-    return project_getpathforcategory(run.x, category);
+    return project_targetfor(run.x, category, from, name);
 }
 
 // To where it belongs, under the name that patchers know. False when it stays where it is.
@@ -304,31 +304,54 @@ static long project_itfn_postconsolidate(_project* x, dataspec* item, catref* ca
     return 0;
 }
 
-// Under a free name: another file has its own.
+// Copies by their places in the project, as others have their names.
+static std::string place_of(const _project* x, t_pathid folder, const std::string& name) {
+    return full_pathname(folder).substr(full_pathname(x->path).size()) + "/" + name;
+}
+
+static void tell_places(_project* x, const std::string& name) {
+    dataspec* item = nullptr;
+    char found[PATH_NAME_SIZE];
+    const t_pathid folder = project_itemname_is_unique(x, name.c_str(), &item)
+                                ? (t_pathid)0
+                                : project_dataspec_topath(x, item, found).path;
+    if (folder < 0 && path_inpath(folder, x->path))
+        for (auto& [original, copy] : x->parts->copied)
+            if (copy == name)
+                copy = place_of(x, folder, found);
+}
+
+// Another file has its name, so it gets a free one. A page that shows others keeps its own, by
+// which these may lead back, in a folder of its own.
 static void place_apart(Consolidation& run, const std::string& original, symbol* dependent) {
     _project* const x = run.x;
     char name[PATH_NAME_SIZE];
     t_pathid from = 0;
     if (path_frompathname(original.c_str(), &from, name))
         return;
-    std::string now;
-    t_pathid target = 0;
-    if (project_tells_apart(x, original) &&
-        (target = project_getpathforcategory(x, project_find_cat(kind_of_file(name, from))))) {
-        const std::string free = free_name(name, [x](const std::string& each) {
-            dataspec* item = nullptr;
-            t_pathid there = 0;
-            return !project_itemname_is_unique(x, each.c_str(), &item) ||
-                   !project_path_resolvefile_recursive(each.c_str(), x->path, &there);
-        });
-        now = copy_keeping(from, name, target, free.c_str());
-    }
+    const std::string path = disk_join(diskfolder(from).path, disk_name(name));
+    const bool showsfiles = is_webpage(name) && !files_ofpage(path).empty();
+    catref* const category = project_find_cat(kind_of_file(name, from));
+    const t_pathid target = project_tells_apart(x, original)
+                                ? project_targetfor(x, category, from, name, true)
+                                : (t_pathid)0;
+    const auto taken = [=](const std::string& each) {
+        dataspec* item = nullptr;
+        t_pathid there = 0;
+        return !showsfiles && (!project_itemname_is_unique(x, each.c_str(), &item) ||
+                               !project_path_resolvefile_recursive(each.c_str(), x->path, &there));
+    };
+    const std::string now =
+        target ? copy_keeping(from, name, target, free_name(name, taken).c_str()) : "";
     if (now.empty()) {
-        run.unchanged.push_back(disk_join(diskfolder(from).path, disk_name(name)));
-        return;
+        run.unchanged.push_back(path);
+    } else if (showsfiles) {
+        tell_places(x, name);
+        project_note_copy(x, original, place_of(x, target, now));
+    } else {
+        project_note_copy(x, original, now);
+        project_add_needed(x, now.c_str(), target, dependent);
     }
-    project_note_copy(x, original, now);
-    project_add_needed(x, now.c_str(), target, dependent);
 }
 
 // Where it is outside, by its place in the search path, not by what the project knows of it.

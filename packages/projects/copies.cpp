@@ -27,18 +27,25 @@ void project_note_copy(_project* x, const std::string& original, const std::stri
 static const std::string* copy_of(_project* x, const std::string& original) {
     const auto known = x->parts->copied.find(original);
     dataspec* item = nullptr;
-    return known == x->parts->copied.end() ||
-                   (!project_itemname_is_unique(x, known->second.c_str(), &item) && !item->local)
+    if (known == x->parts->copied.end())
+        return nullptr;
+    const std::string& copy = known->second;
+    return !project_itemname_is_unique(x, copy.substr(copy.rfind('/') + 1).c_str(), &item) &&
+                   !item->local
                ? nullptr
-               : &known->second;
+               : &copy;
 }
 
 static bool find_file(_project* x, const std::string& copy, char* name, short* path) {
     char found[PATH_NAME_SIZE];
     t_pathid folder = 0;
-    strncpy_zero(found, copy.c_str(), sizeof found);
-    if (project_resolvefile(x, found, &folder, 0) ||
-        !path_inpath(folder, project_getprojectfolder(x)))
+    if (copy[0] != '/' ||
+        path_frompathname((full_pathname(x->path) + copy).c_str(), &folder, found)) {
+        strncpy_zero(found, copy.substr(copy.rfind('/') + 1).c_str(), sizeof found);
+        if (project_resolvefile(x, found, &folder, 0))
+            return false;
+    }
+    if (!path_inpath(folder, project_getprojectfolder(x)))
         return false;
     strncpy_zero(name, found, PATH_NAME_SIZE);
     *path = folder;

@@ -282,9 +282,12 @@ static void settle(_project* x, dataspec* item, t_pathid folder) {
 
 // Over an older copy, if there is one: the menu has said so.
 static t_pathid copy_into_project(_project* x, dataspec* item, const char* name, t_pathid from) {
-    const t_pathid target = project_getpathforcategory(x, project_find_cat(gensym(item->kind)));
+    catref* const category = project_find_cat(gensym(item->kind));
+    t_pathid target = project_getpathforcategory(x, category);
     if (!target || target == from)
         return target;
+    if (!exists_exactly(target, name))
+        target = project_targetfor(x, category, from, name);
     project_take_original(x, item);
     project_filewatchers_stop(x);
     const bool copied = exists_exactly(target, name) ? copy_over(from, name, target)

@@ -5,6 +5,7 @@
 #include "packages/pagefiles.h"
 #include "packages/projects/records.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -117,6 +118,35 @@ bool copy_over(const diskfolder& from, const char* name, const diskfolder& to,
     if (is_webpage(name))
         bring_pagefiles(source, target);
     return true;
+}
+
+t_pathid project_targetfor(_project* x, catref* category, const diskfolder& from, const char* name,
+                           bool apart) {
+    const t_pathid folder = project_getpathforcategory(x, category);
+    const std::string page = is_webpage(name) && folder ? real_file(from, name) : "";
+    std::vector<std::string> files = page.empty() ? std::vector<std::string>() : files_ofpage(page);
+    if (files.empty())
+        return folder;
+    if (apart)
+        files.push_back(disk_lastname(page));
+    const std::string around = disk_foldername(page), there = diskfolder(folder).path;
+    const auto meets = [&](const std::string& target) {
+        return std::any_of(files.begin(), files.end(), [&](const std::string& each) {
+            const diskfolder other(disk_foldername(disk_join(target, each))),
+                own(disk_foldername(disk_join(around, each)));
+            const std::string file = system_name(disk_lastname(each));
+            return exists_exactly(other, file.c_str()) &&
+                   !same_content(own, file.c_str(), other, file.c_str());
+        });
+    };
+    if (!meets(there))
+        return folder;
+    const std::string free =
+        free_name(system_name(disk_lastname(around)), [&](const std::string& each) {
+            return meets(disk_join(there, disk_name(each)));
+        });
+    t_pathid own = 0;
+    return path_createfolder(folder, free.c_str(), &own) ? folder : own;
 }
 
 bool same_content(const diskfolder& a, const char* name_a, const diskfolder& b,

@@ -355,7 +355,7 @@ long project_add_file(_project* x, const char* name, short folder, symbol* befor
     if (project_has_path(x) && x->autolocalize) {
         if (project_path_resolvefile_recursive(name, x->path, &there) ||
             (there != folder && !same_content(there, name, folder, name))) { // a namesake
-            there = project_getpathforcategory(x, category);
+            there = project_targetfor(x, category, folder, name);
             if (there)
                 itemname = copy_keeping(folder, name, there);
             if (!there || itemname.empty()) {
@@ -533,8 +533,9 @@ void project_fileusage_addfiletype(_project* x, long flags, symbol* name, long f
         return;
     catref* const category = project_find_cat(kind_of_file(name->name, (t_pathid)folder));
     const t_pathid target = project_getpathforcategory(x, category);
+    const diskfolder from((t_pathid)folder);
     if (!target || exists_exactly(target, name->name) ||
-        copy_keeping((t_pathid)folder, name->name, target).empty())
+        copy_keeping(from, name->name, project_targetfor(x, category, from, name->name)).empty())
         return;
     project_pathcache_rebuild(x);
 }

@@ -105,7 +105,8 @@ struct projectparts {
     std::set<std::string> words; // how patchers name files with their folders
     // By their paths on disk: patchers name these with their folders, and others have their names.
     std::set<std::string> placed;
-    // Files outside that it has copies of, by their path names, and the names of those.
+    // Files outside that it has copies of, by their path names, and the names of those: with their
+    // places below the project's folder, as "/other/day/index.html", when others have their names.
     std::map<std::string, std::string> copied;
     // Those that hold the same as a file of the project, until they count as copied, too.
     std::map<std::string, std::string> same;
@@ -219,6 +220,10 @@ bool same_content(const diskfolder& a, const char* name_a, const diskfolder& b, 
 // Whether another folder has the same file once more. One file under two names is no copy.
 bool is_copy(const diskfolder& folder, const char* name, const diskfolder& other);
 bool remove_emptyfolder(const diskfolder& folder); // false when it holds anything at all
+// Where a copy goes: into the folder of its category. A page gets one of its own in there when what
+// it shows would meet other files of the same names, or, with `apart`, another page of its name.
+t_pathid project_targetfor(_project* x, catref* category, const diskfolder& from, const char* name,
+                           bool apart = false);
 // In these letters, also a broken link.
 bool exists_exactly(const diskfolder& folder, const char* name);
 bool is_link(const diskfolder& folder, const char* name);

@@ -1652,6 +1652,46 @@ TEST_F(Projects, KeepPagesTogetherWithWhatTheyShow) {
     EXPECT_EQ(located(x, "large.png"), "out/packed/other/sun/large.png");
 }
 
+// Both have a style of the same name, and the start pages even that.
+TEST_F(Projects, KeepTheFilesOfTwoPagesApart) {
+    jpatcher_api_init();
+    start_objects();
+    std::string boxes;
+    for (const std::string each : {"day", "night"}) {
+        write("show/" + each + "/" + each + ".html", "<link href=look/style.css>" + each);
+        write("show/" + each + "/index.html",
+              "<link href=look/style.css><a href=" + each + ".html>" + each);
+        write("show/" + each + "/look/style.css", each);
+        for (const std::string& page : {each, std::string("index")})
+            boxes += (boxes.empty() ? "" : ", ") +
+                     std::string(R"({"box": {"zubclass": "newobj", "text": "int )") + each + "/" +
+                     page + R"(.html"}})";
+    }
+    write("show/main.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [)" + boxes + "]}}");
+    _project* x = open();
+    ASSERT_TRUE(x);
+    project_add_file(x, "main.zubpat", id("show"), nullptr, nullptr);
+    for (int i = 0; i < 3; ++i) {
+        turn();
+        project_consolidate(x, 1, 0);
+        object_free(x);
+        x = open("");
+        ASSERT_TRUE(x);
+        for (const std::string each : {"day", "night"})
+            for (const std::string& page : {each, std::string("index")}) {
+                const std::string found = located(x, (each + "/" + page + ".html").c_str());
+                EXPECT_TRUE(found.starts_with("song/") && read(found).find(">" + each) != each.npos)
+                    << each << " " << page << " is " << found << " in " << listing("song");
+                EXPECT_EQ(read(fs::path(found).parent_path() / "look/style.css"), each) << found;
+            }
+    }
+    write("show/dusk/dusk.html", "<link href=look/style.css>");
+    write("show/dusk/look/style.css", "dusk");
+    x->autolocalize = 1;
+    project_add_file(x, "dusk.html", id("show/dusk"), nullptr, nullptr);
+    EXPECT_EQ(read(fs::path(located(x, "dusk.html")).parent_path() / "look/style.css"), "dusk");
+}
+
 TEST_F(Projects, FindFilesInAnyLetters) {
     const std::string decomposed = "cafe\xCC\x81.wav", composed = "caf\xC3\xA9.wav";
     write("song/media/lead.wav", "lead");
