@@ -246,7 +246,8 @@ void project_notify(_project* x, symbol*, symbol* message, void* sender, void* d
                data && (symbol*)object_method(data, "getname"_sym) == "rect"_sym) {
         project_take_viewrect(x);
         g_windows.project_resized(x);
-        x->unsaved = 1; // written with the next change, or at the end
+        if (!x->unsaved)
+            x->unsaved = PROJECT_WINDOWMOVED; // written with the next change, or at the end
     }
 }
 

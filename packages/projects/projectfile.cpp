@@ -238,8 +238,11 @@ static _dictionary* file_ofothers(_project* x, const char* name, _dictionary* no
     return file;
 }
 
-// Where its window was doesn't count.
+// Where its window was doesn't count, nor what its file, of another machine or an older program,
+// says otherwise.
 static bool has_unsavedchanges(_project* x) {
+    if (x->unsaved == PROJECT_WINDOWMOVED)
+        return false;
     const auto settings = [](_dictionary* d) {
         for (symbol* each : {"modificationdate"_sym, "viewrect"_sym, "viewmode"_sym, "sortmode"_sym,
                              "detailsvisible"_sym})

@@ -122,6 +122,8 @@ struct projectparts {
     std::string warning;
 };
 
+enum { PROJECT_WINDOWMOVED = 2 };
+
 struct _project {
     object header;
     symbol* name;
@@ -163,9 +165,9 @@ struct _project {
     void* attachedwindow;
     char unreadable; // its file exists, but couldn't be read: it is never written over
     char busy;       // files are on the move: nothing is saved, and no watcher starts
-    char unsaved;
-    char loading; // what changes comes from its file
-    char lingers; // only until patchers close that are none of its files
+    char unsaved;    // PROJECT_WINDOWMOVED: nobody has changed anything else
+    char loading;    // what changes comes from its file
+    char lingers;    // only until patchers close that are none of its files
     projectparts* parts;
 };
 

@@ -1207,8 +1207,6 @@ TEST_F(Projects, TellWhenTheirSettingsCantBeSaved) {
         "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
     void* const patcher = x ? project_open_patcher(x, "main.zubpat", 0) : nullptr;
     ASSERT_TRUE(patcher);
-    x->unsaved = 1;
-    ASSERT_EQ(project_save_now(x), 0);
     const std::string message = "song.zubproj can't be saved.";
     const auto warns = [&] { return posted().find(message) != std::string::npos; };
     const KeptDesktop desktop;
@@ -1223,8 +1221,31 @@ TEST_F(Projects, TellWhenTheirSettingsCantBeSaved) {
         return std::string(project_may_close(x) ? "closes " : "stays ") + s_asked;
     };
     const fs::path file = folder / "song/song.zubproj", away = folder / "away";
-    fs::rename(file, away);
-    write("song/song.zubproj/in its place", "");
+    const auto lock = [&] {
+        fs::rename(file, away);
+        write("song/song.zubproj/in its place", "");
+    };
+    const auto unlock = [&] {
+        fs::remove_all(file);
+        fs::rename(away, file);
+    };
+    // Its file is an old one, and somebody has only moved its window.
+    lock();
+    receiver* const window = receiver_new("window");
+    object_addmethod(
+        window, (method) + [](void*) { return "rect"_sym; }, "getname", ATYPE_CANT, 0);
+    x->attachedwindow = window;
+    x->projectwindow = (_jpatcher*)patcher;
+    project_notify(x, ps_, "attr_modified"_sym, window, window);
+    x->attachedwindow = x->projectwindow = nullptr;
+    object_free(window);
+    EXPECT_TRUE(x->unsaved);
+    EXPECT_EQ(asked(ADVISE_SECOND), "closes ");
+    unlock();
+
+    x->unsaved = 1;
+    ASSERT_EQ(project_save_now(x), 0);
+    lock();
     x->viewrect[0] += 10; // nobody misses that
     x->unsaved = 1;
     EXPECT_NE(project_save_now(x), 0);
@@ -1241,8 +1262,7 @@ TEST_F(Projects, TellWhenTheirSettingsCantBeSaved) {
     EXPECT_EQ(asked(ADVISE_SECOND), "stays " + message + "\n");
     EXPECT_EQ(asked(ADVISE_THIRD), "closes " + message + "\n");
     EXPECT_EQ(asked(ADVISE_SECOND), "closes "); // it was given up
-    fs::remove_all(file);
-    fs::rename(away, file);
+    unlock();
     EXPECT_EQ(project_save_now(x), 0);
     object_free(patcher);
 }
