@@ -116,7 +116,7 @@ struct kernel_upcalls {
     long (*project_object_locatefile)(void* project, char* name, short* path, uint32_t* type,
                                       const uint32_t* types, short count, long flags) = neutral();
     // The user has chosen this file for the current work, and may write it.
-    void (*project_filechosen)(const char* name, short path, long towrite) = neutral();
+    void (*project_filechosen)(const char* pathname, long towrite) = neutral();
     void* (*project_load)(const char* name, short path) = neutral();
     void* (*project_unpack)(const char* name, short path) = neutral();
     // These four by default find nothing.

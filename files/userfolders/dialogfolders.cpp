@@ -145,6 +145,12 @@ static void remember(uint32_t key, t_pathid folder, bool cancelled) {
         save(preferences, settings_save_later);
 }
 
+static void tell_chosen(const char* name, t_pathid folder, long towrite) {
+    char pathname[PATH_NAME_SIZE];
+    if (!path_topotentialname(folder, name, pathname, 0))
+        g_upcalls.project_filechosen(pathname, towrite);
+}
+
 short open_dialog(char* name, t_pathid* path, uint32_t* type, const uint32_t* types, short count) {
     if (g_zub_testing_dialogsuppress)
         return 1;
@@ -158,7 +164,7 @@ short open_dialog(char* name, t_pathid* path, uint32_t* type, const uint32_t* ty
                                                  message.c_str(), prompt.c_str());
     remember(key, result ? start : *path, result != 0);
     if (!result)
-        g_upcalls.project_filechosen(name, *path, 0);
+        tell_chosen(name, *path, 0);
     return result;
 }
 
@@ -193,7 +199,7 @@ short saveasdialog_extended(char* name, t_pathid* path, uint32_t* type, const ui
                                   prompt.c_str(), message.c_str(), s_autosuffix);
     remember(key, result ? (t_pathid)0 : *path, result != 0);
     if (!result)
-        g_upcalls.project_filechosen(name, *path, 1);
+        tell_chosen(name, *path, 1);
     return result;
 }
 

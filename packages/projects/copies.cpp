@@ -107,20 +107,18 @@ bool project_tells_apart(_project* x, const std::string& original) {
 
 // --- Originals again
 
-void project_filechosen(const char* name, short path, long towrite) {
+void project_filechosen(const char* pathname, long towrite) {
     auto* const x = (_project*)event_getproject(nullptr);
-    if (!x || x->parts->copied.empty())
+    char copy[PATH_NAME_SIZE], name[PATH_NAME_SIZE];
+    t_pathid inside = 0, folder = 0;
+    if (!x || !project_find_copy(x, pathname, copy, &inside) ||
+        (!towrite &&
+         (path_frompathname(pathname, &folder, name) || same_content(inside, copy, folder, name))))
         return;
-    const std::string original = full_pathname(path) + "/" + name;
-    char copy[PATH_NAME_SIZE];
-    t_pathid folder = 0;
-    if (project_find_copy(x, original, copy, &folder) &&
-        (towrite || !same_content(folder, copy, path, name))) {
-        x->parts->copied.erase(portable(original));
-        project_changed(x);
-        project_forget_dependent(x, nullptr);
-        project_find_dependencies(x, nullptr);
-    }
+    x->parts->copied.erase(portable(pathname));
+    project_changed(x);
+    project_forget_dependent(x, nullptr);
+    project_find_dependencies(x, nullptr);
 }
 
 std::map<std::string, std::string> project_copies(void* x) {

@@ -285,7 +285,7 @@ bool project_find_namedcopy(_project* x, const std::string& word, char* name, sh
 // Whether some patcher names the original in a way that means no other one.
 bool project_tells_apart(_project* x, const std::string& original);
 // An original with other contents than its copy stands for itself again in the current project.
-void project_filechosen(const char* name, short path, long towrite);
+void project_filechosen(const char* pathname, long towrite);
 // In the project, or that of the patcher: the names of copies by those of their originals.
 std::map<std::string, std::string> project_copies(void* projectorpatcher);
 _dictionary* project_serialize_copies(_project* x); // or null

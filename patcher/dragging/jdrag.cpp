@@ -416,16 +416,6 @@ static long choose(const _jdrag* x) {
     return chosen - 1;
 }
 
-static void tell_chosen(_jdrag* x, void* receiver) {
-    char name[PATH_NAME_SIZE];
-    t_pathid folder = 0;
-    eventcontext_watch(receiver);
-    for (const symbol* each : jdrag_getnames(x))
-        if (strpbrk(each->name, "/:") && !path_frompathname(each->name, &folder, name))
-            g_upcalls.project_filechosen(name, folder, 0);
-    eventcontext_unwatch();
-}
-
 void jdrag_process_drop(_jdrag* x, void* receiver, void* view, symbol*, double dropx,
                         double dropy) {
     main_thread_only();
@@ -441,7 +431,10 @@ void jdrag_process_drop(_jdrag* x, void* receiver, void* view, symbol*, double d
     const long index = x->actions->size() > 1 && ask ? choose(x) : 0;
     if (gone() || index < 0 || index >= (long)x->actions->size())
         return;
-    tell_chosen(x, receiver);
+    eventcontext_watch(receiver);
+    for (const symbol* each : jdrag_getnames(x))
+        g_upcalls.project_filechosen(each->name, 0);
+    eventcontext_unwatch();
     const dropaction action = (*x->actions)[(size_t)index]; // what follows may start a new drag
     const long count = action.iterated ? jdrag_itemcount(x) : 1;
     // What becomes of several items is one step.

@@ -8,6 +8,7 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "patcher/boxes/objectcategories.h"
 #include "patcher/functions.h"
 #include "ui/inspector/inspectorqueries.h"
@@ -375,6 +376,8 @@ static void set_boxes(jinspector* x, attreditor* row, long count, atom* value) {
         return;
     eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr,
                        jpatcher_get_toppatcher(patcher));
+    if (row->filetype && count)
+        g_upcalls.project_filechosen(atom_getsym(value)->name, 0);
     objectlist_setattr(row->list, row->name, jpatcher_get_controller(patcher), count, value);
     eventcontext_end();
 }

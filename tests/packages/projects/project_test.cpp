@@ -1302,10 +1302,10 @@ TEST_F(Projects, KeepTheCopyOfWhatPatchersNameInFull) {
     EXPECT_EQ(path, id("song/data"));
     newfile_forobject(nullptr, original.c_str(), name, &path);
     EXPECT_EQ(path, id("far"));
-    g_upcalls.project_filechosen("scenes.txt", id("far"), 0); // by another document
+    g_upcalls.project_filechosen(original.c_str(), 0); // by another document
     EXPECT_EQ(located(x, original.c_str()), copy);
     eventcontext_watch(patcher);
-    g_upcalls.project_filechosen("scenes.txt", id("far"), 0);
+    g_upcalls.project_filechosen(original.c_str(), 0);
     eventcontext_unwatch();
     EXPECT_EQ(located(x, original.c_str()), "far/scenes.txt");
     object_free(patcher);
