@@ -16,8 +16,9 @@ enum {
     DEPENDENCY_FLAG_FOLDER = 0x20,
     DEPENDENCY_FLAG_USAGEFLAG4 = 0x40, // bit 2 of an object's report
     DEPENDENCY_FLAG_FOLDEROPTION = 0x1000,
-    DEPENDENCY_FLAG_CONSOLIDATED = 0x8000, // lies in a folder of the list, and leaves it
-    DEPENDENCY_FLAG_NAMESAKE = 0x10000,    // another file of that name, elsewhere, is needed, too
+    DEPENDENCY_FLAG_CONSOLIDATED = 0x8000,  // lies in a folder of the list, and leaves it
+    DEPENDENCY_FLAG_NAMESAKE = 0x10000,     // another file of that name, elsewhere, is needed, too
+    DEPENDENCY_FLAG_FROMONLYPAGE = 0x20000, // only web pages show it, which have it beside them
 };
 
 // Filled, or null without memory. The entries are objects of the class "dependency" with the

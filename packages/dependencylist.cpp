@@ -1,6 +1,8 @@
 // Every file that a patcher needs: what its author named, the plug-ins of its boxes, the patchers
 // in them, what objects report, and all that these need in turn.
 
+#include "files/paths/diskname.h"
+#include "files/paths/pathobject.h"
 #include "files/types/filetype.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
@@ -9,6 +11,7 @@
 #include "packages/bundleproperties.h"
 #include "packages/dependencies.h"
 #include "packages/files.h"
+#include "packages/pagefiles.h"
 #include "packages/projects/records.h"
 #include "patcher/patcher.h"
 #include "patcher/readpatcher.h"
@@ -211,6 +214,10 @@ dependency* dependencylist_adddependency(dependencylist* x, symbol* name, long p
                                          const Types& types, long flags, symbol* source,
                                          bool look_inside) {
     dependency* entry = find_in(x->entries, name, types.types, types.count);
+    if (entry && !(flags & DEPENDENCY_FLAG_FROMONLYPAGE))
+        entry->flags &= ~DEPENDENCY_FLAG_FROMONLYPAGE;
+    else if (entry)
+        flags &= entry->flags | ~DEPENDENCY_FLAG_FROMONLYPAGE;
     if (entry && !entry->path && !entry->type && path) { // its name alone wasn't found
         entry->type = type_in(path, name, types);
         entry->path = path;
@@ -431,7 +438,8 @@ void reuse(dependencylist* x, symbol* file) {
                 dependencylist_addpackage(x, each->name, (symbol*)found.source);
                 continue;
             }
-            const bool same = each->date && each->date == date_of(each->name, each->path);
+            const bool same = each->date && each->date == date_of(each->name, each->path) &&
+                              !is_webpage(each->name->name);
             const bool there = find_in(x->entries, each->name, types.types, types.count);
             dependencylist_adddependency(x, each->name, found.path ? found.path : each->path, types,
                                          flags, (symbol*)found.source, !same);
@@ -452,10 +460,26 @@ void dependencylist_investigatepatcher(dependencylist* x, const dependency* entr
         dependencylist_appendpatcher(x, read.get(), source, 0);
 }
 
+void dependencylist_investigatepage(dependencylist* x, const dependency* entry) {
+    char page[PATH_NAME_SIZE];
+    if (entry->path >= 0 ||
+        path_toabsolutesystempath((t_pathid)entry->path, entry->name->name, page))
+        return;
+    symbol* const source = entry->name;
+    const std::string around = disk_foldername(page);
+    const Now now(x->file, (symbol*)nullptr);
+    for (const std::string& each : files_ofpage(page))
+        if (const t_pathid folder = pathid_fromdiskpath(disk_foldername(disk_join(around, each))))
+            dependencylist_adddependency(x, gensym(system_name(disk_lastname(each)).c_str()),
+                                         folder, {}, DEPENDENCY_FLAG_FROMONLYPAGE, source, false);
+}
+
 void dependencylist_investigatedependency(dependencylist* x, dependency* entry) {
     const auto type = (uint32_t)entry->type;
     if (type == FOLDER)
         return dependencylist_investigatefolder(x, entry);
+    if (is_webpage(entry->name->name))
+        return dependencylist_investigatepage(x, entry);
     symbol* kind = nullptr;
     if ((type == filetype("JSON") || type == filetype("TEXT") || type == filetype("zubb")) &&
         entry->path && !filekind_getname(entry->name->name, (short)entry->path, &kind) &&

@@ -340,6 +340,8 @@ static void ask_objects(_project* x, void* patcher, symbol* name, std::set<std::
         const std::vector<atom> elsewhere(others, others + count);
         sysmem_freeptr(others);
         asked.insert(file);
+        if (object_attr_getlong(entry, "flags"_sym) & DEPENDENCY_FLAG_FROMONLYPAGE)
+            continue; // it comes with the page
         if (type == filetype("fold") || type == filetype("pkg@"))
             x->parts->namesakes.insert(file); // folders aren't searched for by name in projects
         else if (!folder || (folder < 0 && project_brings(gensym(file.c_str()), folder)))

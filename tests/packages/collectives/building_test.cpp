@@ -158,6 +158,30 @@ TEST_F(Building, OpensWithoutTheOriginals) {
     fs::rename(folder / "away", folder / "source");
 }
 
+TEST_F(Building, TakesPagesWithAllTheyShow) {
+    write("source/show/page.html", "<link href=look/night.css><img src='my%20sky.png'>");
+    write("source/show/look/night.css", "body { background: url(moon.png) }");
+    write("source/show/look/moon.png", "moon");
+    write("source/show/my sky.png", "sky");
+    let_report(song, [this](void* collector) {
+        fileusage_addfile(collector, 0, "page.html", id("source/show"));
+    });
+    void* const list = dependencylist_new(song);
+    const long count = dependencylist_getsize(list);
+    dependencylist_refresh(list);
+    EXPECT_EQ(dependencylist_getsize(list), count);
+    object_free(list);
+    ASSERT_EQ(build("song.zbf"), 0) << posted();
+    fs::rename(folder / "source/show", folder / "away");
+    xpcoll* const x = xpcoll_open("song.zbf", id(), 0x7a624063, 0, 0, nullptr);
+    ASSERT_TRUE(x);
+    char page[PATH_NAME_SIZE] = "";
+    path_toabsolutesystempath(xpcoll_ondisk("page.html", xpcoll_getvol(x)), "", page);
+    for (const char* each : {"page.html", "look/night.css", "look/moon.png", "my sky.png"})
+        EXPECT_TRUE(fs::exists(fs::path(page) / each)) << each;
+    object_free(x);
+}
+
 // An object may need a whole package, or some of its folders.
 TEST_F(Building, TakesPackagesAlong) {
     package_path_vx9 = package_path_app = package_path_user = id("packages");
