@@ -130,6 +130,8 @@ struct kernel_upcalls {
     void* (*xpcoll_open)(const char* name, short path, uint32_t type, long load, long count,
                          atom* atoms) = neutral();
     short (*xpcoll_gettemppath_forinstance)(void* collective) = neutral();
+    symbol* (*classfilename_getproperty_forfile)(symbol* name, short path,
+                                                 symbol* property) = neutral();
     long (*classfilename_verify_version)(const char* name, short path, const char* classname,
                                          long warn) = neutral();
 

@@ -58,6 +58,7 @@ void packages_fillupcalls() {
     g_open_inproject = project_open_ownfile;
     g_show_collective = show_collective;
     g_open_device = loader_loadkdev;
+    g_upcalls.classfilename_getproperty_forfile = classfilename_getproperty_forfile;
     g_upcalls.classfilename_verify_version = classfilename_verify_version;
     g_upcalls.event_locatefile_collectiveload = event_locatefile_collectiveload;
     g_upcalls.xpcoll_filesearch = xpcoll_filesearch;

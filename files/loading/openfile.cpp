@@ -421,13 +421,33 @@ static bool is_around(const char* name, t_pathid path) {
     return false;
 }
 
+// A plug-in that came with the program. Some other box may have loaded it already or not: where a
+// patcher of its name lies must not decide which of the two an object is.
+static bool locate_own(symbol* classname, char* name, short* path, uint32_t* type) {
+    char found[PATH_NAME_SIZE];
+    t_pathid place = 0;
+    uint32_t kind = 0;
+    nametab_filename(found, classname);
+    if (!path_getcache() ||
+        pathcache_fast_locatefile(path_getcache(), found, &place, &kind, &EXTERNAL, 1) ||
+        g_upcalls.classfilename_getproperty_forfile(gensym(found), place,
+                                                    "vx9factoryexternal"_sym) != "yes"_sym)
+        return false;
+    copy_pathname(name, found);
+    *path = place;
+    *type = kind;
+    return true;
+}
+
 long loader_locateobject(symbol* classname, long kinds, char* name, short* path, uint32_t* type) {
     typelist wanted(kinds);
     while (wanted.count > 0) {
         nametab_filename(name, classname);
         if (locatefile_extended(name, path, type, wanted.types, wanted.count))
             return KERR_GENERIC;
-        if (*type == EXTERNAL || loader_holdspatcher(name, *path, *type))
+        if (*type == EXTERNAL ||
+            (kinds & TYPELIST_EXTERNALS && locate_own(classname, name, path, type)) ||
+            loader_holdspatcher(name, *path, *type))
             return KERR_NONE;
         uint32_t* const end = wanted.types + wanted.count;
         uint32_t* const rest = std::remove(wanted.types, end, *type);

@@ -91,7 +91,8 @@ void* lowload_jpatcher_frombuffer_withobexprototype(const char* text, long lengt
                                                     struct _hashtab* prototype);
 // The file that a name in an object box stands for: the first one along the search path that holds
 // a plug-in or a patcher, as far as `kinds` has those. What else has that name, as the text file
-// that a "coll" wrote, isn't in its way. 0 when there is one. `name` has room for PATH_NAME_SIZE.
+// that a "coll" wrote, isn't in its way, and nothing is in the way of a plug-in that came with the
+// program but another plug-in. 0 when there is one. `name` has room for PATH_NAME_SIZE.
 long loader_locateobject(symbol* classname, long kinds, char* name, short* path, uint32_t* type);
 extern long g_loader_depth; // patcher files that are being read inside each other
 

@@ -664,8 +664,8 @@ static bool never_loaded(symbol* name_space, symbol* name) {
     return constructors && class_fastmess(header_class(constructors), name);
 }
 
-// 0 when a plug-in was loaded. The first file of that name counts, so a patcher is in the way when
-// the kinds of files include those.
+// 0 when a plug-in was loaded. A patcher of that name is in the way, unless the plug-in came with
+// the program, when the kinds of files include those.
 static long load(symbol* name, long kinds) {
     char filename[PATH_NAME_SIZE];
     uint32_t type = 0;

@@ -29,7 +29,7 @@ extern messlist g_mess_attr_setvalueof; // a message that writes one
 long class_doregister(symbol* name_space, zubclass* c);
 
 // As class_findbyname_casefree, for boxes of files, which say what class they have: a patcher of
-// that name isn't in the way, as it is for names that people type.
+// that name is never in the way, as it may be for names that people type.
 zubclass* class_findofbox(symbol* name_space, symbol* name);
 
 // The table under a key of the class's extra data, made when it is missing.

@@ -164,6 +164,7 @@ TEST_F(Restart, KeepsAnEveningsWork) {
         {"box": {"zubclass": "slider", "id": "volume", "varname": "volume", "parameter_enable": 1}},
         {"box": {"zubclass": "bpatcher", "id": "mixer", "name": "mixer.zubpat",
                  "patching_rect": [260, 50, 150, 170]}}]}})");
+    write("set/table.zubpat", R"({"patcher": {"fileversion": 1}})"); // isn't the object
     EXPECT_EQ(run(steps + "open ~/set/song.zubpat\n"
                           "look song\n"
                           "send song words store 1 la\n"

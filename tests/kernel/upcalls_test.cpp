@@ -154,6 +154,7 @@ TEST_F(Upcalls, DoNothingAtFirst) {
     EXPECT_TRUE(silent(at_first.project_unpack));
     EXPECT_TRUE(silent(at_first.xpcoll_open));
     EXPECT_TRUE(silent(at_first.xpcoll_gettemppath_forinstance));
+    EXPECT_TRUE(silent(at_first.classfilename_getproperty_forfile));
     EXPECT_TRUE(silent(at_first.classfilename_verify_version));
     EXPECT_TRUE(silent(at_first.packages_getpackagepath_caseinsensitive));
     EXPECT_TRUE(silent(at_first.packages_createsubpathlist));

@@ -546,10 +546,10 @@ void ENTRY(void* bundle) {
 )");
     const struct {
         const char *place, *file, *name, *entry = "ext_main";
-    } plugins[] = {{"a", "TestTimes", "testtimes"},        {"a", "testmany", "testmany"},
-                   {"a", "testother", "nobodys"},          {"b", "testgiven", "testgiven"},
-                   {"a", "testwithin", "testwithin"},      {"a", "testkept", "testkept"},
-                   {"a", "testolder", "testolder", "main"}};
+    } plugins[] = {{"a", "TestTimes", "testtimes"},     {"a", "testmany", "testmany"},
+                   {"a", "testother", "nobodys"},       {"b", "testgiven", "testgiven"},
+                   {"a", "testwithin", "testwithin"},   {"a", "testkept", "testkept"},
+                   {"a", "testshipped", "testshipped"}, {"a", "testolder", "testolder", "main"}};
     static std::string verified;
     verified.clear();
     g_upcalls.classfilename_verify_version = [](const char* name, short path, const char* classname,
@@ -607,6 +607,19 @@ void ENTRY(void* bundle) {
     EXPECT_EQ((long)object_method(x, gensym("apply"), 7L), 35);
     drop(x);
     posted();
+
+    // Nor does it hide one that came with the program, whether that was used before or not.
+    g_upcalls.classfilename_getproperty_forfile = [](symbol* name, short, symbol*) {
+        return name == gensym("testshipped.zbo") ? gensym("yes") : nullptr;
+    };
+    write_patcher("b/testshipped.zubpat");
+    x = make("testshipped", {long_atom(5)});
+    EXPECT_EQ(posted(), "testshipped is set up");
+    drop(x);
+    happened();
+    x = make("testshipped.zubpat");
+    EXPECT_EQ(happened().find("+testshipped.zubpat("), 0u); // by its whole name it is still found
+    drop(x);
 
     // What such an object wrote hides neither it nor a patcher.
     for (const char* file : {"b/testkept.txt", "b/testplain.txt"})
