@@ -51,8 +51,11 @@ struct kernel_upcalls {
     // Patchers and boxes.
 
     // What counts instead of a patcher's file, as it goes on in a box that is made anew: a new
-    // dictionary, or null.
-    struct _dictionary* (*patcher_goingon)(const char* name, short path) = neutral();
+    // dictionary, or null. Once more when the file turns out to be unreadable.
+    struct _dictionary* (*patcher_goingon)(const char* name, short path,
+                                           bool unreadable) = neutral();
+    // Whether the name stands for a file that is gone, or can't be found, whose patcher goes on.
+    bool (*patcher_lostfile)(const char* name, char* file, short* path, bool searched) = neutral();
     int (*class_buildprototype)(zubclass* c) = neutral();
     void* (*class_cloneprototype)(zubclass* c) = neutral(); // a new dictionary, or null
     int (*dictionary_copyunique_defaults)(void* dictionary, zubclass* c) = neutral();

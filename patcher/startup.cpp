@@ -51,6 +51,7 @@ void patcher_fillupcalls() {
                                                 (symbol**)dontshowid);
     };
     g_upcalls.patcher_goingon = passage_contents;
+    g_upcalls.patcher_lostfile = passage_lostfile;
     g_upcalls.loadbang_clearqueue = loadbang_clearqueue;
     g_upcalls.loadbang_dequeue = loadbang_dequeue;
     g_upcalls.loadbang_patcher = loadbang_patcher;

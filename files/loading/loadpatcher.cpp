@@ -183,7 +183,7 @@ void* jpatcher_load(const char* name, short path, long argc, atom* argv) {
 
 static void* load_namespace(const char* name, short path, long argc, atom* argv,
                             const char* name_space) {
-    if (const Owned<_dictionary> present(g_upcalls.patcher_goingon(name, path)); present)
+    if (const Owned<_dictionary> present(g_upcalls.patcher_goingon(name, path, false)); present)
         return jpatcher_load_fromdictionary_namespace(name, path, present.get(), argc, argv,
                                                       name_space);
     const auto parsed = s_parsed->files.find(parsed_key(name, path));
@@ -211,18 +211,22 @@ static void* load_namespace(const char* name, short path, long argc, atom* argv,
     return patcher;
 }
 
-// Of a file that is known to be a patcher in JSON.
-static void* load_json(const char* name, short path, long argc, atom* argv,
-                       const char* name_space) {
+template <class Load> static void* load_nested(Load load) {
     ++g_loader_depth;
     const bool first = !s_parsed;
     if (first)
         s_parsed = std::make_unique<parsedfiles>(parsedfiles{{}, 0});
-    void* patcher = load_namespace(name, path, argc, argv, name_space);
+    void* patcher = load();
     if (first)
         s_parsed.reset();
     --g_loader_depth;
     return patcher;
+}
+
+// Of a file that is known to be a patcher in JSON.
+static void* load_json(const char* name, short path, long argc, atom* argv,
+                       const char* name_space) {
+    return load_nested([=] { return load_namespace(name, path, argc, argv, name_space); });
 }
 
 void* jpatcher_load_namespace(const char* name, short path, long argc, atom* argv,
@@ -477,6 +481,15 @@ static void* load_messages_there(loading& load) {
     return x;
 }
 
+// Nobody can read the file of a part just now: what was loaded of it goes on.
+static void* load_last(const loading& load) {
+    const Owned<_dictionary> last(g_upcalls.patcher_goingon(load.name, load.path, true));
+    return !last ? nullptr : load_nested([&] {
+        return jpatcher_load_fromdictionary_namespace(load.name, load.path, last.get(), load.argc,
+                                                      load.argv, "box");
+    });
+}
+
 static void* finish(void* x, const loading& load) {
     if (!x)
         return nullptr;
@@ -514,7 +527,7 @@ void* lowload_type(const char* name, short path, uint32_t type, long argc, atom*
     g_zub_no_unlock = path > 0;
     void* x =
         how == reader::json ? load_json(name, path, argc, argv, "box") : load_messages_there(load);
-    x = finish(x, load);
+    x = finish(x ? x : load_last(load), load);
     loader_collapserecurse();
     lowload_postload(x, nested);
     return x;

@@ -468,8 +468,18 @@ struct classfile {
 
     explicit classfile(symbol* classname) {
         registered = nametab_filename(name, classname);
+        const auto goeson = [&](bool searched) {
+            found = g_upcalls.patcher_lostfile(classname->name, name, &path, searched);
+            if (found)
+                type = filetype("JSON");
+            return found;
+        };
+        if (goeson(false))
+            return;
         found = !loader_locateobject(classname, TYPELIST_EXTERNALS | TYPELIST_PATCHERS, name, &path,
                                      &type);
+        if (!found && goeson(true))
+            return;
         if (found && type != EXTERNAL && is_around(name, path))
             look_for_plugin(classname);
     }

@@ -4,6 +4,7 @@
 #include "kernel/checks.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/containers/dictionaryparts.h"
+#include "kernel/object/heldvalue.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "patcher/boxes/box.h"
@@ -39,6 +40,7 @@
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/dictionary.h"
+#include "zub/fileformat.h"
 #include "zub/inlet.h"
 #include "zub/legacy.h"
 #include "zub/linklist.h"
@@ -47,6 +49,7 @@
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
 #include "zub/path.h"
+#include "zub/stringutil.h"
 #include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -58,6 +61,7 @@
 #include <functional>
 #include <iterator>
 #include <map>
+#include <memory>
 #include <set>
 #include <span>
 #include <string>
@@ -331,32 +335,125 @@ SameNumbers::~SameNumbers() {
     s_parts = outer;
 }
 
-// --- Its patcher as messages and scripts have made it of the file, where nothing begins that would
-// do so again
+// --- Its patcher as messages and scripts have made it of the file: where nothing begins that would
+// do so again, and on all roads while nobody can read the file
+
+namespace {
+struct LoadedPart { // shared by copies of the record; no log has it
+    static constexpr const char* classname = "loadedpart";
+    symbol* file;
+    short folder;
+    std::shared_ptr<const Owned<_dictionary>> contents; // null: they are in the record
+    bool used = false;                                  // by the box that was made last
+};
+} // namespace
+
+static Owned<_dictionary> whole_of(_jpatcher* x) {
+    Owned<_dictionary> whole(new_record());
+    const bool before = std::exchange(s_forfile, true);
+    if (whole)
+        jpatcher_appendtodictionary(x, whole.get());
+    s_forfile = before;
+    return whole;
+}
 
 static void whole_take(const Traveller& x, _dictionary* d) {
-    _dictionary* const whole =
-        has_file(x) && !dictionary_hasentry(d, "##edits##"_sym) ? new_record() : nullptr;
-    if (!whole)
+    if (!has_file(x) || x.own->filename == ps_)
         return;
-    const bool before = std::exchange(s_forfile, true);
-    jpatcher_appendtodictionary(x.own, whole);
-    s_forfile = before;
     append_version(x.own, d);
     dictionary_appendsym(d, "##file##"_sym, x.own->filename);
-    add_record(d, "##whole##"_sym, whole);
+    LoadedPart loaded{x.own->filename, (short)x.own->path, nullptr};
+    if (!dictionary_hasentry(d, "##edits##"_sym)) {
+        Owned<_dictionary> whole = whole_of(x.own);
+        if (!whole)
+            return;
+        if (passage_isquiet())
+            add_record(d, "##whole##"_sym, whole.release());
+        else
+            loaded.contents = std::make_shared<const Owned<_dictionary>>(std::move(whole));
+    }
+    if (auto* const held = new_held(std::move(loaded)))
+        dictionary_appendobject(d, "##loaded##"_sym, held);
+}
+
+static void whole_give(const Traveller& x, _dictionary* d) {
+    const auto* const loaded = held_in<LoadedPart>(d, "##loaded##"_sym);
+    if (!loaded || !loaded->used || !x.own)
+        return;
+    passage_giveversion(x.own, d);
+    jpatcher_noticelostfile(x.own);
+}
+
+bool passage_namesfile(const char* name, const symbol* file) {
+    uint32_t types[TYPELIST_MOST];
+    short count = 0;
+    char plain[PATH_NAME_SIZE];
+    typelist_make(types, TYPELIST_PATCHERS, &count);
+    strncpy_zero(plain, file->name, sizeof plain);
+    fileformat_stripsuffix(plain, types, count);
+    const std::string_view typed = name, last = typed.substr(typed.find_last_of("/:") + 1);
+    return last == file->name || last == plain;
+}
+
+// One that a box shows, and of which copies are made while nobody can read its file. No box of a
+// document that is being opened is one.
+template <class Wanted> static _jpatcher* open_part(Wanted wanted) {
+    void* const around = common_sym(hash_P)->thing;
+    _jpatcher* found = nullptr;
+    if (around && !jpatcher_in_toplevel_load(around))
+        jpatcher_each([&](_jpatcher* x) {
+            if (!found && x->box && x->path && x->filename != ps_ && wanted(x))
+                found = x;
+        });
+    return found;
 }
 
 // A newer file counts more.
-_dictionary* passage_contents(const char* name, short path) {
-    _dictionary* const whole = s_parts ? dictionary_in(s_parts, "##whole##"_sym) : nullptr;
-    if (!whole || text_at(s_parts, "##file##"_sym) != gensym(name) ||
-        passage_version(s_parts) != filestamp(name, path))
+_dictionary* passage_contents(const char* name, short path, bool unreadable) {
+    if (!s_parts || text_at(s_parts, "##file##"_sym) != gensym(name)) {
+        const auto is_it = [=](const _jpatcher* x) {
+            return x->filename == gensym(name) && x->path == path;
+        };
+        _jpatcher* const other = unreadable ? open_part(is_it) : nullptr;
+        return other ? whole_of(other).release() : nullptr;
+    }
+    _dictionary* whole = dictionary_in(s_parts, "##whole##"_sym);
+    auto* const loaded = held_in<LoadedPart>(s_parts, "##loaded##"_sym);
+    if (loaded)
+        loaded->used = unreadable;
+    if (!unreadable && passage_version(s_parts) != filestamp(name, path))
         return nullptr;
-    _dictionary* const contents = new_record();
-    if (contents)
-        add_record(contents, "patcher"_sym, dictionary_clone(whole));
-    return contents;
+    if (unreadable && !whole)
+        whole = loaded && loaded->contents ? loaded->contents->get()
+                                           : dictionary_in(s_parts, "##edits##"_sym);
+    return whole ? dictionary_clone(whole) : nullptr;
+}
+
+bool passage_lostfile(const char* name, char* file, short* path, bool searched) {
+    const auto is_gone = [](const symbol* known, long folder) {
+        return !path_exists((t_pathid)folder, known->name);
+    };
+    const auto* const loaded = held_in<LoadedPart>(s_parts, "##loaded##"_sym);
+    const bool own = loaded && passage_namesfile(name, loaded->file) &&
+                     (searched || is_gone(loaded->file, loaded->folder));
+    const _jpatcher* const other = own || !searched ? nullptr : open_part([=](const _jpatcher* x) {
+        return passage_namesfile(name, x->filename) && is_gone(x->filename, x->path);
+    });
+    if (!own && !other)
+        return false;
+    strncpy_zero(file, (own ? loaded->file : other->filename)->name, PATH_NAME_SIZE);
+    *path = own ? loaded->folder : (short)other->path;
+    return true;
+}
+
+bool passage_issamepart(_jbox* box, _dictionary* record) {
+    main_thread_only();
+    const Traveller x = traveller(box, true);
+    const char* text = "";
+    dictionary_getstring(record, "text"_sym, &text);
+    const std::vector<atom> words = words_in(text);
+    symbol* const name = words.empty() ? text_at(record, "name"_sym) : atom_getsym(words.data());
+    return has_file(x) && passage_namesfile(name->name, x.own->filename);
 }
 
 // --- The settings of its parameter as they were typed. Its record has what they are.
@@ -1079,8 +1176,8 @@ static constexpr struct Kind {
 } kinds[] = {
     {Road::copy, parameters_take, parameters_give, nullptr},
     {Road::cut, edits_take, edits_give, nullptr},
+    {Road::typed, whole_take, whole_give, nullptr},
     {Road::cut, parts_take, parts_prepare, parts_goon},
-    {Road::across, whole_take, nullptr, nullptr},
     {Road::cut, mappings_take, nullptr, mappings_give},
     {Road::typed, pages_take, pages_give, nullptr},
     {Road::typed, part_take, part_give, nullptr},

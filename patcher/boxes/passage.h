@@ -71,8 +71,12 @@ private:
 };
 
 // What the patcher that is made of this file has by now, as a new dictionary; null: the file
-// counts.
-_dictionary* passage_contents(const char* name, short path);
+// counts. One that can't be read gives way to what its part held at last.
+_dictionary* passage_contents(const char* name, short path, bool unreadable);
+
+// The file of the part that goes on in this box, if the name means it and it is gone. Once somebody
+// has searched in vain, also that of another part. `file` has PATH_NAME_SIZE bytes.
+bool passage_lostfile(const char* name, char* file, short* path, bool searched);
 
 // For constructors that can't wait for it: what "takeprogress" will bring the object that is being
 // made. Null: nothing.
@@ -99,6 +103,12 @@ void passage_wassaved(_jpatcher* x);
 // is a newer one.
 FileStamp passage_version(_dictionary* edits);
 void passage_giveversion(_jpatcher* x, _dictionary* edits);
+
+// Whether somebody who types the name may mean that file.
+bool passage_namesfile(const char* name, const symbol* file);
+
+// Whether the box that such a record makes has the file that this one shows, as a part of it.
+bool passage_issamepart(_jbox* box, _dictionary* record);
 
 // The same without the entry.
 Owned<_dictionary> passage_pack(_jbox* box);

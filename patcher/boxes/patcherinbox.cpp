@@ -35,6 +35,7 @@
 #include "patcher/outputlevel.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
+#include "patcher/saving/changedfiles.h"
 #include "patcher/saving/movedfiles.h"
 #include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
@@ -357,7 +358,10 @@ void say_failed(_jbpatcher* x, const char* name) {
 }
 
 // The name becomes that of the file. False when there is none.
-bool locate(std::string& name, t_pathid& path, uint32_t& type, const uint32_t* types, short count) {
+bool locate(std::string& name, t_pathid& path, uint32_t& type) {
+    uint32_t types[TYPELIST_MOST];
+    short count = 0;
+    typelist_make(types, TYPELIST_PATCHERS, &count);
     char found[PATH_NAME_SIZE], plain[PATH_NAME_SIZE];
     if (!locate_document(name.c_str(), types, count, found, &path, &type)) {
         strncpy_zero(plain, name.c_str(), sizeof(plain));
@@ -488,9 +492,10 @@ bool add_page(const _jbpatcher* x, symbol* page, _dictionary* edits) {
     return edits && pages.edits && add_record(pages.edits.get(), page, edits);
 }
 
-// Another file comes. The name of the one whose edits wait from now on, or null.
+// Another file comes. The name of the one whose edits wait from now on, or null. So does what the
+// box shows of a file that can't be read any more.
 symbol* keep_page(_jbpatcher* x) {
-    if (!has_handmadeedits(x))
+    if (!has_handmadeedits(x) && !(x->patcher && x->fromfile && !jpatcher_canreread(x->patcher)))
         return nullptr;
     _dictionary* const edits = describe_edits(x, Road::typed); // without what plays
     symbol* const page = pathname_of(x->patcher->filename->name, (t_pathid)x->patcher->path);
@@ -511,6 +516,37 @@ _dictionary* take_page(const _jbpatcher* x, symbol* page) {
     if (edits && !dictionary_getentrycount(pages->second.edits.get()))
         s_pages.erase(pages);
     return edits;
+}
+
+// The file that the name means now. One that is gone counts, too, if a patcher of it goes on here:
+// what the box is made anew from, or what it showed before.
+bool find_file(const _jbpatcher* x, _dictionary* before, std::string& name, t_pathid& path,
+               uint32_t& type) {
+    std::vector<_dictionary*> all{before};
+    const auto pages = s_pages.find(x);
+    _dictionary* const kept = pages == s_pages.end() ? nullptr : pages->second.edits.get();
+    for (symbol* const page : keys_of(kept))
+        all.push_back(dictionary_in(kept, page));
+    const auto goeson = [&](bool searched) {
+        return std::ranges::any_of(all, [&](_dictionary* each) {
+            std::optional<SameNumbers> numbers;
+            if (each)
+                numbers.emplace(each);
+            char found[PATH_NAME_SIZE];
+            const bool lost = passage_lostfile(name.c_str(), found, &path, searched);
+            if (lost)
+                name = found;
+            return lost;
+        });
+    };
+    if (!goeson(false)) {
+        if (locate(name, path, type))
+            return true;
+        if (!goeson(true))
+            return false;
+    }
+    type = filetype("JSON");
+    return true;
 }
 
 void give_pages(_jbpatcher* x, _dictionary* edits) { // takes them over
@@ -589,9 +625,15 @@ void bring_files(const _jbpatcher* x, _jpatcher* shown) {
                        (t_pathid)owner_of_file(patcher_around(x))->path);
 }
 
+bool shows(const _jbpatcher* x, const symbol* name) {
+    return x->patcher && x->fromfile && name && passage_namesfile(name->name, x->patcher->filename);
+}
+
 // `same`: what the patcher held that is made anew; or null.
 void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo, _dictionary* same = nullptr) {
     Owned<_dictionary> before(std::exchange(x->before, nullptr));
+    if (!same && !before && shows(x, name) && !jpatcher_canreread(x->patcher))
+        before.reset(describe_edits(x, Road::back)); // it goes on
     const LostCords lost(x);
     if (saveundo && x->patcher)
         x->fromfile ? save_for(x, 0, "patcheredits"_sym, "name"_sym) : save_for(x, 0);
@@ -603,12 +645,10 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo, _dictionary
         return;
     }
     const Making making(patcher_around(x)); // its folder is searched, too
-    uint32_t types[TYPELIST_MOST], type = 0;
-    short count = 0;
-    typelist_make(types, TYPELIST_PATCHERS, &count);
+    uint32_t type = 0;
     std::string filename = name->name;
     t_pathid path = 0;
-    if (!locate(filename, path, type, types, count)) {
+    if (!find_file(x, before ? before.get() : same, filename, path, type)) {
         say_failed(x, name->name);
         jbpatcher_setpatcher(x, nullptr);
         return;
@@ -865,6 +905,19 @@ const char* args_notice() {
     return str_tr("args will be updated when patcher is reloaded");
 }
 
+// Else what is embedded is all that there is. Undo goes back to nothing, too, which redo replaces.
+bool can_unembed(const _jbpatcher* x) {
+    if (!x->ready || !x->patcher || !is_named(x) ||
+        is_replaying((jpatchercontroller*)patcher_around(x)->controller))
+        return true;
+    const Making making(patcher_around(x));
+    std::string name = x->name->name;
+    t_pathid path = 0;
+    uint32_t type = 0;
+    return locate(name, path, type) &&
+           (type == filetype("kdev") || patcherfile_iswhole(name.c_str(), path));
+}
+
 void embed_later(_jbpatcher* x, symbol* attribute, long count, atom* atoms) {
     object_attr_setvalueof(x, attribute, count, atoms);
 }
@@ -881,6 +934,10 @@ long jbpatcher_attrsetembed(_jbpatcher* x, void*, long count, atom* atoms) {
     const bool on = count > 0 && atom_getlong(atoms);
     if (on == (x->embed != 0))
         return KERR_NONE;
+    if (!on && !can_unembed(x)) {
+        say_failed(x, x->name->name);
+        return KERR_GENERIC;
+    }
     x->embed = on;
     object_attr_setdisabled(x, "name"_sym, on);
     if (!x->ready) // the constructor makes the patcher
@@ -891,7 +948,7 @@ long jbpatcher_attrsetembed(_jbpatcher* x, void*, long count, atom* atoms) {
         remake(x, true);
         return KERR_NONE;
     }
-    if (is_edited_in_place(x))
+    if (is_edited_in_place(x) || (x->patcher && x->fromfile && !jpatcher_canreread(x->patcher)))
         save_for(x, 0, "patcheredits"_sym); // undo reads the file again
     if (!x->patcher) {
         const LostCords lost(x);

@@ -201,18 +201,18 @@ static bool has_parts(const _jpatcher* x, const Parts& parts) {
 // --- The file of the patcher itself
 
 // Not while another program writes it, which tells its end, too. The console says what is wrong.
-static bool read_whole(const _jpatcher* x) {
+bool patcherfile_iswhole(const char* name, short path) {
     sysmem_handle text = nullptr;
     long size = 0;
-    if (readtohandle(x->filename->name, (short)x->path, &text, &size) || !text)
+    if (readtohandle(name, path, &text, &size) || !text)
         return false;
     const std::string_view all(*text, (size_t)size);
     const size_t first = all.find_first_not_of(" \t\r\n");
     bool whole = first != all.npos;
     if (!whole) {
-        post_damaged(x->filename->name);
+        post_damaged(name);
     } else if (all[first] == '{') { // else it is an older one
-        const Owned<_dictionary> read(parse_patcherfile(x->filename->name, *text, size));
+        const Owned<_dictionary> read(parse_patcherfile(name, *text, size));
         whole = dictionary_in(read.get(), "patcher"_sym) != nullptr;
     }
     sysmem_freehandle(text);
@@ -227,9 +227,21 @@ static bool is_whole(_jpatcher* x) {
     const auto path = (short)x->path;
     const std::tuple now(x->filename, path, filestamp(x->filename->name, path));
     if (!std::get<FileStamp>(now) || now != last)
-        whole = read_whole(x);
+        whole = patcherfile_iswhole(x->filename->name, path);
     last = now;
     return whole;
+}
+
+bool jpatcher_canreread(_jpatcher* x) {
+    const char* const name = x->filename->name;
+    const auto path = (short)x->path;
+    sysfile* file = nullptr;
+    if (x->filename == ps_) // one of old texts, which other files take the place of
+        return true;
+    if (path_opensysfile(name, path, &file, SYSFILE_READ))
+        return false;
+    sysfile_close(file);
+    return filestamp(name, path) == peek_record<ReadFile>(x).stamp || is_whole(x);
 }
 
 void jpatcher_filechanged(void* patcher) {
@@ -255,7 +267,7 @@ void jpatcher_filechanged(void* patcher) {
 }
 
 void jpatcher_giveupedits(_jpatcher* x) {
-    if (!path_exists((t_pathid)x->path, x->filename->name) || !is_whole(x))
+    if (!jpatcher_canreread(x))
         return;
     record_of<ReadFile>(x).stamp = {}; // else undo would go along, with steps that its file lacks
     jpatcher_filechanged(x);

@@ -5,4 +5,10 @@ struct _jpatcher;
 // A part of another patcher is read from its file again, once it counts as saved. Main thread.
 void jpatcher_giveupedits(_jpatcher* x);
 
+// False while another program writes it. The console says what is wrong.
+bool patcherfile_iswhole(const char* name, short path);
+
+// Whether its file is there, and holds a whole patcher that can be read just now.
+bool jpatcher_canreread(_jpatcher* x);
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

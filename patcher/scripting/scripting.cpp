@@ -7,7 +7,9 @@
 #include "kernel/object/watch.h"
 #include "kernel/text/atomtext.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/editing/newobjects.h"
 #include "patcher/editing/portorder.h"
 #include "patcher/editing/undosteps.h"
 #include "patcher/functions.h"
@@ -31,6 +33,7 @@
 #include <algorithm>
 #include <iterator>
 #include <map>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -410,6 +413,11 @@ void jpatcher_script_replace(const Arguments& a) {
     if (!made)
         return;
     if (_jbox* const old = walked.there() ? a.box(0) : nullptr) {
+        std::optional<Passage> passage; // as if somebody had typed it
+        if (_dictionary* const box = first_box(made); passage_issamepart(old, box)) {
+            passage.emplace(Road::typed);
+            passage_take(old, box);
+        }
         std::vector<atom> boxes(1);
         atom_setsym(boxes.data(), old->id);
         replace(a.x, made, boxes);

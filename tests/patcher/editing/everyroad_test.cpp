@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/editedmark.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
@@ -68,7 +69,8 @@ const std::map<std::string, const char*> arguments{
     {"r", "road"},         {"receive", "road"}, {"s", "elsewhere"},
     {"send", "elsewhere"}, {"v", "$"},          {"value", "$"},
     {"metro", "1000"},     {"delay", "1000"},   {"countdown", "@interval 1000"},
-    {"part", ""},          {"p", ""},
+    {"part", ""},          {"p", ""},           {"outer", ""},
+    {"shown", ""},
 };
 
 // Objects of the class "ear" write down what they get.
@@ -384,6 +386,106 @@ TEST_F(EveryRoad, LeadsToTheSameSizeInAnyFont) {
                 object_free(std::exchange(p, usual));
                 x = (jpatchercontroller*)jpatcher_get_controller(p);
             });
+}
+
+// Its disk may be gone, or another program be writing it.
+TEST_F(EveryRoad, LeadsPastFilesThatCantBeRead) {
+    const std::string whole = R"({"patcher": {"fileversion": 1, "openinpresentation": 1, "boxes": [
+        {"box": {"zubclass": "toggle", "id": "t"}}, {"box": {"zubclass": "inlet", "id": "i"}}]}})";
+    const auto outer = [&](const char* box) {
+        return R"({"patcher": {"fileversion": 1, "boxes": [{"box": {"id": "inner", )" +
+               std::string(box) + "}}]}}";
+    };
+    const auto lose = [&](const std::string& how) {
+        if (how == "gone")
+            std::filesystem::remove(folder / "parts/part.zubpat");
+        else if (how == "gone with its folder")
+            std::filesystem::remove_all(folder / "parts");
+        else if (how == "half written")
+            write("parts/part.zubpat", whole.substr(0, 100));
+    };
+    const char* const text = R"("zubclass": "newobj", "text": "part")";
+    const char* const shown = R"("zubclass": "bpatcher", "name": "part.zubpat")";
+    write("outer.zubpat", outer(text));
+    write("shown.zubpat", outer(shown));
+    write("parts/part.zubpat", whole);
+    const Searched searched(id());
+    const struct {
+        const char *name, *record;
+    } kinds[] = {{"part", text},
+                 {"bpatcher", shown},
+                 {"outer", R"("zubclass": "newobj", "text": "outer")"},
+                 {"shown", R"("zubclass": "newobj", "text": "shown")"}};
+    const auto part = [&] {
+        auto* inner = (_jpatcher*)object("first");
+        if (inner && !jpatcher_is_patcher(inner))
+            inner = (_jpatcher*)jpatcher_subpatcherfrombox_withindex(place("first"), 0);
+        if (_jbox* const deeper = inner ? jpatcher_getboxfromid(inner, "inner"_sym) : nullptr)
+            inner = (_jpatcher*)jpatcher_subpatcherfrombox_withindex(deeper, 0);
+        return jpatcher_is_patcher(inner) ? inner : nullptr;
+    };
+    const auto state = [&] {
+        _jpatcher* const inner = part();
+        _jbox* const toggle = inner ? jpatcher_getboxfromid(inner, "t"_sym) : nullptr;
+        if (!toggle)
+            return std::string("nothing");
+        return std::string(atom_string(shown_by(&toggle->header).data())) +
+               (inner->openinpresentation ? " as set" : "") +
+               (jpatcher_getboxfromid(inner, "new"_sym) ? " with a new box" : "") +
+               (patcher_hasfileedits(inner) ? " edited" : "");
+    };
+    for (const auto& kind : kinds)
+        for (const char* const how : {"readable", "gone", "gone with its folder", "half written"})
+            for (const bool edited : {false, true}) {
+                SCOPED_TRACE(std::string(kind.name) + ", " + how + (edited ? ", edited" : ""));
+                write("parts/part.zubpat", whole);
+                const Searched parts(id("parts"));
+                name = kind.name;
+                walked = "first";
+                make("one", ear_record("one"));
+                make("first", R"({"box": {"id": "first", "patching_rect": [10, 10, 60, 22], )" +
+                                  std::string(kind.record) + "}}");
+                ASSERT_EQ(state(), "0 as set");
+                send_text(jpatcher_getboxfromid(part(), "t"_sym), 0, "1");
+                if (edited) {
+                    object_method(part(), "allowmod"_sym);
+                    newobject_sprintf(part(), "@zubclass newobj @id new @text int");
+                    jpatcher_set_dirty(part(), 1);
+                }
+                const std::string before = state();
+                remove();
+                lose(how);
+                undo();
+                EXPECT_EQ(state(), before);
+                for (const auto& road : roads)
+                    for (const auto way : road.ways) {
+                        (this->*way)();
+                        if (place("first")) {
+                            EXPECT_EQ(state(), before) << road.name;
+                        }
+                    }
+                if (kind.record == text) {
+                    object_attr_setsym(place("first"), "varname"_sym, "first"_sym);
+                    send_text(p, 0, "script replace first newex 10 10 60 196617 part");
+                    EXPECT_EQ(state().substr(1), before.substr(1)) << "replaced by a script";
+                }
+                send("copy", boxes(walked));
+                const std::string original = std::exchange(walked, "");
+                paste();
+                EXPECT_NE(state(), "nothing") << "copied";
+                object_free(box(walked.c_str()));
+                walked = original;
+                // Once the file is back, the part follows it again.
+                write("parts/part.zubpat", replaced(whole, R"("inlet", "id": "i")",
+                                                    R"("newobj", "id": "new", "text": "int")"));
+                object_method(part(), "filechanged"_sym);
+                EXPECT_NE(state().find(" with a new box"), std::string::npos) << state();
+                EXPECT_EQ(patcher_hasfileedits(part()), edited);
+                for (const char* const id : {walked.c_str(), "one"})
+                    if (_jbox* const made = box(id))
+                        object_free(made);
+                posted();
+            }
 }
 
 // While somebody edits the original, its copies play.

@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/boxes/patcherinbox.h"
+#include "patcher/editedmark.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
@@ -762,6 +763,53 @@ TEST_F(Repacking, KeepsAnEditedFileSilentThatABoxHasLeft) {
     object_free(hears);
 }
 
+TEST_F(Repacking, KeepsWhatABoxShowsOfAFileThatCantBeRead) {
+    const TestFolder files;
+    const std::string whole = R"({"patcher": {"boxes": [
+        {"box": {"zubclass": "newobj", "id": "a", "text": "int"}}]}})";
+    files.write("two.zubpat", whole);
+    const auto replace = [this](const char* name) {
+        const atom file = symbol_atom(name);
+        object_method_typed(box("b"), "replace"_sym, 1, (atom*)&file, nullptr);
+    };
+    const auto set = [this](const char* name, const atom& value) {
+        const atom self = object_atom(box("b"));
+        jpatchercontroller_setattr(x, 1, &self, gensym(name), -1, 1, &value);
+    };
+    const auto undo = [this] { jpatchercontroller_undo(x); };
+    const struct {
+        const char* what;
+        std::function<void()> happens;
+    } cases[] = {
+        {"the same again", [&] { replace("one.zubpat"); }},
+        {"the same by hand", [&] { set("name", symbol_atom("one")); }},
+        {"another one and back", [&] { replace("two.zubpat"), replace("one.zubpat"); }},
+        {"another one, undone", [&] { set("name", symbol_atom("two.zubpat")), undo(); }},
+        {"an argument", [&] { set("args", long_atom(5)); }},
+        {"an argument, undone", [&] { set("args", long_atom(5)), undo(); }},
+        {"embedded, undone", [&] { set("embed", long_atom(1)), undo(); }},
+        {"embedded and not", [&] { set("embed", long_atom(1)), set("embed", long_atom(0)); }},
+    };
+    for (const auto& c : cases)
+        for (const bool gone : {true, false}) {
+            SCOPED_TRACE(std::string(c.what) + (gone ? ", gone" : ", half written"));
+            files.write("one.zubpat", whole);
+            const Searched searched(files.id());
+            make(R"("id": "b", "zubclass": "bpatcher", "name": "one.zubpat")");
+            if (gone)
+                std::filesystem::remove(files.folder / "one.zubpat");
+            else
+                files.write("one.zubpat", whole.substr(0, 40));
+            x->endtime = -1000;
+            c.happens();
+            void* const shown = jpatcher_subpatcherfrombox_withindex(box("b"), 0);
+            EXPECT_TRUE(shown && jpatcher_getboxfromid(shown, "a"_sym));
+            TearDown();
+            SetUp();
+        }
+    posted();
+}
+
 TEST_F(Repacking, KeepsTheEditsOfAFileThatIsDamagedMeanwhile) {
     const TestFolder files;
     const char* const whole = R"({"patcher": {"boxes": [
@@ -780,12 +828,13 @@ TEST_F(Repacking, KeepsTheEditsOfAFileThatIsDamagedMeanwhile) {
     jbox_set_varname(jpatcher_getboxfromid(page, "a"_sym), "changed"_sym);
     jpatcher_set_dirty(page, 1);
     show("two.zubpat");
-    files.write("one.zubpat", "{\"patcher\": {");
-    EXPECT_EQ(show("one.zubpat"), nullptr);
-    files.write("one.zubpat", whole);
-    _jpatcher* const mended = show("one.zubpat");
-    ASSERT_TRUE(mended);
-    EXPECT_TRUE(jpatcher_getnamedbox(mended, "changed"_sym));
+    for (const char* const text : {"{\"patcher\": {", whole}) {
+        files.write("one.zubpat", text);
+        _jpatcher* const back = show("one.zubpat");
+        ASSERT_TRUE(back) << text;
+        EXPECT_TRUE(jpatcher_getnamedbox(back, "changed"_sym)) << text;
+        EXPECT_TRUE(patcher_hasfileedits(back)) << text;
+    }
 
     show("two.zubpat");
     files.write("one.zubpat", "{\"patcher\": {");
