@@ -100,6 +100,7 @@ inline bool is_restoring(const param_hub* hub) {
 // open.
 bool param_hub_keep_for_restore(param_hub* hub, symbol* name, kept_atoms value);
 kept_atoms one_value(double x);
+kept_atoms param_hub_takewaiting(param_object* p, _dictionary* d); // see hub_saving.cpp
 
 // What a host reads when it has written a value: 40 bytes.
 struct param_output {

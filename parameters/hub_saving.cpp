@@ -806,14 +806,18 @@ static long param_hub_appendrealvalues(param_hub* hub, _dictionary* d) {
     return KERR_GENERIC;
 }
 
-static void keep_entry(_dictionary* now, _dictionary* before, symbol* name) {
-    if (before && dictionary_hasentry(before, name) && !dictionary_hasentry(now, name))
+static bool keep_entry(_dictionary* now, _dictionary* before, symbol* name) {
+    const bool keeps =
+        before && dictionary_hasentry(before, name) && !dictionary_hasentry(now, name);
+    if (keeps)
         append_copy(now, before, name);
+    return keeps;
 }
 
 // A snapshot takes the place of another one: what that had of parameters that are still to come, as
-// the file of their patcher is missing.
+// the file of their patcher is missing. 0: nothing.
 static long param_hub_keepwaiting(param_hub* hub, _dictionary* now, _dictionary* before) {
+    bool keeps = false;
     for (const _dictionary_entry* each : unclaimed(hub->data->cached)) {
         symbol* name = ps_;
         long count = 0;
@@ -826,18 +830,18 @@ static long param_hub_keepwaiting(param_hub* hub, _dictionary* now, _dictionary*
             if (!values || !old || name == ps_)
                 continue;
             if (!is_taken(name))
-                keep_entry(values, old, name);
+                keeps |= keep_entry(values, old, name);
             for (symbol* const kind : {param_sym(blob), param_sym(fileref)})
                 if (_dictionary* const others = dictionary_in(old, kind);
                     others && dictionary_hasentry(others, name)) {
                     if (!dictionary_in(values, kind))
                         add_record(values, kind, new_record());
                     if (_dictionary* const all = dictionary_in(values, kind))
-                        keep_entry(all, others, name);
+                        keeps |= keep_entry(all, others, name);
                 }
         }
     }
-    return KERR_NONE;
+    return keeps;
 }
 
 static SavedValues saved_values(_dictionary* d) {
@@ -865,6 +869,22 @@ static bool is_same(const atom& a, const atom& b) {
 }
 
 // Gathers nothing: a host goes on with the numbers that the parameters have.
+// What the state of missing parts says of a parameter that has come back; it is told once. Null:
+// nothing.
+kept_atoms param_hub_takewaiting(param_object* p, _dictionary* d) {
+    const SavedValues saved = saved_values(d);
+    kept_atoms value = saved.all ? value_in(saved, p) : nullptr;
+    if (value && is_linear(p))
+        atom_setfloat(value->av, param_object_linear2owner(p, atom_getfloat(value->av)));
+    if (value)
+        for (_dictionary* const each :
+             {saved.all, saved.real, dictionary_in(saved.all, param_sym(blob)),
+              dictionary_in(saved.all, param_sym(fileref))})
+            if (each && !is_taken(p->longname))
+                forget_entries(each, {p->longname});
+    return value;
+}
+
 static long param_hub_hasvalues(param_hub* hub, _dictionary* d) {
     const Owned<_dictionary> present(dictionary_new());
     if (!present)

@@ -209,6 +209,7 @@ struct remembered {
     long order = -1;
     _atomarray* value = nullptr;
     _dictionary* settings = nullptr;
+    bool known = false;
 
     remembered(param_hub* hub, param_object* p, bool infile) {
         if (!param_hub_expectsparameters(hub))
@@ -217,6 +218,7 @@ struct remembered {
             param_hub_cachedvals(hub, param_object_get_boxpath(p), &settings, patcher_of(p));
         if (!all)
             return;
+        known = true;
         long count = all->ac;
         if (count > 0 && atomisdictionary(all->av + count - 1))
             --count;
@@ -244,6 +246,16 @@ struct remembered {
     remembered(const remembered&) = delete;
 };
 } // namespace
+
+// It lies in a part whose file was missing when the document was opened: its value as that was
+// saved last. Null: the document knows none.
+static kept_atoms waiting_value(param_object* p, _jpatcher* holder) {
+    const _snapshotlist* const list =
+        jpatcher_in_toplevel_load(holder) ? nullptr : jpatcher_get_snapshotlist(holder);
+    _dictionary* const waiting =
+        list ? dictionary_in(list->data->waiting.get(), "valuedictionary"_sym) : nullptr;
+    return waiting ? param_hub_takewaiting(p, waiting) : nullptr;
+}
 
 static void move_to(param_object* p, _jpatcher* holder) {
     if (p->patcher)
@@ -462,9 +474,11 @@ void param_object_loadfn(param_object* p) {
     }
     if (!alive.x)
         return;
+    const bool waited = first && !cache.value && cache.known &&
+                        (cache.value = waiting_value(p, holder).release()) != nullptr;
     if (first)
         p->early = 1; // what the box's record says is read later than this
-    if (first && cache.value && goes_on(p)) {
+    if (first && cache.value && !waited && goes_on(p)) {
         const kept_atoms kept(keep_atoms(cache.value->ac, cache.value->av));
         if (kept)
             object_method_typed(p->owner, "set"_sym, kept->ac, kept->av, nullptr);

@@ -118,10 +118,11 @@ static _dictionary* values_in(_dictionary* payload) {
     return dictionary_in(payload, "valuedictionary"_sym);
 }
 
-void jpatcher_keepmissing(void* patcher, _dictionary* payload, _dictionary* before) {
+bool jpatcher_keepmissing(void* patcher, _dictionary* payload, _dictionary* before) {
     auto* const x = (_jpatcher*)patcher;
+    bool keeps = false;
     if (void* const hub = values_in(payload) && values_in(before) ? hub_of(x) : nullptr)
-        object_method(hub, "keepwaiting"_sym, values_in(payload), values_in(before));
+        keeps = object_method(hub, "keepwaiting"_sym, values_in(payload), values_in(before));
     _dictionary* const old = dictionary_in(before, "childsnapshots"_sym);
     for (symbol* const path : keys_of(old)) {
         _dictionary* const child = dictionary_in(old, path);
@@ -129,9 +130,24 @@ void jpatcher_keepmissing(void* patcher, _dictionary* payload, _dictionary* befo
         if (!child || (all && dictionary_hasentry(all, path)) || !boxpath_ismissing(x, path->name))
             continue;
         if (!all && !add_record(payload, "childsnapshots"_sym, all = new_record()))
-            return;
-        add_record(all, path, dictionary_clone(child));
+            break;
+        keeps |= add_record(all, path, dictionary_clone(child));
     }
+    return keeps;
+}
+
+Owned<_dictionary> jpatcher_missingstate(void* patcher,
+                                         std::initializer_list<_dictionary*> states) {
+    Owned<_dictionary> all(new_record());
+    _dictionary* const values = new_record();
+    if (!all || !values || !add_record(all.get(), "valuedictionary"_sym, values))
+        return nullptr;
+    for (symbol* const key : {"parameter_values"_sym, "real_values"_sym})
+        add_record(values, key, new_record());
+    bool any = false;
+    for (_dictionary* const each : states)
+        any |= each && jpatcher_keepmissing(patcher, all.get(), each);
+    return any ? std::move(all) : nullptr;
 }
 
 bool jpatcher_hasvalues(void* patcher, _dictionary* payload) {

@@ -14,6 +14,7 @@
 #include "patcher/snapshots/snapshot.h"
 #include "zub/jpatcher.h"
 
+#include <initializer_list>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -48,7 +49,7 @@ struct snapshotlistdata {
     bool unopened = false;      // ... which its file holds, but hasn't yet
     bool chosen = false;        // somebody restored one before
     Owned<_dictionary> awaited; // that state, once somebody has asked for it
-    Owned<_dictionary> waiting; // ... if not as a snapshot: parts whose files are missing need it
+    Owned<_dictionary> waiting; // of parts whose files are missing; or null
 };
 
 struct _snapshotlist {
@@ -119,8 +120,11 @@ bool jpatcher_snapshots_boxesmoved(void* patcher, const BoxMoves& moves);
 // A patcher's state: whether its parameters are as it says, whether it sets that one, and what
 // other states say of parameters that it doesn't know.
 bool jpatcher_hasvalues(void* patcher, _dictionary* payload);
-// It takes the place of one `before`, which may know boxes whose files are missing for now.
-void jpatcher_keepmissing(void* patcher, _dictionary* payload, _dictionary* before);
+// It takes the place of one `before`, which may know boxes whose files are missing for now. False:
+// it knew nothing more of them.
+bool jpatcher_keepmissing(void* patcher, _dictionary* payload, _dictionary* before);
+// A state of these alone. The first that knows one counts; null: none does.
+Owned<_dictionary> jpatcher_missingstate(void* patcher, std::initializer_list<_dictionary*> states);
 bool jpatcher_takesvalue(void* patcher, _dictionary* payload, symbol* parameter);
 void jpatcher_addvalues(_dictionary* payload, _dictionary* others);
 

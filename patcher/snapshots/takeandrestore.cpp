@@ -292,7 +292,9 @@ static bool is_current(_snapshotlist* x) {
     if (!x->valid)
         return false;
     const Owned<_dictionary> payload(snapshotlist_payload(x, snapshotlist_at(x, x->current)));
-    return !payload || jpatcher_hasvalues(x->client, payload.get());
+    _dictionary* const waiting = x->data->waiting.get();
+    return !payload || (!(waiting && jpatcher_keepmissing(x->client, payload.get(), waiting)) &&
+                        jpatcher_hasvalues(x->client, payload.get()));
 }
 
 _dictionary* snapshotlist_changedstate(_snapshotlist* x) {
@@ -313,6 +315,13 @@ _dictionary* snapshotlist_changedstate(_snapshotlist* x) {
 }
 
 // Going back to one.
+
+// What this state doesn't know of parts whose files are missing stays as it was.
+static void wait(_snapshotlist* x, _dictionary* payload, _dictionary* earlier) {
+    x->data->waiting = jpatcher_is_patcher(x->client)
+                           ? jpatcher_missingstate(x->client, {payload, earlier})
+                           : nullptr;
+}
 
 // False when the client is gone afterwards.
 static bool apply(_snapshotlist* x, _dictionary* payload) {
@@ -343,6 +352,7 @@ static void restore(_snapshotlist* x, long argc, const atom* argv) {
         return;
     const ObjectWatch lives(x);
     symbol* const id = container_id(snapshotlist_container(x, index));
+    wait(x, payload, x->data->waiting.get());
     if (!apply(x, payload))
         return;
     index = snapshotlist_position(x, id); // others may have come or gone meanwhile
@@ -354,7 +364,6 @@ static void restore(_snapshotlist* x, long argc, const atom* argv) {
         x->data->lastsaved = dictionary_clone(before);
     x->current = index;
     x->data->chosen = true;
-    x->data->waiting.reset();
     snapshotlist_setvalid(x, 1);
     if (lives)
         snapshotlist_changed(x);
@@ -399,7 +408,7 @@ void snapshotlist_applysnapshot(void* client, _dictionary* d) {
             }
         }
         if (payload) {
-            x->data->waiting.reset();
+            wait(x, payload, x->data->waiting.get());
             apply(x, payload);
         }
     }
@@ -472,11 +481,8 @@ long snapshotlist_initial_restore(_snapshotlist* x) {
     // A "loadbang" has restored a snapshot: only what that doesn't know is as it was saved.
     _dictionary* const chosen =
         x->data->chosen ? snapshotlist_payload(x, snapshotlist_at(x, x->current)) : nullptr;
-    if (jpatcher_is_patcher(x->client)) // else nothing in there may be missing
-        x->data->waiting.reset(dictionary_clone(chosen ? chosen : saved));
+    wait(x, chosen, saved);
     if (chosen) {
-        if (x->data->waiting)
-            jpatcher_keepmissing(x->client, x->data->waiting.get(), saved);
         jpatcher_addvalues(chosen, saved);
         object_free(saved);
     }

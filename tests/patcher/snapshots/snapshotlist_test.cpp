@@ -1246,6 +1246,38 @@ TEST_F(Snapshots, KeepWhatTheyHadOfPartsWhoseFileIsMissing) {
         EXPECT_EQ(((dial*)jpatcher_getboxfromid(song, "own"_sym))->value, 5) << taken;
         save(song);
     }
+    // A snapshot that doesn't know the part leaves it as it was, and once its file is back, the
+    // part is so in the open song, too.
+    for (const bool restored : {false, true}) {
+        SCOPED_TRACE(restored);
+        fs::rename(folder / "strip.zubpat", folder / "away.zubpat");
+        song = open();
+        if (restored) {
+            const Owned<_dictionary> others(parse(R"({"valuedictionary": {"parameter_values":
+                {"level": 2.0}, "real_values": {}}})"));
+            _snapshotwriter* const writer =
+                snapshotwriter_new("others"_sym, "song"_sym, "patcher", "Undefined", 1);
+            snapshotwriter_addpayload(writer, dictionary_clone(others.get()));
+            _dictionary* snapshot = nullptr;
+            snapshotwriter_buildtodictionary(writer, &snapshot);
+            object_free(writer);
+            snapshotlist_append(jpatcher_get_snapshotlist(song), new_container(snapshot), true);
+            send(song, "restore",
+                 std::to_string(snapshotlist_count(jpatcher_get_snapshotlist(song)) - 1).c_str());
+            settle();
+            save(song);
+            song = open();
+        }
+        posted();
+        fs::rename(folder / "away.zubpat", folder / "strip.zubpat");
+        const atom file = symbol_atom("strip.zubpat");
+        object_method_typed(jpatcher_getboxfromid(song, "part"_sym), "replace"_sym, 1, (atom*)&file,
+                            nullptr);
+        settle();
+        ASSERT_TRUE(tone(song));
+        EXPECT_EQ(tone(song)->value, 9);
+        save(song);
+    }
     // The states of audio plug-ins, too, but not of those that were deleted.
     _dictionary* const before = dictionary_new();
     dictionary_appenddictionary(before, "childsnapshots"_sym, plugins);
