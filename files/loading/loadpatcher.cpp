@@ -525,9 +525,14 @@ void* lowload_type(const char* name, short path, uint32_t type, long argc, atom*
     s_loading.push_back({gensym(name), path});
     const long nested = begin_load();
     g_zub_no_unlock = path > 0;
-    void* x =
-        how == reader::json ? load_json(name, path, argc, argv, "box") : load_messages_there(load);
-    x = finish(x ? x : load_last(load), load);
+    const bool gone = path && !path_exists(path, name); // there is nothing that the console can say
+    void* x = gone ? load_last(load) : nullptr;
+    if (!x)
+        x = how == reader::json ? load_json(name, path, argc, argv, "box")
+                                : load_messages_there(load);
+    if (!x && !gone)
+        x = load_last(load);
+    x = finish(x, load);
     loader_collapserecurse();
     lowload_postload(x, nested);
     return x;

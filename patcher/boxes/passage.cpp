@@ -344,6 +344,7 @@ struct LoadedPart { // shared by copies of the record; no log has it
     symbol* file;
     short folder;
     std::shared_ptr<const Owned<_dictionary>> contents; // null: they are in the record
+    bool gone;                                          // which the patcher around tells
     bool used = false;                                  // by the box that was made last
 };
 } // namespace
@@ -362,7 +363,8 @@ static void whole_take(const Traveller& x, _dictionary* d) {
         return;
     append_version(x.own, d);
     dictionary_appendsym(d, "##file##"_sym, x.own->filename);
-    LoadedPart loaded{x.own->filename, (short)x.own->path, nullptr};
+    LoadedPart loaded{x.own->filename, (short)x.own->path, nullptr,
+                      peek_record<ReadFile>(x.own).gone};
     if (!dictionary_hasentry(d, "##edits##"_sym)) {
         Owned<_dictionary> whole = whole_of(x.own);
         if (!whole)
@@ -378,9 +380,11 @@ static void whole_take(const Traveller& x, _dictionary* d) {
 
 static void whole_give(const Traveller& x, _dictionary* d) {
     const auto* const loaded = held_in<LoadedPart>(d, "##loaded##"_sym);
-    if (!loaded || !loaded->used || !x.own)
+    if (!loaded || !x.own || (!loaded->used && !loaded->gone))
         return;
-    passage_giveversion(x.own, d);
+    if (loaded->used)
+        passage_giveversion(x.own, d);
+    record_of<ReadFile>(x.own).gone = loaded->gone;
     jpatcher_noticelostfile(x.own);
 }
 

@@ -689,7 +689,7 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo, _dictionary
     } else if (before && returns) { // the file may be mended later
         add_page(x, page, before.release());
     }
-    if (loaded && path != patcher_around(x)->path)
+    if (loaded && path != patcher_around(x)->path && path_exists(path, filename.c_str()))
         warn_unlessfound(&x->box, filename.c_str());
     if (saveundo && x->embed)
         save_for(x, 1); // no file has it from now on

@@ -7,6 +7,7 @@
 #include "zub/hashtab.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
+#include "zub/path.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
 
@@ -20,10 +21,12 @@ namespace {
 struct filewatchermanager {
     object header;
     filewatcher* watcher;
+    filewatcher* folder; // while the file is gone; or null
     long started;
     _linklist* clients; // not owned
     _linklist* pending; // who came while the clients are being told; null at other times
     symbol* key;
+    short path;
 };
 
 // For each patcher that watches its file there is one.
@@ -56,6 +59,7 @@ filewatchermanager* manager_new(long path, const char* name) {
     x->key = key_of(path, name);
     x->clients = new_list();
     x->watcher = filewatcher_new(x, (short)path, name);
+    x->path = (short)path;
     if (!x->clients || !x->watcher) {
         object_free(x);
         return nullptr;
@@ -64,9 +68,23 @@ filewatchermanager* manager_new(long path, const char* name) {
     return x;
 }
 
+// A part may go on without its file, which comes back there.
+void manager_start(filewatchermanager* x) {
+    if (x->started)
+        return;
+    x->started = filewatcher_start_result(x->watcher) == 0;
+    if (!x->started && !x->folder && path_exists(x->path, "") &&
+        (x->folder = filewatcher_new(x, x->path, "")))
+        filewatcher_start(x->folder);
+    else if (x->started && x->folder)
+        object_free(std::exchange(x->folder, nullptr));
+}
+
 void manager_free(filewatchermanager* x) {
     if (x->clients)
         linklist_chuck(x->clients);
+    if (x->folder)
+        object_free(x->folder);
     if (x->watcher) {
         if (x->started)
             filewatcher_stop(x->watcher);
@@ -80,7 +98,9 @@ void manager_free(filewatchermanager* x) {
 // A client's patcher may load again, which frees the client and makes another one. That one has
 // read the new file.
 void manager_notify(filewatchermanager* x) {
-    if (x->pending || !(x->pending = new_list()))
+    if (x->folder)
+        manager_start(x);
+    if (x->folder || x->pending || !(x->pending = new_list()))
         return;
     linklist_methodall(x->clients, "filechanged"_sym);
     _linklist* const pending = std::exchange(x->pending, nullptr);
@@ -146,13 +166,15 @@ void* filewatcherclient_new(void* owner, long path, const char* name) {
 void filewatcherclient_start(void* client) {
     main_thread_only();
     filewatchermanager* const manager = ((filewatcherclient*)client)->manager;
-    if (manager && !manager->started)
-        manager->started = filewatcher_start_result(manager->watcher) == 0;
+    if (manager)
+        manager_start(manager);
 }
 
 void filewatcherclient_stop(void* client) {
     main_thread_only();
     filewatchermanager* const manager = ((filewatcherclient*)client)->manager;
+    if (manager && manager->folder)
+        object_free(std::exchange(manager->folder, nullptr));
     if (manager && std::exchange(manager->started, 0))
         filewatcher_stop(manager->watcher);
 }

@@ -13,6 +13,7 @@
 #include "patcher/functions.h"
 #include "patcher/names/ownnumbers.h"
 #include "patcher/patcher.h"
+#include "patcher/records.h"
 #include "patcher/saving/changedfiles.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/edits.h"
@@ -434,6 +435,7 @@ TEST_F(EveryRoad, LeadsPastFilesThatCantBeRead) {
                (jpatcher_getboxfromid(inner, "new"_sym) ? " with a new box" : "") +
                (patcher_hasfileedits(inner) ? " edited" : "");
     };
+    const auto told_gone = [&] { return peek_record<ReadFile>(part()).gone; };
     for (const auto& kind : kinds)
         for (const char* const how : {"readable", "gone", "gone with its folder", "half written"})
             for (const bool edited : {false, true}) {
@@ -464,6 +466,7 @@ TEST_F(EveryRoad, LeadsPastFilesThatCantBeRead) {
                             EXPECT_EQ(state(), before) << road.name;
                         }
                     }
+                EXPECT_EQ(told_gone(), std::string(how).starts_with("gone"));
                 if (kind.record == text) {
                     object_attr_setsym(place("first"), "varname"_sym, "first"_sym);
                     send_text(p, 0, "script replace first newex 10 10 60 196617 part");
@@ -481,6 +484,7 @@ TEST_F(EveryRoad, LeadsPastFilesThatCantBeRead) {
                 object_method(part(), "filechanged"_sym);
                 EXPECT_NE(state().find(" with a new box"), std::string::npos) << state();
                 EXPECT_EQ(patcher_hasfileedits(part()), edited);
+                EXPECT_FALSE(told_gone());
                 for (const char* const id : {walked.c_str(), "one"})
                     if (_jbox* const made = box(id))
                         object_free(made);
