@@ -2,6 +2,7 @@
 // loaded. What a user has changed is never deleted: it goes to "Packages (removed)".
 #include "files/loading/extras.h"
 #include "files/loading/startupfiles.h"
+#include "files/loading/translated.h"
 #include "files/paths/diskname.h"
 #include "files/paths/disktree.h"
 #include "files/paths/filestamp.h"
@@ -25,9 +26,11 @@
 #include "zub/json.h"
 #include "zub/object.h"
 #include "zub/post.h"
+#include "zub/quit.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/systime.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
@@ -38,6 +41,7 @@
 #include <set>
 #include <string>
 #include <sys/stat.h>
+#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -183,9 +187,11 @@ t_pathid removed_folder() {
     return path_desktopfolder();
 }
 
+std::vector<std::string> s_kept; // where old packages went that new ones have replaced
+
 // Keeps a copy of an item in the user's folder of packages, unless it is worth none. False when it
-// can't be kept; when it was moved for that, nothing is left at `path`.
-bool keep_copy(const std::string& path, const std::string& name) {
+// can't be kept; when it was moved for that, nothing is left at `path`. `kept` is where it went.
+bool keep_copy(const std::string& path, const std::string& name, std::string* kept = nullptr) {
     struct stat status;
     if (lstat(path.c_str(), &status) || S_ISLNK(status.st_mode))
         return true; // what a link leads to stays
@@ -197,12 +203,19 @@ bool keep_copy(const std::string& path, const std::string& name) {
         return false;
     const std::string stamped = name + "_" + now_as_name();
     const std::string archive = free_filename(removed, stamped + ".zubpack");
+    const auto place = [&](const std::string& file) {
+        const std::string whole = disk_join(disk_path(removed), disk_name(file));
+        if (kept)
+            *kept = whole;
+        return whole;
+    };
     char target[PATH_NAME_SIZE];
     if (package && !path_topotentialname(removed, archive.c_str(), target, 0) &&
-        !archive_zip(absolute_name(path).c_str(), target))
+        !archive_zip(absolute_name(path).c_str(), target)) {
+        place(archive);
         return true;
-    const std::string moved = free_filename(removed, stamped);
-    return !disk_moveitem(path, disk_join(disk_path(removed), disk_name(moved)));
+    }
+    return !disk_moveitem(path, place(free_filename(removed, stamped)));
 }
 
 // As the item is written in the user's folder of packages; empty when there is none.
@@ -385,15 +398,18 @@ const char* install_now(const PackageArchive& archive, bool mark) {
     const std::string before = users_item(archive.name);
     const PackagesUnwatched unwatched;
     const char* problem = "it can't be unpacked";
+    std::string kept;
     const long code = disk_replacefolder(before.empty() ? target : before, [&](const auto& folder) {
         const long failed = unpack_into(archive, folder, mark);
-        if (failed || before.empty() || keep_copy(before, archive.name))
+        if (failed || before.empty() || keep_copy(before, archive.name, &kept))
             return failed;
         problem = "the old package can't be kept";
         return (long)KERR_GENERIC;
     });
     if (code)
         return problem;
+    if (!kept.empty())
+        s_kept.push_back(kept);
     if (!before.empty() && before != target) // another case
         disk_moveitem(before, target);
     return nullptr;
@@ -585,6 +601,15 @@ long packages_unpack(const char* file, t_pathid path, long replace, long mark) {
     return 0;
 }
 
+std::string packages_tellkept() {
+    std::string files;
+    for (const std::string& each : std::exchange(s_kept, {}))
+        files += "\n" + each;
+    return files.empty()
+               ? ""
+               : translated("Files that you had changed in the old one are kept in: %s", files);
+}
+
 // --- Start-up
 
 // An archive that can't be installed isn't tried again, and isn't lost. False when it has to stay.
@@ -634,6 +659,8 @@ void packages_startup() {
     if (empty)
         path_deletefolder(preferences, WAITING);
     packages_instartup = false;
+    if (const std::string kept = packages_tellkept(); !kept.empty())
+        ouchstring("%s", (std::string(str_tr("New packages are installed.")) + " " + kept).c_str());
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

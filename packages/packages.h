@@ -8,6 +8,8 @@
 
 #include "zub/packages.h"
 
+#include <string>
+
 // Where a copy of a package comes from, and which copy the user wants.
 enum {
     PACKAGE_DOMAIN_OTHER = 0,
@@ -76,5 +78,9 @@ void packages_removepackage_infodict(symbol* name); // forgets it, and leaves it
 symbol* packages_getlogicalname(symbol* name);
 void packages_beginlogicalnames();
 }
+
+// For whoever has just installed packages: where those went that they have replaced and that their
+// user had changed. Once; empty when there are none.
+std::string packages_tellkept();
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -27,7 +27,8 @@ static long install(const char* name, short path) {
                              : result
                                  ? "The package %s will be installed when Zub starts the next time."
                                  : "The package %s is installed.";
-    ouchstring("%s", translated(told, name).c_str());
+    const std::string kept = packages_tellkept();
+    ouchstring("%s", (translated(told, name) + (kept.empty() ? "" : " ") + kept).c_str());
     return result;
 }
 

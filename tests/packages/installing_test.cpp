@@ -111,6 +111,34 @@ TEST_F(Installing, TellsWhoOpenedOneWhatBecameOfIt) {
     }
     restart();
     EXPECT_EQ(listed("Song"), "user/Packages/Song 1.0.0 4 4");
+    EXPECT_EQ(told, "");
+
+    // What the user has changed in an old one is elsewhere now, also when it has waited for that.
+    const auto expect_kept = [&](const char* when) {
+        const std::string kept = removed();
+        EXPECT_TRUE(kept.starts_with("Song_")) << when;
+        EXPECT_NE(told.find((folder / "user/Packages (removed)" / kept).string()), told.npos)
+            << when << ": " << told;
+        fs::remove_all(folder / "user/Packages (removed)");
+        told.clear();
+    };
+    const auto change = [&] {
+        write("user/Packages/Song/patchers/mine.txt", "mine");
+        fs::last_write_time(folder / "user/Packages/Song/patchers/mine.txt",
+                            fs::file_time_type::clock::now() + std::chrono::minutes(1));
+    };
+    change();
+    EXPECT_EQ(g_open_package("a.zubpack", id()), 1);
+    told.clear();
+    restart();
+    expect_kept("at the start");
+    make("c.zubpack", "2.0.0");
+    packages_removepackage(gensym("Song"));
+    restart();
+    ASSERT_EQ(install("c.zubpack"), 0);
+    change();
+    EXPECT_EQ(g_open_package("c.zubpack", id()), 0);
+    expect_kept("at once");
     g_upcalls = upcalls;
     posted();
 }
