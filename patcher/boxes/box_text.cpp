@@ -188,12 +188,6 @@ void jbox_grabfocus(_jbox* x) {
     object_method_typed(x->patcher, "grabfocus"_sym, 1, &box, nullptr);
 }
 
-// "osc[3]" asks for the next number of "osc".
-static std::string without_number(const std::string& name) {
-    const size_t bracket = name.rfind('[');
-    return bracket != name.npos && name.back() == ']' ? name.substr(0, bracket) : name;
-}
-
 void jbox_setname(_jbox* x, symbol* name) {
     if (!name)
         name = ps_;
@@ -202,7 +196,7 @@ void jbox_setname(_jbox* x, symbol* name) {
     void* patcher = x->patcher;
     if (const _jbox* holder = name == ps_ ? nullptr : jpatcher_getnamedbox(patcher, name);
         holder && holder != x) {
-        symbol* const free = name_numberedbox(patcher, without_number(name->name), x);
+        symbol* const free = name_numberedbox(patcher, name_withoutnumber(name->name), x);
         if (jpatcher_getnamedbox(patcher, free) == x)
             return; // it has such a name already
         jpatcher_appendnamechange(patcher, name, free);

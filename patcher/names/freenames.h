@@ -26,6 +26,7 @@ void jpatcher_freeglobalname(struct _jpatcher* x);
 
 // "osc[3]". Of a stem as long as symbols can be, the end goes rather than the number.
 symbol* name_withnumber(std::string_view stem, long number);
+std::string name_withoutnumber(const std::string& name); // "osc[3]" asks for the next of "osc"
 
 // Main thread. The first of stem[1], stem[2]... that no box but `own` has.
 symbol* name_numberedbox(void* patcher, const std::string& stem, const struct _jbox* own);

@@ -60,6 +60,11 @@ symbol* name_withnumber(std::string_view stem, long number) {
     return gensym((std::string(stem) + "[" + std::to_string(number) + "]").c_str());
 }
 
+std::string name_withoutnumber(const std::string& name) {
+    const size_t bracket = name.rfind('[');
+    return bracket != name.npos && name.back() == ']' ? name.substr(0, bracket) : name;
+}
+
 // The first of name, name[1], name[2]... that isn't taken. `number` is that of the first to try, 0
 // for the name itself, and becomes that of the one found.
 template <class Taken> static symbol* unique_name(symbol* name, long& number, Taken taken) {

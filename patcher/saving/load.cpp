@@ -20,6 +20,7 @@
 #include "patcher/functions.h"
 #include "patcher/loadbangs.h"
 #include "patcher/names/ownnumbers.h"
+#include "patcher/names/pastednames.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/saving/foreignboxes.h"
@@ -384,11 +385,15 @@ static void paste(_jpatcher* x, _dictionary* d, bool loads) {
             choose_ids(x, d);
             parameter_pastefromdictionary(x, d);
         }
+        PastedNames names(x);
+        if (!loads && names.mayMeet())
+            each_record(d, "boxes"_sym, false, [&](_dictionary* record) { names.add(record); });
         const Making making(x); // once for all boxes
         const SharedCleaning cleaning;
-        each_record(d, "boxes"_sym, goes, [=](_dictionary* record) {
+        each_record(d, "boxes"_sym, goes, [&](_dictionary* record) {
+            const Owned<_dictionary> renewed = names.renew(record);
             atom argument, made;
-            atom_setobj(&argument, record);
+            atom_setobj(&argument, renewed ? renewed.get() : record);
             jpatcher_newobject(x, "newobject"_sym, 1, &argument, &made);
             if (conflicts && made.type == ATYPE_OBJ && made.value.as_obj)
                 jpatcher_checkstylename(x, (_jbox*)made.value.as_obj);

@@ -18,6 +18,7 @@
 #include "tests/patcher/support/steps.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/objects.h"
+#include "tests/support/texts.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/compression.h"
@@ -805,6 +806,39 @@ TEST_F(Copying, OpensNoPatcherFromHalfAText) {
 }
 
 // A subpatcher sends what it begins with through the cords that were copied with it.
+TEST_F(Copying, LetsCopiesNameTheBoxesThatCameAlong) {
+    const Owned<_dictionary> d(parse(R"({"boxes": [
+        {"box": {"zubclass": "newobj", "id": "a", "text": "pvar vol 1"}},
+        {"box": {"zubclass": "newobj", "id": "b", "text": "pvar \"my vol\""}},
+        {"box": {"zubclass": "newobj", "id": "c", "text": "pvar elsewhere"}},
+        {"box": {"zubclass": "newobj", "id": "d", "text": "int 3", "varname": "vol"}},
+        {"box": {"zubclass": "preset", "id": "g", "pattrstorage": "vol"}},
+        {"box": {"zubclass": "newobj", "id": "e", "text": "int 4", "varname": "my vol"}},
+        {"box": {"zubclass": "newobj", "id": "f",
+                 "text": "t script connect vol 0 \"my vol\" 1 vol, script hide vol"}}]})"));
+    jpatchercontroller_pastefromdictionary(x, d.get(), 0);
+    EXPECT_EQ(copy({"a", "b", "c", "d", "e", "f", "g"}), 0);
+    for (const std::string number : {"[1]", "[2]"}) {
+        const long before = linklist_getsize(p->boxes);
+        expect_one_step([&] { EXPECT_EQ(jpatchercontroller_paste(x), 0); });
+        std::string all;
+        long index = 0;
+        for (const linklistelem* e = p->boxes->head; e; e = e->next)
+            if (index++ >= before) {
+                auto* const each = (_jbox*)e->thing;
+                const symbol* const storage = object_attr_getsym(each, "pattrstorage"_sym);
+                all += std::string(jbox_get_varname(each)->name) + ": " +
+                       (each->text ? describe(each->text->count, each->text->atoms) : "") +
+                       (storage ? storage->name : "") + "\n";
+            }
+        EXPECT_EQ(all,
+                  replaced(": st sscript sconnect svol# l0 smy vol# l1 svol, sscript shide svol#\n"
+                           "my vol#: sint l4\n: vol#\nvol#: sint l3\n: spvar selsewhere\n"
+                           ": spvar smy vol#\n: spvar svol# l1\n",
+                           "#", number));
+    }
+}
+
 TEST_F(Copying, SendsLoadbangsOnceAllIsThere) {
     make({"b"});
     _dictionary* const d = parse(R"({"zubclass": "newobj", "id": "s", "text": "p", "patcher": {
