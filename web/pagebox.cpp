@@ -9,6 +9,7 @@
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
+#include "zub/fileusage.h"
 #include "zub/filewatcher.h"
 #include "zub/jgraphics.h"
 #include "zub/object.h"
@@ -226,6 +227,14 @@ bool pagebox_begin(pagebox* x, long count, atom* atoms) {
     return true;
 }
 
+// Whoever gathers the files looks for what the page shows.
+static void pagebox_fileusage(pagebox* x, void* collector) {
+    char name[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    if (x->url && find_page(x, x->url->name, name, &folder))
+        fileusage_addfile(collector, 0, name, folder);
+}
+
 void pagebox_register(zubclass* c) {
     const attributerow rows[] = {
         {.name = "patcher_title",
@@ -245,6 +254,7 @@ void pagebox_register(zubclass* c) {
     class_addmessages(c, {{"patcherview_invis", (method)pagebox_patcherview_invis},
                           {"readfile", (method)pagebox_readfile, {ATYPE_DEFSYM}},
                           {"filechanged", (method)pagebox_filechanged},
+                          {"fileusage", (method)pagebox_fileusage},
                           {"find_enableselectall", method_false}});
     class_register("box"_sym, c);
     class_alias(c, "jweb"_sym);

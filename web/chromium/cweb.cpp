@@ -21,7 +21,6 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/eventcontext.h"
-#include "zub/fileusage.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
@@ -560,14 +559,6 @@ void add_attributes(zubclass* c) {
     class_attr_addattr_atoms(c, "rendermode", "enumvals", "symbol"_sym, 0, 3, modes);
 }
 
-// The page itself; what it refers to has to be named in the patcher's dependencies.
-void cweb_fileusage(_cweb* x, void* collector) {
-    char name[PATH_NAME_SIZE];
-    t_pathid folder = 0;
-    if (x->page.url && find_page(x, x->page.url->name, name, &folder))
-        fileusage_addfile(collector, 0, name, folder);
-}
-
 } // namespace
 
 void cweb_initclass(const char* name) {
@@ -587,7 +578,6 @@ void cweb_initclass(const char* name) {
         {"onloadend", (method)cweb_onloadend},
         {"onaddresschange", (method)cweb_onaddresschange},
         {"ontitlechange", (method)cweb_ontitlechange},
-        {"fileusage", (method)cweb_fileusage},
         {"read", (method)cweb_read, {ATYPE_DEFSYM}},
         {"back", (method)navigate<&ZubCefClient::GoBack>, {0}},
         {"forward", (method)navigate<&ZubCefClient::GoForward>, {0}},

@@ -1,6 +1,7 @@
 // The box with pages in WebKit itself: from disk, and from a server of the test.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/jboxview.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
@@ -9,6 +10,7 @@
 #include "web/webkit/MyWebComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/binbuf.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
 #include "zub/typedmess.h"
@@ -126,6 +128,11 @@ TEST_F(WebKit, TellsOfEachPageOnce) {
         EXPECT_EQ(until({"url " + c.reported}),
                   "out: title " + c.title + "\nout: url " + c.reported + '\n');
     }
+
+    binbuf* const reports = binbuf_new(); // what goes into a collective
+    object_method(box, "fileusage"_sym, reports);
+    EXPECT_NE(describe(atoms_of(reports)).find("next.html"), std::string::npos);
+    object_free(reports);
 
     // Not all of this page comes from here.
     write("foreign.html", R"(<title>Foreign</title><iframe src="http://nowhere.invalid/"></iframe>
