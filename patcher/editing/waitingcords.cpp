@@ -571,10 +571,8 @@ void waitingcords_bringback(const _jpatcher* x, _dictionary* d) {
         symbol* files[2] = {nullptr, nullptr};
         for (int i = 0; i < 2; ++i)
             dictionary_getsym(record, gensym(file_keys[i]), &files[i]);
-        if (!controller->waiting)
-            controller->waiting = new waitinglist;
-        controller->waiting->cords.push_back(
-            Arguments().add_owned(dictionary_clone(cord)).add(files[0]).add(files[1]));
+        wait_on(controller,
+                Arguments().add_owned(dictionary_clone(cord)).add(files[0]).add(files[1]));
     }
 }
 

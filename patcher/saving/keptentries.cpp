@@ -162,7 +162,8 @@ void jpatcher_appendkeptentries(_jpatcher* x, _dictionary* d) {
 void jpatchline_keepentries(_jpatchline* x, _dictionary* d) {
     static const names own{"source"_sym, "destination"_sym,   "hidden"_sym,
                            "color"_sym,  "midpoints"_sym,     "disabled"_sym,
-                           "order"_sym,  "watchpoint_id"_sym, "watchpoint_flags"_sym};
+                           "order"_sym,  "watchpoint_id"_sym, "watchpoint_flags"_sym,
+                           "awaited"_sym};
     _dictionary* kept = nullptr;
     copy_entries(d, kept, [](symbol* key) { return !own.count(key); });
     keep(x, kept);

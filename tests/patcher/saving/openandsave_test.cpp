@@ -166,7 +166,6 @@ TEST_F(OpenAndSave, ChangeNothingThatOpeningSets) {
     posted();
 }
 
-// Objects of one name share their data, but each file goes on with its own.
 // Somebody may have saved a part without an outlet for a while, or may open a part by itself whose
 // objects get their arguments, and by them their outlets, where it is used.
 TEST_F(OpenAndSave, KeepCordsWhosePortIsMissingForNow) {
@@ -236,11 +235,35 @@ TEST_F(OpenAndSave, KeepCordsWhosePortIsMissingForNow) {
         write_part(2);
         _jpatcher* const p = open(boxes(less, c.whole));
         EXPECT_EQ(p->lines->count, 2);
+        EXPECT_EQ(jpatcher_saveto(p, nullptr, "saved.zubpat", id(), 0), 0);
+        EXPECT_EQ(read("saved.zubpat").find("awaited"), std::string::npos); // else untold next time
         object_free(p);
     }
     posted();
 }
 
+// They are in the file once, however often the box around them goes and comes back.
+TEST_F(OpenAndSave, KeepCordsWhosePortIsMissingOnlyOnce) {
+    const std::string inner =
+        R"("patcher": {"boxes": [{"box": {"id": "a", "zubclass": "newobj", "text": "t b"}},
+                                 {"box": {"id": "b", "zubclass": "newobj", "text": "int"}}],
+           "lines": [{"patchline": {"source": ["a", 1], "destination": ["b", 0]}}]})";
+    _jpatcher* const p = open(patcher({object("p") + ", " + inner}, {}));
+    for (int i = 0; i < 2; ++i) {
+        atom box;
+        atom_setobj(&box, jpatcher_getboxfromid(p, gensym("b1")));
+        jpatchercontroller_removeobjects(p->controller, 1, &box);
+        jpatchercontroller_undo(p->controller);
+        EXPECT_EQ(jpatcher_saveto(p, nullptr, "saved.zubpat", id(), 0), 0);
+        const json_value lines = json_value::parse(
+            read("saved.zubpat"))["patcher"]["boxes"][0]["box"]["patcher"]["lines"];
+        EXPECT_EQ(lines.size(), 1u);
+    }
+    object_free(p);
+    posted();
+}
+
+// Objects of one name share their data, but each file goes on with its own.
 TEST_F(OpenAndSave, KeepDataThatAnotherOpenFileHasUnderTheirName) {
     const struct {
         std::string box, key, first, second, message, changed;
