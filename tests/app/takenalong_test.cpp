@@ -239,6 +239,7 @@ TEST_F(TakenAlong, EachBoxKeepsItsOwnOfTwoFilesOfOneName) {
     if (!runs_on_display())
         return;
     load_externals();
+    constexpr const char* part = R"({"patcher": {"fileversion": 1, "description": "HERE"}})";
     const struct {
         const char *classname, *file, *record, *contents;
     } rows[] = {
@@ -253,6 +254,8 @@ TEST_F(TakenAlong, EachBoxKeepsItsOwnOfTwoFilesOfOneName) {
         {"playlist~", "hat.wav", R"("newobj", "text": "playlist~ HERE")", nullptr},
         {"fpic", "face.svg", R"("fpic", "pic": "HERE")",
          R"(<svg xmlns="http://www.w3.org/2000/svg" width="4" height="4" id="HERE"/>)"},
+        {"bpatcher", "part.zubpat", R"("bpatcher", "name": "HERE")", part},
+        {"patcher", "voice.zubpat", R"("newobj", "text": "HERE")", part},
     };
     std::set<std::string> reporting{
         "folder", "umenu", "vst~", // whole folders and plug-ins
@@ -292,7 +295,11 @@ TEST_F(TakenAlong, EachBoxKeepsItsOwnOfTwoFilesOfOneName) {
                 const std::vector<atom> atoms = atoms_of(reports);
                 object_free(reports);
                 char file[PATH_NAME_SIZE] = "";
-                if (atoms.size() > 4)
+                long index = 0;
+                if (auto* const inner =
+                        (_jpatcher*)object_subpatcher(jbox_get_object(box), &index, nullptr))
+                    path_toabsolutesystempath((t_pathid)inner->path, inner->filename->name, file);
+                else if (atoms.size() > 4)
                     path_toabsolutesystempath((t_pathid)atom_getlong(&atoms[4]),
                                               atom_getsym(&atoms[3])->name, file);
                 const std::string there = *file ? read(fs::relative(file, folder)) : "";
