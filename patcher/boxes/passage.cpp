@@ -143,13 +143,13 @@ void passage_giveversion(_jpatcher* x, _dictionary* edits) {
         record_of<ReadFile>(x).stamp = version;
 }
 
-static bool has_edits(_dictionary* record) {
+bool passage_hasedits(_dictionary* record) {
     if (dictionary_hasentry(record, "##edits##"_sym))
         return true;
     const std::vector<symbol*> keys = keys_of(record);
     return std::any_of(keys.begin(), keys.end(), [=](symbol* key) {
         _dictionary* const inner = dictionary_in(record, key);
-        return inner && has_edits(inner);
+        return inner && passage_hasedits(inner);
     });
 }
 
@@ -178,7 +178,7 @@ static void forget_arguments(_dictionary* whole) {
         _dictionary* const progress = dictionary_in(box, "progress"_sym);
         const char* text = "";
         dictionary_getstring(box, "text"_sym, &text);
-        if (progress && names_argument(text) && !has_edits(progress))
+        if (progress && names_argument(text) && !passage_hasedits(progress))
             forget_entries(box, {"progress"_sym});
         forget_arguments(box);
     }
@@ -1001,7 +1001,7 @@ static bool is_made_from(_jbox* box, _dictionary* record) {
             return a.type == b.type && a.value.as_long == b.value.as_long;
         });
     return (end == now.end() && endbefore == before + count) ||
-           (end - now.begin() > 1 && has_edits(record));
+           (end - now.begin() > 1 && passage_hasedits(record));
 }
 
 // The text may be another one.
@@ -1094,7 +1094,7 @@ static void take_named(_jpatcher* patcher, _dictionary* now, _dictionary* before
         if (!text || !names_argument(text)) {
             if (inner)
                 take_named(inner, present, earlier);
-        } else if (!has_edits(earlier) && !(present && has_edits(present))) {
+        } else if (!passage_hasedits(earlier) && !(present && passage_hasedits(present))) {
             add_record(now, id, dictionary_clone(earlier));
         }
     }

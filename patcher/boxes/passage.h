@@ -99,6 +99,9 @@ void passage_wasread(_jbox* box);
 // the newer one counts, unless it was saved with what they have set in another box that shows it.
 void passage_wassaved(_jpatcher* x);
 
+// Whether a record holds unsaved edits of files.
+bool passage_hasedits(_dictionary* record);
+
 // Unsaved edits were made in a version of the file that such a record names: saving asks when there
 // is a newer one.
 FileStamp passage_version(_dictionary* edits);

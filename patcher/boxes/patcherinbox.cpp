@@ -1439,7 +1439,8 @@ long bpatcher_countpages() {
     main_thread_only();
     long count = 0;
     for (const auto& [x, pages] : s_pages)
-        count += dictionary_getentrycount(pages.edits.get());
+        for (symbol* const page : keys_of(pages.edits.get())) // or its file was gone
+            count += passage_hasedits(dictionary_in(pages.edits.get(), page));
     return count;
 }
 
