@@ -330,7 +330,7 @@ static void renew_waitingcords(_jpatcher* inner, _dictionary* content) {
     for (_dictionary* const each : dictionaries_in(content, "lines"_sym)) {
         atom cord;
         atom_setobj(&cord, each);
-        if (lacks_port(x, &cord))
+        if (lacks_port(x, &cord) && !was_awaited(&cord)) // those wait since the content was read
             let_wait(x, &cord);
     }
     make_waitingcords(x);

@@ -20,6 +20,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <iterator>
 #include <map>
 
@@ -258,6 +259,33 @@ TEST_F(OpenAndSave, KeepCordsWhosePortIsMissingOnlyOnce) {
         const json_value lines = json_value::parse(
             read("saved.zubpat"))["patcher"]["boxes"][0]["box"]["patcher"]["lines"];
         EXPECT_EQ(lines.size(), 1u);
+    }
+    object_free(p);
+    posted();
+}
+
+TEST_F(OpenAndSave, KeepCordsWhosePortIsMissingWhenTheirBoxesArePacked) {
+    std::string text = patcher({object("t b"), object("int")}, {{1, 2}});
+    text.replace(text.find(R"(["b1", 0])"), 9, R"(["b1", 1])");
+    _jpatcher* const p = open(text);
+    const auto send = [p](const char* message) {
+        std::vector<atom> boxes;
+        for (const linklistelem* e = p->boxes->head; e; e = e->next)
+            atom_setobj(&boxes.emplace_back(), e->thing);
+        object_method_typed(p->controller, gensym(message), (long)boxes.size(), boxes.data(),
+                            nullptr);
+    };
+    const std::pair<const char*, std::function<void()>> steps[] = {
+        {"packed", [&] { send("encapsulate"); }},
+        {"undone", [&] { jpatchercontroller_undo(p->controller); }},
+        {"redone", [&] { jpatchercontroller_redo(p->controller); }},
+        {"unpacked", [&] { send("deencapsulate"); }},
+        {"packed again", [&] { jpatchercontroller_undo(p->controller); }},
+    };
+    for (const auto& [name, take] : steps) {
+        take();
+        EXPECT_EQ(jpatcher_saveto(p, nullptr, "saved.zubpat", id(), 0), 0);
+        EXPECT_NE(read("saved.zubpat").find("patchline"), std::string::npos) << name;
     }
     object_free(p);
     posted();
