@@ -525,7 +525,8 @@ void* lowload_type(const char* name, short path, uint32_t type, long argc, atom*
     s_loading.push_back({gensym(name), path});
     const long nested = begin_load();
     g_zub_no_unlock = path > 0;
-    const bool gone = path && !path_exists(path, name); // there is nothing that the console can say
+    // From disk, not out of a collective: there is nothing that the console can say.
+    const bool gone = path < 0 && !path_exists(path, name);
     void* x = gone ? load_last(load) : nullptr;
     if (!x)
         x = how == reader::json ? load_json(name, path, argc, argv, "box")

@@ -435,7 +435,7 @@ _dictionary* passage_contents(const char* name, short path, bool unreadable) {
 
 bool passage_lostfile(const char* name, char* file, short* path, bool searched) {
     const auto is_gone = [](const symbol* known, long folder) {
-        return !path_exists((t_pathid)folder, known->name);
+        return folder < 0 && !path_exists((t_pathid)folder, known->name);
     };
     const auto* const loaded = held_in<LoadedPart>(s_parts, "##loaded##"_sym);
     const bool own = loaded && passage_namesfile(name, loaded->file) &&

@@ -136,6 +136,13 @@ TEST_F(Building, OpensWithoutTheOriginals) {
     auto* const inner = (_jpatcher*)object_subpatcher(adder, &index, nullptr);
     ASSERT_TRUE(inner);
     EXPECT_TRUE(jpatcher_getboxfromid(inner, "o"_sym));
+    // A new one begins as the file says, whatever a script has made of the others.
+    object_free(jpatcher_getboxfromid(inner, "o"_sym));
+    newobject_sprintf(s_loaded[0], "@zubclass newobj @id new @text adder");
+    auto* const other = (_jpatcher*)jpatcher_subpatcherfrombox_withindex(
+        jpatcher_getboxfromid(s_loaded[0], "new"_sym), 0);
+    ASSERT_TRUE(other);
+    EXPECT_TRUE(jpatcher_getboxfromid(other, "o"_sym));
     for (const char* file : {"hit.txt", "notes.txt", "beat.txt", "synth.vst3"})
         EXPECT_TRUE(finds(file)) << file;
     // Folders, too, by the names that they had.
