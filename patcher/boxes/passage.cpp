@@ -388,15 +388,20 @@ static void whole_give(const Traveller& x, _dictionary* d) {
     jpatcher_noticelostfile(x.own);
 }
 
-bool passage_namesfile(const char* name, const symbol* file) {
-    uint32_t types[TYPELIST_MOST];
+bool passage_namesfile(const char* name, const symbol* file, long folder) {
+    uint32_t types[TYPELIST_MOST], type = 0;
     short count = 0;
-    char plain[PATH_NAME_SIZE];
+    char plain[PATH_NAME_SIZE], found[PATH_NAME_SIZE];
+    t_pathid other = 0;
     typelist_make(types, TYPELIST_PATCHERS, &count);
     strncpy_zero(plain, file->name, sizeof plain);
     fileformat_stripsuffix(plain, types, count);
     const std::string_view typed = name, last = typed.substr(typed.find_last_of("/:") + 1);
-    return last == file->name || last == plain;
+    if (last != file->name && last != plain)
+        return false;
+    strncpy_zero(found, name, sizeof found); // with folders it may be another one of that name
+    return last == typed || locatefile_extended(found, &other, &type, types, count) ||
+           other == folder;
 }
 
 // One that a box shows, and of which copies are made while nobody can read its file. No box of a
@@ -438,10 +443,10 @@ bool passage_lostfile(const char* name, char* file, short* path, bool searched) 
         return folder < 0 && !path_exists((t_pathid)folder, known->name);
     };
     const auto* const loaded = held_in<LoadedPart>(s_parts, "##loaded##"_sym);
-    const bool own = loaded && passage_namesfile(name, loaded->file) &&
+    const bool own = loaded && passage_namesfile(name, loaded->file, loaded->folder) &&
                      (searched || is_gone(loaded->file, loaded->folder));
     const _jpatcher* const other = own || !searched ? nullptr : open_part([=](const _jpatcher* x) {
-        return passage_namesfile(name, x->filename) && is_gone(x->filename, x->path);
+        return passage_namesfile(name, x->filename, x->path) && is_gone(x->filename, x->path);
     });
     if (!own && !other)
         return false;
@@ -457,7 +462,7 @@ bool passage_issamepart(_jbox* box, _dictionary* record) {
     dictionary_getstring(record, "text"_sym, &text);
     const std::vector<atom> words = words_in(text);
     symbol* const name = words.empty() ? text_at(record, "name"_sym) : atom_getsym(words.data());
-    return has_file(x) && passage_namesfile(name->name, x.own->filename);
+    return has_file(x) && passage_namesfile(name->name, x.own->filename, x.own->path);
 }
 
 // --- The settings of its parameter as they were typed. Its record has what they are.

@@ -108,7 +108,7 @@ FileStamp passage_version(_dictionary* edits);
 void passage_giveversion(_jpatcher* x, _dictionary* edits);
 
 // Whether somebody who types the name may mean that file.
-bool passage_namesfile(const char* name, const symbol* file);
+bool passage_namesfile(const char* name, const symbol* file, long folder);
 
 // Whether the box that such a record makes has the file that this one shows, as a part of it.
 bool passage_issamepart(_jbox* box, _dictionary* record);

@@ -626,7 +626,9 @@ void bring_files(const _jbpatcher* x, _jpatcher* shown) {
 }
 
 bool shows(const _jbpatcher* x, const symbol* name) {
-    return x->patcher && x->fromfile && name && passage_namesfile(name->name, x->patcher->filename);
+    const Making making(patcher_around(x));
+    return x->patcher && x->fromfile && name &&
+           passage_namesfile(name->name, x->patcher->filename, x->patcher->path);
 }
 
 // `same`: what the patcher held that is made anew; or null.

@@ -810,6 +810,38 @@ TEST_F(Repacking, KeepsWhatABoxShowsOfAFileThatCantBeRead) {
     posted();
 }
 
+// Somebody says where the file is now, or chooses another one of its name.
+TEST_F(Repacking, ShowsAFileFromAnotherFolderInPlaceOfOneThatIsGone) {
+    const TestFolder files;
+    const auto write = [&](const char* name, const char* id) {
+        files.write(name, R"({"patcher": {"boxes": [{"box": {"zubclass": "newobj", "id": ")" +
+                              std::string(id) + R"(", "text": "int"}}]}})");
+    };
+    const auto name = [&](const char* place) { return (files.folder / place).string(); };
+    const auto shows = [&](const char* id) {
+        void* const shown = jpatcher_subpatcherfrombox_withindex(box("b"), 0);
+        return shown && jpatcher_getboxfromid(shown, gensym(id));
+    };
+    write("new/one.zubpat", "moved");
+    for (const bool byhand : {false, true}) {
+        SCOPED_TRACE(byhand);
+        write("old/one.zubpat", "first");
+        make(R"("id": "b", "zubclass": "bpatcher", "name": ")" + name("old/one.zubpat") + '"');
+        std::filesystem::remove_all(files.folder / "old");
+        for (const auto& [place, id] :
+             {std::pair("old/one.zubpat", "first"), {"new/one.zubpat", "moved"}}) {
+            const atom self = object_atom(box("b")), file = symbol_atom(name(place).c_str());
+            if (byhand)
+                jpatchercontroller_setattr(x, 1, &self, "name"_sym, -1, 1, &file);
+            else
+                object_method_typed(box("b"), "replace"_sym, 1, (atom*)&file, nullptr);
+            EXPECT_TRUE(shows(id)) << place;
+        }
+        object_free(box("b"));
+    }
+    posted();
+}
+
 TEST_F(Repacking, KeepsTheEditsOfAFileThatIsDamagedMeanwhile) {
     const TestFolder files;
     const char* const whole = R"({"patcher": {"boxes": [
