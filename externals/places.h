@@ -63,27 +63,4 @@ static inline symbol* places_lasting(symbol* name, t_pathid folder, const char* 
     return path_topathname(id, other, first) || strcmp(first, found) ? gensym(whole) : name;
 }
 
-// Of a path name, also when nothing is there today.
-static inline bool places_split(const char* name, t_pathid* folder, char* file) {
-    bool whole = strchr("/~", *name) || strchr(name, ':');
-    return !path_frompathname(name, folder, file) ||
-           (*name && whole && !path_frompotentialpathname(name, folder, file));
-}
-
-// How a patcher saves such a name, so that it holds on other machines, too: what lies in the folder
-// of the patcher's file is named from there, what lies in the user's home folder begins with "~/".
-// Copies, which may go to another patcher, and names that are no path names stay as they are.
-static inline symbol* places_tosave(symbol* name) {
-    char file[PATH_NAME_SIZE], whole[PATH_NAME_SIZE], around[PATH_NAME_SIZE];
-    t_pathid id, folder = jpatcher_getsavefolder();
-    if (!folder || !places_split(name->name, &id, file) || path_topotentialname(id, file, whole, 0))
-        return name;
-    const char* inside = places_within(folder, whole);
-    if (inside)
-        return gensym(inside);
-    return path_nameconform(whole, around, PATH_STYLE_SLASH, PATH_TYPE_TILDE) || !*around
-               ? name
-               : gensym(around);
-}
-
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -22,6 +22,8 @@ symbol* soundfile_place(void* x, const char* name) {
 symbol* soundfile_movablename(void* x, symbol* chosen, symbol* place) {
     char name[PATH_NAME_SIZE], beside[PATH_NAME_SIZE];
     t_pathid folder = 0;
+    if (place)
+        place = path_followed(place);
     if (!place || path_frompathname(place->name, &folder, name) || !*name)
         return chosen;
     const t_pathid own = jpatcher_getsavefolder();

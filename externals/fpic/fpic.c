@@ -306,7 +306,7 @@ static void append_bytes(_dictionary* d, const char* key, sysmem_handle data) {
 
 static void fpic_jsave(fpic* x, _dictionary* d) {
     if (*x->pic->name)
-        dictionary_appendsym(d, gensym("pic"), places_tosave(x->place));
+        dictionary_appendsym(d, gensym("pic"), jpatcher_savename(x->place));
     else
         dictionary_deleteentry(d, gensym("pic"));
     if (!x->embed)

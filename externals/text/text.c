@@ -205,7 +205,7 @@ static void text_appendlines(text* x, _dictionary* d, const char* key) {
 static void text_appendtodictionary(text* x, _dictionary* d) {
     symbol* file = x->file;
     if (file) {
-        dictionary_appendsym(d, gensym("file"), places_tosave(file));
+        dictionary_appendsym(d, gensym("file"), jpatcher_savename(file));
         if (file == x->written)
             text_appendlines(x, d, "spare");
         return;

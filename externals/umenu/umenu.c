@@ -663,7 +663,7 @@ static void umenu_jsave(umenu* x, _dictionary* d) {
     if (box_savesvalue(&x->kept, &value))
         dictionary_appendlong(d, common_sym(value), value);
     if (*x->prefix->name)
-        dictionary_appendsym(d, gensym("prefix"), places_tosave(x->place));
+        dictionary_appendsym(d, gensym("prefix"), jpatcher_savename(x->place));
     else
         dictionary_deleteentry(d, gensym("prefix"));
     if (umenu_listsfiles(x) || !x->list.count)

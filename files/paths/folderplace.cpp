@@ -40,6 +40,7 @@ static std::mutex s_lock; // guards the tables, and changes of a place's standin
 static auto& s_places = *new std::deque<folderplace>;
 static auto& s_by_identity = *new std::unordered_map<identity, folderplace*, identity_hash>;
 static auto& s_by_path = *new std::unordered_map<std::string_view, folderplace*>;
+static auto& s_by_formerpath = *new std::unordered_map<std::string_view, folderplace*>;
 
 static std::optional<identity> folder_at(const std::string& path) {
     struct statx status;
@@ -62,6 +63,8 @@ static void set_standing(folderplace* place, std::string path, const identity& w
         if (const auto found = s_by_identity.find(old->who);
             found != s_by_identity.end() && found->second == place)
             s_by_identity.erase(found);
+        if (old->path != path)
+            s_by_formerpath[old->path] = place;
     }
     const auto* standing = new folderstanding{std::move(path), who, place->standing.load()};
     place->standing.store(standing, std::memory_order_release);
@@ -168,6 +171,32 @@ folderplace* place_ofrealpath(const std::string& path) {
 
 const std::string& place_lastpath(const folderplace* place) {
     return place->standing.load(std::memory_order_acquire)->path;
+}
+
+// Where the folder of this path is now, which isn't there any more; empty when nobody knows.
+static std::string find_moved(const std::string& path) {
+    const std::lock_guard hold(s_lock);
+    for (const auto* const known : {&s_by_path, &s_by_formerpath})
+        if (const auto found = known->find(path); found != known->end())
+            if (is_there(found->second) || follow(found->second))
+                return found->second->standing.load()->path;
+    return "";
+}
+
+std::string place_followpath(const std::string& path) {
+    const auto is_missing = [](const std::string& each) { return access(each.c_str(), F_OK); };
+    std::string now = path;
+    while (is_missing(now)) {
+        std::string first = now, around = disk_foldername(first); // that is missing
+        while (around.size() < first.size() && is_missing(around))
+            around = disk_foldername(first = around);
+        const std::string moved =
+            find_moved(disk_join(disk_realpath(around), disk_lastname(first)));
+        if (moved.empty())
+            return path;
+        now = moved + now.substr(first.size());
+    }
+    return now;
 }
 
 std::string place_getpath(folderplace* place) {

@@ -23,5 +23,8 @@ folderplace* place_ofrealpath(const std::string& path); // of a path that has no
 std::string place_getpath(folderplace* place);
 // Where it was when last seen, without asking the disk.
 const std::string& place_lastpath(const folderplace* place);
+// What a path leads to that was written down before a folder on its way was renamed, unless
+// something else is there now. The same path when that isn't known, or nothing is there.
+std::string place_followpath(const std::string& path);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -442,6 +442,23 @@ long path_topathname(t_pathid id, const char* name, char* pathname) {
     return path_topotentialname(id, name, pathname, 1);
 }
 
+std::string pathname_followed(const std::string& pathname) {
+    std::string path;
+    if (pathname.empty() || !strchr("/~", pathname[0]) || !pathname_todisk(pathname.c_str(), path))
+        return pathname;
+    const std::string now = place_followpath(path);
+    return now == path ? pathname : absolute_name(now);
+}
+
+symbol* path_followed(symbol* pathname) {
+    char now[PATH_NAME_SIZE];
+    const std::string found = pathname_followed(pathname->name);
+    return found == pathname->name ||
+                   path_nameconform(found.c_str(), now, PATH_STYLE_SLASH, PATH_TYPE_BOOT)
+               ? pathname
+               : gensym(now);
+}
+
 long path_frompathname(const char* pathname, t_pathid* id, char* name) {
     pathobject record;
     *id = 0;

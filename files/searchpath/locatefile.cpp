@@ -3,6 +3,7 @@
 #include "files/paths/diskname.h"
 #include "files/paths/folderplace.h"
 #include "files/paths/pathfiles.h"
+#include "files/paths/pathname.h"
 #include "files/paths/pathobject.h"
 #include "files/searchpath/pathcache.h"
 #include "files/searchpath/searchpath.h"
@@ -216,7 +217,9 @@ static long search_pathname(t_pathid root, char* name, t_pathid* id, uint32_t* t
     t_pathid folder = 0;
     char leaf[FILE_NAME_SIZE];
     fileinfo info;
-    if (path_frompathname(from_folder(root, name).c_str(), &folder, leaf) ||
+    const std::string whole = from_folder(root, name);
+    if ((path_frompathname(whole.c_str(), &folder, leaf) &&
+         path_frompathname(pathname_followed(whole).c_str(), &folder, leaf)) ||
         path_extendedfileinfo(leaf, folder, &info, types, count, 1) ||
         (creator && info.creator != creator) || !typelist_included(info.type, types, count))
         return KERR_GENERIC;

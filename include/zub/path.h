@@ -118,6 +118,9 @@ long path_topathname(t_pathid id, const char* name, char* pathname);
 // A folder gives its own identifier and an empty name.
 long path_frompathname(const char* pathname, t_pathid* id, char* name);
 long path_frompotentialpathname(const char* pathname, t_pathid* id, char* name);
+// A whole name under which the same is found after a folder on its way was renamed, while the
+// program ran. Others stay as they are.
+symbol* path_followed(symbol* pathname);
 // UTF-16 texts; free a new one with sysmem_freeptr.
 long path_topotentialunicodename(t_pathid id, const char* name, uint16_t** text, long* length);
 long path_fromunicodepathname(const uint16_t* text, t_pathid* id, char* name, long mustexist);

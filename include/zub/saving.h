@@ -14,6 +14,10 @@ struct _dictionary;
 // they are found from there. 0 when the box is described for something else, such as the clipboard
 // or undo, and names have to hold everywhere.
 t_pathid jpatcher_getsavefolder(void);
+// There, for the whole name of a file or folder, the one that holds on other machines, too: what
+// lies in the folder of the patcher's file is named from there, what lies in the user's home folder
+// begins with "~/". Copies, which may go to another patcher, get the whole name.
+struct symbol* jpatcher_savename(struct symbol* name);
 // 1 while the file is written, or the log that brings the patcher back after a crash.
 long jpatcher_issaving(void);
 

@@ -62,6 +62,7 @@
 #include <map>
 #include <set>
 #include <string>
+#include <string_view>
 #include <utility>
 
 // Names and places.
@@ -447,6 +448,27 @@ static t_pathid s_savefolder; // while the content of a file is made
 
 t_pathid jpatcher_getsavefolder() {
     return s_savefolder;
+}
+
+symbol* jpatcher_savename(symbol* name) {
+    name = path_followed(name);
+    char file[PATH_NAME_SIZE], whole[PATH_NAME_SIZE], around[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    const bool named = strchr("/~", *name->name) || strchr(name->name, ':');
+    if (!s_savefolder ||
+        (path_frompathname(name->name, &folder, file) &&
+         (!*name->name || !named || path_frompotentialpathname(name->name, &folder, file))) ||
+        path_topotentialname(folder, file, whole, 0))
+        return name;
+    std::string own = path_topathname(s_savefolder, "", around) ? "" : around;
+    if (!own.empty() && !own.ends_with('/'))
+        own += '/';
+    if (const std::string_view inside = whole;
+        !own.empty() && inside.size() > own.size() && inside.starts_with(own))
+        return gensym(whole + own.size());
+    return path_nameconform(whole, around, PATH_STYLE_SLASH, PATH_TYPE_TILDE) || !*around
+               ? name
+               : gensym(around);
 }
 
 long jpatcher_issaving() {

@@ -748,6 +748,40 @@ TEST_F(EverydayBoxes, NameFilesByWhereTheyLieFromThePatcher) {
     EXPECT_EQ(in_file("works"), "one.svg");
 }
 
+// While it is open.
+TEST_F(EverydayBoxes, FindTheirFilesAfterTheFolderOfTheirPatcherWasRenamed) {
+    load_external("text");
+    const auto folder_of = [this](const char* name) { return (folder / name).string(); };
+    write("song/one.svg", R"(<svg xmlns="http://www.w3.org/2000/svg" width="4" height="4"/>)");
+    write("song/kicks/low.wav", "");
+    write("song/notes.txt", "one\n");
+    patcher->path = id("song");
+    patcher->filename = "song.zubpat"_sym;
+    const t_pathid before = path_getdefault();
+    path_setdefault(id("song"), 0); // as while its patcher is opened
+    make("fpic", R"({"id": "picture", "pic": "one.svg"})");
+    make("fpic", R"({"pic": ")" + folder_of("song/one.svg") + "\"}");
+    make("umenu", R"({"prefix": "kicks", "autopopulate": 1})");
+    make("newobj", R"({"text": "text notes.txt"})");
+    send_text(make("newobj", R"({"text": "text"})")->firstin, 0, "read notes.txt");
+    path_setdefault(before, 0);
+    std::filesystem::rename(folder / "song", folder / "album");
+    EXPECT_EQ(saved(jpatcher_getboxfromid(patcher, "picture"_sym), "pic"_sym),
+              folder_of("album/one.svg"));
+    EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "song.zubpat", (short)patcher->path, 0), 0);
+    const std::string file = read("album/song.zubpat");
+    EXPECT_EQ(file.find(folder.string()), file.npos) << file;
+    for (const char* const name : {"one.svg", "kicks", "notes.txt"})
+        EXPECT_NE(file.find('"' + std::string(name) + '"'), file.npos) << file;
+    // Nor is a whole name lost, as undo and messages have it.
+    object_attr_setsym(make("fpic"), "pic"_sym, gensym(folder_of("song/one.svg").c_str()));
+    posted();
+    // Another folder of that name is meant from then on.
+    write("song/one.svg", "");
+    EXPECT_EQ(path_followed(gensym(folder_of("song/one.svg").c_str()))->name,
+              folder_of("song/one.svg"));
+}
+
 // --- panel
 
 TEST_F(EverydayBoxes, LieBehindOtherBoxes) {
