@@ -38,6 +38,7 @@
 #include "patcher/saving/changedfiles.h"
 #include "patcher/saving/movedfiles.h"
 #include "patcher/saving/openeditors.h"
+#include "patcher/saving/parts.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/recoveryrecords.h"
 #include "patcher/saving/workspace.h"
@@ -63,6 +64,7 @@
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
+#include "zub/saving.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
@@ -72,6 +74,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <cstring>
 #include <map>
 #include <memory>
 #include <optional>
@@ -353,6 +356,36 @@ void* load(_jbpatcher* x, const char* filename, short path, uint32_t type) {
     return loaded;
 }
 
+symbol* pathname_of(const char* file, t_pathid folder) {
+    char whole[PATH_NAME_SIZE];
+    return gensym(path_topathname(folder, file, whole) ? file : whole);
+}
+
+t_pathid folder_around(const _jbpatcher* x) {
+    return (t_pathid)owner_of_file(patcher_around(x))->path;
+}
+
+// Under which its file is found again: the whole one, unless its own leads there.
+symbol* lasting_name(const _jbpatcher* x) {
+    if (!is_named(x) || x->path >= 0 || strchr(x->name->name, '/') || !systhread_ismainthread() ||
+        x->path == folder_around(x))
+        return x->name;
+    const Making making(patcher_around(x));
+    t_pathid found = 0;
+    return is_ondisk(x->name->name, TYPELIST_PATCHERS, &found) && found == x->path
+               ? x->name
+               : pathname_of(x->name->name, x->path);
+}
+
+// In a file. What lies in its folder may move with it, also to where nobody searches for it.
+symbol* saved_name(const _jbpatcher* x) {
+    const t_pathid folder = jpatcher_getsavefolder();
+    symbol* const name = lasting_name(x);
+    const bool beside = folder && is_named(x) && x->path < 0 && path_inpath(x->path, folder);
+    return beside || *name->name == '/' ? jpatcher_savename(pathname_of(x->name->name, x->path))
+                                        : name;
+}
+
 void say_failed(_jbpatcher* x, const char* name) {
     object_error((object*)x, format_tr("bpatcher: error loading patcher %s"), name);
 }
@@ -366,8 +399,14 @@ bool locate(std::string& name, t_pathid& path, uint32_t& type) {
     if (!locate_document(name.c_str(), types, count, found, &path, &type)) {
         strncpy_zero(plain, name.c_str(), sizeof(plain));
         fileformat_stripsuffix(plain, types, count);
-        if (!locate_document(plain, types, count, found, &path, &type))
-            return false;
+        if (!locate_document(plain, types, count, found, &path, &type)) {
+            // It lay in a folder beside its patcher. Here it may be in the search path.
+            const size_t slash = name.rfind('/');
+            if (slash == name.npos || strchr("/~", name[0]) || name.find(':') != name.npos)
+                return false;
+            name.erase(0, slash + 1);
+            return locate(name, path, type);
+        }
     }
     // Beside a patcher in an old form there may be one that was saved since.
     if (type != filetype("JSON") && type != filetype("kdev")) {
@@ -456,11 +495,6 @@ bool lies_in(const _jpatcher* x, const _jpatcher* around) {
     while (x && x != around)
         x = jpatcher_getparentpatcher((void*)x);
     return x == around;
-}
-
-symbol* pathname_of(const char* file, t_pathid folder) {
-    char whole[PATH_NAME_SIZE];
-    return gensym(path_topathname(folder, file, whole) ? file : whole);
 }
 
 // No file has them: neither those of the patcher that is shown nor those of parts in there.
@@ -691,7 +725,8 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo, _dictionary
     } else if (before && returns) { // the file may be mended later
         add_page(x, page, before.release());
     }
-    if (loaded && path != patcher_around(x)->path && path_exists(path, filename.c_str()))
+    if (loaded && path_exists(path, filename.c_str()) &&
+        (!folder_around(x) || !path_inpath(path, folder_around(x))))
         warn_unlessfound(&x->box, filename.c_str());
     if (saveundo && x->embed)
         save_for(x, 1); // no file has it from now on
@@ -700,7 +735,7 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo, _dictionary
 // With the same file.
 void remake(_jbpatcher* x, bool saveundo) {
     const Remade remade(x);
-    jbpatcher_doreplace(x, x->name, saveundo, remade.get());
+    jbpatcher_doreplace(x, lasting_name(x), saveundo, remade.get());
 }
 
 // Whoever shows the name hears of another one, which has been loaded already.
@@ -887,6 +922,8 @@ void jbpatcher_jsave(_jbpatcher* x, _dictionary* d) {
         object_method(x->patcher, "appendtodictionary"_sym, d);
     else if (!x->patcher)
         append_ownports(x, d);
+    if (is_named(x) && dictionary_hasentry(d, common_sym(name)))
+        dictionary_appendsym(d, common_sym(name), saved_name(x));
 }
 
 // --- Attributes
@@ -913,7 +950,7 @@ bool can_unembed(const _jbpatcher* x) {
         is_replaying((jpatchercontroller*)patcher_around(x)->controller))
         return true;
     const Making making(patcher_around(x));
-    std::string name = x->name->name;
+    std::string name = lasting_name(x)->name;
     t_pathid path = 0;
     uint32_t type = 0;
     return locate(name, path, type) &&
@@ -992,14 +1029,14 @@ bool is_typed_in(const _jbpatcher* x) {
 // brings back. All else in there goes on.
 void take_args(_jbpatcher* x) {
     if (!x->patcher) // its file wasn't found
-        return jbpatcher_doreplace(x, x->name, false);
+        return jbpatcher_doreplace(x, lasting_name(x), false);
     jpatcher_withdraw(x->box.patcher, args_notice());
     save_for(x, 0, "patcheredits"_sym, "args"_sym);
     const Remade remade(x);
     if (x->before && remade.get())
         passage_takenamed(x->patcher, remade.get(), x->before);
     forget_before(x);
-    jbpatcher_doreplace(x, x->name, false, remade.get());
+    jbpatcher_doreplace(x, lasting_name(x), false, remade.get());
 }
 
 // Returns whether the box's own handling follows.
@@ -1162,7 +1199,7 @@ long jbpatcher_transform_topatcher(_jbpatcher* x, symbol*, _dictionary** result)
         dictionary_appendsym(d, "zubclass"_sym, "patcher"_sym);
         return KERR_NONE;
     }
-    const std::string word = x->fromfile ? x->name->name : "patcher";
+    const std::string word = x->fromfile ? lasting_name(x)->name : "patcher";
     const bool quoted = word.find(' ') != std::string::npos;
     const std::string text = (quoted ? '"' + word + '"' : word) + text_of_args(x);
     dictionary_appendsym(d, "zubclass"_sym, "newobj"_sym);
@@ -1294,6 +1331,7 @@ void add_attributes(zubclass* c) {
     class_addrow(c, {.name = "name",
                      .type = "symbol",
                      .offset = offsetof(_jbpatcher, name),
+                     .get = get_value<lasting_name>,
                      .label = "Patcher File",
                      .style = "patcher",
                      .marks = "save basic",

@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/patcher/support/textbox.h"
 #include "tests/support/folder.h"
@@ -172,6 +173,44 @@ TEST_F(Parts, BringWhatLiesBesideThem) {
     path_removefile(tune.c_str());
     object_free(set);
     object_free(other);
+}
+
+// A box shows one that lies in a folder beside its patcher, and both are taken to another machine.
+TEST_F(Parts, AreFoundInAFolderBesideTheirPatcher) {
+    const auto shown = [](_jpatcher* x) {
+        auto* const part = (_jpatcher*)jpatcher_subpatcherfrombox_withindex(
+            jpatcher_getboxfromid(x, "shown"_sym), 0);
+        return part ? boxes_of(part) : "nothing";
+    };
+    write("first/parts/fragment.zubpat", with("inlet"));
+    for (const std::string& name :
+         {(folder / "first/parts/fragment.zubpat").string(), std::string("parts/fragment.zubpat"),
+          std::string("./parts/fragment.zubpat")}) {
+        SCOPED_TRACE(name);
+        write("first/desk.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "bpatcher", "id": "shown", "name": ")" +
+                                       name + "\"}}]}}");
+        _jpatcher* x = open("desk.zubpat", "first");
+        ASSERT_EQ(shown(x), "voice");
+        _jbox* const box = jpatcher_getboxfromid(x, "shown"_sym);
+        object_attr_setlong(box, "args"_sym, 7);
+        EXPECT_EQ(shown(x), "voice");
+        atom boxes;
+        atom_setobj(&boxes, box);
+        jpatchercontroller_removeobjects(x->controller, 1, &boxes);
+        jpatchercontroller_undo(x->controller);
+        EXPECT_EQ(shown(x), "voice");
+        EXPECT_EQ(jpatcher_saveto(x, nullptr, "desk.zubpat", id("first"), 0), 0);
+        object_free(x);
+        std::filesystem::rename(folder / "first", folder / "taken along");
+        write("copy/desk.zubpat", read("taken along/desk.zubpat"));
+        write("copy/parts/fragment.zubpat", with("outlet"));
+        x = open("desk.zubpat", "copy");
+        EXPECT_EQ(shown(x), "voice");
+        object_free(x);
+        std::filesystem::rename(folder / "taken along", folder / "first");
+    }
+    EXPECT_EQ(posted(), "");
 }
 
 TEST_F(Parts, SayWhenAnotherOfTheirNameTakesTheirPlace) {
