@@ -2,7 +2,10 @@
 #include "objects/keepvalues.h"
 #include "objects/object_class.h"
 #include "zub/bus.h"
+#include "zub/commonsyms.h"
 #include "zub/holdshared.h"
+#include "zub/jpatcher.h"
+#include "zub/outlet.h"
 #include "zub/qelem.h"
 
 #include <algorithm>
@@ -24,6 +27,9 @@ static std::mutex s_messages; // guards what all buses hold: their objects may r
 // What buses held when boxes came that store a message of their own, by their names. Until another
 // one is stored, or the edit that made the boxes is over. Guarded by the same lock.
 static auto& s_before = *new std::unordered_map<symbol*, std::vector<atom>>;
+
+// All objects, by their names. Guarded by the same lock.
+static auto& s_all = *new std::unordered_multimap<symbol*, value*>;
 
 static std::vector<atom> stored_in(through* bus) {
     long count = 0;
@@ -66,6 +72,19 @@ static void store_typed(value* x, long argc, const atom* argv) {
     defer_low(nullptr, (method)forget_before, name, 0, nullptr);
 }
 
+// What another document keeps stays when a file is opened whose text holds a message, too.
+static bool is_keptbyothers(const value* x) {
+    if (!eventcontext_isloading())
+        return false;
+    void* const around = common_sym(hash_P)->thing;
+    const void* const document = around ? jpatcher_get_toppatcher(around) : nullptr;
+    std::lock_guard hold(s_messages);
+    const auto [from, to] = s_all.equal_range(through_getname(x->bus));
+    return !stored_in(x->bus).empty() && std::any_of(from, to, [=](const auto& each) {
+        return object_top_patcher(each.second) != document;
+    });
+}
+
 // An edit brings it back. What others have kept, or set meanwhile, stays.
 static void go_on_with(value* x, long count, const atom* message) {
     std::vector<atom> others;
@@ -103,6 +122,11 @@ static void value_free(value* x) {
     if (x->typed)
         take_typedback(x);
     delete x->typed;
+    if (x->bus) {
+        std::lock_guard hold(s_messages);
+        const auto [from, to] = s_all.equal_range(through_getname(x->bus));
+        s_all.erase(std::find_if(from, to, [=](const auto& each) { return each.second == x; }));
+    }
     if (x->bus)
         through_detach(x->bus);
 }
@@ -121,7 +145,12 @@ static void* value_new(symbol*, long argc, atom* argv) {
         return nullptr;
     }
     outlet_new(x, nullptr);
-    if (argc > 1) {
+    const bool sets = argc > 1 && !is_keptbyothers(x);
+    {
+        std::lock_guard hold(s_messages);
+        s_all.emplace(through_getname(x->bus), x);
+    }
+    if (sets) {
         x->typed = new std::vector<atom>(argv + 1, argv + argc);
         store_typed(x, argc - 1, argv + 1);
     }

@@ -124,6 +124,10 @@ void eventcontext_purge(void* object) {
             context->object = nullptr;
 }
 
+uint64_t eventcontext_lastserial(void) {
+    return s_serial.load(std::memory_order_relaxed);
+}
+
 long eventcontext_isloading(void) {
     const eventcontext* context = t_current;
     while (context && context->eventclass != EVENTCONTEXT_LOADING &&

@@ -33,13 +33,19 @@ static void transport_float(transport* x, double on) {
     transport_int(x, on != 0);
 }
 
+// Nor does it set that, unless it has started it itself.
+static bool transport_isheld(transport* x) {
+    uint64_t opening = patcher_opensbeside(x);
+    return shared_isheld(&x->held) || (opening && itm_ranbefore(x->time, opening));
+}
+
 static void transport_tempo(transport* x, double tempo) {
-    if (!shared_isheld(&x->held))
+    if (!transport_isheld(x))
         object_attr_setfloat(x->time, gensym("tempo"), tempo);
 }
 
 static void transport_timesig(transport* x, long numerator, long denominator) {
-    if (shared_isheld(&x->held))
+    if (transport_isheld(x))
         return;
     if (numerator > 0 && denominator > 0)
         itm_settimesignature(x->time, numerator, denominator);
@@ -52,7 +58,7 @@ static void transport_position(transport* x, symbol* selector, long argc, atom* 
     symbol* unit;
     itm_barbeatunits record;
     char filled;
-    if (shared_isheld(&x->held))
+    if (transport_isheld(x))
         return;
     if (itm_parse(x->time, argc, argv, TIME_POSITION | TIME_TICKSONLY | TIME_POSITIVE, &ticks, &ms,
                   &unit, &record, &filled))

@@ -52,6 +52,7 @@ void eventcontext_end(void);
 eventcontext* eventcontext_get(void);                  // null outside all contexts
 eventcontext* eventcontext_set(eventcontext* context); // returns the one before
 void eventcontext_purge(void* object);                 // when the object is freed
+uint64_t eventcontext_lastserial(void);                // of all threads
 // 1 while this thread opens a document, up to the end of its "loadbang": what an object is told
 // then belongs to the document already, and is no change of it.
 long eventcontext_isloading(void);

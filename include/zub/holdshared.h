@@ -16,6 +16,11 @@ static inline bool shared_isheld(const bool* held) {
 extern "C" {
 #endif
 
+// For what is sent to `x` while its document opens beside others: the number of the event that
+// opens that (`serial` in zub/eventcontext.h), else 0. What others use since before then isn't for
+// it to set.
+uint64_t patcher_opensbeside(void* x);
+
 // See below. Keeps the message when patchers around the file of the object send it as they open.
 void patcher_keepopening(void* x, const char* message, long argc, const atom* argv);
 

@@ -34,7 +34,8 @@ void itm_dereference(itm* x); // frees it with the last reference
 void itm_keep(itm* x);        // lets it stay while an edit makes anew what follows it. Main thread
 symbol* itm_getname(itm* x);
 
-long itm_getstate(itm* x); // not 0: it runs
+long itm_getstate(itm* x);                   // not 0: it runs
+long itm_ranbefore(itm* x, uint64_t serial); // it runs since before the event of this number
 double itm_getticks(itm* x);
 double itm_gettempo(itm* x); // beats a minute
 double itm_getsr(itm* x);    // samples a second

@@ -6,6 +6,7 @@
 #include "kernel/object/watch.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/passage.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/movedfiles.h"
 #include "zub/atom.h"
@@ -31,6 +32,23 @@ BeginningPatcher::BeginningPatcher(const _jpatcher* x)
 
 BeginningPatcher::~BeginningPatcher() {
     s_opening = outer;
+}
+
+uint64_t patcher_opensbeside(void* x) {
+    if (!systhread_ismainthread() || !eventcontext_isloading())
+        return 0;
+    void* const around = patcher_around(x);
+    const void* const document = around ? jpatcher_get_toppatcher(around) : nullptr;
+    uint64_t opening = 0;
+    for (const eventcontext* c = document ? eventcontext_get() : nullptr; c; c = c->previous)
+        if (c->eventclass == EVENTCONTEXT_LOADING && c->object == document)
+            opening = c->serial;
+    bool others = false;
+    if (opening)
+        jpatcher_each([&](const _jpatcher* each) {
+            others |= each != document && !each->freeing && !jpatcher_getparentpatcher((void*)each);
+        });
+    return others ? opening : 0;
 }
 
 static _atomarray* kept_by(void* x) {

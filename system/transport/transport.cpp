@@ -173,6 +173,10 @@ long itm_getstate(itm* x) {
     return source->getstate(source, x);
 }
 
+long itm_ranbefore(itm* x, uint64_t serial) {
+    return itm_getstate(x) && x->state->began < serial;
+}
+
 // The calling thread runs one of its clocks.
 static bool is_inside(const itm* x) {
     for (const eventcontext* c = eventcontext_get(); c; c = c->previous)
@@ -302,7 +306,8 @@ static void start(itm* x) {
     {
         const Hold hold(x);
         resync(x);
-        x->state->running = 1;
+        if (!x->state->running.exchange(1))
+            x->state->began = eventcontext_lastserial();
         const double ticks = itm_getticks(x);
         itm_seek(x, ticks, ticks);
     }

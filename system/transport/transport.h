@@ -69,6 +69,7 @@ struct transport {
     Timeline line;
     std::atomic<double> logical{0}; // the position of the clock that runs; 0: none runs
     std::atomic<long> running{0};   // of the internal clock source, as the next one
+    std::atomic<uint64_t> began{0}; // behind the event of this number
     std::atomic<double> tempo{120};
     std::atomic<long> numerator{4}, denominator{4};
     std::atomic<itm_clocksource*> source{nullptr};

@@ -23,6 +23,7 @@
 #include "zub/eventcontext.h"
 #include "zub/itm.h"
 #include "zub/linklist.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
@@ -427,6 +428,60 @@ TEST_F(SharedState, StaysWhenBoxesThatSetItAreCopied) {
                 object_free(p->boxes->head->thing);
             clean();
         }
+}
+
+// A song plays, and another one is opened.
+TEST_F(SharedState, StaysWhenAnotherDocumentOpens) {
+    const struct {
+        const char *text, *now, *sends;
+    } cases[] = {
+        {"transport", "tempo 90.; 1", "loadmess tempo 150."},
+        {"transport", "timesig 3 4; 1", "loadmess timesig 5 4"},
+        {"transport song", "tempo 90.; 1", "loadmess tempo 150."},
+        {"value song", "90", nullptr},
+    };
+    const auto open = [this](const std::string& sends, const std::string& text) {
+        write("other.zubpat", "{\"patcher\": " + patcher_with(sends, typed(text)) + "}");
+        void* const other = fileload("other.zubpat", id());
+        const std::string then = shared_by(jpatcher_getboxfromid(other, "shared"_sym));
+        object_free(other);
+        return then;
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(std::string(each.text) + ", " + each.now);
+        make("one", each.text);
+        tell_all(box("one"), each.now);
+        const std::string now = shared("one");
+        if (!each.sends) {
+            open("t b", std::string(each.text) + " 150");
+            EXPECT_EQ(shared("one"), now);
+            object_free(box("one"));
+            sched_dequeue();
+            EXPECT_NE(open("t b", std::string(each.text) + " 150"), now); // nobody else has it
+            continue;
+        }
+        open(each.sends, each.text);
+        EXPECT_EQ(shared("one"), now);
+        tell("one", "0"); // nobody plays: it sets its own
+        const std::string still = shared("one");
+        open(each.sends, each.text);
+        EXPECT_NE(shared("one"), still);
+        clean();
+    }
+    // What it has started itself is its own.
+    make("one", "transport");
+    tell_all(box("one"), "0; tempo 90.");
+    write("other.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "begins", "text": "loadbang"}},
+        {"box": {"zubclass": "message", "id": "says", "text": "1, tempo 150."}},
+        {"box": {"zubclass": "newobj", "id": "shared", "text": "transport"}}],
+        "lines": [{"patchline": {"source": ["begins", 0], "destination": ["says", 0]}},
+                  {"patchline": {"source": ["says", 0], "destination": ["shared", 0]}}]}})");
+    void* const other = fileload("other.zubpat", id());
+    EXPECT_EQ(itm_gettempo(itm_getglobal()), 150);
+    object_free(other);
+    tell_all(box("one"), "0; tempo 120.; timesig 4 4");
+    clean();
 }
 
 // What a part does at its end is for those that are deleted.
