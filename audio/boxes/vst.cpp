@@ -195,10 +195,11 @@ struct vst;
 // A plug-in that is being looked into first, as it may crash or hang.
 struct Awaited {
     symbol* name;
-    std::string file;
+    std::string file; // its name alone, while only the scan may find that
     std::vector<std::pair<method, std::vector<atom>>> told; // to the box meanwhile, for the plug-in
     std::string state;     // for it, while the box still has another one
     bool restored = false; // a snapshot brings it
+    bool sought = false;   // by the scan
 };
 
 struct vst {
@@ -563,7 +564,9 @@ void keep_plugin(vst* x) {
 void plug_awaited() {
     for (;;) {
         const auto ready = std::find_if(s_awaiting.begin(), s_awaiting.end(), [](const vst* each) {
-            return !pluginscan_isat(each->awaited->file);
+            const Awaited& a = *each->awaited;
+            return a.sought ? !pluginscan_runs() || !find_known(a.file).file.empty()
+                            : !pluginscan_isat(a.file);
         });
         if (ready == s_awaiting.end())
             return;
@@ -590,11 +593,13 @@ void vst_doplug(vst* x, symbol*, long count, atom* atoms) {
     if (!found.file.empty() && !pluginscan_isat(found.file) &&
         !audioplugin_isknown(found.file.c_str(), found.uniqueid))
         pluginscan_begin(found.file);
-    if (found.file.empty() || !pluginscan_isat(found.file)) {
+    const bool sought = found.file.empty() && pluginscan_runs();
+    if (!sought && (found.file.empty() || !pluginscan_isat(found.file))) {
         plug(x, name, found, true);
         return;
     }
-    x->awaited = new Awaited{name, found.file, {}};
+    x->awaited = new Awaited{name, sought ? name->name : found.file, {}};
+    x->awaited->sought = sought;
     s_awaiting.push_back(x);
     if (!plugin_of(x))
         x->name = name;

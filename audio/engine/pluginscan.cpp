@@ -287,6 +287,10 @@ bool pluginscan_isat(const std::string& file) {
                                             [&](const Look& each) { return each.file == file; });
 }
 
+bool pluginscan_runs() {
+    return s_scan->running;
+}
+
 void pluginscan_begin(const std::string& file) {
     char home[PATH_NAME_SIZE];
     if (pluginscan_isat(file) || audioplugin_folder(home))

@@ -292,6 +292,34 @@ TEST_F(PluginFiles, AreScannedByAProcessThatMayCrash) {
     EXPECT_EQ(posted(), "");
 }
 
+// The program has just started for the first time, and opens the last song.
+TEST_F(PluginFiles, ComeByTheirOwnNamesOnceTheScanHasFoundThem) {
+    install("bare", false);
+    posted();
+    fs::remove_all(folder / "gain.vst3");
+    char known[PATH_NAME_SIZE];
+    ASSERT_EQ(audioplugin_folder(known), 0);
+    fs::remove_all(fs::path(known) / "VST3s");
+    fs::remove(fs::path(known) / "VST3_Scanned_64.xml");
+    install("gain", false);
+    scan();
+    make("osc: cycle~ 441\n"
+         "fx: vst~ \"Smooth Gain\"\n"
+         "none: vst~ \"Rough Gain\"\n"
+         "out: dac~\n"
+         "osc 0 -> fx 0\n"
+         "fx 0 -> out 0");
+    send("fx", "0 0.25");
+    EXPECT_EQ(posted(), "");
+    ASSERT_TRUE(wait([] { return percent() < 0; }));
+    sysqelem_dequeue();
+    sched_dequeue();
+    EXPECT_NE(posted().find("Rough Gain"), std::string::npos);
+    send("out", "1");
+    render(22050);
+    EXPECT_NEAR(peak(render(4410)), 0.25, 0.01);
+}
+
 // As one that was installed while the program ran. Nobody waits for the process that looks into it.
 TEST_F(PluginFiles, ThatNobodyKnowsComeOnceTheyAreSafe) {
     install("crash", false);
