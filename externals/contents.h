@@ -18,6 +18,7 @@ typedef struct knownfile {
 typedef struct knownfiles {
     knownfile own; // see `own` below
     knownfile last;
+    bool missed; // there was no such file as `own` when the owner began
 } knownfiles;
 
 // A part of contents that several owners may have in common.
@@ -181,6 +182,8 @@ static inline bool contents_hasother(contents* c) {
 static inline bool contents_ischanged(contents* c, const char* filename, t_pathid path) {
     const knownfiles* known = contents_known(c);
     symbol* whole = contents_wholename(filename, path);
+    if (whole && known->missed && !known->own.name && whole == contents_find(c, c->own))
+        return objectfiles_sum(filename, path) != known->own.sum; // others have made it since
     if ((known->own.name || shareddata_isown(c->owner, c->name)) && contents_hasother(c) &&
         whole == contents_find(c, c->own))
         return true; // it never held these
@@ -230,8 +233,11 @@ static inline void contents_begankept(contents* c, _dictionary* d) {
     if (!c->own || !d || dictionary_getlong(d, gensym("file sum"), &before))
         return;
     dictionary_deleteentry(d, gensym("file sum")); // else the box would keep it for ever
-    if (!places_findfile(c->owner, c->own, filename, &path))
+    if (!places_findfile(c->owner, c->own, filename, &path)) {
+        contents_known(c)->missed = true;
+        contents_known(c)->own.sum = (uint32_t)before;
         return;
+    }
     contents_setknown(c, contents_wholename(filename, path), (uint32_t)before);
     uint32_t now = objectfiles_sum(filename, path);
     if (!now || now == (uint32_t)before)
@@ -260,6 +266,7 @@ static inline bool contents_read(contents* c, symbol* name) {
     t_pathid path = 0;
     if (name && *name->name) {
         if (!places_findfile(c->owner, name, filename, &path)) {
+            contents_known(c)->missed |= name == c->own;
             object_error(c->owner, "can't find the file %s", name->name);
             return false;
         }

@@ -663,8 +663,10 @@ static bool coll_readown(coll* x) {
     uint32_t type = CONTENTS_FILETYPE;
     symbol* name = x->rows->data.name;
     strncpy_zero(filename, name->name, sizeof filename);
-    if (locatefile_extended(filename, &path, &type, &type, 1))
+    if (locatefile_extended(filename, &path, &type, &type, 1)) {
+        contents_known(&x->contents)->missed = true;
         return false;
+    }
     contents_read(&x->contents, name);
     x->rows->own = x->rows->file;
     return x->rows->file;

@@ -47,6 +47,7 @@ struct midiseq {
     void (*sendbyte)(midiseq* x, long byte);
     symbol* known;   // the last file that was read or written, or null. Main thread
     FileStamp stamp; // of that file then
+    bool missed;     // that of the argument wasn't there when the object began
 };
 
 // For constructors and free functions. False when memory runs out.

@@ -43,9 +43,21 @@ static void know_file(midiseq* x, const char* name, t_pathid path) {
     x->stamp = filestamp(name, path);
 }
 
-static bool is_changed(const midiseq* x, const char* name, t_pathid path) {
+static bool find_file(midiseq* x, const symbol* name, char* file, t_pathid* path) {
+    uint32_t type = 0;
+    snprintf(file, PATH_NAME_SIZE, "%s", name->name);
+    return !locatefile_forobject(x, file, path, &type, types, 2);
+}
+
+// Or made by others, though the object has that name.
+static bool is_changed(midiseq* x, const char* name, t_pathid path) {
     const FileStamp now = filestamp(name, path);
-    return x->known && x->known == whole_name(name, path) && now && now != x->stamp;
+    const symbol* const whole = now ? whole_name(name, path) : nullptr;
+    char own[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    return whole && (x->known == whole ? now != x->stamp
+                                       : x->missed && find_file(x, x->filename, own, &folder) &&
+                                             whole == whole_name(own, folder));
 }
 
 // --- Reading
@@ -101,12 +113,11 @@ static bool read_file(midiseq* x, const char* name, t_pathid path, uint32_t type
 
 bool midiseq_locate(midiseq* x, symbol* name, const char* complaint) {
     char file[PATH_NAME_SIZE];
-    snprintf(file, sizeof file, "%s", name->name);
     t_pathid path = 0;
-    uint32_t type = 0;
     fileinfo info = {};
-    if (locatefile_forobject(x, file, &path, &type, types, 2) ||
-        path_extendedfileinfo(file, path, &info, types, 2, 1) ||
+    const bool found = find_file(x, name, file, &path);
+    x->missed |= !found && name == x->filename;
+    if (!found || path_extendedfileinfo(file, path, &info, types, 2, 1) ||
         (info.type != types[0] && info.type != types[1])) {
         object_error(x, "%s %s", complaint, name->name);
         return false;

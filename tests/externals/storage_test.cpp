@@ -648,6 +648,20 @@ TEST_F(Storage, LeavesFilesThatOthersHaveChanged) {
         object_free(box);
     }
 
+    // Somebody has made the file that they lacked.
+    for (const std::string name : {"coll", "text"}) {
+        SCOPED_TRACE(name);
+        const std::string own = folder / (name + ".txt");
+        _jbox* const box = object_box(name + " \\\"" + own + "\\\"");
+        posted();
+        write(name + ".txt", "1, theirs;\n");
+        send(box,
+             (name == "coll" ? "store 1 mine; write \"" : "append 1 mine; write \"") + own + "\"");
+        EXPECT_TRUE(has(posted(), "is kept in"));
+        EXPECT_EQ(read(name + " (replaced).txt"), "1, theirs;\n");
+        object_free(box);
+    }
+
     // What others have changed outlasts several objects that write there.
     _jbox *const first = object_box("coll one"), *const second = object_box("coll two");
     for (_jbox* const each : {first, second})

@@ -425,6 +425,11 @@ TEST_F(Sequences, ReplaceNoFileThatOthersHaveChanged) {
         EXPECT_EQ(read(std::string("song (replaced)").append(name + 4).c_str()), "200 144 62 90;");
         EXPECT_EQ(read(name), own);
     }
+    // Somebody has made the one that it lacked.
+    Network lacking("x: seq take.txt");
+    write("take.txt", "200 144 62 90;");
+    lacking.send("x", "write take.txt");
+    EXPECT_EQ(read("take (replaced).txt"), "200 144 62 90;");
     path_restoredefault(0);
 }
 
