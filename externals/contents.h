@@ -314,6 +314,8 @@ static inline bool contents_write(contents* c, symbol* name) {
     sysmem_freehandle(text);
     if (written)
         contents_waswritten(c, filename, path);
+    else if (!name || !*name->name)
+        objectfiles_tellunsaved(c->owner, filename);
     return written;
 }
 

@@ -216,15 +216,17 @@ void dictobj_filechanged(dictobj* x, const char* name, short folder) {
     defer(x, (method)read_changed, nullptr, 0, nullptr);
 }
 
-static void write_file(dictobj* x, const char* name, t_pathid folder, uint32_t type) {
+static bool write_file(dictobj* x, const char* name, t_pathid folder, uint32_t type) {
     // From a copy, as a disk may be slow.
     _dictionary* copy;
     {
         DictInUse dict(x);
         copy = dictionary_clone(dict.root);
     }
-    if (!copy)
-        return object_error(x, "out of memory");
+    if (!copy) {
+        object_error(x, "out of memory");
+        return false;
+    }
     const long code = type == type_yaml ? dictionary_write_yaml(copy, name, folder)
                                         : dictionary_write(copy, name, folder);
     object_free(copy);
@@ -232,11 +234,12 @@ static void write_file(dictobj* x, const char* name, t_pathid folder, uint32_t t
         object_error(x, "cannot write dictionary: %ld", code);
     if (code) { // "writeagain" asks for another place. The old file is read when it changes.
         x->filepath = x->filename = nullptr;
-        return;
+        return false;
     }
     objectfiles_waswritten(name, folder);
     dictobj_remember(x, name, folder, true);
     dictobj_isasfile(x->name, name, folder, x);
+    return true;
 }
 
 static void export_to(dictobj* x, symbol* given, long, atom*) {
@@ -258,9 +261,10 @@ static void export_to(dictobj* x, symbol* given, long, atom*) {
             return;
     }
     enforce_suffix(name, sizeof name, &type);
-    if (!given || !*given->name || !is_changed(x, name, folder) ||
-        objectfiles_keepnewer(x, name, folder))
-        write_file(x, name, folder, type);
+    const bool chosen = !given || !*given->name;
+    if ((chosen || !is_changed(x, name, folder) || objectfiles_keepnewer(x, name, folder)) &&
+        !write_file(x, name, folder, type) && chosen)
+        objectfiles_tellunsaved(x, name);
 }
 
 void dictobj_export(dictobj* x, symbol* name) {

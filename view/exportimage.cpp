@@ -2,6 +2,8 @@
 #include "files/types/filetype.h"
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/functions.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "view/boxes/BoxComponent.h"
 #include "view/canvas/PatcherComponent.h"
 #include "view/cords/PatchlineComponent.h"
@@ -126,6 +128,7 @@ long patcherview_doexportimage(void* view, symbol* file, long dpi, const _rect* 
     char name[PATH_NAME_SIZE] = "";
     t_pathid folder = 0;
     long result = 0;
+    symbol* const id = jpatcher_patcherid(x->patcher);
     if (!file || !*file->name) {
         if (!choose_file(x->patcher, name, &folder))
             result = -1;
@@ -136,6 +139,8 @@ long patcherview_doexportimage(void* view, symbol* file, long dpi, const _rect* 
         result = jgraphics_image_surface_writepng(picture, name, folder);
         if (result)
             error("export image: can't write %s", name);
+        if (void* const patcher = result ? jpatcher_frompatcherid(id) : nullptr)
+            patcher_tellunsaved(patcher, name, 0);
     }
     jgraphics_surface_destroy(picture);
     return result;

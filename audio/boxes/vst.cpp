@@ -770,8 +770,11 @@ void write_preset(vst* x, Plugin& p, long count, atom* atoms) {
     if (!eventcontext_unwatch() || cancelled)
         return;
     tell_parameters(x, p);
-    if (object_method(p.wrapper, gensym("savepresetfile"), name, (long)path, 0L))
-        object_error(x, "can't write \"%s\"", name);
+    if (!object_method(p.wrapper, gensym("savepresetfile"), name, (long)path, 0L))
+        return;
+    object_error(x, "can't write \"%s\"", name);
+    if (!count)
+        objectfiles_tellunsaved(x, name);
 }
 
 void vst_int(vst* x, long program) {

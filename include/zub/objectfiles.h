@@ -13,6 +13,7 @@
 #include "zub/symbol.h"
 #include "zub/sysfile.h"
 #include "zub/sysmem.h"
+#include "zub/translation.h"
 
 #include <stdbool.h>
 #include <stdio.h>
@@ -104,6 +105,12 @@ static inline void newfile_forobject(void* x, const char* name, char* found, t_p
     }
     *folder = own;
     strncpy_zero(found, name, PATH_NAME_SIZE);
+}
+
+// Where the user has chosen a place in a dialog, nothing was written. Not everybody sees the
+// console.
+static inline void objectfiles_tellunsaved(void* x, const char* name) {
+    object_error_obtrusive(x, format_tr("%s can't be saved%s."), name, "");
 }
 
 // Tells texts apart, but not their line ends. Never 0.

@@ -152,28 +152,30 @@ static std::string midifile_name(const std::string& name) {
     return name.ends_with(".mid") ? name : name + ".mid";
 }
 
-static void write_midifile(midiseq* x, const std::string& given, t_pathid path, long tracks) {
+static bool write_midifile(midiseq* x, const std::string& given, t_pathid path, long tracks) {
     const std::string name = midifile_name(given);
     jmidifile* copy; // the disk may take its time
     {
         const Lock hold(*x->lock);
         copy = jmidifile_copy(x->store);
     }
-    if (!copy || jmidifile_write(copy, name.c_str(), path, tracks))
+    const bool written = copy && !jmidifile_write(copy, name.c_str(), path, tracks);
+    if (!written) {
         object_error(x, "%s: can't create", name.c_str());
-    else {
+    } else {
         objectfiles_waswritten(name.c_str(), path);
         know_file(x, name.c_str(), path);
     }
     object_free(copy);
+    return written;
 }
 
-static void write_textfile(midiseq* x, const char* name, t_pathid path) {
+static bool write_textfile(midiseq* x, const char* name, t_pathid path) {
     constexpr uint8_t meta_event = 0xff;
     object_post(x, "writing: %s", name);
     binbuf* const text = binbuf_new();
     if (!text)
-        return;
+        return false;
     {
         const Lock hold(*x->lock);
         _midifile_event event;
@@ -189,12 +191,13 @@ static void write_textfile(midiseq* x, const char* name, t_pathid path) {
             binbuf_insq(text, 1, &end, 1, 0);
         }
     }
-    if (!binbuf_write(text, name, path, 0)) // else it has posted what goes wrong
-    {
+    const bool written = !binbuf_write(text, name, path, 0); // else it has posted what goes wrong
+    if (written) {
         objectfiles_waswritten(name, path);
         know_file(x, name, path);
     }
     object_free(text);
+    return written;
 }
 
 static bool is_textname(const char* name) {
@@ -230,10 +233,8 @@ static void* do_write(midiseq* x, symbol*, long argc, atom* argv) {
     const bool chosen = !saveasdialog_extended(name, &path, &type, types, 2);
     if (!eventcontext_unwatch() || !chosen)
         return nullptr;
-    if (type == types[1])
-        write_textfile(x, name, path);
-    else
-        write_midifile(x, name, path, tracks);
+    if (!(type == types[1] ? write_textfile(x, name, path) : write_midifile(x, name, path, tracks)))
+        objectfiles_tellunsaved(x, name);
     return nullptr;
 }
 

@@ -15,6 +15,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/savedsettings.h"
 #include "patcher/styles/namedstyles.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -267,7 +268,7 @@ void templates_savepatcher(void* patcher, symbol* name, long setdefault) {
     const t_pathid folder = templates_getlibrarypath();
     if (!folder) {
         error("%s: can't create templates folder", name->name);
-        return;
+        return patcher_tellunsaved(patcher, name->name, 0);
     }
     if (name == ps_) {
         error("can't create template with a blank name");
@@ -281,7 +282,7 @@ void templates_savepatcher(void* patcher, symbol* name, long setdefault) {
     if (!object_method(patcher, "savetohandle"_sym, text)) {
         const long failed = replace_textfile(file, folder, json, text, 0, &created);
         if (failed)
-            post_writeerror(file, failed);
+            patcher_tellunsaved(patcher, file, failed);
         else if (setdefault)
             templates_setdefaultname(name, jpatcher_classnamespace((_jpatcher*)patcher));
         if (!failed) {

@@ -172,7 +172,8 @@ void jpreset_dowrite(jpreset* x, symbol* message, long argc, atom* argv) {
     x->data->slots.convert();
     _dictionary* const d = new_record();
     append_slots(x, d, [&](long n) { return !wanted.slot || n == wanted.slot; });
-    dictionary_write(d, name, folder); // says why it can't
+    if (dictionary_write(d, name, folder) && !wanted.name) // which says why
+        objectfiles_tellunsaved(x, name);
     object_free(d);
 }
 

@@ -6,6 +6,7 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/walkedpatcher.h"
+#include "system/diskfile.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"
@@ -19,6 +20,7 @@
 #include "zub/post.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <cstdarg>
@@ -190,6 +192,12 @@ void jpatcher_notice(void* patcher, void* object, const char* text) {
 
 void jpatcher_warning(void* patcher, void* object, const char* text) {
     show_text(patcher, object, text, nullptr, nullptr, nullptr, nullptr, nullptr, true);
+}
+
+void patcher_tellunsaved(void* patcher, const char* name, long code) {
+    char text[2048];
+    snprintf(text, sizeof text, format_tr("%s can't be saved%s."), name, str_tr(disk_reason(code)));
+    jpatcher_warning(patcher, patcher, text);
 }
 
 void jpatcher_withdraw(void* patcher, const char* text) {

@@ -20,6 +20,8 @@ void jpatcher_error_obtrusive(void* patcher, void* object, const char* text, con
 void jpatcher_notice(void* patcher, void* object, const char* text);
 // The same, before all others: somebody may lose work who doesn't know it.
 void jpatcher_warning(void* patcher, void* object, const char* text);
+// Nothing was written where the user wanted a file. `code`: see system/diskfile.h.
+void patcher_tellunsaved(void* patcher, const char* name, long code);
 // It holds no longer: takes the text away again, unless somebody has dismissed it.
 void jpatcher_withdraw(void* patcher, const char* text);
 

@@ -174,7 +174,7 @@ TEST_F(Settings, AreSavedAsATemplateOfAnyNameOrNotWithoutAWord) {
     path_deletefile(file, folder);
     const FullDisk full(1);
     templates_savepatcher(p, name, 1);
-    EXPECT_NE(posted().find(" writing Drums - Loud.zubpat"), std::string::npos);
+    EXPECT_EQ(posted(), "Drums - Loud.zubpat can't be saved: the disk is full."); // in a window
     EXPECT_EQ(templates_getdefaultname("box"_sym), ps_);
 }
 
