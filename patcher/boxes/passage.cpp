@@ -443,8 +443,9 @@ bool passage_lostfile(const char* name, char* file, short* path, bool searched) 
         return folder < 0 && !path_exists((t_pathid)folder, known->name);
     };
     const auto* const loaded = held_in<LoadedPart>(s_parts, "##loaded##"_sym);
+    const bool typed = "__newobj_old_object__"_sym->thing; // the file may lie elsewhere now
     const bool own = loaded && passage_namesfile(name, loaded->file, loaded->folder) &&
-                     (searched || is_gone(loaded->file, loaded->folder));
+                     (searched || (!typed && is_gone(loaded->file, loaded->folder)));
     const _jpatcher* const other = own || !searched ? nullptr : open_part([=](const _jpatcher* x) {
         return passage_namesfile(name, x->filename, x->path) && is_gone(x->filename, x->path);
     });

@@ -554,8 +554,8 @@ _dictionary* take_page(const _jbpatcher* x, symbol* page) {
 
 // The file that the name means now. One that is gone counts, too, if a patcher of it goes on here:
 // what the box is made anew from, or what it showed before.
-bool find_file(const _jbpatcher* x, _dictionary* before, std::string& name, t_pathid& path,
-               uint32_t& type) {
+bool find_file(const _jbpatcher* x, _dictionary* before, bool asked, std::string& name,
+               t_pathid& path, uint32_t& type) {
     std::vector<_dictionary*> all{before};
     const auto pages = s_pages.find(x);
     _dictionary* const kept = pages == s_pages.end() ? nullptr : pages->second.edits.get();
@@ -573,7 +573,7 @@ bool find_file(const _jbpatcher* x, _dictionary* before, std::string& name, t_pa
             return lost;
         });
     };
-    if (!goeson(false)) {
+    if (asked || !goeson(false)) {
         if (locate(name, path, type))
             return true;
         if (!goeson(true))
@@ -668,7 +668,8 @@ bool shows(const _jbpatcher* x, const symbol* name) {
 // `same`: what the patcher held that is made anew; or null.
 void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo, _dictionary* same = nullptr) {
     Owned<_dictionary> before(std::exchange(x->before, nullptr));
-    if (!same && !before && shows(x, name) && !jpatcher_canreread(x->patcher))
+    const bool asked = x->patcher && !same && !before; // the file may lie elsewhere now
+    if (asked && shows(x, name) && !jpatcher_canreread(x->patcher))
         before.reset(describe_edits(x, Road::back)); // it goes on
     const LostCords lost(x);
     if (saveundo && x->patcher)
@@ -684,7 +685,7 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo, _dictionary
     uint32_t type = 0;
     std::string filename = name->name;
     t_pathid path = 0;
-    if (!find_file(x, before ? before.get() : same, filename, path, type)) {
+    if (!find_file(x, before ? before.get() : same, asked, filename, path, type)) {
         say_failed(x, name->name);
         jbpatcher_setpatcher(x, nullptr);
         return;

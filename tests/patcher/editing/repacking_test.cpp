@@ -839,6 +839,29 @@ TEST_F(Repacking, ShowsAFileFromAnotherFolderInPlaceOfOneThatIsGone) {
         }
         object_free(box("b"));
     }
+    // Also where its name alone finds it. Undo and packing bring back what was there.
+    for (const char* const record :
+         {R"("zubclass": "newobj", "text": "one")", R"("zubclass": "bpatcher", "name": "one")"}) {
+        SCOPED_TRACE(record);
+        std::filesystem::remove_all(files.folder / "new");
+        write("old/one.zubpat", "first");
+        const Searched old(files.id("old"));
+        make(R"("id": "b", )" + std::string(record));
+        std::filesystem::remove(files.folder / "old/one.zubpat");
+        write("new/one.zubpat", "moved");
+        const Searched now(files.id("new"));
+        send("removeobjects", boxes("b"));
+        jpatchercontroller_undo(x);
+        EXPECT_TRUE(shows("first"));
+        if (const atom file = symbol_atom("one"); box("b")->textfield) {
+            jpatchercontroller_beginentertext(x, box("b"));
+            jpatchercontroller_entertext(x, box("b"), 1, "one");
+        } else {
+            object_method_typed(box("b"), "replace"_sym, 1, (atom*)&file, nullptr);
+        }
+        EXPECT_TRUE(shows("moved"));
+        object_free(box("b"));
+    }
     posted();
 }
 
