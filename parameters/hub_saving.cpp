@@ -868,7 +868,6 @@ static bool is_same(const atom& a, const atom& b) {
     return x == y || std::abs(x - y) <= digits * std::max(std::abs(x), std::abs(y));
 }
 
-// Gathers nothing: a host goes on with the numbers that the parameters have.
 // What the state of missing parts says of a parameter that has come back; it is told once. Null:
 // nothing.
 kept_atoms param_hub_takewaiting(param_object* p, _dictionary* d) {
@@ -885,6 +884,7 @@ kept_atoms param_hub_takewaiting(param_object* p, _dictionary* d) {
     return value;
 }
 
+// Gathers nothing: a host goes on with the numbers that the parameters have.
 static long param_hub_hasvalues(param_hub* hub, _dictionary* d) {
     const Owned<_dictionary> present(dictionary_new());
     if (!present)
