@@ -175,11 +175,11 @@ long parameter_map_iskeymapped(void* patcher, const keyrecord* key) {
     const sourcekey k(*key);
     if (k.code == -1)
         return false;
+    _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
     const std::vector<symbol*> moved =
-        parameter_map_movedby(parameter_map_frompatcher(patcher, 0), "key"_sym,
-                              parameter_map_keysourcename(k.code, k.modifiers));
+        parameter_map_movedby(x, "key"_sym, parameter_map_keysourcename(k.code, k.modifiers));
     return std::ranges::any_of(
-        moved, [=](symbol* name) { return parameter_api_verify_paramname(patcher, name) != 0; });
+        moved, [=](symbol* name) { return parameter_api_verify_paramname(x->patcher, name) != 0; });
 }
 
 static void hear_key(void*, symbol*, symbol* message, void*, void* data) {

@@ -12,12 +12,15 @@
 TEST_F(Maps, KnowWhichKeysAreTheirs) {
     new_dial(p, {.name = "a"});
     map("2.modifiers.-2.code.key", "a");
+    _jpatcher* const inner = new_subpatcher(p);
     const struct {
         long code, modifiers, mapped;
     } cases[] = {{-2, MODIFIER_SHIFT, 1}, {-2, 0, 0}, {-3, MODIFIER_SHIFT, 0}, {-4, 0, 0}};
     for (const auto& c : cases) {
         const keyrecord key{0, 0, c.modifiers, c.code};
-        EXPECT_EQ(parameter_map_iskeymapped(p, &key), c.mapped) << c.code << " " << c.modifiers;
+        for (_jpatcher* const each : {p, inner}) // whichever window has the keys
+            EXPECT_EQ(parameter_map_iskeymapped(each, &key), c.mapped)
+                << c.code << " " << c.modifiers << (each == inner ? " inside" : "");
     }
     const _parameter_mapinfo m = parameter_map_getmaps(table(), "key"_sym)[0];
     const keyrecord key{0, 0, MODIFIER_SHIFT, -2};
