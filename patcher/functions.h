@@ -88,6 +88,9 @@ void* jpatcher_forbidclose(_jpatcher* x); // the object because of which it can'
 // Whether patchers inside others stay hidden while they are loaded.
 long jpatcher_get_dontshowsubpatcher();
 void jpatcher_set_dontshowsubpatcher(_jpatcher*, long on);
+// A document's window has just opened. Those that its file opens for the patchers in it appeared
+// before, and it must not hide them.
+void jpatcher_subwindowstofront(_jpatcher* top);
 
 // Boxes that the patcher has just made.
 void jpatcher_appendnewobject(_jpatcher* x, _jbox* box);

@@ -636,6 +636,8 @@ static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
     const WalkedPatcher walked(x);
     jpatcher_restorefromzubworkspace_initpatcher(x, d);
     if (walked.there())
+        jpatcher_subwindowstofront(x);
+    if (walked.there())
         bpatcher_restorefiles(x, d);
     if (copies && walked.there() && !given(x->filename))
         tell_copy(x, file);

@@ -177,12 +177,26 @@ void* view_forwindow(const _jpatcher* x) {
     return view ? view : first_view(x); // which may lie in a box
 }
 
+static long bring_subwindow(const _jpatcher* x, const _jpatcher* top) {
+    void* const view = x == top ? nullptr : view_withwindow(x);
+    if (void* const window =
+            view && patcherview_get_visible(view) ? ask_pointer(view, "getholder"_sym) : nullptr)
+        object_method(window, "bringtofront"_sym);
+    return 0;
+}
+
+void jpatcher_subwindowstofront(_jpatcher* top) {
+    if (!AppearBehind::isOn())
+        jpatcher_traverse(top, (method)bring_subwindow, top, nullptr);
+}
+
 void* jpatcher_vis_imp(void* patcher, long tofront) {
     auto* x = (_jpatcher*)patcher;
     if (!x)
         return nullptr;
     // Something in it may not want to be seen, and free it.
     const WalkedPatcher walked(x);
+    const bool opens = !jpatcher_getparentpatcher(x) && !view_withwindow(x);
     if (!view_withwindow(x)) {
         atom argument;
         atom_setobj(&argument, x);
@@ -199,6 +213,8 @@ void* jpatcher_vis_imp(void* patcher, long tofront) {
     if (tofront)
         each_view(x, [](void* view) { object_method(view, "moveifoffdisplay"_sym); });
     jpatcher_patchernotify(x, "vis"_sym);
+    if (walked.there() && opens)
+        jpatcher_subwindowstofront(x);
     if (!walked.there())
         return nullptr;
     if (!x->workspacedisabled && !jpatcher_getparentpatcher(x))

@@ -87,6 +87,46 @@ TEST_F(RestoredWindows, LieWhereTheyWere) {
     object_free(y);
 }
 
+// Also the innermost one.
+TEST_F(RestoredWindows, LieInFrontOfTheSongThatOpensThem) {
+    if (!runs_on_display())
+        return;
+    const WindowManager manager;
+    write("song.zubpat", R"({"patcher": {"rect": [100, 100, 400, 300], "boxes": [
+        {"box": {"zubclass": "newobj", "id": "a", "text": "p stage", "patcher": {
+            "rect": [150, 150, 300, 200], "visible": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": "a", "text": "p lights", "patcher": {
+                "rect": [200, 200, 200, 100], "visible": 1, "boxes": []}}}]}}}]}})");
+    auto* const x = (_jpatcher*)fileload("song.zubpat", id());
+    ASSERT_TRUE(x);
+    const auto inside = [](_jpatcher* around) {
+        return (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(around, "a"_sym));
+    };
+    jpatcher_vis_imp(x, 1);
+    const auto native = [](_jpatcher* patcher) {
+        return object_method(window_of(jpatcher_get_firstview(patcher)), "getsyswind"_sym);
+    };
+    const auto expect_order = [&](_jpatcher* song) {
+        handle_messages(600); // the newest window asks for the keys once more
+        const std::pair<_jpatcher*, _jpatcher*> pairs[] = {{inside(song), song},
+                                                           {inside(inside(song)), inside(song)}};
+        for (const auto& [front, back] : pairs)
+            EXPECT_TRUE(lies_in_front(native(front), native(back)));
+    };
+    expect_order(x);
+    const Owned<_dictionary> kept(dictionary_new());
+    jpatcher_getzubworkspacedata(x, kept.get());
+    jpatcher_vis_imp(x, 1); // whoever asks for the song sees it
+    EXPECT_TRUE(wait_until([&] { return lies_in_front(native(x), native(inside(x))); }));
+    object_free(x);
+
+    jpatcher_restorefromzubworkspace(kept.get(), 1);
+    auto* const y = (_jpatcher*)loader_findtoplevelwindow("song.zubpat", id());
+    ASSERT_TRUE(y);
+    expect_order(y);
+    object_free(y);
+}
+
 // What is kept of them is written soon after.
 TEST_F(RestoredWindows, TellOfEachChange) {
     if (!runs_on_display())

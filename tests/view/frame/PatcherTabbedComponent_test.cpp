@@ -37,7 +37,8 @@ namespace {
 const char* const tabbed = R"({"rect": [100, 100, 600, 400], "boxes": [
     {"box": {"zubclass": "newobj", "id": "a", "text": "p a", "patching_rect": [200, 20, 50, 22],
         "patcher": {"showontab": 1, "title": "a", "boxes": [
-            {"box": {"zubclass": "newobj", "text": "p far", "patching_rect": [900, 900, 50, 22]}}]}}},
+            {"box": {"zubclass": "newobj", "text": "p far", "patching_rect": [900, 900, 50, 22],
+                     "patcher": {}}}]}}},
     {"box": {"zubclass": "newobj", "id": "b", "text": "p b", "patching_rect": [20, 20, 50, 22],
         "patcher": {"showontab": 1, "title": "b"}}},
     {"box": {"zubclass": "newobj", "id": "to", "text": "thispatcher"}}]})";
