@@ -26,12 +26,15 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
+#include "zub/qelem.h"
 #include "zub/style.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <functional>
+#include <thread>
 
 namespace {
 
@@ -862,6 +865,34 @@ TEST_F(Repacking, ShowsAFileFromAnotherFolderInPlaceOfOneThatIsGone) {
         EXPECT_TRUE(shows("moved"));
         object_free(box("b"));
     }
+    posted();
+}
+
+TEST_F(Repacking, ShowsAFileOnceItIsBack) {
+    const TestFolder files;
+    const auto write = [&](const char* id) {
+        files.write("one.zubpat",
+                    R"({"patcher": {"boxes": [{"box": {"zubclass": "newobj", "id": ")" +
+                        std::string(id) + R"(", "text": "int"}}]}})");
+    };
+    const auto shows = [&](const char* id) {
+        void* const shown = jpatcher_subpatcherfrombox_withindex(box("b"), 0);
+        return shown && jpatcher_getboxfromid(shown, gensym(id));
+    };
+    write("first");
+    const Searched searched(files.id());
+    make(R"("id": "b", "zubclass": "newobj", "text": "one")");
+    std::filesystem::remove(files.folder / "one.zubpat");
+    send("removeobjects", boxes("b"));
+    jpatchercontroller_undo(x);
+    EXPECT_TRUE(shows("first"));
+    write("now");
+    for (int i = 0; i < 500 && !shows("now"); ++i) { // the system tells it a little later
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        pass_time(1001);
+        sched_dequeue();
+    }
+    EXPECT_TRUE(shows("now"));
     posted();
 }
 
