@@ -2,6 +2,7 @@
 
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/text/atomtext.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
@@ -16,6 +17,7 @@
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
+#include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
@@ -87,10 +89,14 @@ symbol* file_of(const _jbox* box) {
     return number ? gensym(("/" + std::to_string(number)).c_str()) : name;
 }
 
-// With a stroke in front, too: of another object with fewer ports.
+// With a stroke in front, too. Whoever types another text chooses its ports.
 symbol* object_in(const _jbox* box) {
-    return box->firstin ? gensym((std::string("/") + object_classname(box->firstin)->name).c_str())
-                        : nullptr;
+    if (!box->firstin)
+        return nullptr;
+    std::string text = std::string("/") + object_classname(box->firstin)->name;
+    if (box->text && isnewex((void*)box))
+        text += " " + message_text(box->text->count, box->text->atoms);
+    return gensym(text.c_str());
 }
 
 enum class Kind : long {
@@ -606,10 +612,15 @@ bool await_port(const _jpatcher* x, const atom* cord) {
         ends_of((_jpatcher*)x, Arguments().add_copies(1, cord));
     if (!controller || !source || !destination)
         return false;
-    const auto shown = [](const _jbox* box) {
+    const auto shown = [](const _jbox* box, bool outlet, const end& x) -> symbol* {
+        if (!has_file(box) && has_end(box, outlet, x))
+            return nullptr; // any other object will do there
         return jpatcher_is_patcher(box->firstin) ? file_of(box) : object_in(box);
     };
-    Arguments all = Arguments().add_copies(1, cord).add(shown(source)).add(shown(destination));
+    Arguments all = Arguments()
+                        .add_copies(1, cord)
+                        .add(shown(source, true, from))
+                        .add(shown(destination, false, to));
     const bool waits = may_comeback((_jpatcher*)x, all);
     if (waits)
         wait_on(controller, std::move(all));

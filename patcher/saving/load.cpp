@@ -399,14 +399,15 @@ static void paste(_jpatcher* x, _dictionary* d, bool loads) {
                 jpatcher_checkstylename(x, (_jbox*)made.value.as_obj);
         });
     }
+    const bool whole = loads || jpatcher_isreplaced(x);
     jpatchline_beginsort();
     each_record(d, "lines"_sym, goes, [=](_dictionary* record) {
         atom argument, made;
         atom_setobj(&argument, record);
-        if (loads && was_awaited(&argument) && await_port(x, &argument)) // no news
+        if (whole && was_awaited(&argument) && await_port(x, &argument)) // no news
             return;
         jpatcher_newpatchline(x, "newpatchline"_sym, 1, &argument, &made);
-        if (loads && !atom_getobj(&made))
+        if (whole && !atom_getobj(&made))
             await_port(x, &argument);
     });
     jpatchline_endsort();

@@ -243,6 +243,68 @@ TEST_F(OpenAndSave, KeepCordsWhosePortIsMissingForNow) {
     posted();
 }
 
+// Also to another object than the one that was there then.
+TEST_F(OpenAndSave, BringCordsBackWhosePortIsInTheNewerFileOfAPart) {
+    const auto write_part = [this](int outlets) {
+        write("part.zubpat",
+              patcher(std::vector<std::string>(outlets, R"("zubclass": "outlet")"), {}));
+    };
+    write_part(1);
+    const Searched search(id());
+    for (const std::string& other :
+         {object("int"), std::string(R"("zubclass": "bpatcher", "embed": 1,
+                         "patcher": {"boxes": [{"box": {"id": "a", "zubclass": "inlet"}}]})")}) {
+        SCOPED_TRACE(other);
+        write_part(1);
+        std::string text =
+            patcher({R"("zubclass": "bpatcher", "name": "part.zubpat")", other}, {{1, 2}});
+        text.replace(text.find(R"(["b1", 0])"), 9, R"(["b1", 1])");
+        _jpatcher* const p = open(text);
+        ASSERT_EQ(p->lines->count, 0);
+        _jbox* const end = jpatcher_getboxfromid(p, gensym("b2"));
+        if (other == object("int"))
+            jpatchercontroller_entertext(p->controller, end, 0, "float");
+        write_part(2);
+        object_method(jbox_get_object(jpatcher_getboxfromid(p, gensym("b1"))),
+                      gensym("filechanged"));
+        EXPECT_EQ(p->lines->count, 1);
+        object_free(p);
+    }
+    posted();
+}
+
+// Who types the port anew draws its cords, too: none comes when something else is undone.
+TEST_F(OpenAndSave, BringNoCordsBackByUndoOfSomethingElse) {
+    std::string text = patcher({object("t b"), object("int"), object("float")}, {{1, 2}});
+    text.replace(text.find(R"(["b1", 0])"), 9, R"(["b1", 1])");
+    _jpatcher* const p = open(text);
+    for (const auto& [id, typed] : {std::pair("b1", "t b b"), std::pair("b3", "float 5")})
+        jpatchercontroller_entertext(p->controller, jpatcher_getboxfromid(p, gensym(id)), 0, typed);
+    jpatchercontroller_undo(p->controller);
+    EXPECT_EQ(p->lines->count, 0);
+    jpatchercontroller_undo(p->controller);
+    EXPECT_EQ(jpatcher_saveto(p, nullptr, "saved.zubpat", id(), 0), 0);
+    EXPECT_NE(read("saved.zubpat").find("patchline"), std::string::npos); // as it was opened
+    object_free(p);
+    posted();
+}
+
+// All that lies in it is made anew, as after a crash or with a part that has unsaved edits.
+TEST_F(OpenAndSave, KeepCordsWhosePortIsMissingAmongUnsavedEdits) {
+    std::string text = patcher({object("t b"), object("int")}, {{1, 2}});
+    text.replace(text.find(R"(["b1", 0])"), 9, R"(["b1", 1])");
+    text = saved(text);
+    _jpatcher* const p = open(patcher({}, {}));
+    posted();
+    const Owned<_dictionary> edits(parse(text.c_str()));
+    jpatcher_replacecontents(p, edits.get());
+    EXPECT_EQ(posted(), "");
+    EXPECT_EQ(jpatcher_saveto(p, nullptr, "saved.zubpat", id(), 0), 0);
+    EXPECT_NE(read("saved.zubpat").find("patchline"), std::string::npos);
+    object_free(p);
+    posted();
+}
+
 // They are in the file once, however often the box around them goes and comes back.
 TEST_F(OpenAndSave, KeepCordsWhosePortIsMissingOnlyOnce) {
     const std::string inner =
