@@ -38,26 +38,30 @@ static symbol* whole_name(const char* name, t_pathid path) {
     return path_topathname(path, name, whole) ? nullptr : gensym(whole);
 }
 
-static void know_file(midiseq* x, const char* name, t_pathid path) {
-    x->known = whole_name(name, path);
-    x->stamp = filestamp(name, path);
-}
-
 static bool find_file(midiseq* x, const symbol* name, char* file, t_pathid* path) {
     uint32_t type = 0;
     snprintf(file, PATH_NAME_SIZE, "%s", name->name);
     return !locatefile_forobject(x, file, path, &type, types, 2);
 }
 
+// The file of its argument, which it hasn't read or written yet.
+static bool is_missed(midiseq* x, const symbol* whole) {
+    char own[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    return x->missed && find_file(x, x->filename, own, &folder) && whole == whole_name(own, folder);
+}
+
+static void know_file(midiseq* x, const char* name, t_pathid path) {
+    x->known = whole_name(name, path);
+    x->stamp = filestamp(name, path);
+    x->missed = x->missed && !is_missed(x, x->known);
+}
+
 // Or made by others, though the object has that name.
 static bool is_changed(midiseq* x, const char* name, t_pathid path) {
     const FileStamp now = filestamp(name, path);
     const symbol* const whole = now ? whole_name(name, path) : nullptr;
-    char own[PATH_NAME_SIZE];
-    t_pathid folder = 0;
-    return whole && (x->known == whole ? now != x->stamp
-                                       : x->missed && find_file(x, x->filename, own, &folder) &&
-                                             whole == whole_name(own, folder));
+    return whole && (x->known == whole ? now != x->stamp : is_missed(x, whole));
 }
 
 // --- Reading

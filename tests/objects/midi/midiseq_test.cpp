@@ -430,6 +430,10 @@ TEST_F(Sequences, ReplaceNoFileThatOthersHaveChanged) {
     write("take.txt", "200 144 62 90;");
     lacking.send("x", "write take.txt");
     EXPECT_EQ(read("take (replaced).txt"), "200 144 62 90;");
+    posted();
+    for (const char* const own : {"write other.txt", "write take.txt"})
+        lacking.send("x", own);
+    EXPECT_EQ(posted().find("is kept in"), std::string::npos);
     path_restoredefault(0);
 }
 
