@@ -31,6 +31,7 @@
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
@@ -497,6 +498,10 @@ static long consolidate(_project* x, collecting what) {
     }
     x->busy = 0;
     project_pathcache_rebuild(x);
+    if (!collect)
+        for (const std::string& each : project_return_copies(x))
+            if (std::ranges::find(run.unchanged, each) == run.unchanged.end())
+                run.unchanged.push_back(each);
     tell_moved(x, before);
     project_follow_items(x);
     project_follow_files(x);

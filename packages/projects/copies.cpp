@@ -121,6 +121,22 @@ void project_filechosen(const char* pathname, long towrite) {
     project_find_dependencies(x, nullptr);
 }
 
+std::vector<std::string> project_return_copies(_project* x) {
+    std::vector<std::string> changed;
+    std::erase_if(x->parts->copied, [&](const auto& each) {
+        char copy[PATH_NAME_SIZE], name[PATH_NAME_SIZE];
+        t_pathid inside = 0, folder = 0;
+        if (path_frompathname(each.first.c_str(), &folder, name)) // it is gone
+            return false;
+        const bool same =
+            !find_file(x, each.second, copy, &inside) || same_content(inside, copy, folder, name);
+        if (!same)
+            changed.emplace_back(copy);
+        return same;
+    });
+    return changed;
+}
+
 std::map<std::string, std::string> project_copies(void* x) {
     if (jpatcher_is_patcher(x))
         x = patcher_project((_jpatcher*)jpatcher_get_toppatcher(x));

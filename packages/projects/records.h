@@ -286,6 +286,8 @@ bool project_find_namedcopy(_project* x, const std::string& word, char* name, sh
 bool project_tells_apart(_project* x, const std::string& original);
 // An original with other contents than its copy stands for itself again in the current project.
 void project_filechosen(const char* pathname, long towrite);
+// So do all that hold the same as their copies. The names of the other copies.
+std::vector<std::string> project_return_copies(_project* x);
 // In the project, or that of the patcher: the names of copies by those of their originals.
 std::map<std::string, std::string> project_copies(void* projectorpatcher);
 _dictionary* project_serialize_copies(_project* x); // or null

@@ -1311,6 +1311,27 @@ TEST_F(Projects, KeepTheCopyOfWhatPatchersNameInFull) {
     object_free(patcher);
 }
 
+TEST_F(Projects, ReturnToOriginalsThatPatchersNameInFull) {
+    jpatcher_api_init();
+    start_objects();
+    const std::string original = full_pathname(id("far")) + "/scenes.txt";
+    write("far/scenes.txt", "old");
+    write("song/patchers/main.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "message", "id": "a", "text": "read \")" +
+                                           original + R"(\""}}]}})");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    for (const char* const since : {"old", "new"}) {
+        project_consolidate(x, 1, 0);
+        EXPECT_EQ(located(x, original.c_str()), "song/data/scenes.txt");
+        write("far/scenes.txt", since);
+        project_consolidate(x, 0, 0);
+        EXPECT_EQ(located(x, original.c_str()),
+                  since == std::string("old") ? "far/scenes.txt" : "song/data/scenes.txt");
+    }
+}
+
 // Whatever was opened last.
 TEST_F(Projects, CollectWhatLiesBesidePatchersFromElsewhere) {
     jpatcher_api_init();
