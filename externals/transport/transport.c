@@ -15,42 +15,42 @@ typedef struct transport {
     itm* time;
     qelem* changed;
     bool held; // an edit makes it: its patcher, which begins, sets nothing
+    struct {   // by its patcher, which opened while others played: for when it starts the time
+        double tempo, ticks;
+        long numerator, denominator;
+        bool placed;
+    } told;
 } transport;
 
 static zubclass* transport_class;
 
-// A patcher that opens stops no time that others follow.
-static void transport_int(transport* x, long on) {
-    if (shared_isheld(&x->held))
-        return;
-    if (on)
-        itm_resume(x->time);
-    else if (!eventcontext_isloading())
-        itm_pause(x->time);
-}
-
-static void transport_float(transport* x, double on) {
-    transport_int(x, on != 0);
-}
-
-// Nor does it set that, unless it has started it itself.
-static bool transport_isheld(transport* x) {
+// The patcher opens, and others have played since before then.
+static bool transport_waits(transport* x) {
     uint64_t opening = patcher_opensbeside(x);
-    return shared_isheld(&x->held) || (opening && itm_ranbefore(x->time, opening));
+    return opening && itm_ranbefore(x->time, opening);
 }
 
 static void transport_tempo(transport* x, double tempo) {
-    if (!transport_isheld(x))
+    if (shared_isheld(&x->held))
+        return;
+    bool waits = transport_waits(x);
+    x->told.tempo = waits ? tempo : 0;
+    if (!waits)
         object_attr_setfloat(x->time, gensym("tempo"), tempo);
 }
 
 static void transport_timesig(transport* x, long numerator, long denominator) {
-    if (transport_isheld(x))
+    if (shared_isheld(&x->held))
         return;
-    if (numerator > 0 && denominator > 0)
-        itm_settimesignature(x->time, numerator, denominator);
-    else
+    if (numerator <= 0 || denominator <= 0) {
         object_error(x, "timesig: two numbers above 0 are needed");
+        return;
+    }
+    bool waits = transport_waits(x);
+    x->told.numerator = waits ? numerator : 0;
+    x->told.denominator = denominator;
+    if (!waits)
+        itm_settimesignature(x->time, numerator, denominator);
 }
 
 static void transport_position(transport* x, symbol* selector, long argc, atom* argv) {
@@ -58,14 +58,46 @@ static void transport_position(transport* x, symbol* selector, long argc, atom* 
     symbol* unit;
     itm_barbeatunits record;
     char filled;
-    if (transport_isheld(x))
+    if (shared_isheld(&x->held))
         return;
     if (itm_parse(x->time, argc, argv, TIME_POSITION | TIME_TICKSONLY | TIME_POSITIVE, &ticks, &ms,
-                  &unit, &record, &filled))
+                  &unit, &record, &filled)) {
         object_error(x, "position: that is no time");
-    else
-        itm_seek(x->time, itm_getticks(x->time),
-                 itm_isunitfixed(unit) ? itm_mstoticks(x->time, ms) : ticks);
+        return;
+    }
+    if (itm_isunitfixed(unit))
+        ticks = itm_mstoticks(x->time, ms);
+    x->told.placed = transport_waits(x);
+    x->told.ticks = ticks;
+    if (!x->told.placed)
+        itm_seek(x->time, itm_getticks(x->time), ticks);
+}
+
+static void transport_start(transport* x) {
+    if (!itm_getstate(x->time)) {
+        if (x->told.tempo)
+            transport_tempo(x, x->told.tempo);
+        if (x->told.numerator)
+            transport_timesig(x, x->told.numerator, x->told.denominator);
+        if (x->told.placed)
+            itm_seek(x->time, itm_getticks(x->time), x->told.ticks);
+        x->told.placed = false;
+    }
+    itm_resume(x->time);
+}
+
+// A patcher that opens stops no time that others follow.
+static void transport_int(transport* x, long on) {
+    if (shared_isheld(&x->held))
+        return;
+    if (on)
+        transport_start(x);
+    else if (!eventcontext_isloading())
+        itm_pause(x->time);
+}
+
+static void transport_float(transport* x, double on) {
+    transport_int(x, on != 0);
 }
 
 // From right to left.

@@ -482,6 +482,24 @@ TEST_F(SharedState, StaysWhenAnotherDocumentOpens) {
     object_free(other);
     tell_all(box("one"), "0; tempo 120.; timesig 4 4");
     clean();
+    // The next song is opened while one plays: what it sets holds once it starts.
+    for (const auto& each : cases) {
+        if (!each.sends)
+            continue;
+        SCOPED_TRACE(each.sends);
+        make("one", each.text);
+        tell_all(box("one"), each.now);
+        write("other.zubpat", "{\"patcher\": " + patcher_with(each.sends, typed(each.text)) + "}");
+        void* const next = fileload("other.zubpat", id());
+        tell("one", "0");
+        const std::string before = shared("one");
+        send_text(jbox_get_object(jpatcher_getboxfromid(next, "shared"_sym)), 0, "1");
+        tell("one", "0");
+        EXPECT_NE(shared("one"), before);
+        object_free(next);
+        tell_all(box("one"), "tempo 120.; timesig 4 4");
+        clean();
+    }
 }
 
 // What a part does at its end is for those that are deleted.
