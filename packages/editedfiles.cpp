@@ -1,7 +1,10 @@
 #include "packages/editedfiles.h"
 
+#include "files/paths/diskname.h"
+#include "files/paths/listedfolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/openeditors.h"
 #include "patcher/views/openwindows.h"
 #include "platform/desktop.h"
@@ -44,16 +47,21 @@ static void* patcher_in(const shownfile& file) {
                : nullptr;
 }
 
-// What is still being typed in the text windows of their objects may be their only edits, and those
-// of their parts may have no window.
+// What is still being typed in the text windows of their objects may be their only edits, and they
+// may have no window, as parts of another file, which may not be concerned.
 static void take_typed(const std::function<bool(const std::string&)>& concerned) {
     std::set<symbol*> patchers; // by their ids: taking it may free others
-    for (const shownfile& each : files_shown())
-        if (void* const patcher = concerned(each.path) ? patcher_in(each) : nullptr)
-            patchers.insert(jpatcher_patcherid((_jpatcher*)patcher));
+    patcher_inwindow([&](_jpatcher* x, void*) {
+        patchers.insert(jpatcher_patcherid(x));
+        return false;
+    });
+    const auto is_concerned = [&](const _jpatcher* x) {
+        return x->path < 0 && concerned(disk_join(diskfolder((t_pathid)x->path).path,
+                                                  disk_name(x->filename->name)));
+    };
     for (symbol* const each : patchers)
         if (_jpatcher* const patcher = jpatcher_frompatcherid(each))
-            openeditors_showedits(patcher);
+            openeditors_showedits(patcher, is_concerned);
 }
 
 bool save_editedfiles(const std::function<bool(const std::string&)>& concerned) {

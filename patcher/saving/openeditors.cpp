@@ -83,7 +83,7 @@ void openeditors_take(_jpatcher* x) {
     });
 }
 
-void openeditors_showedits(_jpatcher* x) {
+void openeditors_showedits(_jpatcher* x, const std::function<bool(const _jpatcher*)>& concerned) {
     std::vector<symbol*> inside; // by their ids: a window that opens may free others
     const auto collect = [](_jpatcher* inner, std::vector<symbol*>* all) -> long {
         if (inner->path)
@@ -92,8 +92,10 @@ void openeditors_showedits(_jpatcher* x) {
     };
     jpatcher_traverse(x, (method) + collect, &inside, nullptr);
     for (symbol* const id : inside) {
-        if (_jpatcher* const each = jpatcher_frompatcherid(id))
-            openeditors_take(each); // which may be its only edits
+        _jpatcher* const wanted = jpatcher_frompatcherid(id);
+        if (!wanted || (concerned && !concerned(wanted)))
+            continue;
+        openeditors_take(wanted); // which may be its only edits
         if (_jpatcher* const each = jpatcher_frompatcherid(id);
             each && each->box && jpatcher_getdirty(each) && each->editedabstraction &&
             !jpatcher_getview(each, GETVIEW_FRAMED))

@@ -17,8 +17,10 @@ void openeditors_take(_jpatcher* x);
 void openeditors_takefrom(_jpatcher* x, long count, const atom* boxes);
 
 // The same for all patchers with a file of their own in it, itself as well. Those that were edited
-// in place and have no window, as undo brings them back, get one, which can ask.
-void openeditors_showedits(_jpatcher* x);
+// in place and have no window, as undo brings them back, get one, which can ask. `concerned`: only
+// for those.
+void openeditors_showedits(_jpatcher* x,
+                           const std::function<bool(const _jpatcher*)>& concerned = nullptr);
 
 // These boxes are about to go: objects that have their contents in common with others leave them
 // what is being typed. The boxes that stay show it, and undo has nothing to bring back.

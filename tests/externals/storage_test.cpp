@@ -1619,14 +1619,19 @@ TEST_F(Storage, AsksAboutWhatIsBeingTypedInAPartBeforeItsFileIsCopied) {
         {"box": {"zubclass": "newobj", "id": "a", "text": "coll"}}]}})");
     EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "song.zubpat", id(), 0), 0);
     path_setdefault(id(), 0);
-    _jbox* const part = object_box("verse");
-    auto* const inner = (_jpatcher*)jbox_get_object(part);
-    ASSERT_TRUE(jpatcher_is_patcher(inner));
-    object_method(patcher, "vis"_sym);
-    type_into((_jbox*)jpatcher_get_firstobject(inner), "1, chorus;");
-    EXPECT_TRUE(save_editedfiles([](const std::string&) { return true; }));
-    EXPECT_NE(read("verse.zubpat").find("chorus"), std::string::npos);
-    object_free(part);
+    for (const auto& [typed, wanted] :
+         {std::pair("chorus", "pat"), {"solo", "verse.zubpat"}}) { // as for a collective
+        _jbox* const part = object_box("verse");
+        auto* const inner = (_jpatcher*)jbox_get_object(part);
+        ASSERT_TRUE(jpatcher_is_patcher(inner));
+        object_method(patcher, "vis"_sym);
+        type_into((_jbox*)jpatcher_get_firstobject(inner),
+                  ("1, " + std::string(typed) + ";").c_str());
+        const auto concerned = [wanted](const std::string& path) { return path.ends_with(wanted); };
+        EXPECT_TRUE(save_editedfiles(concerned));
+        EXPECT_NE(read("verse.zubpat").find(typed), std::string::npos) << typed;
+        object_free(part);
+    }
 }
 
 // After a crash, when its plug-in has gone.
