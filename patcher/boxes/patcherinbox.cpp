@@ -668,8 +668,9 @@ bool shows(const _jbpatcher* x, const symbol* name) {
 // `same`: what the patcher held that is made anew; or null.
 void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo, _dictionary* same = nullptr) {
     Owned<_dictionary> before(std::exchange(x->before, nullptr));
-    const bool asked = x->patcher && !same && !before; // the file may lie elsewhere now
-    if (asked && shows(x, name) && !jpatcher_canreread(x->patcher))
+    // The file may lie elsewhere now, but another one of its name is no place for unsaved edits.
+    const bool asked = x->patcher && !same && !before && !patcher_hasfileedits(x->patcher);
+    if (!same && !before && shows(x, name) && !jpatcher_canreread(x->patcher))
         before.reset(describe_edits(x, Road::back)); // it goes on
     const LostCords lost(x);
     if (saveundo && x->patcher)

@@ -842,29 +842,37 @@ TEST_F(Repacking, ShowsAFileFromAnotherFolderInPlaceOfOneThatIsGone) {
         }
         object_free(box("b"));
     }
-    // Also where its name alone finds it. Undo and packing bring back what was there.
+    // Also where its name alone finds it. Undo brings back what was there, and unsaved edits stay.
     for (const char* const record :
-         {R"("zubclass": "newobj", "text": "one")", R"("zubclass": "bpatcher", "name": "one")"}) {
-        SCOPED_TRACE(record);
-        std::filesystem::remove_all(files.folder / "new");
-        write("old/one.zubpat", "first");
-        const Searched old(files.id("old"));
-        make(R"("id": "b", )" + std::string(record));
-        std::filesystem::remove(files.folder / "old/one.zubpat");
-        write("new/one.zubpat", "moved");
-        const Searched now(files.id("new"));
-        send("removeobjects", boxes("b"));
-        jpatchercontroller_undo(x);
-        EXPECT_TRUE(shows("first"));
-        if (const atom file = symbol_atom("one"); box("b")->textfield) {
-            jpatchercontroller_beginentertext(x, box("b"));
-            jpatchercontroller_entertext(x, box("b"), 1, "one");
-        } else {
-            object_method_typed(box("b"), "replace"_sym, 1, (atom*)&file, nullptr);
+         {R"("zubclass": "newobj", "text": "one")", R"("zubclass": "bpatcher", "name": "one")"})
+        for (const bool edited : {false, true}) {
+            SCOPED_TRACE(std::string(record) + (edited ? ", edited" : ""));
+            std::filesystem::remove_all(files.folder / "new");
+            write("old/one.zubpat", "first");
+            const Searched old(files.id("old"));
+            make(R"("id": "b", )" + std::string(record));
+            std::filesystem::remove(files.folder / "old/one.zubpat");
+            write("new/one.zubpat", "moved");
+            const Searched now(files.id("new"));
+            send("removeobjects", boxes("b"));
+            jpatchercontroller_undo(x);
+            EXPECT_TRUE(shows("first"));
+            if (edited) {
+                auto* const part = (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("b"), 0);
+                object_method(part, "allowmod"_sym);
+                jpatcher_set_dirty(part, 1);
+            }
+            if (const atom file = symbol_atom("one"); box("b")->textfield) {
+                jpatchercontroller_beginentertext(x, box("b"));
+                jpatchercontroller_entertext(x, box("b"), 1, "one");
+            } else {
+                object_method_typed(box("b"), "replace"_sym, 1, (atom*)&file, nullptr);
+            }
+            EXPECT_TRUE(shows(edited ? "first" : "moved"));
+            auto* const shown = (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("b"), 0);
+            EXPECT_EQ(shown->path, files.id(edited ? "old" : "new"));
+            object_free(box("b"));
         }
-        EXPECT_TRUE(shows("moved"));
-        object_free(box("b"));
-    }
     posted();
 }
 
