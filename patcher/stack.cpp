@@ -33,14 +33,17 @@ std::vector<_jbox*> stack_of(const _jpatcher* x) {
     return order;
 }
 
-void restack(_jpatcher* x, const std::vector<_jbox*>& order) {
-    if (order == stack_of(x))
-        return;
+bool restack(_jpatcher* x, const std::vector<_jbox*>& order) {
     auto next = order.begin();
+    bool changed = false;
     for (linklistelem* e = x->boxes->head; e && next != order.end(); e = e->next)
-        if (e->thing)
+        if (e->thing) {
+            changed |= e->thing != *next;
             e->thing = *next++;
-    jpatcher_patchernotify(x, "zorder"_sym);
+        }
+    if (changed)
+        jpatcher_patchernotify(x, "zorder"_sym);
+    return changed;
 }
 
 // Those that are named, from the bottom up. For a single one nobody walks through the patcher.
@@ -72,9 +75,8 @@ static bool in_front(const _jbox* box) {
 }
 
 static void restack(_jpatcher* x, const std::vector<_jbox*>& order, const BoxSet& moved) {
-    if (order == stack_of(x))
+    if (!restack(x, order))
         return;
-    restack(x, order);
     for (const _jbox* const box : moved)
         editorlog_boxlinked(x, box);
 }

@@ -10,8 +10,9 @@ struct _jpatcher;
 
 // All boxes, from the bottom up.
 std::vector<_jbox*> stack_of(const _jpatcher* x);
-// Lays the same boxes in another order. The views hear of it once.
-void restack(_jpatcher* x, const std::vector<_jbox*>& order);
+// Lays the same boxes in another order, and says whether it is another one. The views hear of it
+// once.
+bool restack(_jpatcher* x, const std::vector<_jbox*>& order);
 
 // While many boxes change their layer at once: none need move by itself.
 bool layers_come_late(const _jpatcher* x);

@@ -11,10 +11,8 @@
 #include "zub/linklist.h"
 
 #include <algorithm>
+#include <array>
 #include <climits>
-#include <iterator>
-#include <list>
-#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -74,11 +72,22 @@ static long sendtoback(jpatchercontroller* x, symbol* message, long count, atom*
 static long move_past(jpatchercontroller* x, symbol* message, symbol* command, Reorder* reorder,
                       long count, atom* boxes) {
     Transaction step(x, jpatchercontroller_begintransaction_command, command);
-    if (step)
-        save_stacking(x, count, boxes);
-    const long result = take_places(x, step, reorder, message, count, boxes);
-    if (step)
-        append_do(x, "setzorder"_sym, describe_stacking(x, count, boxes));
+    if (!step)
+        return reorder(x->patcher, message, count, boxes);
+    Arguments before = describe_stacking(x, count, boxes);
+    const long result = reorder(x->patcher, message, count, boxes);
+    Arguments now = describe_stacking(x, count, boxes);
+    const auto is_same = [](const atom& a, const atom& b) {
+        return atom_getsym(&a) == atom_getsym(&b);
+    };
+    if (!x->patcher->boxes->iterations && // or they move later
+        std::equal(now.data(), now.data() + now.count(), before.data(),
+                   before.data() + before.count(), is_same)) {
+        step.drop();
+        return result;
+    }
+    append_undo(x, "setzorder"_sym, std::move(before));
+    append_do(x, "setzorder"_sym, std::move(now));
     return result;
 }
 
@@ -127,28 +136,45 @@ static long excludebg(jpatchercontroller* x, symbol*, long count, atom* boxes) {
 static long setzorder(jpatchercontroller* x, symbol*, long count, atom* pairs) {
     if (count % 2)
         return KERR_GENERIC;
-    std::list<_jbox*> order;
-    std::unordered_map<const _jbox*, std::list<_jbox*>::iterator> places;
-    for (_jbox* const box : stack_of(x->patcher))
-        places[box] = order.insert(order.end(), box);
+    // Each box knows its neighbours by their numbers; the last number is the end of the stack.
+    const std::vector<_jbox*> boxes = stack_of(x->patcher);
+    const size_t end = boxes.size();
+    std::vector<std::pair<const _jbox*, size_t>> places;
+    std::vector<std::array<size_t, 2>> beside(end + 1); // below, above
+    for (size_t i = 0; i <= end; ++i) {
+        beside[i] = {i ? i - 1 : end, i < end ? i + 1 : 0};
+        if (i < end)
+            places.emplace_back(boxes[i], i);
+    }
+    std::sort(places.begin(), places.end());
     const auto place_of = [&](const atom* a) { // none lies above the uppermost one
-        const auto found = places.find(jpatcher_boxfromatom(x->patcher, a));
-        return found == places.end() ? order.end() : found->second;
+        const std::pair<const _jbox*, size_t> wanted(jpatcher_boxfromatom(x->patcher, a), 0);
+        const auto found = std::lower_bound(places.begin(), places.end(), wanted);
+        return found == places.end() || found->first != wanted.first ? end : found->second;
     };
-    std::vector<std::pair<std::list<_jbox*>::iterator, std::list<_jbox*>::iterator>> moves;
+    const auto join = [&](size_t below, size_t above) {
+        beside[below][1] = above;
+        beside[above][0] = below;
+    };
+    std::vector<std::pair<size_t, size_t>> moves;
     for (long i = 0; i < count; i += 2)
         moves.emplace_back(place_of(pairs + i), place_of(pairs + i + 1));
     bool changed = true;
     for (size_t pass = 0; changed && pass < moves.size(); ++pass) {
         changed = false;
         for (const auto& [box, wanted] : moves) {
-            if (box == order.end() || box == wanted || std::next(box) == wanted)
+            if (box == end || box == wanted || beside[box][1] == wanted)
                 continue;
-            order.splice(wanted, order, box);
+            join(beside[box][0], beside[box][1]);
+            join(beside[wanted][0], box);
+            join(box, wanted);
             changed = true;
         }
     }
-    restack(x->patcher, {order.begin(), order.end()}); // the background counts for neither
+    std::vector<_jbox*> order;
+    for (size_t i = beside[end][1]; i != end; i = beside[i][1])
+        order.push_back(boxes[i]);
+    restack(x->patcher, order); // the background counts for neither
     return KERR_NONE;
 }
 
