@@ -358,6 +358,33 @@ static Owned<_dictionary> whole_of(_jpatcher* x) {
     return whole;
 }
 
+// For later, should the file go: copies of one that is still there share what they hold, as each of
+// them would begin as it says.
+static std::shared_ptr<const Owned<_dictionary>> shared_whole(_jpatcher* x) {
+    struct Known {
+        const symbol* file;
+        long folder;
+        FileStamp stamp;
+        std::weak_ptr<const Owned<_dictionary>> whole;
+    };
+    static std::vector<Known> all;
+    const FileStamp stamp = peek_record<ReadFile>(x).stamp;
+    const bool there = stamp && stamp == filestamp(x->filename->name, (short)x->path);
+    std::erase_if(all, [](const Known& each) { return each.whole.expired(); });
+    const auto found = std::ranges::find_if(all, [&](const Known& each) {
+        return each.file == x->filename && each.folder == x->path && each.stamp == stamp;
+    });
+    if (there && found != all.end())
+        return found->whole.lock();
+    Owned<_dictionary> whole = whole_of(x);
+    if (!whole)
+        return nullptr;
+    auto made = std::make_shared<const Owned<_dictionary>>(std::move(whole));
+    if (there)
+        all.push_back({x->filename, x->path, stamp, made});
+    return made;
+}
+
 static void whole_take(const Traveller& x, _dictionary* d) {
     if (!has_file(x) || x.own->filename == ps_)
         return;
@@ -365,14 +392,13 @@ static void whole_take(const Traveller& x, _dictionary* d) {
     dictionary_appendsym(d, "##file##"_sym, x.own->filename);
     LoadedPart loaded{x.own->filename, (short)x.own->path, nullptr,
                       peek_record<ReadFile>(x.own).gone};
-    if (!dictionary_hasentry(d, "##edits##"_sym)) {
-        Owned<_dictionary> whole = whole_of(x.own);
-        if (!whole)
-            return;
-        if (passage_isquiet())
+    if (dictionary_hasentry(d, "##edits##"_sym)) {
+        // has all
+    } else if (passage_isquiet()) {
+        if (Owned<_dictionary> whole = whole_of(x.own))
             add_record(d, "##whole##"_sym, whole.release());
-        else
-            loaded.contents = std::make_shared<const Owned<_dictionary>>(std::move(whole));
+    } else {
+        loaded.contents = shared_whole(x.own);
     }
     if (auto* const held = new_held(std::move(loaded)))
         dictionary_appendobject(d, "##loaded##"_sym, held);
