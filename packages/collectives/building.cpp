@@ -1,4 +1,5 @@
 // Puts a patcher and all that it needs into a collective.
+#include "files/searchpath/collectivefolders.h"
 #include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
@@ -17,11 +18,13 @@
 #include "zub/fileformat.h"
 #include "zub/linklist.h"
 #include "zub/object_attr.h"
+#include "zub/objectfiles.h"
 #include "zub/post.h"
 #include "zub/quit.h"
 #include "zub/registry.h"
 #include "zub/stringutil.h"
 #include "zub/symbol.h"
+#include "zub/sysinfo.h"
 #include "zub/sysmem.h"
 #include "zub/systime.h"
 #include "zub/translation.h"
@@ -122,6 +125,17 @@ private:
     std::unordered_map<std::string, std::string> names;
 };
 
+// The same for all that are built of one patcher, or in the place of one another.
+uint64_t identity_for(const xpcoll* x, _jpatcher* patcher) {
+    if (const uint64_t replaced = collective_identity(x->target->name))
+        return replaced;
+    const symbol* const path = object_attr_getsym(patcher, "filepath"_sym);
+    const std::string source = sysinfo_gestalt_get_hostname()->name + std::string(":") +
+                               (*path->name ? path->name : std::to_string(systime_seconds()));
+    return (uint64_t)1 << 32 | // more than any size
+           objectfiles_sumoftext(source.c_str(), (long)source.size());
+}
+
 class Builder {
 public:
     // The client has the errors.
@@ -133,6 +147,8 @@ public:
 
     // False after a line in the console, or when the user has cancelled.
     bool add_patcher(_jpatcher* patcher) {
+        if (uint64_t& identity = collective->tables->identity; !identity && collective->target)
+            identity = identity_for(collective, patcher);
         const sysmem_handle text = sysmem_newhandle(0);
         const bool saved =
             text && !object_method(patcher, "savetohandle"_sym, text) && sysmem_handlesize(text);

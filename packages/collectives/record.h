@@ -37,7 +37,8 @@ struct collectivetables {
     // The entries that aren't hidden, by lookup name, in their order.
     std::unordered_map<std::string_view, namesakes> names;
     bool indexed = false;
-    std::string problem; // that ended its building; empty when the user did
+    uint64_t identity = 0; // that it is written with; 0: none
+    std::string problem;   // that ended its building; empty when the user did
 };
 
 struct xpcoll {

@@ -3,6 +3,7 @@
 #include "files/paths/disktree.h"
 #include "files/paths/pathfiles.h"
 #include "files/paths/pathobject.h"
+#include "files/searchpath/collectivefolders.h"
 #include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "packages/collectives/record.h"
@@ -113,6 +114,12 @@ void xpcoll_writedirectory(xpcoll* x) {
     for (const linklistelem* e = x->entries->head; e; e = e->next)
         xpcoll_writedirentry(out, (const xpcentry*)e->thing);
     out.end(start);
+    if (const uint64_t identity = x->tables->identity) { // readers end before it
+        out.number(COLLECTIVE_IDENTITY);
+        out.number(16);
+        out.number((uint32_t)(identity >> 32));
+        out.number((uint32_t)identity);
+    }
     if (keep(x, sysfile_getpos(x->file, &end)) && xpcoll_writeheader(x, end) &&
         keep(x, sysfile_setpos(x->file, SYSFILE_FROMSTART, (int64_t)end)))
         write_bytes(x, out.bytes.data(), out.bytes.size());
@@ -195,8 +202,7 @@ xpcentry* xpcoll_addhandle(xpcoll* x, sysmem_handle data, const char* name, uint
     uint64_t position = 0;
     const uint64_t size = sysmem_handlesize(data);
     if (!keep(x, sysfile_getpos(x->file, &position)) ||
-        !keep(x, fits(position, size) ? KERR_NONE : KERR_GENERIC) ||
-        !write_bytes(x, *data, size))
+        !keep(x, fits(position, size) ? KERR_NONE : KERR_GENERIC) || !write_bytes(x, *data, size))
         return nullptr;
     xpcentry* const entry = add_entry(x, name, position, size, type,
                                       flags | (restype ? XPCENTRY_FLAG_HIDDEN : 0), date);

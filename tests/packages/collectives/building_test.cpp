@@ -36,6 +36,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <fstream>
 #include <functional>
 #include <tuple>
 #include <unistd.h>
@@ -44,6 +45,12 @@
 namespace fs = std::filesystem;
 
 extern bool g_cancelled; // what the user sees the progress of
+
+static std::vector<_jpatcher*> s_loaded;
+static void take(void*, xpcoll* x, void* document) {
+    s_loaded.push_back((_jpatcher*)document);
+    jpatcher_setcoll(document, x);
+}
 
 class Building : public ReportingPatchers {
 protected:
@@ -86,6 +93,26 @@ protected:
         object_free(list);
         return code;
     }
+    // What the collective "song.zbf" reads in "words.json", before it writes another number there;
+    // 0: it only reads.
+    long play(t_pathid place, long next) {
+        xpcoll* const x = xpcoll_open("song.zbf", place, 0x7a624063, 0, 0, nullptr);
+        s_loaded.clear();
+        xpcoll_setclientcallback(x, this, (method)take);
+        xpcoll_load(x, 0, nullptr);
+        void* const dict = jbox_getobject(jpatcher_getboxfromid(s_loaded.at(0), "o"_sym));
+        long number = 0;
+        if (_dictionary* const d = dictobj_findregistered_retain("d"_sym)) {
+            dictionary_getlong(d, "a"_sym, &number);
+            dictobj_release(d);
+        }
+        if (next) {
+            object_method_parse(dict, "set"_sym, ("a " + std::to_string(next)).c_str(), nullptr);
+            object_method_parse(dict, "write"_sym, "words.json", nullptr);
+        }
+        object_free(s_loaded[0]);
+        return number;
+    }
     static bool finds(const char* file) {
         char name[PATH_NAME_SIZE];
         strcpy(name, file);
@@ -102,12 +129,6 @@ protected:
 
     _jpatcher* song = nullptr;
 };
-
-static std::vector<_jpatcher*> s_loaded;
-static void take(void*, xpcoll* x, void* document) {
-    s_loaded.push_back((_jpatcher*)document);
-    jpatcher_setcoll(document, x);
-}
 
 TEST_F(Building, OpensWithoutTheOriginals) {
     ASSERT_EQ(build("song.zbf"), 0) << posted();
@@ -665,17 +686,6 @@ TEST_F(Building, ReadsWhatItHasWrittenItself) {
     object_free(std::exchange(song, (_jpatcher*)fileload("song.zubpat", id("source"))));
     ASSERT_EQ(build("song.zbf"), 0) << posted();
     object_free(std::exchange(song, nullptr));
-    const auto value = [](_jpatcher* document, int next) {
-        void* const dict = jbox_getobject(jpatcher_getboxfromid(document, "o"_sym));
-        long number = 0;
-        if (_dictionary* const d = dictobj_findregistered_retain("d"_sym)) {
-            dictionary_getlong(d, "a"_sym, &number);
-            dictobj_release(d);
-        }
-        object_method_parse(dict, "set"_sym, ("a " + std::to_string(next)).c_str(), nullptr);
-        object_method_parse(dict, "write"_sym, "words.json", nullptr);
-        return number;
-    };
     const struct {
         const char *place, *from; // moved or copied from there
         bool moved;
@@ -693,14 +703,45 @@ TEST_F(Building, ReadsWhatItHasWrittenItself) {
             fs::copy_file(folder / c.from / "song.zbf", folder / c.place / "song.zbf");
         if (c.moved)
             fs::remove(folder / c.from / "song.zbf");
-        xpcoll* const x = xpcoll_open("song.zbf", place, 0x7a624063, 0, 0, nullptr);
-        ASSERT_TRUE(x);
-        s_loaded.clear();
-        xpcoll_setclientcallback(x, this, (method)take);
-        xpcoll_load(x, 0, nullptr);
-        ASSERT_EQ(s_loaded.size(), 1u);
-        EXPECT_EQ(value(s_loaded[0], (int)c.written), c.read);
-        object_free(s_loaded[0]);
+        EXPECT_EQ(play(place, c.written), c.read);
+    }
+    char written[PATH_NAME_SIZE];
+    ASSERT_EQ(path_toabsolutesystempath(path_userdocfolder(), "", written), 0);
+    for (const auto& each : fs::recursive_directory_iterator(written))
+        if (each.path().filename() == ".collective") { // older versions only wrote the place
+            std::string place;
+            std::ifstream in(each.path());
+            std::getline(in, place, '\0');
+            fs::resize_file(each.path(), place.size());
+        }
+    EXPECT_EQ(play(id("three"), 0), 9);
+    path_deletefolder(path_userdocfolder(), path_userzubfoldername());
+    posted();
+}
+
+// Two disks come to one place, one after the other, and a copy is played while its disk is away.
+TEST_F(Building, LeavesTheFilesOfOthersThatAreAway) {
+    for (const char* const each : {"verse", "chorus"}) {
+        write(each + std::string("/words.json"), *each == 'v' ? R"({"a": 1})" : R"({"a": 2})");
+        write(each + std::string("/song.zubpat"), patcher(object("dict d words.json")));
+        object_free(std::exchange(song, (_jpatcher*)fileload("song.zubpat", id(each))));
+        ASSERT_EQ(build("song.zbf"), 0) << posted();
+        fs::create_directories(folder / each / "disk");
+        fs::rename(folder / "song.zbf", folder / each / "disk/song.zbf");
+    }
+    object_free(std::exchange(song, nullptr));
+    const struct {
+        const char *disk, *place;
+        long read, written;
+    } cases[] = {{"verse", "disk", 1, 3},  {"chorus", "disk", 2, 4}, {"verse", "disk", 3, 5},
+                 {"chorus", "home", 4, 6}, {"verse", "home", 5, 7},  {"verse", "disk", 5, 8},
+                 {"chorus", "disk", 4, 0}, {"verse", "home", 7, 0}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.disk + std::string(" ") + c.place + " " + std::to_string(c.written));
+        for (const char* const each : {"disk", "home"})
+            fs::remove_all(folder / each);
+        fs::copy(folder / c.disk / "disk", folder / c.place);
+        EXPECT_EQ(play(id(c.place), c.written), c.read);
     }
     path_deletefolder(path_userdocfolder(), path_userzubfoldername());
     posted();
