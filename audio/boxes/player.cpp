@@ -6,6 +6,7 @@
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/dictionary.h"
+#include "zub/jbox.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -193,7 +194,9 @@ bool Player::enter(long number) {
 void Player::leave() {
     const bool tell = std::exchange(tells, false);
     lock.unlock();
-    if (!systhread_ismainthread())
+    if (systhread_ismainthread())
+        showLack();
+    else
         qelem_set(rest);
     if (tell)
         outlet_bang(end);
@@ -217,6 +220,19 @@ void Player::tidy() {
     if (now)
         now->goOn();
     readyNext();
+    showLack();
+}
+
+bool Player::lacksFile() const {
+    const std::lock_guard hold(lock);
+    return refused || std::ranges::any_of(files, &listedfile::lacking);
+}
+
+void Player::showLack() {
+    void* box = nullptr;
+    const bool now = lacksFile(), before = std::exchange(shownLack, now);
+    if (now != before && !object_obex_lookup(x, gensym("#B"), &box) && box)
+        jbox_redraw((_jbox*)box);
 }
 
 constexpr size_t most_ready = 64; // each has half a second in memory, and its file open
@@ -230,6 +246,7 @@ std::shared_ptr<Playback> Player::getReady(size_t index) {
     ready = ready && !fits ? ready->atRate(x, rate, false)
                            : Playback::open(x, files[index].name, channels, rate, false);
     const std::lock_guard hold(lock);
+    files[index].lacking = !ready;
     if (index < most_ready)
         files[index].ready = ready;
     return ready;
@@ -262,6 +279,8 @@ void Player::setFiles(std::vector<listedfile> all) {
     for (listedfile& each : files)
         if (!each.place)
             each.ready = Playback::takeLeft(each.name, channels, engine().getRate(), false);
+    for (listedfile& each : files)
+        each.lacking = !each.place && !each.ready;
     unready = 0;
     qelem_set(rest);
 }

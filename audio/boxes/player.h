@@ -29,6 +29,7 @@ struct listedfile {
     symbol* place;                        // null: nowhere
     std::shared_ptr<Playback> ready = {}; // null: only the main thread can open it
     bool tried = false;                   // although it is nowhere
+    bool lacking = false;                 // the last time that somebody looked for it
 
     bool operator==(const listedfile& other) const { return name == other.name; }
 };
@@ -96,6 +97,9 @@ public:
     symbol* getFile() const;
     symbol* getPlace() const; // its complete name
     const std::vector<listedfile>& getFiles() const { return files; }
+    // Main thread. Whether a file that it is to play can't be had: its box shows it.
+    bool lacksFile() const;
+    static long tellLack(playerobject* x) { return x->player->lacksFile(); }
 
 private:
     template <auto act> static void actLater(playerobject* x, symbol*, long, atom* atoms) {
@@ -135,6 +139,7 @@ private:
     void tellEndOf(const Playback* heard);
     void finish();
     void tidy(); // what is left to the main thread
+    void showLack();
     void goOn(_dictionary* progress);
     bool names(symbol* file); // its own, or one of those to choose from
 
@@ -151,6 +156,7 @@ private:
     bool loops = false;
     bool follows = false; // `playback` was put behind another one that waits
     bool refused = false; // the last file to open: the one before isn't meant any more
+    bool shownLack = false;
     // What the last player did of all that edits have put in each other's place. Null: alone.
     std::shared_ptr<std::optional<Progress>> line;
     std::vector<listedfile> files;

@@ -113,6 +113,7 @@ void playlist_initclass() {
     class_addmethod(c, (method)playlist_dsp64, "dsp64", ATYPE_CANT, 0);
     class_addmethod(c, (method)playlist_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)playlist_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)Player::tellLack, "lacksfile", ATYPE_CANT, 0);
     class_addattr(c, attribute_new("sources", gensym("atom"), 0, (method)playlist_getsources,
                                    (method)playlist_setsources));
     class_attr_addattr_parse(c, "sources", "label", gensym("symbol"), 0, "\"Sound Files\"");

@@ -259,6 +259,7 @@ void sfplay_initclass() {
     class_addmethod(c, (method)sfplay_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)sfplay_updatepath, "updatepath", ATYPE_CANT, 0);
     class_addmethod(c, (method)sfplay_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)Player::tellLack, "lacksfile", ATYPE_CANT, 0);
     class_addattr(c, attribute_new("audiofile", gensym("symbol"), 0, (method)sfplay_getfile,
                                    (method)sfplay_setfile));
     class_attr_addattr_parse(c, "audiofile", "label", gensym("symbol"), 0, "\"Sound File\"");

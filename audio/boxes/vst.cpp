@@ -529,17 +529,28 @@ void set_plugin(vst* x, std::shared_ptr<Plugin> next) {
     });
 }
 
+// It sounds as if it weren't there: its box shows it.
+long vst_lacksfile(vst* x) {
+    return x->name && !plugin_of(x) && !x->awaited;
+}
+
+void redraw_box(vst* x) {
+    void* box = nullptr;
+    object_obex_lookup(x, gensym("#B"), &box);
+    if (box)
+        jbox_redraw((_jbox*)box);
+}
+
 void plug(vst* x, symbol* name, const Found& found, bool leaves) {
     std::shared_ptr<Plugin> next = load_plugin(x, name, found);
     if (!next && plugin_of(x)) {
         object_free(std::exchange(x->state, nullptr)); // which was for the new one
         return;
     }
-    if (!next) {
-        x->name = name; // the file keeps what this machine lacks
+    x->name = name; // also one that this machine lacks: the file keeps it
+    redraw_box(x);
+    if (!next)
         return;
-    }
-    x->name = name;
     set_plugin(x, std::move(next));
     set_state(x);
     plugin_of(x)->owner->box = &x->ob; // from now on the user's edits count
@@ -603,6 +614,7 @@ void vst_doplug(vst* x, symbol*, long count, atom* atoms) {
     s_awaiting.push_back(x);
     if (!plugin_of(x))
         x->name = name;
+    redraw_box(x);
     leave_snapshot(x);
 }
 
@@ -1182,6 +1194,7 @@ void vst_initclass() {
     class_addmethod(c, (method)vst_dsp64, "dsp64", ATYPE_CANT, 0);
     class_addmethod(c, (method)vst_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)vst_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)vst_lacksfile, "lacksfile", ATYPE_CANT, 0);
     class_addmethod(c, (method)vst_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)vst_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
     class_addmethod(c, (method)vst_snapshotname, "snapshotname", ATYPE_CANT, 0);

@@ -729,6 +729,13 @@ static void jnewobj_jsave(_jnewobj* x, _dictionary* d) {
 
 // Looks, and messages that the object answers.
 
+// Whether it can't do its work, as its plug-in or sound is not on this machine. Objects to which
+// that may happen answer "lacksfile", and draw their box again when it changes.
+static bool lacks_file(object* held) {
+    const method ask = held ? zgetfn(held, "lacksfile"_sym) : nullptr;
+    return ask && ask(held);
+}
+
 static void jnewobj_paint(_jnewobj* x, void* view) {
     t_jgraphics* const g = g_windows.patcherview_get_jgraphics(view);
     _rect rect;
@@ -738,7 +745,7 @@ static void jnewobj_paint(_jnewobj* x, void* view) {
     textfield_get_textmargins(x->box.textfield, nullptr, &top, nullptr, &bottom);
     const auto band = [](double margin) { return margin > 4 ? margin - 1 : margin; };
     _jrgba fill = x->bgcolor, bands = x->box.color;
-    if (x->box.bogus) {
+    if (x->box.bogus || lacks_file(x->box.firstin)) {
         fill = bands = g_boguscolor;
         jcolor_getcolor("object_bogus_color"_sym, &fill, &bands);
     }

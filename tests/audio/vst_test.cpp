@@ -1,5 +1,8 @@
 // Audio plug-ins from files, in patchers and by themselves.
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "packages/packages.h"
+#include "packages/projects/records.h"
 #include "patcher/boxes/objectbox.h"
 #include "platform/desktop.h"
 #include "tests/app/support/program.h"
@@ -14,10 +17,12 @@
 #include "zub/attr.h"
 #include "zub/audioplugin.h"
 #include "zub/format.h"
+#include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/loader.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
@@ -46,12 +51,17 @@ protected:
     void TearDown() override {
         broken_audiothreadrules(); // what plug-ins do themselves is not for us to judge
         EngineTest::TearDown();
+        forget();
         fs::remove_all(folder);
+    }
+    // As on a new machine.
+    void forget() {
+        fs::remove_all(folder / "gain.vst3");
         char known[PATH_NAME_SIZE];
-        if (!audioplugin_folder(known)) {
-            fs::remove_all(fs::path(known) / "VST3s");
-            fs::remove(fs::path(known) / "VST3_Scanned_64.xml");
-        }
+        if (audioplugin_folder(known))
+            return;
+        fs::remove_all(fs::path(known) / "VST3s");
+        fs::remove(fs::path(known) / "VST3_Scanned_64.xml");
     }
     void install(const std::string& name, bool known = true) {
         const fs::path place = folder / (name + ".vst3");
@@ -296,11 +306,7 @@ TEST_F(PluginFiles, AreScannedByAProcessThatMayCrash) {
 TEST_F(PluginFiles, ComeByTheirOwnNamesOnceTheScanHasFoundThem) {
     install("bare", false);
     posted();
-    fs::remove_all(folder / "gain.vst3");
-    char known[PATH_NAME_SIZE];
-    ASSERT_EQ(audioplugin_folder(known), 0);
-    fs::remove_all(fs::path(known) / "VST3s");
-    fs::remove(fs::path(known) / "VST3_Scanned_64.xml");
+    forget();
     install("gain", false);
     scan();
     make("osc: cycle~ 441\n"
@@ -318,6 +324,33 @@ TEST_F(PluginFiles, ComeByTheirOwnNamesOnceTheScanHasFoundThem) {
     send("out", "1");
     render(22050);
     EXPECT_NEAR(peak(render(4410)), 0.25, 0.01);
+}
+
+// As unknown objects do, for as long as it is so: without them there is silence.
+TEST_F(PluginFiles, AndSoundsThatAreMissingTurnTheirBoxRed) {
+    const char* const texts[] = {"nobody knows this", "vst~ gain", "vst~ nowhere",
+                                 "sfplay~ 1 @audiofile nowhere.wav", "playlist~ nowhere.wav"};
+    make("");
+    for (int i = 0; i < (int)std::size(texts); ++i)
+        add_record(texts[i],
+                   (R"({"box": {"zubclass": "newobj", "text": ")" + std::string(texts[i]) +
+                    R"(", "patching_rect": [20, )" + std::to_string(20 + 40 * i) + ", 300, 22]}}")
+                       .c_str());
+    _patcherview* const view = show(p);
+    const auto reds = [&] {
+        sched_dequeue();
+        sysqelem_dequeue();
+        const juce::Image image = paint(view);
+        std::string all;
+        for (int i = 0; i < (int)std::size(texts); ++i)
+            all += image.getPixelAt(300, 30 + 40 * i) == image.getPixelAt(300, 30) ? "red " : "- ";
+        return all;
+    };
+    EXPECT_EQ(reds(), "red - red red red ");
+    send("vst~ nowhere", "plug gain");
+    object_attr_setsym((*this)["sfplay~ 1 @audiofile nowhere.wav"], "audiofile"_sym, ps_);
+    object_attr_setvalueof((*this)["playlist~ nowhere.wav"], "sources"_sym, 0, nullptr);
+    EXPECT_EQ(reds(), "red - - - - ");
 }
 
 // As one that was installed while the program ran. Nobody waits for the process that looks into it.
