@@ -379,8 +379,8 @@ Found find_known(const std::string& name) {
     return std::filesystem::exists(found.file, code) ? found : Found();
 }
 
-// A path, or a name with or without its suffix.
-Found find_plugin(const symbol* name) {
+// A path, or a name with or without its suffix. The patcher's project may have brought it.
+Found find_plugin(vst* x, const symbol* name) {
     namespace fs = std::filesystem;
     std::error_code code;
     const fs::path given(name->name);
@@ -411,7 +411,7 @@ Found find_plugin(const symbol* name) {
     snprintf(found, sizeof found, "%s", file.c_str());
     t_pathid path = 0;
     uint32_t type = 0;
-    if (locatefile_extended(found, &path, &type, nullptr, 0) ||
+    if (locatefile_forobject(x, found, &path, &type, nullptr, 0) ||
         path_toabsolutesystempath(path, found, system))
         return {};
     return {system};
@@ -589,7 +589,7 @@ void plug_awaited() {
         for (const auto& [function, atoms] : now->told)
             defer_low(x, function, nullptr, (long)atoms.size(), atoms.data());
         // One that was the first here is as snapshots that were taken meanwhile say.
-        plug(x, now->name, find_plugin(now->name), plugin_of(x) && !now->restored);
+        plug(x, now->name, find_plugin(x, now->name), plugin_of(x) && !now->restored);
     }
 }
 
@@ -600,7 +600,7 @@ void vst_doplug(vst* x, symbol*, long count, atom* atoms) {
         return;
     }
     await_no_more(x);
-    const Found found = find_plugin(name);
+    const Found found = find_plugin(x, name);
     if (!found.file.empty() && !pluginscan_isat(found.file) &&
         !audioplugin_isknown(found.file.c_str(), found.uniqueid))
         pluginscan_begin(found.file);
@@ -945,7 +945,7 @@ void vst_applysnapshotpayload(vst* x, _dictionary* payload) {
         dictionary_getstring(payload, gensym("state"), &state))
         return;
     const Plugin* const p = plugin_of(x);
-    const bool same = p && (name == x->name || find_plugin(name).file == p->file->name);
+    const bool same = p && (name == x->name || find_plugin(x, name).file == p->file->name);
     if (same) {
         keep_plugin(x);
     } else {
@@ -1068,7 +1068,7 @@ void vst_appendtodictionary(vst* x, _dictionary* d) {
 
 void vst_fileusage(vst* x, void* collector) {
     snapshotlist_fileusage(x->snapshots, collector);
-    const Found plugin = x->name ? find_plugin(x->name) : Found();
+    const Found plugin = x->name ? find_plugin(x, x->name) : Found();
     char pathname[PATH_NAME_SIZE], name[FILE_NAME_SIZE] = "";
     t_pathid path = 0, folder = 0;
     if (plugin.file.empty() || path_fromabsolutesystempath(plugin.file.c_str(), pathname) ||
@@ -1108,13 +1108,13 @@ bool has_placeholders(const atom& plugin) {
 
 // The file of a part has the plug-in, and its settings, of the copy in which it was saved. One that
 // was given another begins with that.
-void forget_others(const atom& plugin) {
+void forget_others(vst* x, const atom& plugin) {
     auto* const d = (_dictionary*)gensym("#D")->thing;
     const symbol *const saved = saved_plugin(), *const given = atom_getsym(&plugin);
     if (!saved || saved == given || ispound(&plugin) ||
         !dictionary_hasentry(d, gensym(by_argument)))
         return;
-    const Found one = find_plugin(saved), other = find_plugin(given);
+    const Found one = find_plugin(x, saved), other = find_plugin(x, given);
     if (!one.file.empty() && one.file == other.file && one.uniqueid == other.uniqueid)
         return;
     for (const char* const each : {"plugin", "state"})
@@ -1134,7 +1134,7 @@ void* vst_new(symbol*, long argc, atom* argv) {
     x->clock = clock_new(x, (method)vst_tick);
     const bool named = attr_args_offset((short)argc, argv) > 0;
     if (named)
-        forget_others(*argv);
+        forget_others(x, *argv);
     symbol* const saved = saved_plugin();
     if (saved) {
         atom a{};

@@ -353,6 +353,41 @@ TEST_F(PluginFiles, AndSoundsThatAreMissingTurnTheirBoxRed) {
     EXPECT_EQ(reds(), "red - - - - ");
 }
 
+// On a machine that has never seen it.
+TEST_F(PluginFiles, ThatAProjectBringsComeAtItsFirstOpening) {
+    if (!runs_on_display())
+        return;
+    const kernel_upcalls before = g_upcalls;
+    project_init();
+    packages_fillupcalls();
+    for (const long devices : {0, 1})
+        project_setdefaultpath(files.id("projects"), devices);
+    files.write("song/patchers/main.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "fx", "text": "vst~ gain"}}]}})");
+    files.write("song/song.zubproj", R"({"name": "song", "hideprojectwindow": 1, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    fs::create_directories(files.folder / "song/other");
+    fs::copy(fs::path(AUDIOPLUGINS) / "gain.vst3", files.folder / "song/other/gain.vst3",
+             fs::copy_options::recursive);
+    forget();
+    posted();
+    _project* const x = project_load("song.zubproj", files.id("song"));
+    void* const song = x ? project_open_patcher(x, "main.zubpat", 0) : nullptr;
+    ASSERT_TRUE(song) << posted();
+    path_restoredefault(path_getapppath()); // as when another patcher was opened since
+    void* const fx = jbox_get_object(jpatcher_getboxfromid((_jpatcher*)song, "fx"_sym));
+    std::string lines;
+    EXPECT_TRUE(wait([&] {
+        lines += posted();
+        return lines.find("find the plug-in") != lines.npos || object_method(fx, "cansnapshot"_sym);
+    }));
+    EXPECT_TRUE(object_method(fx, "cansnapshot"_sym)) << lines;
+    project_free_open();
+    for (const long devices : {0, 1})
+        project_clean_defaultpath(devices);
+    g_upcalls = before;
+}
+
 // As one that was installed while the program ran. Nobody waits for the process that looks into it.
 TEST_F(PluginFiles, ThatNobodyKnowsComeOnceTheyAreSafe) {
     install("crash", false);
