@@ -73,14 +73,18 @@ void sfplay_doopen(sfplay* x, symbol*, long count, atom* atoms) {
     x->ob.player->run([=](Player& player) { player.open(*file->name ? file : nullptr); });
 }
 
+// Nobody wants to be asked again the next time: it is saved with the box.
 void sfplay_ask(sfplay* x, symbol*, long, atom*) {
     --x->ob.player->waiting; // nothing waits for the answer
     eventcontext_watch(x);
     symbol* const file = choose_file();
-    atom a{};
-    atom_setsym(&a, file);
-    if (eventcontext_unwatch() && file)
-        x->ob.player->onMain((method)sfplay_doopen, 1, &a);
+    if (!eventcontext_unwatch() || !file)
+        return;
+    void* box = nullptr;
+    object_obex_lookup(x, gensym("#B"), &box);
+    if (box)
+        object_method(box, gensym("editedbyhand"));
+    object_attr_setsym(x, gensym("audiofile"), file);
 }
 
 void sfplay_open(sfplay* x, symbol* file) {

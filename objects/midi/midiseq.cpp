@@ -424,6 +424,9 @@ static void midiseq_assist(midiseq*, void*, long kind, long index, char* text) {
 static void midiseq_fileusage(midiseq* x, void* collector) {
     if (x->filename)
         fileusage_addfile(collector, 0, (x->place ? x->place : x->filename)->name, 0);
+    const Lock hold(*x->lock);
+    if (x->chosen)
+        fileusage_addfile(collector, 0, x->chosen->name, 0);
 }
 
 void midiseq_addcommon(zubclass* c) {

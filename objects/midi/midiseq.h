@@ -25,6 +25,7 @@ struct midiseq {
     double recordstart;
     symbol* filename; // the argument, or null
     symbol* place;    // the complete name of that file, or null
+    symbol* chosen;   // the file that somebody chose in a dialog, while it holds that; or null
     int8_t playing;
     int8_t recording;
     int8_t following;

@@ -141,8 +141,15 @@ static void* do_read(midiseq* x, symbol*, long argc, atom* argv) {
     uint32_t type = 0;
     eventcontext_watch(x);
     const bool chosen = !open_dialog(name, &path, &type, types, 2);
-    if (eventcontext_unwatch() && chosen)
-        read_file(x, name, path, type);
+    if (!eventcontext_unwatch() || !chosen)
+        return nullptr;
+    eventcontext_watch(x); // receivers of the last notes may free it
+    const bool read = read_file(x, name, path, type);
+    if (!eventcontext_unwatch() || !read)
+        return nullptr;
+    const Lock hold(*x->lock);
+    x->chosen = whole_name(name, path);
+    midiseq_noteedit(x);
     return nullptr;
 }
 

@@ -8,6 +8,7 @@
 #include "zub/eventcontext.h"
 #include "zub/obex.h"
 #include "zub/qelem.h"
+#include "zub/saving.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -41,7 +42,8 @@ void midiseq_tellchange(midiseq* x) {
 
 void midiseq_dropevents(midiseq* x) {
     needs_lock(*x->lock);
-    if (std::exchange(x->recorded, 0))
+    const bool recorded = std::exchange(x->recorded, 0);
+    if (std::exchange(x->chosen, nullptr) || recorded)
         midiseq_noteedit(x);
 }
 
@@ -58,6 +60,17 @@ void midiseq_appendtodictionary(midiseq* x, _dictionary* d) {
     }
     if (!all.empty())
         dictionary_appendatoms(d, "recording"_sym, (long)all.size(), all.data());
+    else if (x->chosen)
+        dictionary_appendsym(d, "chosenfile"_sym, jpatcher_savename(x->chosen));
+}
+
+// Also when it is missing today.
+static void take_chosen(midiseq* x, _dictionary* d) {
+    symbol* file = nullptr;
+    if (!d || dictionary_getsym(d, "chosenfile"_sym, &file) || !*file->name)
+        return;
+    const bool there = midiseq_locate(x, file, "could not locate");
+    x->chosen = there && x->known ? x->known : file;
 }
 
 // The list comes from a file, which may say anything.
@@ -100,6 +113,8 @@ void midiseq_appendprogress(midiseq* x, _dictionary* d) {
     dictionary_appendlong(d, "recorded"_sym, x->recorded);
     if (x->place)
         dictionary_appendsym(d, "file"_sym, x->place);
+    if (x->chosen)
+        dictionary_appendsym(d, "chosen"_sym, x->chosen);
 }
 
 void midiseq_takeprogress(midiseq* x, _dictionary* d) {
@@ -133,13 +148,17 @@ void midiseq_takeprogress(midiseq* x, _dictionary* d) {
     long recorded = x->recorded;
     dictionary_getlong(d, "recorded"_sym, &recorded);
     x->recorded = recorded != 0;
+    x->chosen = nullptr;
+    dictionary_getsym(d, "chosen"_sym, &x->chosen);
     if (x->playing && x->syncmode == 0)
         midiseq_playafter(x, std::max(due - midiseq_now(x), 0.0));
 }
 
 _dictionary* midiseq_begin(midiseq* x, symbol* classname, bool read) {
-    if (!is_typed_anew())
+    if (!is_typed_anew()) {
+        take_chosen(x, (_dictionary*)"#D"_sym->thing);
         take_recording(x, (_dictionary*)"#D"_sym->thing);
+    }
     _dictionary* const progress = dictionary_in(left_behind(classname), "progress"_sym);
     symbol* file = nullptr;
     dictionary_getsym(progress, "file"_sym, &file);

@@ -1118,7 +1118,17 @@ TEST_F(PlayedFiles, ChosenForABoxAreSavedWithItAndMoveWithThePatcher) {
     };
     choose("a", "song/beside.wav");
     choose("b", "song/sounds/inner.wav");
-    choose("c", "far.wav");
+    const KeptDesktop desktop;
+    static t_pathid s_place;
+    s_place = id();
+    g_desktop.getfile = [](char* name, short* path, uint32_t* type, const uint32_t*, long, short,
+                           const char*, const char*) {
+        strcpy(name, "far.wav");
+        *path = s_place;
+        *type = filetype("WAVE");
+        return 0L;
+    };
+    send("c", "open"); // by the dialog
     send("opened", "open " + far);
     ASSERT_EQ(jpatcher_saveto(p, nullptr, "song.zubpat", (short)id("song"), 0), 0);
     const std::string text = read("song/song.zubpat");

@@ -1,11 +1,13 @@
 // The sequencer and the score follower.
 #include "files/types/filetype.h"
+#include "kernel/object/owned.h"
 #include "platform/desktop.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/goingon.h"
 #include "tests/support/keptdesktop.h"
 #include "tests/support/objects.h"
+#include "zub/dictionary.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/typedmess.h"
@@ -403,7 +405,21 @@ TEST_F(Sequences, AskForTheirFiles) {
     chosen = "copy.mid";
     net.send("x", "read");
     net.send("x", "print");
-    EXPECT_EQ(posted(), "midiseq:\n(100) 144 60 90\n(200) 192 5");
+    const char* const events = "midiseq:\n(100) 144 60 90\n(200) 192 5";
+    EXPECT_EQ(posted(), events);
+
+    // Nobody is asked again when the patcher opens the next time.
+    const Owned<_dictionary> saved(dictionary_new());
+    object_method(net["x"], "appendtodictionary"_sym, saved.get());
+    void* const before = std::exchange("#D"_sym->thing, saved.get());
+    Network again("x: seq");
+    "#D"_sym->thing = before;
+    again.send("x", "print");
+    EXPECT_EQ(posted(), events);
+    again.send("x", "clear");
+    const Owned<_dictionary> cleared(dictionary_new());
+    object_method(again["x"], "appendtodictionary"_sym, cleared.get());
+    EXPECT_EQ(dictionary_getentrycount(cleared.get()), 0);
 }
 
 TEST_F(Sequences, ReplaceNoFileThatOthersHaveChanged) {
