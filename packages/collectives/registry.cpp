@@ -19,6 +19,7 @@
 #include "zub/linklist.h"
 #include "zub/loader.h"
 #include "zub/object.h"
+#include "zub/objectfiles.h"
 #include "zub/post.h"
 #include "zub/quit.h"
 #include "zub/stringutil.h"
@@ -283,7 +284,37 @@ void xpcoll_loadentry(xpcoll* x, xpcentry* entry) {
                           object_attr_getlong("zub"_sym->thing, "cantclosetoplevelpatchers"_sym));
 }
 
+// What its patchers have written goes before what it holds, unless that has changed since and it
+// was built anew: then the written file stays beside it.
+void put_replacedaside(xpcoll* x) {
+    uint64_t built = 0;
+    t_pathid folder = 0;
+    if (path_getfilemoddate(x->filename->name, x->path, &built) ||
+        !(folder = collective_ownfolder(x->volume, 0)))
+        return;
+    std::vector<std::string> replaced;
+    each_entry(x, [&](const xpcentry* entry) {
+        uint64_t written = 0; // an entry's date may be local to another time zone
+        if (entry->name && is_plainname(entry->name->name) &&
+            path_exists(folder, entry->name->name) &&
+            !path_getfilemoddate(entry->name->name, folder, &written) && written < built &&
+            date_tolocal(written) < entry->date)
+            replaced.emplace_back(entry->name->name);
+    });
+    if (replaced.empty() || !(folder = collective_ownfolder(x->volume, 1)))
+        return;
+    for (const std::string& name : replaced) {
+        const size_t end = std::min(name.rfind('.'), name.size());
+        const std::string kept =
+            free_filename(folder, name.substr(0, end) + " (replaced)" + name.substr(end));
+        if (!path_renamefile(name.c_str(), folder, kept.c_str()))
+            post("%s: %s brings a newer one, what was written is kept in %s", name.c_str(),
+                 x->filename->name, kept.c_str());
+    }
+}
+
 void xpcoll_loadpatchers(xpcoll* x, long argc, atom* argv) {
+    put_replacedaside(x);
     sysmem_freeptr(std::exchange(x->argv, nullptr));
     x->argc = argv ? std::max(argc, 0L) : 0;
     if (x->argc && (x->argv = (atom*)sysmem_newptr((uint64_t)x->argc * sizeof(atom))))

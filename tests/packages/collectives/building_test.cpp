@@ -36,6 +36,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <chrono>
 #include <fstream>
 #include <functional>
 #include <tuple>
@@ -715,6 +716,36 @@ TEST_F(Building, ReadsWhatItHasWrittenItself) {
             fs::resize_file(each.path(), place.size());
         }
     EXPECT_EQ(play(id("three"), 0), 9);
+    path_deletefolder(path_userdocfolder(), path_userzubfoldername());
+    posted();
+}
+
+TEST_F(Building, ReadsWhatHasChangedSinceWhenItIsBuiltAnew) {
+    const auto now = fs::file_time_type::clock::now();
+    char documents[PATH_NAME_SIZE];
+    ASSERT_EQ(path_toabsolutesystempath(path_userdocfolder(), "", documents), 0);
+    const fs::path written = fs::path(documents) / path_userzubfoldername() / "Collectives/song";
+    write("source/song.zubpat", patcher(object("dict d words.json")));
+    const struct {
+        long packed;
+        std::chrono::hours age;
+        long read;
+    } cases[] = {{1, std::chrono::hours(9), 1},
+                 {1, std::chrono::hours(9), 7},
+                 {2, std::chrono::hours(3), 2},
+                 {2, std::chrono::hours(3), 7}};
+    for (const auto& c : cases) {
+        write("source/words.json", "{\"a\": " + std::to_string(c.packed) + "}");
+        fs::last_write_time(folder / "source/words.json", now - c.age);
+        object_free(std::exchange(song, (_jpatcher*)fileload("song.zubpat", id("source"))));
+        ASSERT_EQ(build("song.zbf"), 0) << posted();
+        object_free(std::exchange(song, nullptr));
+        EXPECT_EQ(play(id(), 7), c.read);
+        fs::last_write_time(written / "words.json",
+                            now - std::chrono::hours(c.packed == 1 ? 6 : 1));
+    }
+    std::ifstream kept(written / "words (replaced).json");
+    EXPECT_NE((std::string{std::istreambuf_iterator<char>(kept), {}}).find('7'), std::string::npos);
     path_deletefolder(path_userdocfolder(), path_userzubfoldername());
     posted();
 }
