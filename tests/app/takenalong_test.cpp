@@ -8,8 +8,8 @@
 #include "packages/collective.h"
 #include "packages/packages.h"
 #include "packages/projects/records.h"
+#include "patcher/editedmark.h"
 #include "patcher/patcher.h"
-#include "patcher/views/obtrusiveerrors.h"
 #include "platform/desktop.h"
 #include "tests/audio/engine.h"
 #include "tests/externals/support/externals.h"
@@ -215,13 +215,27 @@ TEST_F(TakenAlong, SoundsTheSameWithTheOriginalsAway) {
     EXPECT_FALSE(g_show_collective("song.zbf", s_devices)); // a newer one has taken its place
     fs::last_write_time(built, first);
     EXPECT_TRUE(g_show_collective("song.zbf", s_devices));
-    // What it holds stays in there.
-    EXPECT_EQ(jpatcher_saveto(s_opened, nullptr, "mine.zubpat", id("mine"), 0), 0);
-    const char* told = "";
-    jpatcher_get_obtrusiveerror(s_opened, 0, nullptr, &told, nullptr, nullptr, nullptr, nullptr,
-                                nullptr);
-    EXPECT_STREQ(told, "Not found from the new place the next time: drop.wav, face.png, own.png, "
+    // What it holds stays in there, which one hears also when it is saved as its window closes.
+    const KeptDesktop desktop;
+    static t_pathid s_mine;
+    static std::string s_asked;
+    s_mine = id("mine");
+    g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                            const char*, const char*, const char*, long) {
+        strcpy(name, "mine.zubpat");
+        *path = s_mine;
+        return 0L;
+    };
+    g_desktop.advise = [](void*, const char* question, const char*, const char* one, const char*,
+                          const char*, long, long, long) -> long {
+        s_asked = question;
+        return strcmp(one, "Save") ? 3 : 1;
+    };
+    patcher_storedbyhand((_jpatcher*)s_opened);
+    object_method(s_opened, "wclose"_sym);
+    EXPECT_EQ(s_asked, "Not found from the new place the next time: drop.wav, face.png, own.png, "
                        "own.zbo, voice.zubpat, words.txt");
+    EXPECT_TRUE(fs::exists(folder / "mine/mine.zubpat"));
     object_free(s_opened);
     EXPECT_FALSE(g_show_collective("song.zbf", s_devices));
 

@@ -11,6 +11,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/recovery.h"
 #include "patcher/views/activewindow.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "platform/alerts.h"
 #include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/editors/jed_record.h"
@@ -98,6 +99,26 @@ static bool has_edits(const _jwind* x) {
     return object_attr_getchar(x->assoc, "dirty"_sym) != 0;
 }
 
+static std::vector<std::string> notices_of(const _jwind* x) {
+    std::vector<std::string> all;
+    const char* text = nullptr;
+    for (long i = 0; !jpatcher_get_obtrusiveerror(patcher_of(x), i, nullptr, &text, nullptr,
+                                                  nullptr, nullptr, nullptr, nullptr);
+         ++i)
+        all.emplace_back(text ? text : "");
+    return all;
+}
+
+// What saving warned of would go with the window. False when it stays for that.
+static bool may_closeafter(_jwind* x, const std::vector<std::string>& before) {
+    std::string told;
+    for (const std::string& each : notices_of(x))
+        if (!std::ranges::count(before, each))
+            told += (told.empty() ? "" : "\n") + each;
+    return told.empty() || wind_advise_explain(x, told.c_str(), nullptr, str_tr("Close"),
+                                               str_tr("Cancel"), nullptr) == ADVISE_FIRST;
+}
+
 static Verdict ask_about_edits(_jwind* x, object* owner) {
     const char* name = "";
     for (symbol* const attribute : {"filename"_sym, "name"_sym, "title"_sym})
@@ -124,7 +145,9 @@ static Verdict ask_about_edits(_jwind* x, object* owner) {
         return Verdict::close_alone;
     if (answer == ADVISE_THIRD)
         return Verdict::discard;
-    if (answer != ADVISE_FIRST || jwind_save(x))
+    const std::vector<std::string> before = notices_of(x);
+    if (answer != ADVISE_FIRST || jwind_save(x) ||
+        (jwind_shows(x, owner) && !may_closeafter(x, before)))
         return Verdict::stay;
     return jwind_shows(x, owner) ? Verdict::close : Verdict::close_alone;
 }
