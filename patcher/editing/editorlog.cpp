@@ -1,6 +1,7 @@
 #include "patcher/editing/editorlog.h"
 
 #include "app/settings/preferences.h"
+#include "files/loading/startupfiles.h"
 #include "files/paths/pathfiles.h"
 #include "files/paths/replacetext.h"
 #include "files/paths/writingthread.h"
@@ -146,7 +147,7 @@ static bool lacks_origin(_jpatcher* x) {
 bool editorlog_covers(const _jpatcher* x) {
     return (x->path || (!x->box && !x->owner && !x->noedit)) && x->cansave &&
            !x->workspacedisabled &&
-           (!patcher_collective(x) || jpatcher_getdirty((void*)x)); // else it is only played
+           !(patcher_collective(x) && single_check()); // a standalone begins anew
 }
 
 // Null for patchers of which no file or window is made.

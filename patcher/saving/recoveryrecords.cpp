@@ -350,7 +350,8 @@ static void init_patcher(_jpatcher* x, _dictionary* d) {
         delete_log(d);
     } else if (given(log)) {
         jpatchercontroller_setlogfilename(x->controller, log->name);
-        if (patcher_collective(x)) // there is a log once somebody has stored something
+        if (patcher_collective(x) &&
+            !dictionary_hasentry(d, "clean"_sym)) // else it was only played
             patcher_storedbyhand(x);
         if (x->box || patcher_collective(x))
             whole = take_whole(x, log->name);

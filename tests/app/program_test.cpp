@@ -448,14 +448,16 @@ static fs::path write_builder(const std::string& name, const std::string& boxes 
     return file;
 }
 
-// One opens it, stores something there, and goes on with it after the program was killed.
+// One plays it, stores something there, and goes on with it each time after the program was killed.
 TEST_F(ProgramTest, BringsCollectivesBack) {
     const fs::path file = write_builder("zub_packed", R"(,
         {"box": {"zubclass": "preset", "id": "obj-3", "patching_rect": [10, 50, 100, 40]}},
         {"box": {"zubclass": "toggle", "id": "obj-4", "patching_rect": [10, 100, 24, 24]}},
-        {"box": {"zubclass": "newobj", "id": "obj-5", "text": "print slot"}})",
+        {"box": {"zubclass": "newobj", "id": "obj-5", "text": "print slot"}},
+        {"box": {"zubclass": "newobj", "id": "obj-6", "text": "print switch"}})",
                                         R"(,
-        {"patchline": {"source": ["obj-3", 1], "destination": ["obj-5", 0]}})");
+        {"patchline": {"source": ["obj-3", 1], "destination": ["obj-5", 0]}},
+        {"patchline": {"source": ["obj-4", 0], "destination": ["obj-6", 0]}})");
     const std::string name = file.stem();
     Program zub({file});
     const fs::path collective = build_collective(zub, file);
@@ -465,9 +467,16 @@ TEST_F(ProgramTest, BringsCollectivesBack) {
     Program packed({collective}, {home});
     ASSERT_TRUE(packed.shows(name)) << packed.log;
     EXPECT_FALSE(find_file(zub.folder, ".list", collective.filename()).empty());
-    ASSERT_TRUE(packed.play(name, "keydown shift mousemove 18 58 click 1 keyup shift sleep 2"));
-    EXPECT_TRUE(packed.shows("\\*" + name)) << packed.log;
+    ASSERT_TRUE(packed.play(name, "mousemove 22 112 click 1 sleep 2"));
+    EXPECT_TRUE(packed.logs("switch: 1\n")) << packed.log;
     packed.end(SIGKILL);
+    Program played({}, {home});
+    ASSERT_TRUE(played.play("Zub ended unexpectedly. Bring back what was open\\?", "key Return"));
+    ASSERT_TRUE(played.play("^" + name, "mousemove 22 112 click 1 sleep 1")) << played.log;
+    EXPECT_TRUE(played.logs("switch: 0\n")) << played.log;
+    ASSERT_TRUE(played.play(name, "keydown shift mousemove 18 58 click 1 keyup shift sleep 2"));
+    EXPECT_TRUE(played.shows("\\*" + name)) << played.log;
+    played.end(SIGKILL);
     Program next({}, {home});
     ASSERT_TRUE(next.play("Zub ended unexpectedly. Bring back what was open\\?", "key Return"));
     EXPECT_TRUE(next.shows("\\*" + name)) << next.log;
