@@ -394,13 +394,13 @@ static inline void contents_edclose(contents* c, char** text, long length) {
 }
 
 // For "taketext": the patcher is about to be saved, or the owner to leave its contents to others.
-// The editor goes on from there.
-static inline void contents_taketext(contents* c) {
+// The editor goes on from there. Nonzero when the owner refuses the text, which none of these does.
+static inline long contents_taketext(contents* c) {
     char* text = NULL;
     if (c->editor)
         object_method(c->editor, gensym("gettext"), &text);
     if (!text)
-        return;
+        return 0;
     sysmem_handle old = contents_getshown(c);
     contents_setshown(c, text);
     if (!c->embed || *c->embed) // else the patcher's file won't have it
@@ -409,6 +409,7 @@ static inline void contents_taketext(contents* c) {
     if (old)
         sysmem_freehandle(old);
     sysmem_freeptr(text);
+    return 0;
 }
 
 // For "appendtodictionary": true when the file has contents of its own, which `d` holds then.

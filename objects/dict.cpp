@@ -508,9 +508,9 @@ bool dictobj_taketyped(dictobj* x) {
     return taken;
 }
 
-// The patcher is about to be saved. The editor goes on from there.
-static void dictobj_taketext(dictobj* x) {
-    dictobj_taketyped(x);
+// The patcher is about to be saved. The editor goes on from there. Nonzero for what is no JSON.
+static long dictobj_taketext(dictobj* x) {
+    return !dictobj_taketyped(x);
 }
 
 static long dictobj_isshared(dictobj* x) {

@@ -477,8 +477,8 @@ static void coll_edclose(coll* x, char** text, long length, void* editor) {
     contents_edclose(&x->contents, text, length);
 }
 
-static void coll_taketext(coll* x) {
-    contents_taketext(&x->contents);
+static long coll_taketext(coll* x) {
+    return contents_taketext(&x->contents);
 }
 
 static long coll_isshared(coll* x) {

@@ -263,8 +263,8 @@ static void table_edclose(table* x, char** text, long length, void* editor) {
     contents_edclose(&x->contents, text, length);
 }
 
-static void table_taketext(table* x) {
-    contents_taketext(&x->contents);
+static long table_taketext(table* x) {
+    return contents_taketext(&x->contents);
 }
 
 static long table_isshared(table* x) {

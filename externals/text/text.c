@@ -189,8 +189,8 @@ static void text_edclose(text* x, char** characters, long length, void* editor) 
     contents_edclose(&x->contents, characters, length);
 }
 
-static void text_taketext(text* x) {
-    contents_taketext(&x->contents);
+static long text_taketext(text* x) {
+    return contents_taketext(&x->contents);
 }
 
 static void text_appendlines(text* x, _dictionary* d, const char* key) {

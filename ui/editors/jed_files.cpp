@@ -328,7 +328,7 @@ static long saveto(jed* x, const char* name, long path) {
 }
 
 // What an object holds goes into the object, as when its editor is closed. Only "Save As" makes a
-// file of it.
+// file of it. The text stays unsaved when the object refuses it.
 static long rawsave(jed* x, long* handled) {
     const symbol* const file = object_attr_getsym(x, "filepath"_sym);
     const method take = x->scratch && x->owner && !(file && *file->name)
@@ -338,10 +338,10 @@ static long rawsave(jed* x, long* handled) {
         return KERR_GENERIC;
     *handled = 1;
     eventcontext_watch(x); // owners may close their editor
-    take(x->owner);
-    if (eventcontext_unwatch())
+    const bool refused = take(x->owner) != nullptr;
+    if (eventcontext_unwatch() && !refused)
         textwastaken(x);
-    return KERR_NONE;
+    return refused ? KERR_GENERIC : KERR_NONE;
 }
 
 template <class... Out> static bool ask_owner(jed* x, const char* question, Out... out) {

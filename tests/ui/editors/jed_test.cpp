@@ -707,6 +707,8 @@ TEST_F(TextWindows, EditDictionaries) {
         code_editor(x).selectAll();
         type(x, c.text);
         s_button = c.button;
+        EXPECT_EQ(jwind_save(x->window) != 0, *c.button != 0); // the question comes all the same
+        EXPECT_EQ(x->dirty != 0, *c.button != 0);
         EXPECT_EQ(jwind_close(x->window), c.result);
         EXPECT_EQ(value(), c.value);
         if (c.result)

@@ -39,8 +39,9 @@ static void okclose(textowner* x, char*, short* answer) {
         *answer = x->okclose;
 }
 
-static void taketext(textowner* x) {
+static long taketext(textowner* x) {
     write_down(x, "taketext");
+    return 0; // nothing against it
 }
 
 static void geterrorstatus(textowner* x, const char** text) {
