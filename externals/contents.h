@@ -412,6 +412,17 @@ static inline long contents_taketext(contents* c) {
     return 0;
 }
 
+// For "eddidsave": the editor has saved its text in a file, and counts as saved. So the owner takes
+// it, too, and its patcher. False when somebody who hears of that has freed the owner.
+static inline bool contents_eddidsave(contents* c, const char* filename, t_pathid path) {
+    eventcontext_watch(c->owner);
+    contents_taketext(c);
+    if (!eventcontext_unwatch())
+        return false;
+    contents_waswritten(c, filename, path);
+    return true;
+}
+
 // For "appendtodictionary": true when the file has contents of its own, which `d` holds then.
 static inline bool contents_appendown(contents* c, _dictionary* d) {
     contents_takeedits(c);

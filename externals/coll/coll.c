@@ -481,6 +481,11 @@ static long coll_taketext(coll* x) {
     return contents_taketext(&x->contents);
 }
 
+static void coll_eddidsave(coll* x, const char* filename, long path) {
+    if (contents_eddidsave(&x->contents, filename, (t_pathid)path))
+        coll_knowown(x);
+}
+
 static long coll_isshared(coll* x) {
     return contents_isshared(&x->contents);
 }
@@ -773,6 +778,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)coll_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_edclose, "edclose", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_taketext, "taketext", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_eddidsave, "eddidsave", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_isshared, "isshared", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);

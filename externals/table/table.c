@@ -267,6 +267,10 @@ static long table_taketext(table* x) {
     return contents_taketext(&x->contents);
 }
 
+static void table_eddidsave(table* x, const char* filename, long path) {
+    contents_eddidsave(&x->contents, filename, (t_pathid)path);
+}
+
 static long table_isshared(table* x) {
     return contents_isshared(&x->contents);
 }
@@ -421,6 +425,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)table_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_edclose, "edclose", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_taketext, "taketext", ATYPE_CANT, 0);
+    class_addmethod(c, (method)table_eddidsave, "eddidsave", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_isshared, "isshared", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);

@@ -193,6 +193,11 @@ static long text_taketext(text* x) {
     return contents_taketext(&x->contents);
 }
 
+static void text_eddidsave(text* x, const char* filename, long path) {
+    if (contents_eddidsave(&x->contents, filename, (t_pathid)path))
+        x->written = x->file;
+}
+
 static void text_appendlines(text* x, _dictionary* d, const char* key) {
     sysmem_handle lines = text_gettext(x);
     if (!lines)
@@ -345,6 +350,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)text_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_edclose, "edclose", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_taketext, "taketext", ATYPE_CANT, 0);
+    class_addmethod(c, (method)text_eddidsave, "eddidsave", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_appendtold, "appendtold", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_holdshared, "holdshared", ATYPE_CANT, 0);

@@ -1694,6 +1694,27 @@ TEST_F(Storage, SavesWhatIsBeingTyped) {
     }
 }
 
+// The other file is a copy: the patcher's own has it, too.
+TEST_F(Storage, SavesWhatItsEditorHasSavedElsewhere) {
+    if (!runs_on_display())
+        return;
+    for (const auto& [text, typed] :
+         {std::pair{"text", "verse 477\n"}, {"coll", "1, verse 477;"}, {"table", "3 477"}}) {
+        SCOPED_TRACE(text);
+        _jbox* const box = object_box(text);
+        type_into(box, typed);
+        jpatcher_marksaved(patcher);
+        EXPECT_EQ((long)object_method(open_editor(), "saveto"_sym, "copy.txt", (long)id()), 0);
+        EXPECT_EQ(read("copy.txt"), typed);
+        EXPECT_NE(jpatcher_getdirty(patcher), 0);
+        EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "song.zubpat", id(), 0), 0);
+        EXPECT_NE(read("song.zubpat").find("477"), std::string::npos);
+        object_method(open_editor(), "wclose"_sym);
+        object_free(box);
+        sent();
+    }
+}
+
 // It is an edit of the patcher's file, which has it once that is saved. A newer file replaces it.
 TEST_F(Storage, TellsNobodyThatMessagesChangedWhatWasTyped) {
     if (!runs_on_display())
