@@ -501,7 +501,8 @@ static long attrui_key(attrui* x, void* view, long keycode, long modifiers, long
     return did != VALUEEDIT_IGNORED;
 }
 
-static void attrui_focuslost(attrui* x, void* view) {
+// Also when the patcher is saved.
+static void attrui_endtyping(attrui* x) {
     eventcontext_watch(x); // what is set may free the box
     attrui_enter(x);
     if (eventcontext_unwatch())
@@ -736,7 +737,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)attrui_mousedown, "mousedown", ATYPE_CANT, 0);
     class_addmethod(c, (method)attrui_mousedrag, "mousedrag", ATYPE_CANT, 0);
     class_addmethod(c, (method)attrui_key, "key", ATYPE_CANT, 0);
-    class_addmethod(c, (method)attrui_focuslost, "focuslost", ATYPE_CANT, 0);
+    class_addmethod(c, (method)attrui_endtyping, "focuslost", ATYPE_CANT, 0);
+    class_addmethod(c, (method)attrui_endtyping, "savebang", ATYPE_CANT, 0);
     class_addmethod(c, (method)attrui_settext, "settext", ATYPE_CANT, 0);
     class_addmethod(c, (method)attrui_entertext, "enter", ATYPE_CANT, 0);
     class_addmethod(c, (method)attrui_paint, "paint", ATYPE_CANT, 0);

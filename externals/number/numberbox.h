@@ -128,8 +128,9 @@ static long numberbox_key(numberbox* x, void* view, long keycode, long modifiers
     return did != VALUEEDIT_IGNORED;
 }
 
-// What is no number gives way to the one that the box has.
-static void numberbox_focuslost(numberbox* x, void* view) {
+// What is no number gives way to the one that the box has. Also when the patcher is saved: the file
+// has what stands in the box.
+static void numberbox_endtyping(numberbox* x) {
     if (!x->edit.typed[0])
         return;
     jbox_redraw(&x->box);
@@ -319,7 +320,8 @@ static void numberbox_initclass(const char* name, bool decimals) {
     class_addmethod(c, (method)numberbox_mouseup, "mouseup", ATYPE_CANT, 0);
     class_addmethod(c, (method)numberbox_mouseenter, "mouseenter", ATYPE_CANT, 0);
     class_addmethod(c, (method)numberbox_key, "key", ATYPE_CANT, 0);
-    class_addmethod(c, (method)numberbox_focuslost, "focuslost", ATYPE_CANT, 0);
+    class_addmethod(c, (method)numberbox_endtyping, "focuslost", ATYPE_CANT, 0);
+    class_addmethod(c, (method)numberbox_endtyping, "savebang", ATYPE_CANT, 0);
     class_addmethod(c, (method)numberbox_paint, "paint", ATYPE_CANT, 0);
     class_addmethod(c, (method)numberbox_oksize, "oksize", ATYPE_CANT, 0);
     class_addmethod(c, (method)numberbox_assist, "assist", ATYPE_CANT, 0);

@@ -2,10 +2,12 @@
 #include "files/paths/pathobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/fields.h"
+#include "patcher/saving/patcherfile.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "tests/externals/support/boxes.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
+#include "tests/support/folder.h"
 #include "tests/support/listener.h"
 #include "tests/support/objects.h"
 #include "tests/view/support/view.h"
@@ -463,6 +465,18 @@ TEST_F(Boxes, TakeTypedNumbers) {
     for (const auto& c : cases) {
         type(new_box(c.name), c.typed);
         EXPECT_EQ(sent(), c.sent) << c.typed;
+    }
+}
+
+TEST_F(Boxes, SaveNumbersThatAreBeingTyped) {
+    const TestFolder files;
+    for (const auto& [name, value] : {std::pair{"number", "int 220"}, {"flonum", "float 220"}}) {
+        _jbox* const box = new_box(name);
+        type(box, "220");
+        EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "song.zubpat", files.id(), 0), 0);
+        EXPECT_EQ(sent(), value);
+        EXPECT_NE(files.read("song.zubpat").find("\"value\" : 220"), std::string::npos);
+        object_free(box);
     }
 }
 

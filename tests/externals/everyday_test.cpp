@@ -421,6 +421,9 @@ TEST_F(EverydayBoxes, ShowAndChangeASettingByHand) {
     type(size, "\x1b"
                "40\r");
     EXPECT_EQ(object_attr_getlong(slider, "size"_sym), 40);
+    type(size, "50");
+    jpatcher_savebang(patcher); // the file has what stands there
+    EXPECT_EQ(object_attr_getlong(slider, "size"_sym), 50);
     type(hidden, "two words\r");
     EXPECT_STREQ(jbox_get_hintstring(slider), "two words");
 
