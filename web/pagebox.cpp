@@ -14,6 +14,7 @@
 #include "zub/jgraphics.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/objectfiles.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
@@ -170,6 +171,7 @@ void follow_pagefile(pagebox* x, const char* url) {
         return;
     x->watchedname = file;
     x->watchedfolder = folder;
+    x->watchedsum = objectfiles_sum(name, folder);
     filewatcher_start(x->watcher);
 }
 
@@ -177,8 +179,12 @@ void leave_pagefile(pagebox* x) {
     object_free(std::exchange(x->watcher, nullptr));
 }
 
+// Some programs write the same again, or remove a file before they write it. What is typed into the
+// page stays then.
 static void pagebox_filechanged(pagebox* x) {
-    object_method(x, "reload"_sym);
+    const uint32_t sum = x->watcher ? objectfiles_sum(x->watchedname->name, x->watchedfolder) : 0;
+    if (sum && std::exchange(x->watchedsum, sum) != sum)
+        object_method(x, "reload"_sym);
 }
 
 // --- What the page tells

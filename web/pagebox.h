@@ -18,7 +18,8 @@ struct pagebox {
     struct filewatcher* watcher; // of the page's file, or null
     const symbol* watchedname;
     t_pathid watchedfolder;
-    object* findview; // whose find bar searches the page
+    uint32_t watchedsum; // what it held: see objectfiles_sum
+    object* findview;    // whose find bar searches the page
     symbol* patcher_title_prefix;
     int8_t patcher_title;
 };

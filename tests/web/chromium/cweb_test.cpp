@@ -286,8 +286,13 @@ TEST_F(WebBox, ShowsPagesAsOtherProgramsWriteThem) {
     make(R"("url": "file://)" + (files.folder / "page.html").string() + "\"");
     open();
     ASSERT_NE(((pagebox*)box)->watcher, nullptr);
-    object_method(box, "filechanged"_sym, "page.html", (long)files.id());
-    EXPECT_EQ(engine->heard(), "reload");
+    // What is typed into the page stays when the same is written again.
+    for (const auto& [written, heard] :
+         {std::pair{"<p>one", ""}, {"<p>two", "reload"}, {"<p>two", ""}}) {
+        files.write("page.html", written);
+        object_method(box, "filechanged"_sym, "page.html", (long)files.id());
+        EXPECT_EQ(engine->heard(), heard) << written;
+    }
 
     // The watch follows the page, but not what it shows in frames.
     const auto address = [&](const char* name) {
