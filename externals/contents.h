@@ -291,14 +291,19 @@ static inline bool contents_read(contents* c, symbol* name) {
     return true;
 }
 
+// What others have changed there since is kept beside it. False: it can't, and stays as it is.
+static inline bool contents_mayreplace(contents* c, const char* filename, t_pathid path) {
+    return !contents_ischanged(c, filename, path) ||
+           objectfiles_keepnewer(c->owner, filename, path);
+}
+
 // False when nothing was written.
 static inline bool contents_write(contents* c, symbol* name) {
     char filename[PATH_NAME_SIZE] = "";
     t_pathid path = 0;
     if (name && *name->name) {
         newfile_forobject(c->owner, name->name, filename, &path);
-        if (contents_ischanged(c, filename, path) &&
-            !objectfiles_keepnewer(c->owner, filename, path))
+        if (!contents_mayreplace(c, filename, path))
             return false;
     } else {
         uint32_t type = CONTENTS_FILETYPE;
@@ -357,6 +362,24 @@ static inline void contents_taketyped(contents* c, sysmem_handle old, const char
         c->settext(c->owner, text, length, NULL);
 }
 
+// What the patcher doesn't keep would be gone with it: the editor saves it in the file that it came
+// from, and asks when it closes.
+static inline void contents_setfile(contents* c) {
+    char filename[PATH_NAME_SIZE] = "";
+    t_pathid path = 0;
+    symbol* name = c->place ? c->place : c->own;
+    if (c->embed && !*c->embed && name && *name->name &&
+        places_findfile(c->owner, name, filename, &path))
+        object_method(c->editor, gensym("filename"), filename, (long)path);
+}
+
+// For "okclose".
+static inline void contents_okclose(contents* c, short* answer) {
+    symbol* file = c->editor ? object_attr_getsym(c->editor, gensym("filepath")) : NULL;
+    if (c->embed && !*c->embed && file && *file->name)
+        *answer = 0; // ask
+}
+
 // Nothing happens while there is no text editor.
 static inline void contents_edit(contents* c, const char* title) {
     if (c->sharing && c->sharing->open)
@@ -379,6 +402,7 @@ static inline void contents_edit(contents* c, const char* title) {
     }
     if (c->sharing)
         c->sharing->open = c;
+    contents_setfile(c);
     object_method(c->editor, gensym("openwindow"));
 }
 

@@ -481,6 +481,15 @@ static long coll_taketext(coll* x) {
     return contents_taketext(&x->contents);
 }
 
+static void coll_okclose(coll* x, char* question, short* answer) {
+    contents_okclose(&x->contents, answer);
+}
+
+// 0: the editor may write the file.
+static long coll_edsave(coll* x, sysmem_handle text, long length, const char* filename, long path) {
+    return contents_mayreplace(&x->contents, filename, (t_pathid)path) ? 0 : KERR_GENERIC;
+}
+
 static void coll_eddidsave(coll* x, const char* filename, long path) {
     if (contents_eddidsave(&x->contents, filename, (t_pathid)path))
         coll_knowown(x);
@@ -778,6 +787,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)coll_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_edclose, "edclose", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_taketext, "taketext", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_okclose, "okclose", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_edsave, "edsave", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_eddidsave, "eddidsave", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_isshared, "isshared", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_notify, "notify", ATYPE_CANT, 0);

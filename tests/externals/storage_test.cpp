@@ -1715,6 +1715,44 @@ TEST_F(Storage, SavesWhatItsEditorHasSavedElsewhere) {
     }
 }
 
+// Nobody else keeps it: the patcher doesn't.
+TEST_F(Storage, SavesWhatIsTypedIntoTheFileThatAloneHoldsIt) {
+    if (!runs_on_display())
+        return;
+    const KeptDesktop desktop;
+    static std::string s_asked;
+    s_asked = "";
+    g_desktop.advise = [](void*, const char* question, const char*, const char*, const char*,
+                          const char*, long, long, long) -> long {
+        s_asked += question;
+        return 1;
+    };
+    write("other.txt", "1, one;\n");
+    _jbox* const box = object_box(R"(coll \")" + folder.string() + R"(/other.txt\" @embed 0)");
+    type_into(box, "1, two;\n");
+    EXPECT_EQ(jwind_save(object_attr_getobj(open_editor(), "wind"_sym)), 0);
+    EXPECT_EQ(read("other.txt"), "1, two;\n");
+    EXPECT_FALSE(object_attr_getchar(open_editor(), "dirty"_sym));
+    send(box, "1");
+    EXPECT_EQ(sent(), "1: int 1, 0: two");
+    object_method(open_editor(), "wclose"_sym);
+    EXPECT_EQ(s_asked, "");
+
+    write("other.txt", "1, theirs;\n"); // which this coll has never read
+    type_into(box, "1, three;\n");
+    EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "song.zubpat", id(), 0), 0);
+    EXPECT_EQ(read("other.txt"), "1, theirs;\n");
+    object_method(open_editor(), "wclose"_sym);
+    EXPECT_NE(posted().find("is kept in other (replaced).txt"), std::string::npos);
+    EXPECT_EQ(s_asked, "Save changes to other.txt before closing?");
+    EXPECT_EQ(read("other.txt"), "1, three;\n");
+    EXPECT_FALSE(open_editor());
+    send(box, "write \"" + folder.string() + "/other.txt\""); // it knows that this is its own
+    EXPECT_EQ(posted(), "");
+    object_free(box);
+    sent();
+}
+
 // It is an edit of the patcher's file, which has it once that is saved. A newer file replaces it.
 TEST_F(Storage, TellsNobodyThatMessagesChangedWhatWasTyped) {
     if (!runs_on_display())
