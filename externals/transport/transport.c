@@ -73,17 +73,15 @@ static void transport_position(transport* x, symbol* selector, long argc, atom* 
         itm_seek(x->time, itm_getticks(x->time), ticks);
 }
 
-static void transport_start(transport* x) {
-    if (!itm_getstate(x->time)) {
-        if (x->told.tempo)
-            transport_tempo(x, x->told.tempo);
-        if (x->told.numerator)
-            transport_timesig(x, x->told.numerator, x->told.denominator);
-        if (x->told.placed)
-            itm_seek(x->time, itm_getticks(x->time), x->told.ticks);
-        x->told.placed = false;
-    }
-    itm_resume(x->time);
+// Its patcher starts the time, by whichever object or button.
+static void transport_begin(transport* x) {
+    if (x->told.tempo)
+        transport_tempo(x, x->told.tempo);
+    if (x->told.numerator)
+        transport_timesig(x, x->told.numerator, x->told.denominator);
+    if (x->told.placed)
+        itm_seek(x->time, itm_getticks(x->time), x->told.ticks);
+    x->told.placed = false;
 }
 
 // A patcher that opens stops no time that others follow.
@@ -91,7 +89,7 @@ static void transport_int(transport* x, long on) {
     if (shared_isheld(&x->held))
         return;
     if (on)
-        transport_start(x);
+        itm_resumefor(x->time, object_top_patcher(x));
     else if (!eventcontext_isloading())
         itm_pause(x->time);
 }
@@ -136,8 +134,12 @@ static void transport_sendrunning(transport* x) {
 
 static void transport_notify(transport* x, symbol* name, symbol* message, void* sender,
                              void* data) {
-    if (sender == x->time && (message == gensym("start") || message == gensym("stop")))
+    if (sender != x->time)
+        return;
+    if (message == gensym("start") || message == gensym("stop"))
         qelem_set(x->changed);
+    else if (message == gensym("begins") && data == object_top_patcher(x))
+        transport_begin(x);
 }
 
 // An edit may make this box anew, together with others that follow the transport. That stays

@@ -43,6 +43,8 @@ double itm_gettime(void);    // of the thread's scheduler
 void itm_seek(itm* x, double oldticks, double newticks);
 void itm_pause(itm* x); // these two only with the internal clock source
 void itm_resume(itm* x);
+// For a document: unless it runs, "begins" with that tells all who follow it before.
+void itm_resumefor(itm* x, void* document);
 void itm_sync(itm* x);
 void itm_setresolution(double ticks); // a quarter note, for all transports
 double itm_getresolution(void);

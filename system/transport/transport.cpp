@@ -331,6 +331,12 @@ void itm_resume(itm* x) {
         start(x);
 }
 
+void itm_resumefor(itm* x, void* document) {
+    if (x && !itm_getstate(x))
+        object_notify(x, "begins"_sym, document);
+    itm_resume(x);
+}
+
 void itm_pause(itm* x) {
     if (!x)
         return;

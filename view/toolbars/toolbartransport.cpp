@@ -7,6 +7,7 @@
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/itm.h"
+#include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/patcherview.h"
 #include "zub/qelem.h"
@@ -171,8 +172,12 @@ void toolbartransport_getbeat(_toolbartransport* x, long* beat) {
 }
 
 void toolbartransport_setstate(_toolbartransport* x, long on) {
-    if (x->time)
-        (on ? itm_resume : itm_pause)(x->time);
+    void* const view = x->item->getActivePatcherview();
+    if (on)
+        itm_resumefor(x->time,
+                      view ? jpatcher_get_toppatcher(patcherview_get_patcher(view)) : nullptr);
+    else
+        itm_pause(x->time);
 }
 
 void toolbartransport_notify(_toolbartransport* x, symbol*, symbol* message, void* sender, void*) {

@@ -482,18 +482,25 @@ TEST_F(SharedState, StaysWhenAnotherDocumentOpens) {
     object_free(other);
     tell_all(box("one"), "0; tempo 120.; timesig 4 4");
     clean();
-    // The next song is opened while one plays: what it sets holds once it starts.
-    for (const auto& each : cases) {
-        if (!each.sends)
-            continue;
-        SCOPED_TRACE(each.sends);
+    // The next song is opened while one plays: what it sets holds once it starts, by that object,
+    // another one or the toolbar.
+    for (int i = 0; i < 9; ++i) {
+        const auto& each = cases[i / 3];
+        SCOPED_TRACE(each.sends + std::to_string(i % 3));
         make("one", each.text);
         tell_all(box("one"), each.now);
         write("other.zubpat", "{\"patcher\": " + patcher_with(each.sends, typed(each.text)) + "}");
         void* const next = fileload("other.zubpat", id());
         tell("one", "0");
         const std::string before = shared("one");
-        send_text(jbox_get_object(jpatcher_getboxfromid(next, "shared"_sym)), 0, "1");
+        const char* const starts = i % 3 ? "another" : "shared";
+        new_box((_jpatcher*)next,
+                (R"({"id": "another", "text": ")" + std::string(each.text) + "\"}").c_str(),
+                "newobj");
+        if (i % 3 == 2)
+            itm_resumefor(itm_getfromarg(next, gensym(strchr(each.text, ' ') ? "song" : "")), next);
+        else
+            send_text(jbox_get_object(jpatcher_getboxfromid(next, gensym(starts))), 0, "1");
         tell("one", "0");
         EXPECT_NE(shared("one"), before);
         object_free(next);
