@@ -49,7 +49,7 @@ typedef struct contents {
     knownfiles known;       // else that of `sharing`
     void* editor;
     bool leaves;        // with its patcher
-    atomic_bool edited; // through this owner
+    atomic_char edited; // through this owner: SHAREDDATA_CHANGED or SHAREDDATA_EDITED
 } contents;
 
 enum { CONTENTS_FILETYPE = 0x54455854 }; // "TEXT"
@@ -70,8 +70,11 @@ static inline void change_note(change* c) {
 
 // The same for contents that have a name.
 static inline void contents_notechange(contents* c, change* shared) {
-    if (!c->edited && !eventcontext_isloading())
-        c->edited = true;
+    char before = c->edited, now = before;
+    if (before != SHAREDDATA_EDITED)
+        now = (char)shareddata_kindofedit();
+    while (before < now && !atomic_compare_exchange_weak(&c->edited, &before, now))
+        ;
     change_note(shared);
 }
 
@@ -83,8 +86,11 @@ static inline bool change_take(change* c) {
 
 // The file of an owner through which contents were edited goes on with them.
 static inline void contents_takeedits(contents* c) {
-    if (atomic_exchange(&c->edited, false))
+    char edited = atomic_exchange(&c->edited, SHAREDDATA_UNCHANGED);
+    if (edited == SHAREDDATA_EDITED)
         shareddata_edited(c->owner, c->name);
+    else if (edited)
+        shareddata_changed(c->owner, c->name);
 }
 
 // Marks the owner's patcher as changed when it was edited, and tells who listens to the owner,
@@ -352,6 +358,7 @@ static inline void contents_taketyped(contents* c, sysmem_handle old, const char
     object_obex_lookup(c->owner, gensym("#B"), &box);
     if (box && (!c->embed || *c->embed))
         object_method(box, gensym("storedbyhand"));
+    c->edited = SHAREDDATA_EDITED; // also when a timer takes it
     sysmem_handle now = old && c->merge ? c->gettext(c->owner) : NULL;
     bool changed = now && !sysmem_nullterminatehandle(now) && strcmp(*now, *old) != 0;
     if (now)

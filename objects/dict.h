@@ -50,7 +50,7 @@ struct dictobj {
 
     qelem* changed;     // tells those who are attached to the box
     int32_t edited;     // what it tells is no part of opening a document
-    int32_t editedhere; // and came through this object
+    int32_t editedhere; // through this object: SHAREDDATA_CHANGED or SHAREDDATA_EDITED
     int32_t ahead;      // of the file in `typed`: edited since that was read or written
     int32_t told;       // who has changed the contents since they came from files: see Told
     int32_t users;      // messages that use the dictionary right now

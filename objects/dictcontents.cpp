@@ -217,8 +217,11 @@ void dictobj_addnameattributes(zubclass* c) {
 // --- Telling about changes
 
 void dictobj_takeedits(dictobj* x) {
-    if (__atomic_exchange_n(&x->editedhere, 0, __ATOMIC_RELAXED))
+    const int32_t edited = __atomic_exchange_n(&x->editedhere, 0, __ATOMIC_RELAXED);
+    if (edited == SHAREDDATA_EDITED)
         shareddata_edited(x, x->name);
+    else if (edited)
+        shareddata_changed(x, x->name);
 }
 
 void dictobj_tellchange(dictobj* x) {
@@ -241,9 +244,17 @@ static void note_edit(int32_t& edited) {
         __atomic_store_n(&edited, 1, __ATOMIC_RELAXED);
 }
 
+static void note_edithere(dictobj* x) {
+    int32_t before = __atomic_load_n(&x->editedhere, __ATOMIC_RELAXED);
+    const auto now = before == SHAREDDATA_EDITED ? before : (int32_t)shareddata_kindofedit();
+    while (before < now && !__atomic_compare_exchange_n(&x->editedhere, &before, now, true,
+                                                        __ATOMIC_RELAXED, __ATOMIC_RELAXED))
+        ;
+}
+
 void dictobj_tellchangenow(dictobj* x) {
     symbol* const name = x->name;
-    note_edit(x->editedhere);
+    note_edithere(x);
     for (dictobj* const each : instances_of(name)) {
         const std::vector<dictobj*> left = instances_of(name); // who was told may have freed some
         if (std::find(left.begin(), left.end(), each) == left.end())
@@ -256,7 +267,7 @@ void dictobj_tellchangenow(dictobj* x) {
 
 static void tell_instances(dictobj* x, bool changed) {
     const bool told = changed && !eventcontext_isloading();
-    note_edit(x->editedhere);
+    note_edithere(x);
     std::lock_guard hold(s_instances.lock);
     if (const auto place = s_instances.by_name.find(x->name); place != s_instances.by_name.end())
         for (dictobj* each : place->second) {

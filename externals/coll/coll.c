@@ -524,7 +524,7 @@ static void coll_appendrows(void* owner, _dictionary* d) {
 static long coll_setembed(coll* x, void* attribute, long count, atom* atoms) {
     bool embed = count > 0 && atom_getlong(atoms);
     if (embed && !x->embed && !eventcontext_isloading())
-        x->contents.edited = true;
+        x->contents.edited = SHAREDDATA_EDITED;
     x->embed = embed;
     return KERR_NONE;
 }

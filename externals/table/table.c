@@ -339,7 +339,7 @@ static void table_begin(table* x, _dictionary* d) {
         table_put(x, count, numbers);
     if (!x->joined)
         change_take(&x->data->changed);
-    x->contents.edited = false;
+    x->contents.edited = SHAREDDATA_UNCHANGED;
 }
 
 // The patcher around it is read anew from its file: what messages have stored stays, also zeros. So

@@ -42,6 +42,13 @@ long shareddata_append(void* x, struct symbol* name, struct _dictionary* d);
 long shareddata_isown(void* x, struct symbol* name); // the same question alone
 // Somebody has edited the data through this object: they belong to its file from now on.
 void shareddata_edited(void* x, struct symbol* name);
+// The same when no hand did it, but a clock or a device: the file keeps its own data, if it has
+// any, until somebody saves it and is asked which ones it shall hold.
+void shareddata_changed(void* x, struct symbol* name);
+// Which of the two tells of a change that is made now: by a hand, or by whatever nobody knows. Any
+// thread. What comes while a document opens is neither.
+enum { SHAREDDATA_UNCHANGED, SHAREDDATA_CHANGED, SHAREDDATA_EDITED };
+long shareddata_kindofedit(void);
 
 // For contents that the patcher doesn't keep, in "appendprogress", beside them: whose they are.
 void shareddata_appendowner(void* x, struct symbol* name, struct _dictionary* d);

@@ -1,4 +1,6 @@
 // Which file the data of a name belong to, when objects of several files share them.
+#include "patcher/saving/shareddata.h"
+
 #include "kernel/checks.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/containers/dictionaryparts.h"
@@ -10,11 +12,15 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
+#include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/obtrusiveerrors.h"
+#include "system/backgroundtask.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/dictionary_files.h"
+#include "zub/eventcontext.h"
+#include "zub/itm.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
@@ -37,6 +43,7 @@ using Data = std::pair<symbol*, symbol*>; // the class of the objects, and the n
 // What a file's patcher keeps, as it wasn't taken; null where it has what is open.
 struct OwnData {
     std::map<Data, Owned<_dictionary>> all;
+    std::map<Data, bool> changed; // what is open, by messages here; true: the own ones shall stay
 };
 } // namespace
 
@@ -134,6 +141,7 @@ static void go_on_with_open(_jpatcher* file, const Data& data) {
     if (!file || !kept_by(file, data))
         return;
     record_of<OwnData>(file).all[data] = nullptr;
+    record_of<OwnData>(file).changed.erase(data);
     jpatcher_withdraw(file, notice_text(data).c_str());
 }
 
@@ -267,6 +275,65 @@ void shareddata_edited(void* x, symbol* name) {
         return;
     s_open[data_of(x, name)].goingon.insert(file->patcherid);
     go_on_with_open(file, data_of(x, name));
+}
+
+long shareddata_kindofedit() {
+    for (const eventcontext* c = eventcontext_get(); c; c = c->previous)
+        switch (c->eventclass) {
+        case EVENTCONTEXT_LOADING:
+            return SHAREDDATA_UNCHANGED;
+        case EVENTCONTEXT_UI:
+            return SHAREDDATA_EDITED;
+        case EVENTCONTEXT_QUEUE:
+        case EVENTCONTEXT_SCHEDULER:
+        case EVENTCONTEXT_SYSQUEUE:
+        case EVENTCONTEXT_AUDIO:
+        case EVENTCONTEXT_MIDI:
+        case EVENTCONTEXT_TRANSPORT:
+        case EVENTCONTEXT_BACKGROUND:
+            return eventcontext_isloading() ? SHAREDDATA_UNCHANGED : SHAREDDATA_CHANGED;
+        default:
+            break;
+        }
+    return SHAREDDATA_EDITED;
+}
+
+void shareddata_changed(void* x, symbol* name) {
+    main_thread_only();
+    _jpatcher* const file = name ? file_of(x) : nullptr;
+    const Data data = data_of(x, name);
+    if (!file || !holds_any(kept_by(file, data)))
+        return shareddata_edited(x, name);
+    void* box = nullptr;
+    object_obex_lookup(x, common_sym(hash_B), &box);
+    if (!record_of<OwnData>(file).changed[data] && box)
+        jbox_contentschanged((_jbox*)box);
+}
+
+static const Data* undecided(const _jpatcher* file) {
+    for (const auto& [data, decided] : peek_record<OwnData>(file).changed)
+        if (!decided && holds_any(kept_by(file, data)))
+            return &data;
+    return nullptr;
+}
+
+std::string shareddata_undecided(_jpatcher* x) {
+    const Data* const data = undecided(owner_of_file(x));
+    return data ? std::string(data->first->name) + " " + data->second->name : std::string();
+}
+
+void shareddata_decide(_jpatcher* x, bool own) {
+    x = owner_of_file(x);
+    const Data* const found = undecided(x);
+    if (!found)
+        return;
+    const Data data = *found;
+    if (own) {
+        record_of<OwnData>(x).changed[data] = true;
+        return;
+    }
+    s_open[data].goingon.insert(x->patcherid);
+    go_on_with_open(x, data);
 }
 
 void shareddata_appendowner(void* x, symbol* name, _dictionary* d) {

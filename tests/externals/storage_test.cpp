@@ -1554,6 +1554,57 @@ TEST_F(Storage, AsksAboutWhatIsBeingTypedBeforeAnyWindowCloses) {
         }
 }
 
+// While another open file brought those that it shows.
+TEST_F(Storage, AsksWhichDataAFileGetsThatAClockHasChanged) {
+    if (!runs_on_display())
+        return;
+    const KeptDesktop desktop;
+    static std::string s_asked, s_button;
+    g_desktop.advise = [](void*, const char* question, const char*, const char* one,
+                          const char* two, const char*, long, long, long) -> long {
+        s_asked += question;
+        return s_button == one ? 1 : s_button == two ? 3 : 2;
+    };
+    const auto open = [this](const char* file, const std::string& row) {
+        write(file, R"({"patcher": {"fileversion": 1, "boxes": [{"box": {"zubclass": "newobj",
+            "id": "a", "text": "coll words", "rows": [1, 1, ")" +
+                        row + R"("]}}]}})");
+        auto* const p = (_jpatcher*)fileload(file, id());
+        sched_dequeue();
+        return p;
+    };
+    const auto change = [](_jpatcher* p) {
+        eventcontext_begin(EVENTCONTEXT_SCHEDULER, EVENTVARIANT_NONE, nullptr, nullptr);
+        send((_jbox*)jpatcher_get_firstobject(p), "store 2 clock");
+        eventcontext_end();
+        sched_dequeue();
+    };
+    for (const std::string button : {"Cancel", "Keep Own", "Replace"}) {
+        SCOPED_TRACE(button);
+        _jpatcher *const first = open("a.zubpat", "theirs"), *const second =
+                                                                 open("b.zubpat", "own");
+        object_method(second, "vis"_sym);
+        change(second);
+        s_asked = "";
+        s_button = button;
+        handle_messages(30);
+        ASSERT_EQ(jwind_getcount(), 1);
+        void* const window = jwind_getat(0);
+        EXPECT_EQ(jwind_save(window), button == "Cancel" ? -1 : 0);
+        EXPECT_EQ(s_asked, "Replace the data of coll words in this file?");
+        const std::string saved = read("b.zubpat");
+        EXPECT_EQ(saved.find("own") == std::string::npos, button == "Replace");
+        EXPECT_EQ(saved.find("clock") != std::string::npos, button == "Replace");
+        change(second);
+        s_asked = "";
+        jwind_save(window);
+        EXPECT_EQ(s_asked.empty(), button != "Cancel"); // once is enough
+        object_free(second);
+        object_free(first);
+        posted();
+    }
+}
+
 // As the lens shows it.
 TEST_F(Storage, AsksAboutWhatIsBeingTypedWhileAnotherViewHasNoWindow) {
     if (!runs_on_display())

@@ -8,6 +8,7 @@
 #include "patcher/fields.h"
 #include "patcher/saving/filewatching.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/shareddata.h"
 #include "patcher/views/helpandlessons.h"
 #include "system/diskfile.h"
 #include "ui/editors/jed_record.h"
@@ -77,6 +78,28 @@ wants_replacing(_jwind* x, const char* question, const char* name, const char* e
            jwind_shows(x, owner);
 }
 
+// False when the user wants to think about it.
+static bool decides_data(_jwind* x) {
+    object* const owner = x->assoc;
+    for (;;) {
+        auto* const patcher = (_jpatcher*)object_attr_getobj(owner, "patcher"_sym);
+        const std::string data = patcher ? shareddata_undecided(patcher) : std::string();
+        if (data.empty())
+            return true;
+        char text[2048];
+        snprintf(text, sizeof text, format_tr("Replace the data of %s in this file?"),
+                 data.c_str());
+        const long answer = wind_advise_explain(
+            x, text,
+            str_tr("It has its own. Those that are open came from another file, and were changed "
+                   "here while the patcher played."),
+            str_tr("Keep Own"), str_tr("Cancel"), str_tr("Replace"));
+        if ((answer != ADVISE_FIRST && answer != ADVISE_THIRD) || !jwind_shows(x, owner))
+            return false;
+        shareddata_decide(patcher, answer == ADVISE_FIRST);
+    }
+}
+
 // The folder of a document whose file was deleted or renamed.
 static t_pathid last_place(object* owner) {
     void* const patcher = object_attr_getobj(owner, "patcher"_sym);
@@ -142,6 +165,8 @@ static long save_as(_jwind* x, const char* typed, t_pathid there) {
         is_openelsewhere(owner, chosen) &&
         !wants_replacing(x, format_tr("%s is open in another window. Replace the file?"), name,
                          str_tr("That window keeps what it shows, and asks before it is saved."));
+    if (!keeps && !decides_data(x))
+        return -1;
     const long failed =
         keeps ? save_cancelled : (long)object_method(owner, "saveto"_sym, name, (long)folder, 0L);
     if (!failed) {
@@ -248,6 +273,8 @@ long jwind_save(void* window) {
         return jwind_saveas(x);
     }
     if (*name && !copy && !may_replace(x, name))
+        return -1;
+    if (*name && !decides_data(x))
         return -1;
     const long failed =
         *name ? (long)object_method(owner, "saveto"_sym, name, (long)folder, (long)copy) : 0;

@@ -10,6 +10,7 @@
 #include "tests/support/objects.h"
 #include "tests/support/searched.h"
 #include "zub/atom.h"
+#include "zub/eventcontext.h"
 #include "zub/itm.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
@@ -396,6 +397,16 @@ TEST_F(OpenAndSave, KeepDataThatAnotherOpenFileHasUnderTheirName) {
             EXPECT_FALSE(jpatcher_getdirty(second));
             EXPECT_EQ(save(second), alone);
             EXPECT_EQ(data(save(first)), json_value::parse(c.changed));
+
+            // What a metro does there, say, is for nobody but a person to decide about.
+            eventcontext_begin(EVENTCONTEXT_SCHEDULER, EVENTVARIANT_NONE, nullptr, nullptr);
+            send_text(jpatcher_getboxfromid(second, gensym("b1"))->firstin, 0, c.message);
+            eventcontext_end();
+            settle();
+            EXPECT_TRUE(jpatcher_getdirty(second));
+            if (!given.empty()) {
+                EXPECT_EQ(save(second), alone);
+            }
 
             send_text(jpatcher_getboxfromid(second, gensym("b1"))->firstin, 0, c.message);
             EXPECT_EQ(data(save(second)), json_value::parse(c.changed));
