@@ -405,6 +405,46 @@ static bool same_row(const collrow* a, const collrow* b) {
     return same;
 }
 
+// Whether the second only lacks rows of the first, or has more behind them.
+static bool rows_keeporder(rows* before, rows* after) {
+    linklistelem* e = after->data.rows->head;
+    for (linklistelem* b = before->data.rows->head; b; b = b->next) {
+        const collrow *old = b->thing, *now = e ? e->thing : NULL;
+        if (!rows_find(after, old->kind, row_word(old))->row)
+            continue;
+        if (old->kind != now->kind || row_word(old) != row_word(now))
+            return false;
+        e = e->next;
+    }
+    return true;
+}
+
+// As they stand in `like`, the others behind them.
+static void rows_order(rows* x, rows* like) {
+    collrow** all = sysmem_newptr((uint64_t)(x->data.rows->count + 1) * sizeof(collrow*));
+    collrow** to = all;
+    if (!all)
+        return;
+    for (linklistelem* e = like->data.rows->head; e; e = e->next) {
+        const collrow* row = e->thing;
+        *to = rows_find(x, row->kind, row_word(row))->row;
+        to += *to != NULL;
+    }
+    for (linklistelem* e = x->data.rows->head; e; e = e->next) {
+        collrow* row = e->thing;
+        if (!rows_find(like, row->kind, row_word(row))->row)
+            *to++ = row;
+    }
+    to = all;
+    for (linklistelem* e = x->data.rows->head; e; e = e->next) {
+        collrow* row = *to++;
+        e->thing = row;
+        rows_find(x, row->kind, row_word(row))->place = e;
+    }
+    x->file = NULL;
+    sysmem_freeptr(all);
+}
+
 // What the second has in place of the first, and nothing else.
 static void rows_merge(rows* x, rows* before, rows* after) {
     atom key;
@@ -420,6 +460,8 @@ static void rows_merge(rows* x, rows* before, rows* after) {
         if (!same_row(rows_findatom(before, &key)->row, row))
             rows_store(x, &key, row->count, row->atoms);
     }
+    if (!rows_keeporder(before, after))
+        rows_order(x, after);
     systhread_mutex_unlock(x->data.lock);
 }
 

@@ -1299,6 +1299,34 @@ TEST_F(Storage, ChangesOnlyWhatWasTypedWhereItsEditorOpensAgain) {
         }
 }
 
+// Each time that the patcher is saved while the editor is open.
+TEST_F(Storage, TakesTheOrderThatWasTyped) {
+    if (!runs_on_display())
+        return;
+    const struct {
+        const char *text, *before, *first, *since, *second, *ask, *answer;
+    } cases[] = {
+        {"coll", "store 1 a", "2, b; 1, a;", "store 4 d", "3, c; 1, a; 2, b;", "dump",
+         "1: int 3, 0: c, 1: int 1, 0: a, 1: int 2, 0: b, 1: int 4, 0: d"},
+        // What a message has moved stays there when only values were typed.
+        {"coll", "store 1 a; store 2 b", "1, c; 2, b;", "remove 1; store 1 c", "1, e; 2, b;",
+         "dump", "1: int 2, 0: b, 1: int 1, 0: e"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.second);
+        _jbox* const box = object_box(c.text);
+        send(box, c.before);
+        type_into(box, c.first);
+        object_method(box->firstin, "taketext"_sym);
+        send(box, c.since);
+        type_into(box, c.second);
+        object_method(box->firstin, "taketext"_sym);
+        send(box, c.ask);
+        EXPECT_EQ(sent(), c.answer);
+        object_free(box);
+    }
+}
+
 // A message, or somebody, gives its box another name meanwhile. The editor goes on with that one.
 TEST_F(Storage, TakesWhatIsTypedForTheNameThatItShowed) {
     if (!runs_on_display())
