@@ -384,6 +384,18 @@ static std::string entry_text(_dictionary* d, symbol* key) {
     return copy;
 }
 
+// Those of the second one, in the order of the first. What that doesn't know stands behind.
+static std::vector<symbol*> keys_orderedas(_dictionary* first, _dictionary* second) {
+    std::vector<symbol*> keys;
+    for (symbol* const key : keys_of(first))
+        if (dictionary_hasentry(second, key))
+            keys.push_back(key);
+    for (symbol* const key : keys_of(second))
+        if (!dictionary_hasentry(first, key))
+            keys.push_back(key);
+    return keys;
+}
+
 // What was typed, and nothing else: messages may have changed the dictionary since the editor
 // showed it. False when nothing was.
 static bool merge(_dictionary* now, _dictionary* shown, _dictionary* typed) {
@@ -407,6 +419,18 @@ static bool merge(_dictionary* now, _dictionary* shown, _dictionary* typed) {
             for (size_t i = 0; i < inside.size(); ++i)
                 merge(inside[i], before[i], after[i]);
         }
+    }
+    if (keys_orderedas(shown, typed) != keys_of(typed)) {
+        const std::vector<symbol*> keys = keys_orderedas(typed, now);
+        const Owned<_dictionary> all(dictionary_clone(now));
+        if (!all)
+            return any;
+        dictionary_clear(now);
+        for (symbol* const key : keys) {
+            symbol* one[] = {key, nullptr};
+            dictionary_copyentries(all.get(), now, one);
+        }
+        any = true;
     }
     return any;
 }

@@ -1311,6 +1311,8 @@ TEST_F(Storage, TakesTheOrderThatWasTyped) {
         // What a message has moved stays there when only values were typed.
         {"coll", "store 1 a; store 2 b", "1, c; 2, b;", "remove 1; store 1 c", "1, e; 2, b;",
          "dump", "1: int 2, 0: b, 1: int 1, 0: e"},
+        {"dict @embed 1", "set a 1", R"({"b": 2, "a": 1})", "set d 4",
+         R"({"c": 3, "a": 1, "b": 2})", "getkeys", "2: c a b d"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.second);
