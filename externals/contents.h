@@ -380,10 +380,14 @@ static inline void contents_setfile(contents* c) {
         object_method(c->editor, gensym("filename"), filename, (long)path);
 }
 
+static inline bool contents_asks(contents* c) {
+    symbol* file = c->editor ? object_attr_getsym(c->editor, gensym("filepath")) : NULL;
+    return c->embed && !*c->embed && file && *file->name;
+}
+
 // For "okclose".
 static inline void contents_okclose(contents* c, short* answer) {
-    symbol* file = c->editor ? object_attr_getsym(c->editor, gensym("filepath")) : NULL;
-    if (c->embed && !*c->embed && file && *file->name)
+    if (contents_asks(c))
         *answer = 0; // ask
 }
 
@@ -417,9 +421,12 @@ static inline void contents_edit(contents* c, const char* title) {
 static inline void contents_edclose(contents* c, char** text, long length) {
     if (!c->editor)
         return;
+    // Saved, which has taken it, or given up.
+    bool done = contents_asks(c) && !object_attr_getchar(c->editor, gensym("dirty"));
     sysmem_handle old = contents_getshown(c);
     contents_closes(c);
-    contents_taketyped(c, old, *text, length);
+    if (!done)
+        contents_taketyped(c, old, *text, length);
     if (old)
         sysmem_freehandle(old);
 }

@@ -38,6 +38,7 @@
 #include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
+#include "zub/quit.h"
 #include "zub/sysmem.h"
 #include "zub/systemclip.h"
 #include "zub/table.h"
@@ -1802,11 +1803,13 @@ TEST_F(Storage, SavesWhatIsTypedIntoTheFileThatAloneHoldsIt) {
         return;
     const KeptDesktop desktop;
     static std::string s_asked;
+    static long s_button;
     s_asked = "";
+    s_button = ADVISE_FIRST;
     g_desktop.advise = [](void*, const char* question, const char*, const char*, const char*,
                           const char*, long, long, long) -> long {
         s_asked += question;
-        return 1;
+        return s_button;
     };
     write("other.txt", "1, one;\n");
     _jbox* const box = object_box(R"(coll \")" + folder.string() + R"(/other.txt\" @embed 0)");
@@ -1830,6 +1833,14 @@ TEST_F(Storage, SavesWhatIsTypedIntoTheFileThatAloneHoldsIt) {
     EXPECT_FALSE(open_editor());
     send(box, "write \"" + folder.string() + "/other.txt\""); // it knows that this is its own
     EXPECT_EQ(posted(), "");
+
+    type_into(box, "1, nonsense;\n");
+    s_button = ADVISE_THIRD; // "Don't Save"
+    object_method(open_editor(), "wclose"_sym);
+    EXPECT_FALSE(open_editor());
+    EXPECT_EQ(read("other.txt"), "1, three;\n");
+    send(box, "1");
+    EXPECT_EQ(sent(), "1: int 1, 0: three");
     object_free(box);
     sent();
 }
