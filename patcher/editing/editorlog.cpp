@@ -50,6 +50,8 @@
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
+#include <fstream>
+#include <iterator>
 #include <map>
 #include <memory>
 #include <set>
@@ -116,6 +118,7 @@ struct EditorLog {
     bool begun = false;       // the file holds its first record
     bool whole = false;       // the patcher has changed in a way that no step tells
     bool complete = false;    // that record holds the patcher: its file isn't needed
+    bool holdsfile = false;   // ... or another one the file
     bool filechanged = false; // or is gone: the steps may build on what it no longer holds
     bool disregarded = false; // no file holds the edits, although none is left to ask about
     bool full = false;        // the disk
@@ -168,7 +171,7 @@ static void restart(EditorLog& log) {
     log.values.clear();
     log.unrecorded.clear();
     log.number = ++numbers;
-    log.begun = log.whole = log.complete = false;
+    log.begun = log.whole = log.complete = log.holdsfile = false;
 }
 
 static bool is_wanted() {
@@ -827,6 +830,25 @@ static std::string text_of_typing(const EditorLog& log, const Change& change) {
     return text_of_event(change.in, "typed", typed);
 }
 
+// The file on which the steps build, unless somebody has replaced it already.
+static LogText text_of_file(_jpatcher* x) {
+    char place[PATH_NAME_SIZE] = "";
+    if (path_toabsolutesystempath((t_pathid)x->path, x->filename->name, place))
+        return made_text("");
+    return [place = std::string(place), stamp = peek_record<ReadFile>(x).stamp]() -> std::string {
+        if (!stamp || filestamp(place) != stamp)
+            return "";
+        std::ifstream file(place, std::ios::binary);
+        const std::string text(std::istreambuf_iterator<char>(file), {});
+        _dictionary* const told =
+            text.starts_with('{') && filestamp(place) == stamp ? new_record() : nullptr;
+        if (!told)
+            return "";
+        dictionary_appendstring(told, "text"_sym, text.c_str());
+        return text_of_event("", "builton", told);
+    };
+}
+
 static void write(EditorLog& log) {
     jpatchercontroller* const x = log.document;
     if (log.missed && !g_zubapp_disablecrashrecovery) {
@@ -895,6 +917,11 @@ static void write(EditorLog& log) {
                 append_origin(log, first);
             texts.push_back(made_text(text_of_record(first)));
         }
+        // Not of the many parts that only play: what came to them goes when their files change.
+        if (const _jpatcher* const document = x->patcher;
+            !log.complete && has_file(document) && document->path < 0 &&
+            (!document->box || document->editedabstraction) && !std::exchange(log.holdsfile, true))
+            texts.push_back(text_of_file(x->patcher));
         const double before = time_spent();
         // A box that is being dragged may go back, and nothing would tell that.
         const bool holds = late || (!s_ending && editorlog_isamidstep(x->patcher));
@@ -1052,6 +1079,10 @@ ReadingLog::ReadingLog(jpatchercontroller* x) : before(s_replayed) {
 
 ReadingLog::~ReadingLog() {
     s_replayed = before;
+}
+
+void ReadingLog::holdsFile() const {
+    log->holdsfile = true;
 }
 
 void ReadingLog::keep() const {

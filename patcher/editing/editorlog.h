@@ -19,6 +19,7 @@
 //     {"did" : {...}}                      scripts made or removed something: a step without undo
 //     {"saving" : {"size" : 2048, ...}}    the file, still this one, is about to be replaced
 //     {"notsaved" : 1}                     ... which failed
+//     {"builton" : {"text" : "..."}}       that file, as somebody may replace it after a crash
 //
 // In this order they lead to the same patcher again, whatever was cut, packed or undone in between.
 //
@@ -65,6 +66,7 @@ public:
 
     explicit operator bool() const { return log; } // false when none is wanted
     void holds(const undomanager* x) const;        // all steps that can be undone or redone
+    void holdsFile() const;                        // on which they build
     void keep() const;                             // it is needed though nobody is asked to save
     bool isKept() const;
 
@@ -156,6 +158,8 @@ void editorlog_keep();
 _dictionary* editorlog_whole(const char* name);
 // The file on which the edits of a log build, as it was.
 FileStamp editorlog_file(const char* name);
+// ... and what it held: the caller's. Null when the log doesn't tell, as those of older programs.
+_dictionary* editorlog_builton(const char* name);
 // Which folder was searched for the files that the document uses, by the first record; or 0.
 t_pathid editorlog_folder(_dictionary* first);
 // What a list of open patchers would say of a log that none names: the caller's. Null when nothing

@@ -1,5 +1,6 @@
 // What an earlier program logged is done again, after a crash.
 #include "app/settings/preferences.h"
+#include "files/loading/damagedfiles.h"
 #include "files/loading/openers.h"
 #include "kernel/checks.h"
 #include "kernel/containers/dictionaryparts.h"
@@ -263,6 +264,8 @@ static void do_again(const ReadingLog& log, _jpatcher* document, _dictionary* re
         dictionary_getstring(typed, "text"_sym, &text);
         record_of<NotEntered>(patcher) = {text_at(typed, "id"_sym), text};
         ((jpatchercontroller*)patcher->controller)->contentschanged = true;
+    } else if (dictionary_hasentry(record, "builton"_sym)) {
+        log.holdsFile();
     }
     if (walked.there())
         x->insideload = 0;
@@ -327,6 +330,17 @@ FileStamp editorlog_file(const char* name) {
     LogReader reader(place_of_log(name));
     const LogRecord first = reader.next();
     return first && !was_saved(reader, first.get()) ? stamp_in(first.get(), "of"_sym) : FileStamp();
+}
+
+_dictionary* editorlog_builton(const char* name) {
+    LogReader reader(place_of_log(name));
+    while (const LogRecord next = reader.next())
+        if (_dictionary* const file = dictionary_in(next.get(), "builton"_sym)) {
+            const char* text = "";
+            dictionary_getstring(file, "text"_sym, &text);
+            return parse_patcherfile(name, text, (long)strlen(text));
+        }
+    return nullptr;
 }
 
 _dictionary* editorlog_record(const char* name) {

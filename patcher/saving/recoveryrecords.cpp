@@ -322,8 +322,12 @@ void windows_bringback(_jpatcher* x, _dictionary* d) {
 // leads to it yet.
 static Owned<_dictionary> take_whole(_jpatcher* x, const char* log) {
     Owned<_dictionary> whole(editorlog_whole(log));
-    if (whole)
-        jpatcher_replacecontents(x, whole.get());
+    const FileStamp file = whole ? FileStamp() : editorlog_file(log);
+    const Owned<_dictionary> before( // a newer one lacks what the edits build on
+        file && file != filestamp(x->filename->name, (short)x->path) ? editorlog_builton(log)
+                                                                     : nullptr);
+    if (whole || before)
+        jpatcher_replacecontents(x, whole ? whole.get() : before.get());
     return whole;
 }
 
@@ -517,6 +521,8 @@ static _jpatcher* open_whole(_dictionary* d, void* project, bool copies) {
     _dictionary* whole = editorlog_whole(text_at(d, "logfilename"_sym)->name);
     const bool logged = whole;
     File file(text_at(d, "filepath"_sym));
+    if (!whole && copies)
+        whole = editorlog_builton(text_at(d, "logfilename"_sym)->name);
     if (!whole && copies)
         dictionary_read(file.name, file.folder, &whole);
     if (!whole)

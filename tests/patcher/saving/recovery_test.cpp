@@ -878,6 +878,65 @@ TEST_F(PatcherWorkspace, LeavesFilesAloneThatChangedSince) {
     posted();
 }
 
+// Somebody has chosen "Later", and has deleted there what was edited, or made boxes of the same
+// names.
+TEST_F(PatcherWorkspace, BringsEditsBackWhateverTheirFileHoldsByThen) {
+    const auto make = [](_jpatcher* x) {
+        const Owned<_dictionary> record(parse(R"({"box": {"zubclass": "testbox"}})"));
+        atom box;
+        atom_setobj(&box, record.get());
+        jpatchercontroller_newobjects(x->controller, 0, 1, &box);
+        jpatchercontroller_connectobjects(x->controller, x->lastnewbox, 0,
+                                          jpatcher_getboxfromid(x, "c"_sym), 0, nullptr);
+        return std::string(x->lastnewbox->id->name);
+    };
+    const struct {
+        bool inbox, played; // before it was edited
+    } cases[] = {{false, false}, {false, true}, {true, false}, {true, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.inbox ? "in its box" : "") + (c.played ? ", played" : ""));
+        _jpatcher* crashed = open_tune();
+        if (!c.inbox) {
+            object_free(crashed);
+            crashed = (_jpatcher*)fileload("verse.zubpat", id());
+            show(crashed);
+        }
+        _jpatcher* const part = c.inbox ? inside(crashed) : crashed;
+        if (c.played) {
+            editorlog_valuechanged((jpatchercontroller*)part->controller,
+                                   jpatcher_getboxfromid(part, "c"_sym));
+            editorlog_writeall();
+        }
+        if (c.inbox)
+            object_method(part, "allowmod"_sym);
+        move(part, "c", 100);
+        const std::string made = make(part);
+        editorlog_writeall();
+        const std::string boxes = boxes_of(part), cords = cords_of(part);
+        dictionary_clear(data);
+        jpatcher_getzubworkspacedata(crashed, data);
+        const std::string newer = R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "testbox", "id": ")" +
+                                  made + R"("}}]}})";
+        write("verse.zubpat", newer);
+
+        const auto before = documents();
+        jpatcher_restorefromzubworkspace(data, 1);
+        _jpatcher* const x = opened_beside(before, c.inbox); // the file's is as they have saved it
+        ASSERT_TRUE(x) << posted();
+        _jpatcher* const back = c.inbox ? inside(x) : x;
+        ASSERT_EQ(boxes_of(back), boxes);
+        EXPECT_EQ(cords_of(back), cords);
+        EXPECT_EQ(left(back, "c"), 100);
+        EXPECT_EQ(jpatcher_filediffers(back), c.inbox); // saving asks
+        EXPECT_EQ(jpatchercontroller_undo(back->controller), 0);
+        EXPECT_EQ(read("verse.zubpat"), newer);
+        while (_jpatcher* const each = opened_beside(others))
+            object_free(each);
+    }
+    posted();
+}
+
 // Two windows have the file, and another one saves it: the edits build on what it held before. It
 // may be saved before the first of them, too.
 TEST_F(PatcherWorkspace, BringsEditsBackOfAFileThatWasReplaced) {
