@@ -267,10 +267,10 @@ static uint32_t complete_name(juce::File& file, uint32_t chosen, const uint32_t*
     uint32_t other = 0;
     fileformat_type(file.getFileName().toRawUTF8(), &other);
     // "take 1.2" gets one, too, but not a file that is to be replaced, nor "filter.js". Nothing
-    // that is written would open under the name of a program.
-    const bool wanted =
-        !other && !file.existsAsFile() && !(chosen == text_type && has_suffix(file));
-    if (autosuffix && (wanted || other == filetype("APPL")))
+    // would open under the suffix of another type, as a patcher called "song.mp3", except texts.
+    const bool wanted = other ? other != chosen && other != text_type : !file.existsAsFile();
+    const bool is_text = chosen == text_type && has_suffix(file);
+    if (autosuffix && ((wanted && !is_text) || other == filetype("APPL")))
         file = juce::File(file.getFullPathName() + suffix_for(chosen, proposed));
     return chosen;
 }

@@ -64,6 +64,7 @@ class FileDialogStories : public ShownTest, public TestFolder, private juce::Tim
 protected:
     void tell(const std::string& file) {
         fileformat_init();
+        fileformat_add(gensym(".mp3"), gensym("MPG3"), 0, ps_, ps_);
         ToldStory story;
         story.begin = [this] {
             for (const auto& each : std::filesystem::directory_iterator(folder))
