@@ -239,9 +239,9 @@ static juce::File ask_where(juce::File folder, juce::String name, const char* pr
         const juce::File parent = file.getParentDirectory(); // one may type a path
         if (parent.isDirectory() || make_if_wanted(parent))
             return file;
-        name = file.getFileName();
         for (folder = parent; !folder.isDirectory();)
             folder = folder.getParentDirectory();
+        name = file.getRelativePathFrom(folder); // "3/4" may be meant as a name
     }
 }
 
