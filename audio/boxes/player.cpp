@@ -285,6 +285,14 @@ void Player::setFiles(std::vector<listedfile> all) {
     qelem_set(rest);
 }
 
+void Player::lookAgain() {
+    for (listedfile& each : files)
+        if (!each.place && (each.place = soundfile_place(x, each.name->name)))
+            each.lacking = false;
+    unready = 0;
+    qelem_set(rest);
+}
+
 void Player::changed() {
     qelem_set(update);
 }

@@ -63,6 +63,7 @@ public:
     void open(symbol* file); // null: none. Ends what played
     void loop(bool on);
     void setFiles(std::vector<listedfile> all);
+    void lookAgain(); // for those that were nowhere
 
     // On any thread, with `ask`. Times are those of the scheduler.
     void choose(double when, long number); // of these, from 1. The one before goes on until then

@@ -57,6 +57,14 @@ long playlist_setsources(playlist* x, void*, long count, atom* atoms) {
     return KERR_NONE;
 }
 
+void playlist_dolook(playlist* x, symbol*, long, atom*) {
+    x->ob.player->run([](Player& player) { player.lookAgain(); });
+}
+
+void playlist_updatepath(playlist* x) {
+    x->ob.player->onMain((method)playlist_dolook, 0, nullptr);
+}
+
 // Empty while it is what the text of the box says, which is saved anyway.
 long playlist_getchosen(playlist* x, void*, long* count, atom** atoms) {
     if (x->ob.player->getFiles() == *x->typed)
@@ -112,6 +120,7 @@ void playlist_initclass() {
     class_addmethod(c, (method)stdfloat, "float", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)playlist_dsp64, "dsp64", ATYPE_CANT, 0);
     class_addmethod(c, (method)playlist_fileusage, "fileusage", ATYPE_CANT, 0);
+    class_addmethod(c, (method)playlist_updatepath, "updatepath", ATYPE_CANT, 0);
     class_addmethod(c, (method)playlist_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)Player::tellLack, "lacksfile", ATYPE_CANT, 0);
     class_addattr(c, attribute_new("sources", gensym("atom"), 0, (method)playlist_getsources,

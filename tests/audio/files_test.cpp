@@ -784,6 +784,19 @@ TEST_F(PlayedFiles, GoOnUnlessTheirNameLeadsToAnotherFile) {
     EXPECT_NEAR(render(88200).back(), 0.4, 0.02);
 }
 
+// Then the box shows no more that one is missing.
+TEST_F(PlayedFiles, OfAListAreFoundOnceTheyAreThere) {
+    make("list: playlist~ late.wav");
+    render(100);
+    EXPECT_NE(posted(), "");
+    EXPECT_TRUE(object_method((*this)["list"], "lacksfile"_sym));
+    save("late.wav", 4410);
+    const Searched here(id());
+    object_method(p, "updatepathids"_sym);
+    EXPECT_FALSE(object_method((*this)["list"], "lacksfile"_sym));
+    EXPECT_EQ(posted(), "");
+}
+
 // It is their end that begins them again, which undo's record of the packing knows nothing of.
 TEST_F(PlayedFiles, GoOnWithWhatThePackedOnesDidLast) {
     const std::string file = save("a.wav", 44100);
