@@ -516,6 +516,12 @@ static bool needs_copy(_dictionary* d) {
     return before && before != filestamp(file.name, file.folder);
 }
 
+// Else, as with logs of older programs, only some of the edits may fit the newer file.
+static bool holds_origin(_dictionary* d) {
+    const char* const log = text_at(d, "logfilename"_sym)->name;
+    return Owned<_dictionary>(editorlog_whole(log)) || Owned<_dictionary>(editorlog_builton(log));
+}
+
 // As its log holds it, which is more than its file does: for that file, or as a new document.
 static _jpatcher* open_whole(_dictionary* d, void* project, bool copies) {
     _dictionary* whole = editorlog_whole(text_at(d, "logfilename"_sym)->name);
@@ -608,11 +614,13 @@ static void resume_lesson(const _jpatcher* x, _dictionary* d) {
 }
 
 // It lies behind its copy, which has a log of its own from now on.
-static void tell_copy(_jpatcher* x, const File& file) {
+static void tell_copy(_jpatcher* x, const File& file, bool all) {
     editorlog_contentschanged((jpatchercontroller*)x->controller, nullptr);
     char text[1024];
     snprintf(text, sizeof text,
-             format_tr("\"%s\" has changed since. Its older unsaved edits are in this copy."),
+             all ? format_tr("\"%s\" has changed since. Its older unsaved edits are in this copy.")
+                 : format_tr("\"%s\" has changed since. This copy has those of its older unsaved "
+                             "edits that still fit. Some may be missing."),
              file.name);
     jpatcher_warning(x, x, text);
 }
@@ -630,6 +638,7 @@ static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
         dropload(file.name, file.folder);
         s_restored = restored;
     }
+    const bool all = copies && holds_origin(d);
     const SparedLogs spared;
     LastStates states(d);
     untitled_goonwith(text_at(d, "writesinto"_sym)); // what it reads as it opens lies there
@@ -647,7 +656,7 @@ static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
     if (walked.there())
         bpatcher_restorefiles(x, d);
     if (copies && walked.there() && !given(x->filename))
-        tell_copy(x, file);
+        tell_copy(x, file, all);
     if (walked.there())
         jpatchercontroller_notifyloadfinished(x->controller);
     if (walked.there())

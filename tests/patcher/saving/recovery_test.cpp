@@ -54,6 +54,7 @@
 #include <fstream>
 #include <functional>
 #include <map>
+#include <string>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <thread>
@@ -935,6 +936,36 @@ TEST_F(PatcherWorkspace, BringsEditsBackWhateverTheirFileHoldsByThen) {
             object_free(each);
     }
     posted();
+}
+
+// Logs of older programs don't hold the file.
+TEST_F(PatcherWorkspace, TellsWhenEditsMayNotFitTheirFile) {
+    for (const bool older : {false, true}) {
+        SCOPED_TRACE(older);
+        auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
+        show(crashed);
+        move(crashed, "a", 100);
+        editorlog_writeall();
+        dictionary_clear(data);
+        jpatcher_getzubworkspacedata(crashed, data);
+        const std::string log = "logs/" + std::string(text_at(data, "logfilename"_sym)->name);
+        std::string text = read(log.c_str());
+        const size_t record = text.find("\"builton\"");
+        ASSERT_NE(record, text.npos);
+        if (older) {
+            text.replace(record, std::string("\"builton\"").size(), "\"unknown\"");
+            write(log.c_str(), text);
+        }
+        write("song.zubpat", read("song.zubpat") + "\n");
+        posted();
+        jpatcher_restorefromzubworkspace(data, 1);
+        EXPECT_EQ(posted().find("Some may be missing") != std::string::npos, older);
+        _jpatcher* const copy = opened_beside(others, false);
+        ASSERT_TRUE(copy);
+        EXPECT_EQ(left(copy, "a"), 100);
+        while (_jpatcher* const each = opened_beside(others))
+            object_free(each);
+    }
 }
 
 // Two windows have the file, and another one saves it: the edits build on what it held before. It
