@@ -5,7 +5,9 @@
 #include "kernel/checks.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/object_attr.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/patcheraround.h"
+#include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
 #include "parameters/classes.h"
@@ -315,6 +317,23 @@ static long object_parameter_enable(void* x, param_object* p) {
     return KERR_NONE;
 }
 
+// Somebody may switch it on again, who wants its keys and controllers back then.
+static void keep_mappings(param_object* p) {
+    Owned<_dictionary> kept(dictionary_new());
+    param_hub_appendmappings(p->hub, p->owner, kept.get());
+    if (dictionary_getentrycount(kept.get()))
+        object_obex_store(p, "##mappings##"_sym, kept.release());
+}
+
+static void take_keptmappings(param_object* p) {
+    void* kept = nullptr;
+    if (!p->hub || object_obex_lookup(p, "##mappings##"_sym, &kept) || !kept)
+        return;
+    object_obex_chuck(p, "##mappings##"_sym);
+    const Owned<_dictionary> mappings((_dictionary*)kept);
+    param_hub_takemappings(p->hub, p->owner, mappings.get());
+}
+
 long object_parameter_enable_set(void* x, void*, long count, atom* atoms) {
     main_thread_only();
     const bool on = count > 0 && atoms && atom_getlong(atoms);
@@ -324,8 +343,10 @@ long object_parameter_enable_set(void* x, void*, long count, atom* atoms) {
     p->enabled = on;
     if (!on) {
         void* const inside = patcher_around(x);
-        if (p->hub)
+        if (p->hub) {
+            keep_mappings(p);
             parameter_map_parametergoes(p->hub->data->owner, p, inside);
+        }
         object_attr_setlong(p, param_sym(parameter_bogus), BOGUS_OFF);
         object_parameter_free(x);
         return KERR_NONE;
@@ -339,8 +360,10 @@ long object_parameter_enable_set(void* x, void*, long count, atom* atoms) {
         param_object_readowner(p);
     }
     object_attr_setlong(p, param_sym(parameter_type), p->type);
-    if (p->registered)
+    if (p->registered) { // it was off
+        take_keptmappings(p);
         return KERR_NONE;
+    }
     void* const valueof = param_object_get_valueof(p);
     if (!Restoring::isOn())
         object_attr_setvalueof(valueof, param_sym(parameter_scriptname), 0, nullptr);

@@ -64,6 +64,13 @@ TEST_F(KeptMappings, ComeBackWithWhatUndoBringsBack) {
              const atom box = object_atom(jpatcher_get_firstobject(p)), off{ATYPE_LONG, {0}};
              jpatchercontroller_setattr(controller, 1, &box, "parameter_enable"_sym, -1, 1, &off);
          }},
+        {"parameter mode again",
+         [this] {
+             const atom box = object_atom(jpatcher_get_firstobject(p)), on{ATYPE_LONG, {1}};
+             EXPECT_EQ(maps().find("8.ctrl"), std::string::npos);
+             jpatchercontroller_setattr(controller, 1, &box, "parameter_enable"_sym, -1, 1, &on);
+             EXPECT_NE(maps().find("8.ctrl"), std::string::npos);
+         }},
     };
     std::vector<std::string> states = {state()};
     for (const auto& each : edits) {
