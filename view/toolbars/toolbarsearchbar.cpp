@@ -85,7 +85,12 @@ public:
         ToolbarControlComponent::mouseExit(event);
         dropUnusedField();
     }
-    void mouseDown(const juce::MouseEvent&) override {}
+    // Beside the field, or before the mouse could enter: a click that closes a popover is the first
+    // that this hears of.
+    void mouseDown(const juce::MouseEvent& event) override {
+        if (event.originalComponent == this && isEnabled())
+            takeKeyboard();
+    }
     void textEditorTextChanged(juce::TextEditor&) override { performSearch(true); }
     void textEditorReturnKeyPressed(juce::TextEditor&) override { performSearch(false); }
     void textEditorEscapeKeyPressed(juce::TextEditor& editor) override {

@@ -444,6 +444,25 @@ TEST_F(Toolbars, ChooseWhereAPatcherIsExported) {
     object_free(owner);
 }
 
+// It closes what was open: until then, the field didn't hear of the mouse.
+TEST_F(Toolbars, GiveTheirSearchFieldTheKeysByTheFirstClick) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open();
+    juce::Component& field = *item(view, "searchbar")->getChildComponent(0);
+    const juce::Point<int> place = field.getLocalBounds().getCentre();
+    struct Popover : juce::Component {
+        void inputAttemptWhenModal() override { exitModalState(0); }
+    } popover;
+    popover.setBounds(0, 0, 10, 10);
+    popover.addToDesktop(0);
+    popover.enterModalState(false);
+    ::click(field, place);
+    settle();
+    EXPECT_FALSE(popover.isCurrentlyModal());
+    EXPECT_TRUE(field.hasKeyboardFocus(true));
+}
+
 TEST_F(Toolbars, SearchTheWindowOrTheFiles) {
     if (!runs_on_display())
         return;
