@@ -75,12 +75,14 @@ void ColorWellComponent::mouseDrag(const juce::MouseEvent& event) {
 void ColorWellComponent::mouseUp(const juce::MouseEvent& event) {
     repaint();
     if (!event.source.hasMovedSignificantlySincePressed())
-        showColorPopup(); // last: it may free the well
+        showColorPopup(event.getNumberOfClicks() > 1); // last: it may free the well
 }
 
-void ColorWellComponent::showColorPopup() {
+// After a double click it is open, though the second press may have closed it.
+void ColorWellComponent::showColorPopup(bool again) {
     object_method(owner, "hidecaption"_sym);
-    if (juce::Time::getMillisecondCounterHiRes() - owner->popupclosetime > popup_rest)
+    if (again ? !owner->popup
+              : juce::Time::getMillisecondCounterHiRes() - owner->popupclosetime > popup_rest)
         object_method(owner, "showpopup"_sym);
 }
 

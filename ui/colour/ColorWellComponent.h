@@ -25,7 +25,7 @@ public:
 private:
     void getPreview();
     juce::String getDragSourceDescription();
-    void showColorPopup();
+    void showColorPopup(bool again);
     void paintPreview(juce::Graphics& g, juce::Colour colour, float size);
 
     colorwell* const owner;

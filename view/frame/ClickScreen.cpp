@@ -66,9 +66,15 @@ void ClickScreen::layOut() {
             .subtractedFrom(frame.getLocalBounds()));
 }
 
+// A double click is one: what its first half has opened stays.
+static int click_of(const juce::MouseEvent& event) {
+    return juce::Desktop::getInstance().getMouseButtonClickCounter() -
+           (event.getNumberOfClicks() - 1);
+}
+
 void ClickScreen::mouseDown(const juce::MouseEvent& event) {
     if (event.originalComponent == &cover)
-        tellThoseBefore(juce::Desktop::getInstance().getMouseButtonClickCounter());
+        tellThoseBefore(click_of(event));
 }
 
 // Menus, popovers and panels that float over all windows are no such place. A button that has
@@ -79,8 +85,7 @@ void ClickScreen::mouseUp(const juce::MouseEvent& event) {
     if (receivers.empty() || event.originalComponent == &cover || !window || window->isFloating())
         return;
     juce::MessageManager::callAsync(
-        [this, alive = juce::WeakReference<juce::Component>(&cover),
-         click = juce::Desktop::getInstance().getMouseButtonClickCounter()] {
+        [this, alive = juce::WeakReference<juce::Component>(&cover), click = click_of(event)] {
             if (alive)
                 tellThoseBefore(click);
         });

@@ -99,7 +99,7 @@ TEST_F(ColorWell, OpensAndClosesItsPopupByClicks) {
     window->click({30, 30}); // the same click, to the user
     EXPECT_FALSE(well->popup);
     well->popupclosetime -= popup_rest;
-    window->click({30, 30});
+    window->double_click({30, 30});
     EXPECT_TRUE(well->popup);
     object_free(well); // takes the popup along
     pass_time(0);

@@ -1,5 +1,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/hand.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "view/canvas/dropring.h"
@@ -99,11 +100,29 @@ TEST_F(ClickScreens, SwallowTheClickBesideWhatFloats) {
     for (floating* const each : {x, second})
         object_method(view, "addclickscreen"_sym, each);
     object_method(view, "removeclickscreen"_sym, x);
-    click(*view->canvas);
+    ::click(*view->canvas, {20, 20}); // elsewhere: a double click would be one with the last
     EXPECT_EQ(s_clicks, 3);
     EXPECT_EQ(heard().find("mousedown"), std::string::npos);
     object_method(view, "removeclickscreen"_sym, second);
     object_free(second);
+    object_free(x);
+}
+
+TEST_F(ClickScreens, LeaveOpenWhatTheFirstHalfOfADoubleClickHasOpened) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open();
+    const juce::Point<int> place = view->canvas->getLocalBounds().getCentre();
+    const int button = juce::ModifierKeys::leftButtonModifier;
+    ::click(*view->canvas, place);
+    object_method(view, "addclickscreen"_sym, x);
+    for (const int each : {button, 0})
+        send_mouse(*view->canvas, place, each, 20);
+    handle_messages(100);
+    EXPECT_EQ(s_clicks, 0);
+    ::click(*view->canvas, place);
+    EXPECT_EQ(s_clicks, 1);
+    object_method(view, "removeclickscreen"_sym, x);
     object_free(x);
 }
 
