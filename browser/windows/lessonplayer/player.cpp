@@ -42,16 +42,20 @@ namespace {
 struct lessonwindow;
 
 // The keys belong to the patcher in which one works: after a click on a page it gets them back,
-// unless the click was on a text that can be copied or written.
-class PageListener : public juce::MouseListener {
+// unless the click was on a text that can be copied or written. The page tells by its cursor, a
+// little later when the mouse has only just come there.
+class PageListener : public juce::MouseListener, private juce::Timer {
 public:
     explicit PageListener(lessonwindow& itsPlayer) : player(itsPlayer) {}
     void follow(juce::Component* component);
     void mouseUp(const juce::MouseEvent& event) override;
 
 private:
+    void timerCallback() override;
+
     lessonwindow& player;
-    juce::Component::SafePointer<juce::Component> page;
+    juce::Component::SafePointer<juce::Component> page, clicked;
+    int attempts = 0;
 };
 
 struct lessonwindow {
@@ -559,7 +563,17 @@ void PageListener::follow(juce::Component* component) {
 }
 
 void PageListener::mouseUp(const juce::MouseEvent& event) {
-    if (player.workview && event.eventComponent->getMouseCursor() != juce::MouseCursor::IBeamCursor)
+    clicked = event.eventComponent;
+    attempts = 25;
+    timerCallback();
+}
+
+void PageListener::timerCallback() {
+    const bool text = clicked && clicked->getMouseCursor() == juce::MouseCursor::IBeamCursor;
+    if (clicked && !text && --attempts > 0)
+        return startTimer(20);
+    stopTimer();
+    if (!text && player.workview && page && page->hasKeyboardFocus(true))
         object_method(player.workview, "select"_sym);
 }
 

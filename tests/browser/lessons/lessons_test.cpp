@@ -1009,13 +1009,21 @@ TEST_F(Lessons, LeaveTheKeysToTheirPatcher) {
     juce::Component* page = nullptr;
     object_method(view, "getcontainedcomponent"_sym, box_ofclass(view->patcher, "rudi"_sym), &page);
     ASSERT_NE(page, nullptr);
-    for (const bool text : {false, true, false}) {
+    const auto show_cursor = [&](bool text) {
         engine.page().events()->OnCursorChange(text ? juce::MouseCursor::IBeamCursor
                                                     : juce::MouseCursor::NormalCursor);
+    };
+    for (const bool text : {false, true, false}) {
+        show_cursor(text);
         ::click(*page, {50, 60});
-        settle();
+        EXPECT_TRUE(wait_until([&] { return page->hasKeyboardFocus(true) == text; }));
         tell(text ? "a click on a text" : "a click beside it");
     }
+    ::click(*page, {50, 60});
+    settle();
+    show_cursor(true);
+    settle();
+    tell("a click on a text to which the mouse has just come");
     object_handlecommand(x->window, "copy"_sym, 0, nullptr, nullptr);
     tell("copy");
     object_free(x->workpatcher);
