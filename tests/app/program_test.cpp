@@ -209,6 +209,9 @@ TEST_F(ProgramTest, TakesBoxesFromAnother) {
 
 TEST_F(ProgramTest, QuitsWithItsLastWindow) {
     Program untitled({});
+    // The Preferences have no menus: nobody could open a patcher from there.
+    ASSERT_TRUE(untitled.play("Untitled1", "mousemove 350 10 click 1 key ctrl+comma"));
+    ASSERT_TRUE(untitled.shows("Preferences"));
     ASSERT_TRUE(untitled.close("Untitled1"));
     EXPECT_EQ(untitled.end(0), 0) << untitled.log;
 

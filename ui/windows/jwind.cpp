@@ -198,10 +198,21 @@ static void jwind_vis(_jwind* x) {
     x->component->makeVisible();
 }
 
+// Such as the Preferences, the clue window and inspectors. Views that belong to tools have an
+// owner.
+static bool is_toolwithoutmenus(const _jwind* x) {
+    const bool document = x->assoc && object_classname(x->assoc) == "patcherview"_sym &&
+                          !object_attr_getobj(x->assoc, "owner"_sym);
+    return !document && (!x->userwantsmenu || x->component->isFloating());
+}
+
 static bool any_window_isvisible() {
-    for (int i = 0; i < juce::TopLevelWindow::getNumTopLevelWindows(); ++i)
-        if (juce::TopLevelWindow::getTopLevelWindow(i)->isVisible())
+    for (int i = 0; i < juce::TopLevelWindow::getNumTopLevelWindows(); ++i) {
+        juce::TopLevelWindow* const each = juce::TopLevelWindow::getTopLevelWindow(i);
+        const _jwind* const x = window_object_of(each);
+        if (each->isVisible() && (!x || !is_toolwithoutmenus(x)))
             return true;
+    }
     return false;
 }
 
