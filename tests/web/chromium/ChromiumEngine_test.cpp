@@ -272,6 +272,25 @@ TEST_F(Chromium, GivesPagesWhatIsStored) {
     story.tell("tests/web/chromium/pagescript.txt");
 }
 
+// The browser itself takes the selection back by a second click.
+TEST_F(Chromium, CopiesTheLinesOfALessonAfterAnyClick) {
+    const auto engine = start(true);
+    const juce::File script = juce::File::getCurrentWorkingDirectory().getChildFile(
+        "resources/packages/Zub/lessons/lesson.js");
+    const auto page = open(*engine, "<title>Lines</title><style>* { margin: 0 } "
+                                    "pre { height: 90px; user-select: all }</style><pre>to copy"
+                                    "</pre><script>" +
+                                        script.loadFileAsString().toStdString() + "</script>");
+    ASSERT_TRUE(eventually([&] { return page->title == "Lines" && page->pictureWidth() == 200; }));
+    for (int clicks = 1; clicks <= 2; ++clicks) {
+        SCOPED_TRACE(clicks);
+        click(*page, 10, 5);
+        page->copied.clear();
+        page->page->Edit(EditCommand::copy);
+        EXPECT_TRUE(eventually([&] { return page->copied == "to copy"; })) << page->copied;
+    }
+}
+
 TEST_F(Chromium, ShowsTheCursorsThatPagesAskFor) {
     const auto engine = start(true);
     const auto page = open(*engine, R"page(<title>Cursors</title><style>
