@@ -97,9 +97,12 @@ static std::string free_folder(const fs::path& all, const std::string& name) {
     }
 }
 
-// A collective that isn't there any more may lie on a disk that isn't connected.
-static bool may_comeback(const std::string& path, const fs::path& here) {
-    const fs::path around = fs::path(path).parent_path();
+// A collective that isn't there any more may lie on a disk that isn't connected. One of another
+// name may be a later one of the same patcher, while the first was put away.
+static bool may_comeback(const fs::path& path, const fs::path& next, const fs::path& here) {
+    if (path.filename() != next.filename())
+        return true;
+    const fs::path around = path.parent_path();
     struct stat there, own;
     std::error_code code;
     return stat(around.c_str(), &there) || stat(here.c_str(), &own) || there.st_dev != own.st_dev ||
@@ -125,7 +128,7 @@ t_pathid collective_ownfolder(t_pathid volume, long make) {
         return own.empty() ? (t_pathid)0 : pathid_fromdiskpath(all / own);
     if (own.empty()) {
         own = free_folder(all, stem);
-    } else if (!known && may_comeback(before.path, all)) { // both go on with what it has
+    } else if (!known && may_comeback(before.path, path, all)) { // both go on with what it has
         const std::string copy = free_folder(all, stem);
         std::error_code code;
         fs::copy(all / own, all / copy, fs::copy_options::recursive, code);

@@ -96,8 +96,8 @@ protected:
     }
     // What the collective "song.zbf" reads in "words.json", before it writes another number there;
     // 0: it only reads.
-    long play(t_pathid place, long next) {
-        xpcoll* const x = xpcoll_open("song.zbf", place, 0x7a624063, 0, 0, nullptr);
+    long play(t_pathid place, long next, const char* file = "song.zbf") {
+        xpcoll* const x = xpcoll_open(file, place, 0x7a624063, 0, 0, nullptr);
         s_loaded.clear();
         xpcoll_setclientcallback(x, this, (method)take);
         xpcoll_load(x, 0, nullptr);
@@ -746,6 +746,24 @@ TEST_F(Building, ReadsWhatHasChangedSinceWhenItIsBuiltAnew) {
     }
     std::ifstream kept(written / "words (replaced).json");
     EXPECT_NE((std::string{std::istreambuf_iterator<char>(kept), {}}).find('7'), std::string::npos);
+    path_deletefolder(path_userdocfolder(), path_userzubfoldername());
+    posted();
+}
+
+// A later one is built of the same patcher, under another name, and the first is put away.
+TEST_F(Building, LeavesTheFilesOfAnEarlierOneThatWasMoved) {
+    write("source/words.json", R"({"a": 1})");
+    write("source/song.zubpat", patcher(object("dict d words.json")));
+    object_free(std::exchange(song, (_jpatcher*)fileload("song.zubpat", id("source"))));
+    ASSERT_EQ(build("monday.zbf"), 0) << posted();
+    EXPECT_EQ(play(id(), 2, "monday.zbf"), 1);
+    fs::create_directories(folder / "old");
+    fs::rename(folder / "monday.zbf", folder / "old/monday.zbf");
+    ASSERT_EQ(build("tuesday.zbf"), 0) << posted();
+    object_free(std::exchange(song, nullptr));
+    play(id(), 3, "tuesday.zbf");
+    EXPECT_EQ(play(id("old"), 0, "monday.zbf"), 2);
+    EXPECT_EQ(play(id(), 0, "tuesday.zbf"), 3);
     path_deletefolder(path_userdocfolder(), path_userzubfoldername());
     posted();
 }
