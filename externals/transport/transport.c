@@ -5,6 +5,7 @@
 // "position" a time in any unit. A bang sends all of them. When it starts or stops, 1 or 0 is sent.
 #include "zub.h"
 
+#include <stdatomic.h>
 #include <stdbool.h>
 
 enum { OUT_POSITION, OUT_TEMPO, OUT_TIMESIG, OUT_RUNNING, OUT_TICKS, OUTLETS };
@@ -23,16 +24,27 @@ typedef struct transport {
 } transport;
 
 static zubclass* transport_class;
+static atomic_bool transport_anytold; // ever: see above
 
 // The patcher opens, and others have played since before then.
 static bool transport_waits(transport* x) {
     uint64_t opening = patcher_opensbeside(x);
-    return opening && itm_ranbefore(x->time, opening);
+    bool waits = opening && itm_ranbefore(x->time, opening);
+    if (waits)
+        transport_anytold = true;
+    return waits;
+}
+
+// What its patcher says now holds, not what another object of it was told before.
+static void transport_forget(transport* x, const char* what) {
+    if (transport_anytold)
+        object_notify(x->time, gensym(what), object_top_patcher(x));
 }
 
 static void transport_tempo(transport* x, double tempo) {
     if (shared_isheld(&x->held))
         return;
+    transport_forget(x, "newtempo");
     bool waits = transport_waits(x);
     x->told.tempo = waits ? tempo : 0;
     if (!waits)
@@ -46,6 +58,7 @@ static void transport_timesig(transport* x, long numerator, long denominator) {
         object_error(x, "timesig: two numbers above 0 are needed");
         return;
     }
+    transport_forget(x, "newtimesig");
     bool waits = transport_waits(x);
     x->told.numerator = waits ? numerator : 0;
     x->told.denominator = denominator;
@@ -67,6 +80,7 @@ static void transport_position(transport* x, symbol* selector, long argc, atom* 
     }
     if (itm_isunitfixed(unit))
         ticks = itm_mstoticks(x->time, ms);
+    transport_forget(x, "newposition");
     x->told.placed = transport_waits(x);
     x->told.ticks = ticks;
     if (!x->told.placed)
@@ -138,8 +152,16 @@ static void transport_notify(transport* x, symbol* name, symbol* message, void* 
         return;
     if (message == gensym("start") || message == gensym("stop"))
         qelem_set(x->changed);
-    else if (message == gensym("begins") && data == object_top_patcher(x))
-        transport_begin(x);
+    else if (data && data == object_top_patcher(x)) {
+        if (message == gensym("begins"))
+            transport_begin(x);
+        else if (message == gensym("newtempo"))
+            x->told.tempo = 0;
+        else if (message == gensym("newtimesig"))
+            x->told.numerator = 0;
+        else if (message == gensym("newposition"))
+            x->told.placed = false;
+    }
 }
 
 // An edit may make this box anew, together with others that follow the transport. That stays

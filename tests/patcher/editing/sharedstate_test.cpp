@@ -509,6 +509,29 @@ TEST_F(SharedState, StaysWhenAnotherDocumentOpens) {
     }
 }
 
+// Somebody has changed it by another object of that song meanwhile.
+TEST_F(SharedState, BeginsAsItsDocumentHasSaidLast) {
+    for (const auto& [opening, now] : {std::pair("loadmess tempo 150.", "tempo 110."),
+                                       {"loadmess timesig 5 4", "timesig 7 8"}}) {
+        SCOPED_TRACE(now);
+        make("one", "transport");
+        tell_all(box("one"), "tempo 90.; timesig 3 4; 1");
+        write("other.zubpat", "{\"patcher\": " + patcher_with(opening, typed("transport")) + "}");
+        void* const next = fileload("other.zubpat", id());
+        tell("one", "0");
+        new_box((_jpatcher*)next, R"({"id": "another", "text": "transport"})", "newobj");
+        void* const another = jbox_get_object(jpatcher_getboxfromid(next, "another"_sym));
+        send_text(another, 0, now);
+        const std::string before = shared("one");
+        send_text(another, 0, "1");
+        tell("one", "0");
+        EXPECT_EQ(shared("one"), before);
+        object_free(next);
+        tell_all(box("one"), "tempo 120.; timesig 4 4");
+        clean();
+    }
+}
+
 // What a part does at its end is for those that are deleted.
 TEST_F(SharedState, StaysWhenAPartEndsAndBeginsAnew) {
     const struct {
