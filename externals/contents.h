@@ -337,15 +337,24 @@ static inline void contents_setshown(contents* c, const char* text) {
 }
 
 // A new handle, or null.
-static inline sysmem_handle contents_getshown(contents* c) {
+static inline sysmem_handle contents_getfrom(contents* c, const char* key) {
     void* shown = NULL;
-    object_obex_lookup(c->editor, gensym("##shown##"), &shown);
+    object_obex_lookup(c->editor, gensym(key), &shown);
     const char* text = shown ? string_getptr(shown) : NULL;
     uint64_t size = text ? strlen(text) + 1 : 0;
     sysmem_handle copy = text ? sysmem_newhandle(size) : NULL;
     if (copy)
         memcpy(*copy, text, size);
     return copy;
+}
+
+// What it began with, or has saved in a file: giving up what was typed leads back there.
+static inline void contents_marksaved(contents* c) {
+    sysmem_handle text = c->editor ? contents_getfrom(c, "##shown##") : NULL;
+    if (!text)
+        return;
+    object_obex_store(c->editor, gensym("##saved##"), string_new(*text));
+    sysmem_freehandle(text);
 }
 
 // What stands in the editor, which showed `old`. Contents that nobody edited keep what came in the
@@ -409,6 +418,7 @@ static inline void contents_edit(contents* c, const char* title) {
         sysmem_nullterminatehandle(text);
         object_method(c->editor, gensym("settext"), *text, gensym("utf-8"));
         contents_setshown(c, *text);
+        contents_marksaved(c);
         sysmem_freehandle(text);
     }
     if (c->sharing)
@@ -421,14 +431,19 @@ static inline void contents_edit(contents* c, const char* title) {
 static inline void contents_edclose(contents* c, char** text, long length) {
     if (!c->editor)
         return;
-    // Saved, which has taken it, or given up.
+    // Saved, which has taken it, or given up. Saving the patcher may have taken that.
     bool done = contents_asks(c) && !object_attr_getchar(c->editor, gensym("dirty"));
-    sysmem_handle old = contents_getshown(c);
+    sysmem_handle old = contents_getfrom(c, "##shown##");
+    sysmem_handle saved = done ? contents_getfrom(c, "##saved##") : NULL;
     contents_closes(c);
-    if (!done)
+    if (saved)
+        contents_taketyped(c, old, *saved, (long)strlen(*saved));
+    else if (!done)
         contents_taketyped(c, old, *text, length);
     if (old)
         sysmem_freehandle(old);
+    if (saved)
+        sysmem_freehandle(saved);
 }
 
 // For "taketext": the patcher is about to be saved, or the owner to leave its contents to others.
@@ -439,7 +454,7 @@ static inline long contents_taketext(contents* c) {
         object_method(c->editor, gensym("gettext"), &text);
     if (!text)
         return 0;
-    sysmem_handle old = contents_getshown(c);
+    sysmem_handle old = contents_getfrom(c, "##shown##");
     contents_setshown(c, text);
     if (!c->embed || *c->embed) // else the patcher's file won't have it
         object_method(c->editor, gensym("textwastaken"));
@@ -457,6 +472,7 @@ static inline bool contents_eddidsave(contents* c, const char* filename, t_pathi
     contents_taketext(c);
     if (!eventcontext_unwatch())
         return false;
+    contents_marksaved(c);
     contents_waswritten(c, filename, path);
     return true;
 }

@@ -1834,13 +1834,22 @@ TEST_F(Storage, SavesWhatIsTypedIntoTheFileThatAloneHoldsIt) {
     send(box, "write \"" + folder.string() + "/other.txt\""); // it knows that this is its own
     EXPECT_EQ(posted(), "");
 
-    type_into(box, "1, nonsense;\n");
     s_button = ADVISE_THIRD; // "Don't Save"
-    object_method(open_editor(), "wclose"_sym);
-    EXPECT_FALSE(open_editor());
-    EXPECT_EQ(read("other.txt"), "1, three;\n");
-    send(box, "1");
-    EXPECT_EQ(sent(), "1: int 1, 0: three");
+    for (const char* const meanwhile : {"", "saved", "saved, undone"}) {
+        SCOPED_TRACE(meanwhile);
+        type_into(box, "1, nonsense;\n");
+        if (*meanwhile) {
+            EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "song.zubpat", id(), 0), 0);
+        }
+        atom answer;
+        if (strstr(meanwhile, "undone"))
+            object_method_typed(open_editor(), "undo"_sym, 0, nullptr, &answer);
+        object_method(open_editor(), "wclose"_sym);
+        EXPECT_FALSE(open_editor());
+        EXPECT_EQ(read("other.txt"), "1, three;\n");
+        send(box, "1");
+        EXPECT_EQ(sent(), "1: int 1, 0: three");
+    }
     object_free(box);
     sent();
 }
