@@ -385,7 +385,7 @@ static inline void contents_setfile(contents* c) {
     t_pathid path = 0;
     symbol* name = c->place ? c->place : c->own;
     if (c->embed && !*c->embed && name && *name->name &&
-        places_findfile(c->owner, name, filename, &path))
+        places_findfile(c->owner, name, filename, &path) && path < 0) // in no collective
         object_method(c->editor, gensym("filename"), filename, (long)path);
 }
 

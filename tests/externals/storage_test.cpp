@@ -4,6 +4,8 @@
 #include "packages/collectives/record.h"
 #include "packages/dependencies.h"
 #include "packages/editedfiles.h"
+#include "packages/packages.h"
+#include "packages/projects/messages.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
@@ -1852,6 +1854,53 @@ TEST_F(Storage, SavesWhatIsTypedIntoTheFileThatAloneHoldsIt) {
     }
     object_free(box);
     sent();
+}
+
+// Nobody can save into the file there.
+TEST_F(Storage, TakesWhatIsTypedInACollective) {
+    if (!runs_on_display())
+        return;
+    const KeptDesktop desktop;
+    static std::string s_asked;
+    s_asked = "";
+    g_desktop.advise = [](void*, const char* question, const char*, const char*, const char*,
+                          const char*, long, long, long) -> long {
+        s_asked += question;
+        return ADVISE_FIRST;
+    };
+    project_init();
+    packages_fillupcalls();
+    xpcoll_init();
+    write("source/words.txt", "1, one;\n");
+    write("source/song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [{"box": {
+        "zubclass": "newobj", "id": "a", "text": "coll words.txt @embed 0"}}]}})");
+    void* const song = fileload("song.zubpat", id("source"));
+    void* const list = dependencylist_new(song);
+    xpcoll* made = nullptr;
+    ASSERT_EQ(xpcoll_beginwrite("song.zbf", id(), &made), 0);
+    EXPECT_EQ(dependencylist_buildcollective(list, made, 1), 0);
+    EXPECT_EQ(xpcoll_endwrite(made), 0);
+    for (void* const each : {(void*)made, list, song})
+        object_free(each);
+    std::filesystem::remove_all(folder / "source");
+    posted();
+    static _jpatcher* s_loaded;
+    xpcoll* const x = xpcoll_open("song.zbf", id(), 0x7a624063, 0, 0, nullptr);
+    ASSERT_TRUE(x);
+    xpcoll_setclientcallback(
+        x, this, (method) + [](void*, xpcoll* x, void* document) {
+            jpatcher_setcoll(s_loaded = (_jpatcher*)document, x);
+        });
+    xpcoll_load(x, 0, nullptr);
+    _jbox* const box = listen(jpatcher_getboxfromid(s_loaded, "a"_sym));
+    type_into(box, "1, two;\n");
+    object_method(open_editor(), "wclose"_sym);
+    EXPECT_FALSE(open_editor());
+    EXPECT_EQ(s_asked, "");
+    send(box, "1");
+    EXPECT_EQ(sent(), "1: int 1, 0: two");
+    object_free(s_loaded);
+    path_deletefolder(path_userdocfolder(), path_userzubfoldername());
 }
 
 // It is an edit of the patcher's file, which has it once that is saved. A newer file replaces it.
