@@ -106,6 +106,12 @@ static symbol* file_of(_jpatcher* x) {
     return gensym(absolute_name(place).c_str());
 }
 
+static FileStamp stamp_at(const symbol* pathname) {
+    t_pathid folder = 0;
+    char name[PATH_NAME_SIZE] = "";
+    return path_frompathname(pathname->name, &folder, name) ? FileStamp() : filestamp(name, folder);
+}
+
 // The program that shows the patcher in a window of its own may want to restore it itself, or know
 // its file under another name.
 static bool host_agrees(void* view, symbol*& filepath) {
@@ -212,8 +218,13 @@ void jpatcher_getzubworkspacedata(_jpatcher* x, _dictionary* d) {
             append_stamp(version, peek_record<ReadFile>(x).stamp);
             add_record(d, "of"_sym, version);
         }
-        if (x->path > 0 && jpatcher_filetype(x) != TYPE_DEVICE) // one of those in a collective
+        if (x->path > 0 && jpatcher_filetype(x) != TYPE_DEVICE) { // one of those in a collective
             append_text(d, "collectiveentry"_sym, x->filename);
+            if (_dictionary* const collective = new_record()) {
+                append_stamp(collective, stamp_at(filepath));
+                add_record(d, "collective"_sym, collective);
+            }
+        }
         if (!quitting()) {
             openeditors_append(x, d);
             bpatcher_appendpages(x, d);
@@ -625,14 +636,32 @@ static void tell_copy(_jpatcher* x, const File& file, bool all) {
     jpatcher_warning(x, x, text);
 }
 
+// False when there are edits.
+static bool forget_played(_dictionary* d) {
+    if (!dictionary_hasentry(d, "clean"_sym))
+        return false;
+    delete_log(d);
+    dictionary_deleteentry(d, "logfilename"_sym);
+    return true;
+}
+
+// A collective that was built anew since may have other boxes of these names.
+static void forget_replaced(_dictionary* d) {
+    const FileStamp played = stamp_in(d, "collective"_sym);
+    const FileStamp now = played ? stamp_at(text_at(d, "filepath"_sym)) : FileStamp();
+    if (!now || played == now)
+        return;
+    forget_played(d);
+    _dictionary* const inner = dictionary_in(d, "subpatchers"_sym);
+    for (symbol* const key : keys_of(inner))
+        if (_dictionary* const entry = dictionary_in(inner, key))
+            forget_played(entry);
+}
+
 static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
     const File file(text_at(d, "filepath"_sym));
-    bool copies = needs_copy(d);
-    if (copies && dictionary_hasentry(d, "clean"_sym)) { // nobody's edits
-        delete_log(d);
-        dictionary_deleteentry(d, "logfilename"_sym);
-        copies = false;
-    }
+    forget_replaced(d);
+    const bool copies = needs_copy(d) && !forget_played(d);
     if (copies) {
         _dictionary* const restored = std::exchange(s_restored, nullptr);
         dropload(file.name, file.folder);

@@ -473,6 +473,13 @@ TEST_F(ProgramTest, BringsCollectivesBack) {
     ASSERT_TRUE(packed.play(name, "mousemove 22 112 click 1 sleep 2"));
     EXPECT_TRUE(packed.logs("switch: 1\n")) << packed.log;
     packed.end(SIGKILL);
+    fs::last_write_time(collective, fs::file_time_type::clock::now()); // as if built anew
+    Program anew({}, {home});
+    ASSERT_TRUE(anew.play("Zub ended unexpectedly. Bring back what was open\\?", "key Return"));
+    ASSERT_TRUE(anew.play("^" + name, "mousemove 22 112 click 1 sleep 2")) << anew.log;
+    EXPECT_TRUE(anew.logs("switch: 1\n")) << anew.log;
+    EXPECT_EQ(anew.log.find("switch: 0"), std::string::npos);
+    anew.end(SIGKILL);
     Program played({}, {home});
     ASSERT_TRUE(played.play("Zub ended unexpectedly. Bring back what was open\\?", "key Return"));
     ASSERT_TRUE(played.play("^" + name, "mousemove 22 112 click 1 sleep 1")) << played.log;
