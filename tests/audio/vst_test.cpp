@@ -28,13 +28,17 @@
 #include "zub/zubstring.h"
 
 #include <juce_audio_processors/juce_audio_processors.h>
+#include <juce_events/native/juce_linux_EventLoopInternal.h>
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <poll.h>
 #include <set>
 #include <thread>
+#include <vector>
 
 namespace fs = std::filesystem;
 
@@ -75,6 +79,14 @@ protected:
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
         }
         return ready();
+    }
+
+    void* open_gain() {
+        const std::string place = (folder / "gain.vst3").string();
+        void* const x = object_new("nobox"_sym, "jpluginwrapper"_sym, "VST3"_sym, "gain.vst3",
+                                   (long)files.id(), nullptr, place.c_str(), 0L);
+        object_method(x, "openeditor"_sym, 0L, 0L, 0L);
+        return x;
     }
 
     TestFolder files; // makes a home folder
@@ -692,11 +704,7 @@ TEST_F(PluginFiles, EditedByHandWantToBeSaved) {
 TEST_F(PluginFiles, ShowTheirOwnEditor) {
     if (!runs_on_display())
         return;
-    const std::string place = (folder / "gain.vst3").string();
-    void* const x = object_new("nobox"_sym, "jpluginwrapper"_sym, "VST3"_sym, "gain.vst3",
-                               (long)files.id(), nullptr, place.c_str(), 0L);
-    ASSERT_TRUE(x);
-    object_method(x, "openeditor"_sym, 0L, 0L, 0L);
+    void* const x = open_gain();
     juce::Component* shown = nullptr;
     object_method(x, "getcomponent"_sym, &shown);
     ASSERT_TRUE(shown);
@@ -704,6 +712,49 @@ TEST_F(PluginFiles, ShowTheirOwnEditor) {
     EXPECT_EQ(shown->getWidth(), 260);
     EXPECT_EQ(shown->getHeight(), 120);
     object_free(x);
+}
+
+TEST_F(PluginFiles, GoOnInOneWindowWhenAnotherCloses) {
+    if (!runs_on_display())
+        return;
+    void* const before = open_gain();
+    void* const open = open_gain();
+    void* const after = open_gain();
+    juce::AudioProcessorEditor* shown = nullptr;
+    object_method(open, "getcomponent"_sym, &shown);
+    ASSERT_TRUE(shown);
+    const auto grows = [&](bool more) {
+        shown->getAudioProcessor()->getParameters()[1]->setValueNotifyingHost(more);
+        return wait_until([&] { return shown->getWidth() == (more ? 400 : 260); });
+    };
+    EXPECT_TRUE(grows(true));
+    object_free(before);
+    EXPECT_TRUE(grows(false));
+    object_method(after, "closeeditor"_sym);
+    EXPECT_TRUE(grows(true));
+    object_free(after);
+    object_free(open);
+}
+
+TEST_F(PluginFiles, GoWhileTheirWindowHasEvents) {
+    if (!runs_on_display())
+        return;
+    const std::vector<int> others = juce::LinuxEventLoopInternal::getRegisteredFds();
+    void* const x = open_gain();
+    std::vector<pollfd> own;
+    for (const int each : juce::LinuxEventLoopInternal::getRegisteredFds())
+        if (!std::ranges::count(others, each))
+            own.push_back({each, POLLIN, 0});
+    ASSERT_FALSE(own.empty());
+    handle_messages();
+    std::vector<std::string> memory;      // that was theirs
+    juce::MessageManager::callAsync([&] { // the program's messages come first
+        object_free(x);
+        for (size_t size = 16; size <= 1024; size += 8)
+            memory.insert(memory.end(), 10, std::string(size, '?'));
+    });
+    ASSERT_GT(poll(own.data(), own.size(), 10000), 0);
+    handle_messages();
 }
 
 // Packed, typed again and brought back.
