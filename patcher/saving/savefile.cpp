@@ -399,6 +399,16 @@ static void note_written(const char* filename, short path) {
         s_written[name] = filestamp(filename, path);
 }
 
+// Other patchers that are open from this file keep what they show, which is in no file now.
+static void tell_replaced(const _jpatcher* x, const char* filename, short path) {
+    jpatcher_each([&](_jpatcher* other) {
+        if (other == x || other->box || other->path != path || other->filename != gensym(filename))
+            return;
+        record_of<ReadFile>(other).seen = filestamp(filename, path);
+        set_lost(other, lost_notice());
+    });
+}
+
 bool jpatcher_fileiswrittenhere(_jpatcher* x) {
     x = owner_of_file(x);
     const auto found = s_written.find(path_name(x->path, x->filename->name));
@@ -545,6 +555,8 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
         preferences_getlong("savesingletons") && !path_topathname(path, filename, pathname))
         path_addfile(pathname);
     note_written(filename, path);
+    if (!same)
+        tell_replaced(x, filename, path);
     x->importingname = 0;
     const bool along = goes_along(x);
     if (along || same || !jpatcher_getparentpatcher(x)) {

@@ -272,7 +272,7 @@ long jwind_save(void* window) {
         object_warn(nullptr, "Please save Examples to a new location");
         return jwind_saveas(x);
     }
-    if (*name && !copy && !may_replace(x, name))
+    if (*name && !may_replace(x, name))
         return -1;
     if (*name && !decides_data(x))
         return -1;

@@ -1157,6 +1157,12 @@ TEST_F(Windows, SaveAWholeDocumentFromAPartOfIt) {
     EXPECT_EQ(jwind_save(part), 0);
     EXPECT_NE(folder.read("song.zubpat").find("p verse"), std::string::npos);
     EXPECT_FALSE(jpatcher_getdirty(outer));
+    folder.write("song.zubpat", R"({"patcher": {}})");
+    s_button = "Cancel";
+    EXPECT_EQ(jwind_save(part), -1);
+    EXPECT_EQ(told(), "song.zubpat was changed by another program. Replace it?");
+    EXPECT_EQ(folder.read("song.zubpat"), R"({"patcher": {}})");
+    s_button = "Don't Save";
     EXPECT_EQ(jwind_closeall(nullptr), 0);
 }
 
@@ -1267,6 +1273,23 @@ TEST_F(Windows, AskAboutPatchersWhoseFileSomethingElseReplaced) {
         EXPECT_EQ(told(), "Save changes to verse.zubpat before closing?");
     }
     EXPECT_FALSE(jwind_isopen(window));
+}
+
+TEST_F(Windows, AskAboutPatchersWhoseFileAnotherOneReplaced) {
+    if (!runs_on_display())
+        return;
+    const TestFolder folder;
+    folder.write("verse.zubpat", R"({"patcher": {}})");
+    _jpatcher *const p = new_patcher(), *const other = new_patcher();
+    jpatcher_filename(p, "verse.zubpat", folder.id());
+    void* const window = open_window(p)->holder;
+    ASSERT_FALSE(object_attr_getchar(window, "dirty"_sym));
+    EXPECT_EQ(jpatcher_saveto(other, nullptr, "verse.zubpat", folder.id(), 0), 0);
+    EXPECT_TRUE(object_attr_getchar(window, "dirty"_sym));
+    s_button = "Don't Save";
+    EXPECT_EQ(jwind_closeall(nullptr), 0);
+    EXPECT_EQ(told(), "Save changes to verse.zubpat before closing?");
+    object_free(other);
 }
 
 // The next save of the part would write what somebody gave up.
