@@ -31,7 +31,7 @@ const std::array<double, size + 1>& sine() {
 
 struct oscillator {
     std::atomic<double> frequency{440}, phase{0};
-    uint64_t at = 0; // 2^64 is a whole turn
+    std::atomic<uint64_t> at{0}; // 2^64 is a whole turn
 };
 
 struct cycle {
@@ -59,7 +59,8 @@ void perform(void* state, const signal_block* b) {
     double* const out = b->out[0];
     const long frames = b->frames; // read in the loops, it would be fetched again for each sample
     const uint64_t offset = turns(x.phase.load(std::memory_order_relaxed));
-    uint64_t at = x.at;
+    const uint64_t begin = x.at.load(std::memory_order_relaxed);
+    uint64_t at = begin;
     if (!b->connected) {
         const uint64_t step = turns(x.frequency.load(std::memory_order_relaxed) / b->rate);
 #pragma GCC unroll 4 // one by one takes half as long again where the loop begins a cache line
@@ -72,7 +73,8 @@ void perform(void* state, const signal_block* b) {
             at += turns((b->connected & 1 ? b->in[0][i] : frequency) / b->rate);
         }
     }
-    x.at = at;
+    uint64_t before = begin; // unless it was set meanwhile
+    x.at.compare_exchange_strong(before, at, std::memory_order_relaxed);
 }
 
 void cycle_float(cycle* x, double value) {
@@ -83,18 +85,27 @@ void cycle_int(cycle* x, long value) {
     cycle_float(x, (double)value);
 }
 
-// An edit makes it anew elsewhere: it goes on with what it was sent.
+// An edit makes it anew elsewhere: it goes on with what it was sent, and with its wave.
 void cycle_appendprogress(cycle* x, _dictionary* d) {
     dictionary_appendfloat(d, gensym("frequency"), x->state->frequency);
     dictionary_appendfloat(d, gensym("phase"), x->state->phase);
+    dictionary_appendlong(d, gensym("at"), (long)x->state->at.load());
+}
+
+void go_on_with(oscillator& x, _dictionary* d) {
+    double phase = 0;
+    long at = 0;
+    if (!dictionary_getfloat(d, gensym("phase"), &phase))
+        x.phase = phase;
+    if (!dictionary_getlong(d, gensym("at"), &at))
+        x.at = (uint64_t)at;
 }
 
 void cycle_takeprogress(cycle* x, _dictionary* d) {
     double value = 0;
     if (!dictionary_getfloat(d, gensym("frequency"), &value))
         x->state->frequency = value;
-    if (!dictionary_getfloat(d, gensym("phase"), &value))
-        x->state->phase = value;
+    go_on_with(*x->state, d);
 }
 
 void cycle_assist(cycle*, void*, long kind, long index, char* text) {
@@ -110,10 +121,8 @@ void* cycle_new(symbol*, long argc, atom* argv) {
     x->signal = signal_new(x, 2, 1);
     x->state = new oscillator;
     x->state->frequency = argument(argc, argv, 0, 440);
-    double phase = 0; // which no text says: that of the oscillator whose text was typed over
-    if (_dictionary* const left = progress_left("cycle~");
-        left && !dictionary_getfloat(left, gensym("phase"), &phase))
-        x->state->phase = phase;
+    if (_dictionary* const left = progress_left("cycle~")) // of the one whose text was typed over
+        go_on_with(*x->state, left);                       // what no text says
     signal_run(x->signal, perform, x->state, [](void* state) { delete (oscillator*)state; });
     attr_args_process(x, (short)argc, argv);
     return x;

@@ -5,10 +5,12 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/clock.h"
+#include "zub/dictionary.h"
 #include "zub/jbox.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
 #include "zub/signal.h"
+#include "zub/symbol.h"
 
 #include <algorithm>
 #include <atomic>
@@ -26,7 +28,8 @@ struct snapshot {
     observed* state;
     outlet* out;
     struct clock* clock;
-    double interval; // ms; 0: only when asked
+    double interval;          // ms; 0: only when asked
+    std::atomic<double> next; // when it sends by itself
 };
 
 zubclass* s_class;
@@ -41,10 +44,29 @@ void snapshot_bang(snapshot* x) {
     outlet_float(x->out, x->state->value);
 }
 
+void send_after(snapshot* x, double delay) {
+    x->next = clock_returntime() + delay;
+    clock_fdelay(x->clock, delay);
+}
+
 void snapshot_tick(snapshot* x) {
-    clock_fdelay(x->clock, x->interval);
+    send_after(x, x->interval);
     if (x->state->runs.exchange(false))
         snapshot_bang(x);
+}
+
+// An edit makes it anew elsewhere: it goes on with its value, and in time.
+void snapshot_appendprogress(snapshot* x, _dictionary* d) {
+    dictionary_appendfloat(d, gensym("value"), x->state->value);
+    dictionary_appendfloat(d, gensym("next"), x->next);
+}
+
+void snapshot_takeprogress(snapshot* x, _dictionary* d) {
+    double value = 0;
+    if (!dictionary_getfloat(d, gensym("value"), &value))
+        x->state->value = value;
+    if (x->interval > 0 && !dictionary_getfloat(d, gensym("next"), &value))
+        send_after(x, std::clamp(value - clock_returntime(), 0.0, x->interval));
 }
 
 void snapshot_assist(snapshot*, void*, long kind, long, char* text) {
@@ -64,7 +86,7 @@ void* snapshot_new(symbol*, long argc, atom* argv) {
     x->interval = argument(argc, argv, 0, 0);
     if (x->interval > 0) {
         x->interval = std::max(x->interval, 1.0);
-        clock_fdelay(x->clock, x->interval);
+        send_after(x, x->interval);
     }
     attr_args_process(x, (short)argc, argv);
     return x;
@@ -81,6 +103,8 @@ void snapshot_initclass() {
     zubclass* const c = class_new("snapshot~", (method)snapshot_new, (method)snapshot_free,
                                   sizeof(snapshot), nullptr, ATYPE_GIMME, 0);
     class_addmethod(c, (method)snapshot_bang, "bang", 0);
+    class_addmethod(c, (method)snapshot_appendprogress, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)snapshot_takeprogress, "takeprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)snapshot_assist, "assist", ATYPE_CANT, 0);
     class_addsignal(c);
     class_register(gensym("box"), c);

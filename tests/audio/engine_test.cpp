@@ -72,6 +72,24 @@ TEST_F(Engine, KeepsTheToneOfABoxThatIsMadeAnew) {
     const std::vector<double> tone = render(4410);
     for (size_t i = 2000; i < 2100; ++i)
         EXPECT_NEAR(tone[i], tone[i + 100], 0.001);
+
+    // A slow one doesn't jump.
+    make("slow: cycle~ 1\n"
+         "next: cycle~ 3\n"
+         "typed: cycle~ 1\n"
+         "heard: dac~ 2 3 4\n"
+         "slow 0 -> heard 0\n"
+         "next 0 -> heard 1\n"
+         "typed 0 -> heard 2");
+    render(11025);
+    void* box = nullptr;
+    object_obex_lookup((*this)["typed"], "#B"_sym, &box);
+    object_method(((_jbox*)box)->textfield, "settext"_sym, "cycle~ 0.");
+    jnewobj_enter((_jnewobj*)box);
+    go_on((*this)["slow"], (*this)["next"]);
+    render(4410); // in which the new one fades in
+    EXPECT_NEAR(render(1, 1).back(), render(1, 2).back(), 0.001);
+    EXPECT_NEAR(render(1, 3).back(), 1, 0.01);
 }
 
 TEST_F(Engine, AddsCordsAndTakesSignalsAsParameters) {
@@ -488,6 +506,11 @@ TEST_F(Engine, SendsWhatItObserves) {
     EXPECT_EQ(::heard(), ""); // no time has passed for the sound
     send("look", "bang");
     EXPECT_EQ(::heard(), "look 0: float 1");
+    add("next", "snapshot~ 10");
+    listen("next");
+    go_on((*this)["look"], (*this)["next"]);
+    send("next", "bang");
+    EXPECT_EQ(::heard(), "next 0: float 1");
 
     const method value = zgetfn((*this)["osc"], "signal_probevalue"_sym);
     object_method((*this)["osc"], "signal_startprobe"_sym, 0L);
