@@ -1,4 +1,5 @@
 // midiparse: numbers from a stream of bytes.
+#include "objects/keepvalues.h"
 #include "objects/midi/bend.h"
 #include "objects/startupclasses.h"
 
@@ -117,6 +118,15 @@ void midiparse_initclass() {
     class_addmethod(c, (method)midiparse_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
     add_hires(c, "long", offsetof(midiparser, hires));
+    class_keepvalues<midiparser>(
+        c,
+        [](const midiparser* x) {
+            return std::vector<atom>{long_value(x->status), long_value(x->pending)};
+        },
+        [](midiparser* x, const atom* values) {
+            x->status = atom_getlong(values);
+            x->pending = atom_getlong(values + 1);
+        });
     s_midiparse_class = c;
     class_register("box"_sym, c);
 }

@@ -237,6 +237,7 @@ public: // the ways
     std::string name;     // of the class
     std::string walked;   // the id of the first one
     bool istyped = false; // the last step
+    bool bangs = true;    // what comes first after a road
     void* view = nullptr;
 
 protected:
@@ -271,7 +272,7 @@ protected:
                 act(box, view, {6, 6}, MODIFIER_LEFTBUTTON);
     }
     void begin() {
-        tell({"store 1 one", "5", "set 7", "append 9", "1: 6", "2 8", "1"});
+        tell({"store 1 one", "5", "set 7", "append 9", "1: 6", "2 8", "1", "144", "60"});
         for (const char* const id : {"first", "second"})
             if (void* const x = object(id); class_is_ui(object_class(x)))
                 click(x);
@@ -298,7 +299,10 @@ protected:
         EXPECT_EQ(begins && loads ? "" : sent, "");
         pass_time(1000);
         EXPECT_EQ(heard_by("one"), heard_by("two")) << "while it runs";
-        tell({"bang", "1", "5", "dump", "bang"}); // what it kept first, before it gets anything new
+        // What it kept first, before it gets anything new. A bang may end that, as in a stream of
+        // bytes, which the next number shows.
+        tell({bangs ? "bang" : "99", "1", "5", "dump", "bang"});
+        tell({"144", "60"});
         pass_time(500);
         EXPECT_EQ(heard_by("one"), heard_by("two"));
     }
@@ -328,7 +332,7 @@ const struct {
 } // namespace
 
 TEST_F(EveryRoad, LeadsToTheSameObject) {
-    each_class([&](bool isui) {
+    const auto walk = [&](bool isui) {
         make("one", ear_record("one"));
         make("two", ear_record("two"));
         make("first", record("first", name, isui, 10));
@@ -343,7 +347,10 @@ TEST_F(EveryRoad, LeadsToTheSameObject) {
                 (this->*way)();
             expect_same(road.begins);
         }
-    });
+    };
+    each_class(walk);
+    bangs = false;
+    each_class(walk);
 }
 
 // Sizes follow the font as soon as a patcher is seen, also those of boxes that were packed before.
