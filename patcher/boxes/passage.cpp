@@ -955,22 +955,28 @@ static bool has_sameboxes(const Traveller& x, _dictionary* d) {
                                  : x.recorded);
 }
 
+static symbol* own_file(const Traveller& x) {
+    return has_file(x) ? x.own->filename : ps_;
+}
+
 static void history_take(const Traveller& x, _dictionary* d) {
+    if (x.own && controller_of(x)->contentschanged)
+        dictionary_appendsym(d, "##changed##"_sym, own_file(x));
     if (!x.own || (!x.recorded && !has_file(x)))
         return;
-    if (controller_of(x)->contentschanged)
-        dictionary_appendlong(d, "##changed##"_sym, 1);
     steps_append(x.own, d);
     if (has_file(x) && dictionary_hasentry(d, "##steps##"_sym))
         append_version(x.own, d);
 }
 
+// What its objects were told stays when its file changes, and is in none.
 static void history_give(const Traveller& x, _dictionary* d) {
-    if (!has_sameboxes(x, d))
-        return;
-    if (dictionary_hasentry(d, "##changed##"_sym))
+    const bool same = has_sameboxes(x, d);
+    if (x.own && dictionary_hasentry(d, "##changed##"_sym) &&
+        (same || text_at(d, "##changed##"_sym) == own_file(x)))
         controller_of(x)->contentschanged = true;
-    steps_take(x.own, d);
+    if (same)
+        steps_take(x.own, d);
 }
 
 // --- Cords in there whose ends only undo brings back

@@ -817,15 +817,41 @@ TEST_F(SharedState, FollowsANewerFileWhereMessagesHaveChangedNothing) {
             new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
             tell_all(inside("part"), each.messages);
             sched_dequeue();
+            sched_dequeue();                // it tells the patcher
             for (int turns = 2; turns--;) { // the second time nothing is new
                 save(each.after);
                 part_changes();
                 ASSERT_TRUE(inside("part"));
                 EXPECT_NE(shared_by(inside("part")).find(each.now), std::string::npos)
                     << shared_by(inside("part"));
+                // Which is in no file: whoever closes its window is asked.
+                EXPECT_TRUE(
+                    jpatcher_getdirty(jpatcher_subpatcherfrombox_withindex(box("part"), 0)));
             }
             clean();
         }
+}
+
+TEST_F(SharedState, IsUnsavedInASubpatcherOfAPart) {
+    const std::string subpatcher = R"({"patcher": {"fileversion": 1, "boxes": [{"box": {"id": "p",
+        "zubclass": "newobj", "text": "p verse", "patcher": )" +
+                                   patcher_with("t b", typed("coll")) + "}}]}}";
+    write("part.zubpat", subpatcher);
+    const Searched searched(id());
+    new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+    const auto part = [this] { return jpatcher_subpatcherfrombox_withindex(box("part"), 0); };
+    void* const verse = jbox_get_object(jpatcher_getboxfromid(part(), "p"_sym));
+    tell_all(jpatcher_getboxfromid(verse, "shared"_sym), "store 1 hello");
+    sched_dequeue();
+    sched_dequeue();
+    ASSERT_TRUE(jpatcher_getdirty(part()));
+    send("encapsulate", boxes("part"));
+    jpatchercontroller_undo(x);
+    EXPECT_TRUE(jpatcher_getdirty(part()));
+    write("part.zubpat", subpatcher + "\n");
+    part_changes();
+    EXPECT_TRUE(jpatcher_getdirty(part()));
+    clean();
 }
 
 TEST_F(SharedState, LeavesColoursOfAPartToFollowItsPatcher) {
