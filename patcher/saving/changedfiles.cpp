@@ -244,6 +244,17 @@ bool jpatcher_canreread(_jpatcher* x) {
     return filestamp(name, path) == peek_record<ReadFile>(x).stamp || is_whole(x);
 }
 
+constexpr char kept_notice[] =
+    "The file has changed on disk. This patcher has unsaved edits and keeps them.";
+
+void parts_withdrawkept(_jpatcher* top) {
+    const auto keeps = +[](_jpatcher* x) -> long {
+        return x->box && jpatcher_folder(x) && jpatcher_filediffers(x) && !edited_parts(x).empty();
+    };
+    if (top->obtrusiveerrors && !jpatcher_traverse(top, (method)keeps, nullptr, nullptr))
+        jpatcher_withdraw(top, kept_notice);
+}
+
 void jpatcher_filechanged(void* patcher) {
     auto* x = (_jpatcher*)patcher;
     editorlog_filechanged(x);
@@ -255,13 +266,13 @@ void jpatcher_filechanged(void* patcher) {
         return; // what was loaded goes on without its file
     _jpatcher* top = jpatcher_get_toppatcher(x);
     if (patcher_hasfileedits(x) || (is_whole(x) && !has_parts(x, edited_parts(x)))) {
-        jpatcher_warning(
-            top, x, "The file has changed on disk. This patcher has unsaved edits and keeps them.");
+        jpatcher_warning(top, x, kept_notice);
         return;
     }
     if (!is_whole(x))
         return;
     jpatcher_pupdate(x, owner);
+    parts_withdrawkept(top);
     patcher_forgetdependencies(top);
     object_notify(top, "pupdate"_sym, nullptr);
 }

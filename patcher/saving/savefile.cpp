@@ -18,6 +18,7 @@
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/records.h"
+#include "patcher/saving/changedfiles.h"
 #include "patcher/saving/filecontent.h"
 #include "patcher/saving/filewatching.h"
 #include "patcher/saving/movedfiles.h"
@@ -570,6 +571,7 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
         editorlog_saved(x);
         jpatcher_withdraw(x, unsaved_notice());
         set_lost(x, nullptr);
+        parts_withdrawkept(jpatcher_get_toppatcher(x));
     }
     if (same) {
         if (x->filewatcher)

@@ -7,6 +7,7 @@
 #include "patcher/saving/dependencies.h"
 #include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/textbox.h"
 #include "tests/patcher/support/unsaved.h"
@@ -106,6 +107,27 @@ TEST_F(DependentFiles, AreLoadedAgainWhereTheyAreUsed) {
     EXPECT_EQ(inside("a")->patcherid, first);
     EXPECT_EQ(posted(),
               "The file has changed on disk. This patcher has unsaved edits and keeps them.");
+}
+
+// "Save" asks, and somebody chooses "Replace".
+TEST_F(DependentFiles, AreToldOfUntilAllEditsAreSaved) {
+    object_addmethod(
+        show(song), (method) + [](void* view, void** frame) -> void* { return *frame = view; },
+        "getframecomponent_nosearch", ATYPE_CANT, 0);
+    const auto told = [this] {
+        return !jpatcher_get_obtrusiveerror(song, 0, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                            nullptr, nullptr);
+    };
+    for (const char* const id : {"a", "b"})
+        edit(inside(id));
+    change("-", 1);
+    for (const char* const id : {"a", "b"})
+        object_method(inside(id), "filechanged"_sym);
+    EXPECT_TRUE(told());
+    EXPECT_EQ(jpatcher_saveto(inside("a"), nullptr, "adder.zubpat", id(), 0), 0);
+    EXPECT_TRUE(told()); // the other one still differs
+    EXPECT_EQ(jpatcher_saveto(inside("b"), nullptr, "adder.zubpat", id(), 0), 0);
+    EXPECT_FALSE(told());
 }
 
 // Somebody removes the outlet by mistake, saves, undoes it and saves again.
