@@ -232,17 +232,17 @@ static bool may_replace(_jwind* x, const char* name) {
         str_tr("What the other program wrote is lost then. \"Save As\" keeps both."));
 }
 
-// That of the document, when the window shows a part of one that has never been saved. The part
-// alone would go into the file.
-static _jwind* window_of_unsaved(object* owner) {
-    void* const patcher = object_attr_getobj(owner, "patcher"_sym);
+// That of the document, when the window shows a part of one, which alone would go into the file.
+// Else the same.
+static _jwind* window_of_whole(_jwind* x) {
+    void* const patcher = object_attr_getobj(x->assoc, "patcher"_sym);
     auto* const top = patcher ? (_jpatcher*)jpatcher_get_toppatcher(patcher) : nullptr;
-    if (!top || top == patcher || *jwind_textof(owner, "filepath"_sym) ||
-        *jwind_textof(owner, "savefilepath"_sym))
-        return nullptr;
-    return (_jwind*)find_window([=](const _jwind* each) {
+    if (!top || top == patcher || *jwind_textof(x->assoc, "filepath"_sym))
+        return x;
+    auto* const whole = (_jwind*)find_window([=](const _jwind* each) {
         return each->assoc && object_attr_getobj(each->assoc, "patcher"_sym) == top;
     });
+    return whole ? whole : x;
 }
 
 long jwind_save(void* window) {
@@ -250,7 +250,8 @@ long jwind_save(void* window) {
     object* const owner = x->assoc;
     if (!owner)
         return -1;
-    if (_jwind* const whole = window_of_unsaved(owner))
+    if (_jwind* const whole = window_of_whole(x);
+        whole != x && !*jwind_textof(owner, "savefilepath"_sym)) // never saved
         return jwind_saveas(whole);
     if (const method raw = zgetfn(owner, "rawsave"_sym)) {
         long handled = 0;
@@ -267,10 +268,10 @@ long jwind_save(void* window) {
     t_pathid folder = 0;
     char name[FILE_NAME_SIZE] = "";
     if (!*path || (path_frompathname(path, &folder, name) && !find_in_project(path, &folder, name)))
-        return save_lost(x, path);
+        return save_lost(window_of_whole(x), path);
     if (is_original(folder, name)) {
         object_warn(nullptr, "Please save Examples to a new location");
-        return jwind_saveas(x);
+        return jwind_saveas(window_of_whole(x));
     }
     if (*name && !may_replace(x, name))
         return -1;
@@ -284,7 +285,7 @@ long jwind_save(void* window) {
         return -1;
     if (!jwind_isopen(x) || (failed && !wants_other_place(x, name, failed)))
         return -1;
-    return jwind_isopen(x) ? jwind_saveas(x) : -1;
+    return jwind_isopen(x) ? jwind_saveas(window_of_whole(x)) : -1;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

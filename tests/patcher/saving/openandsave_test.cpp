@@ -1,6 +1,7 @@
 // Who opens a patcher and saves it, without an edit in between, gets the same file.
 #include "kernel/object/owned.h"
 #include "patcher/editing/editorlog_format.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/generator.h"
@@ -365,9 +366,10 @@ TEST_F(OpenAndSave, KeepDataThatAnotherOpenFileHasUnderTheirName) {
         {object("dict songs @embed 1"), "data", R"({"k": 1})", R"({"k": 2})", "set l 3",
          R"({"k": 1, "l": 3})"},
     };
-    const auto save = [this](_jpatcher* p) {
-        EXPECT_EQ(jpatcher_saveto(p, nullptr, "saved.zubpat", id(), 0), 0);
-        return read("saved.zubpat");
+    const auto save = [this](_jpatcher* p) { // each in a file of its own
+        const std::string name = std::string(jpatcher_patcherid(p)->name) + ".zubpat";
+        EXPECT_EQ(jpatcher_saveto(p, nullptr, name.c_str(), id(), 0), 0);
+        return read(name);
     };
     const std::string notice = "shows the data of another open file";
     for (const auto& c : cases) {
@@ -822,8 +824,9 @@ TEST_F(OpenAndSave, KeepTheOpenDataOfNamesThatAreTypedOrPasted) {
         for (const char* const before : {"", "int", "paste"}) {
             SCOPED_TRACE(c.text + " over \"" + before + "\"");
             const auto data = [&](_jpatcher* p) {
-                EXPECT_EQ(jpatcher_saveto(p, nullptr, "saved.zubpat", id(), 0), 0);
-                return json_value::parse(read("saved.zubpat"))["patcher"]["boxes"][0]["box"][c.key];
+                const std::string name = std::string(jpatcher_patcherid(p)->name) + ".zubpat";
+                EXPECT_EQ(jpatcher_saveto(p, nullptr, name.c_str(), id(), 0), 0);
+                return json_value::parse(read(name))["patcher"]["boxes"][0]["box"][c.key];
             };
             _jpatcher* const first =
                 open(patcher({object(c.text) + ", \"" + c.key + "\": " + c.first}, {}));

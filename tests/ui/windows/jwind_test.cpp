@@ -1162,6 +1162,9 @@ TEST_F(Windows, SaveAWholeDocumentFromAPartOfIt) {
     EXPECT_EQ(jwind_save(part), -1);
     EXPECT_EQ(told(), "song.zubpat was changed by another program. Replace it?");
     EXPECT_EQ(folder.read("song.zubpat"), R"({"patcher": {}})");
+    jpatcher_filename(outer, "song.zubpat", path_examplesfolder()); // which nobody changes
+    EXPECT_EQ(jwind_save(part), 0);
+    EXPECT_NE(folder.read("song.zubpat").find("p verse"), std::string::npos);
     s_button = "Don't Save";
     EXPECT_EQ(jwind_closeall(nullptr), 0);
 }
