@@ -469,11 +469,13 @@ bool passage_lostfile(const char* name, char* file, short* path, bool searched) 
         return folder < 0 && !path_exists((t_pathid)folder, known->name);
     };
     const auto* const loaded = held_in<LoadedPart>(s_parts, "##loaded##"_sym);
-    // The file may lie elsewhere now, but another one of its name is no place for unsaved edits.
-    const bool typed = "__newobj_old_object__"_sym->thing &&
-                       !(s_parts && dictionary_hasentry(s_parts, "##edits##"_sym));
+    // The file may lie elsewhere now, but another one of its name is no place for unsaved edits,
+    // whatever lies beside the patcher that the box comes to.
+    const bool edited = s_parts && dictionary_hasentry(s_parts, "##edits##"_sym);
+    const bool typed = "__newobj_old_object__"_sym->thing && !edited;
     const bool own = loaded && passage_namesfile(name, loaded->file, loaded->folder) &&
-                     (searched || (!typed && is_gone(loaded->file, loaded->folder)));
+                     (searched || (edited && loaded->folder < 0) ||
+                      (!typed && is_gone(loaded->file, loaded->folder)));
     const _jpatcher* const other = own || !searched ? nullptr : open_part([=](const _jpatcher* x) {
         return passage_namesfile(name, x->filename, x->path) && is_gone(x->filename, x->path);
     });

@@ -556,7 +556,7 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
         preferences_getlong("savesingletons") && !path_topathname(path, filename, pathname))
         path_addfile(pathname);
     note_written(filename, path);
-    if (!same)
+    if (!same && type != TYPE_DEVICE)
         tell_replaced(x, filename, path);
     x->importingname = 0;
     const bool along = goes_along(x);

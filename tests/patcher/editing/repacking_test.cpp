@@ -813,6 +813,36 @@ TEST_F(Repacking, KeepsWhatABoxShowsOfAFileThatCantBeRead) {
     posted();
 }
 
+// The patcher where the box is pasted has a file of that name beside it.
+TEST_F(Repacking, KeepsUnsavedEditsApartFromAnotherFileOfTheirName) {
+    const TestFolder files;
+    for (const char* const folder : {"one", "two"})
+        files.write(std::string(folder) + "/part.zubpat",
+                    R"({"patcher": {"boxes": [{"box": {"zubclass": "newobj", "id": ")" +
+                        std::string(folder) + R"(", "text": "int"}}]}})");
+    for (const char* const record : {R"("zubclass": "newobj", "text": "part")",
+                                     R"("zubclass": "bpatcher", "name": "part.zubpat")"}) {
+        SCOPED_TRACE(record);
+        const auto part = [&] {
+            return (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box("b"), 0);
+        };
+        {
+            const Searched one(files.id("one"));
+            make(R"("id": "b", )" + std::string(record));
+            object_method(part(), "allowmod"_sym);
+            jpatcher_set_dirty(part(), 1);
+        }
+        const Searched two(files.id("two"));
+        send("cut", boxes("b"));
+        jpatchercontroller_paste(x);
+        EXPECT_EQ(part()->path, files.id("one"));
+        EXPECT_TRUE(jpatcher_getboxfromid(part(), "one"_sym));
+        EXPECT_TRUE(jpatcher_getdirty(part()));
+        object_free(box("b"));
+    }
+    posted();
+}
+
 // Somebody says where the file is now, or chooses another one of its name.
 TEST_F(Repacking, ShowsAFileFromAnotherFolderInPlaceOfOneThatIsGone) {
     const TestFolder files;
