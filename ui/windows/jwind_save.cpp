@@ -7,6 +7,7 @@
 #include "packages/project.h"
 #include "patcher/fields.h"
 #include "patcher/saving/filewatching.h"
+#include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/shareddata.h"
 #include "patcher/views/helpandlessons.h"
@@ -232,15 +233,16 @@ static bool may_replace(_jwind* x, const char* name) {
         str_tr("What the other program wrote is lost then. \"Save As\" keeps both."));
 }
 
-// That of the document, when the window shows a part of one, which alone would go into the file.
-// Else the same.
+// That of the patcher whose file has what the window shows, when that is a part, which alone would
+// go into the file. Else the same.
 static _jwind* window_of_whole(_jwind* x) {
-    void* const patcher = object_attr_getobj(x->assoc, "patcher"_sym);
-    auto* const top = patcher ? (_jpatcher*)jpatcher_get_toppatcher(patcher) : nullptr;
-    if (!top || top == patcher || *jwind_textof(x->assoc, "filepath"_sym))
+    auto* const patcher =
+        x->assoc ? (_jpatcher*)object_attr_getobj(x->assoc, "patcher"_sym) : nullptr;
+    _jpatcher* const owner = patcher ? owner_of_file(patcher) : nullptr;
+    if (owner == patcher || *jwind_textof(x->assoc, "filepath"_sym))
         return x;
     auto* const whole = (_jwind*)find_window([=](const _jwind* each) {
-        return each->assoc && object_attr_getobj(each->assoc, "patcher"_sym) == top;
+        return each->assoc && object_attr_getobj(each->assoc, "patcher"_sym) == owner;
     });
     return whole ? whole : x;
 }

@@ -1142,10 +1142,12 @@ TEST_F(Windows, SaveAWholeDocumentFromAPartOfIt) {
     const TestFolder folder;
     static t_pathid place;
     place = folder.id();
+    static const char* chosen;
+    chosen = "song.zubpat";
     const KeptDesktop desktop;
     g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
                             const char*, const char*, const char*, long) -> long {
-        strcpy(name, "song.zubpat");
+        strcpy(name, chosen);
         *path = place;
         return 0;
     };
@@ -1165,6 +1167,15 @@ TEST_F(Windows, SaveAWholeDocumentFromAPartOfIt) {
     jpatcher_filename(outer, "song.zubpat", path_examplesfolder()); // which nobody changes
     EXPECT_EQ(jwind_save(part), 0);
     EXPECT_NE(folder.read("song.zubpat").find("p verse"), std::string::npos);
+    // A part with a file of its own is such a document, too.
+    auto* const verse = (_jpatcher*)jbox_get_object(box);
+    jpatcher_filename(verse, "verse.zubpat", path_examplesfolder());
+    _jbox* const inner = new_box(verse, "newobj", R"({"text": "p inner"})");
+    chosen = "verse.zubpat";
+    EXPECT_EQ(jwind_save(open_window((_jpatcher*)jbox_get_object(inner))->holder), 0);
+    const std::string written = folder.read("verse.zubpat");
+    EXPECT_NE(written.find("p inner"), std::string::npos);
+    EXPECT_EQ(written.find("p verse"), std::string::npos) << "the song is in there";
     s_button = "Don't Save";
     EXPECT_EQ(jwind_closeall(nullptr), 0);
 }
