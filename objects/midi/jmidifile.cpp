@@ -17,6 +17,7 @@
 #include <juce_audio_basics/juce_audio_basics.h>
 
 #include <cmath>
+#include <cstring>
 #include <memory>
 #include <vector>
 
@@ -354,6 +355,19 @@ jmidifile* jmidifile_copy(const jmidifile* x) {
     return copy;
 }
 
+// Whether they hold the same events.
+static long jmidifile_issame(const jmidifile* x, const jmidifile* other) {
+    const long count = jmidifile_getnumevents(x);
+    if (count != jmidifile_getnumevents(other))
+        return 0;
+    _midifile_event a, b;
+    for (long i = 0; i < count; ++i)
+        if (jmidifile_getevent(x, i, &a) || jmidifile_getevent(other, i, &b) || a.time != b.time ||
+            a.size != b.size || memcmp(a.data, b.data, (size_t)a.size) != 0)
+            return 0;
+    return 1;
+}
+
 static void jmidifile_free(jmidifile* x) {
     delete x->contents;
 }
@@ -364,6 +378,7 @@ void jmidifile_initclass() {
     zubclass* const c = class_new("jmidifile", (method)jmidifile_new, (method)jmidifile_free,
                                   sizeof(jmidifile), nullptr, 0);
     class_addmethod(c, (method)jmidifile_copy, "object_clone", ATYPE_CANT, 0);
+    class_addmethod(c, (method)jmidifile_issame, "issame", ATYPE_CANT, 0);
     class_addmethod(c, (method)jmidifile_read, "read", ATYPE_CANT, 0);
     class_addmethod(c, (method)jmidifile_write, "write", ATYPE_CANT, 0);
     class_addmethod(c, (method)jmidifile_getnumevents, "getnumevents", ATYPE_CANT, 0);

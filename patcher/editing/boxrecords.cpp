@@ -16,9 +16,11 @@
 #include "zub/dictionary_files.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
+#include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <map>
 #include <set>
@@ -31,6 +33,17 @@ static const char* text_of(const atom& a) {
                                  : nullptr;
 }
 
+// Records hold copies of objects, some of which say whether another one holds the same.
+static bool are_equal(const atom& a, const atom& b) {
+    if (atom_equal(&a, &b))
+        return true;
+    if (a.type != ATYPE_OBJ || b.type != ATYPE_OBJ || !a.value.as_obj || !b.value.as_obj ||
+        object_class(a.value.as_obj) != object_class(b.value.as_obj))
+        return false;
+    const method compare = zgetfn(a.value.as_obj, "issame"_sym);
+    return compare && compare(a.value.as_obj, b.value.as_obj);
+}
+
 static bool is_same(const atom& a, const atom& b) {
     if (atomisdictionary(&a) && atomisdictionary(&b)) {
         auto *const x = (_dictionary*)a.value.as_obj, *const y = (_dictionary*)b.value.as_obj;
@@ -41,7 +54,7 @@ static bool is_same(const atom& a, const atom& b) {
     }
     if (const char* const x = text_of(a), * const y = text_of(b); x && y)
         return !strcmp(x, y);
-    return atom_equal(&a, &b) != 0;
+    return are_equal(a, b);
 }
 
 bool is_sameentry(_dictionary* a, _dictionary* b, symbol* key) {
@@ -141,6 +154,18 @@ static bool hold_sameclass(_dictionary* a, _dictionary* b) {
            length == strcspn(other, " ") && !strncmp(one, other, length);
 }
 
+// An object whose text names a missing file leaves out that it holds no text.
+static bool have_notext(_dictionary* a, _dictionary* b, symbol* key) {
+    return std::ranges::all_of(std::array{a, b}, [=](_dictionary* each) {
+        long count = 0;
+        atom* atoms = nullptr;
+        if (dictionary_getatoms_ext(each, key, 0, &count, &atoms))
+            return true;
+        const char* const text = count == 1 ? text_of(*atoms) : nullptr;
+        return text && !*text;
+    });
+}
+
 // What the object has got since it took the old one's place with the same.
 static void follow_contents(_dictionary* record, _dictionary* was, _dictionary* now,
                             const std::set<symbol*>& others) {
@@ -152,7 +177,7 @@ static void follow_contents(_dictionary* record, _dictionary* was, _dictionary* 
     for (symbol* const key : keys)
         if (_dictionary* const inner = dictionary_in(record, key); inner && key == "progress"_sym)
             follow_contents(inner, dictionary_in(was, key), dictionary_in(now, key), {});
-        else if (is_sameentry(record, was, key))
+        else if (is_sameentry(record, was, key) || have_notext(record, was, key))
             copy_entry(now, record, key);
 }
 

@@ -534,6 +534,48 @@ TEST_F(Edits, LeaveContentsThatCameSinceABoxGotAnotherText) {
     }
 }
 
+// Also where the new text names a file that isn't there.
+TEST_F(Edits, LeaveContentsThatCameSinceABoxGotTheNameOfAMissingFile) {
+    load_shippedboxes();
+    using Messages = std::vector<const char*>;
+    const struct {
+        const char *text, *typed;
+        Messages before, since;
+        const char* wanted;
+    } cases[] = {
+        {"text", "text story", {}, {"append 488"}, "488"},
+        {"text", "text story.txt", {"append 477"}, {"clear", "append 488"}, "488"},
+        {"seq", "seq take", {}, {"record", "144", "60", "101", "stop"}, "144,60,101"},
+        {"seq",
+         "seq take",
+         {"record", "144", "60", "99", "stop"},
+         {"record", "144", "60", "101", "stop"},
+         "144,60,101"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.text) + ", " + c.typed + (c.before.empty() ? "" : ", filled"));
+        new_box(p, (R"({"id": "b", "text": ")" + std::string(c.text) + "\"}").c_str(), "newobj");
+        const auto tell = [&](const Messages& all) {
+            for (const char* const each : all)
+                send_text(jbox_get_object(box("b")), 0, each);
+        };
+        const auto expect = [&] {
+            const std::string now = saved_box(box("b"));
+            EXPECT_NE(now.find(c.wanted), std::string::npos) << now;
+        };
+        tell(c.before);
+        jpatchercontroller_beginentertext(x, box("b"));
+        jpatchercontroller_entertext(x, box("b"), 0, c.typed);
+        tell(c.since);
+        expect();
+        jpatchercontroller_undo(x);
+        expect();
+        jpatchercontroller_redo(x);
+        expect();
+        object_free(box("b"));
+    }
+}
+
 // A text that names nothing was mostly mistyped. The next one counts as if it had come first, also
 // after undo, in a copy of the box, and in a file that was opened again.
 TEST_F(Edits, KeepWhatABoxHeldWhoseTextNamesNothing) {
