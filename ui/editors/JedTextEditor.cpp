@@ -57,6 +57,11 @@ void JedTextEditor::setSavePoint() {
     savedText = hash_of(document);
 }
 
+void JedTextEditor::loseSavePoint() {
+    savedText.reset();
+    documentChanged();
+}
+
 // The document only counts its edits: what was undone since then may have made room for others.
 void JedTextEditor::documentChanged() {
     set_dirty(owner, document.hasChangedSinceSavePoint() || hash_of(document) != savedText);

@@ -5,6 +5,8 @@
 
 #include "ui/editors/JedCodeAnnotation.h"
 
+#include <optional>
+
 class JedTextEditor : private juce::CodeDocument::Listener {
 public:
     explicit JedTextEditor(object* ownerObject); // which outlives it
@@ -16,7 +18,8 @@ public:
 
     // All of it; the caret goes to its start. Resetting the history makes it the saved text.
     void setText(const juce::String& text, bool resetHistory);
-    void setSavePoint(); // from now on it is the saved text
+    void setSavePoint();  // from now on it is the saved text
+    void loseSavePoint(); // no file has that any more
     void setCaretPosition(int index);
     void normalize(); // every line ends with a line feed
 
@@ -29,7 +32,7 @@ private:
 
     object* const owner;
     juce::CodeDocument document;
-    size_t savedText = 0; // its hash
+    std::optional<size_t> savedText = 0; // its hash
     const std::unique_ptr<juce::CodeTokeniser> tokeniser;
     const std::unique_ptr<JedCodeAnnotationComponent> annotationComponent;
 

@@ -298,6 +298,18 @@ static void textwastaken(jed* x) {
     object_attr_setchar(x, "dirty"_sym, 0);
 }
 
+// Other windows of the file that this one has just replaced keep what they show.
+static void tell_replaced(jed* x) {
+    const symbol* const file = object_attr_getsym(x, "filepath"_sym);
+    for (long i = 0; i < jwind_getcount(); ++i) {
+        void* const window = jwind_getat(i);
+        void* const owner = window ? jwind_owner(window) : nullptr;
+        if (owner && owner != x && object_class(owner) == object_class(x) &&
+            object_attr_getsym(owner, "filepath"_sym) == file)
+            text_editor((jed*)owner).loseSavePoint();
+    }
+}
+
 // When it fails, all stays as it was: the text, its name and the mark of unsaved edits.
 static long saveto(jed* x, const char* name, long path) {
     if (!name)
@@ -315,7 +327,10 @@ static long saveto(jed* x, const char* name, long path) {
     if (failed || !there)
         return failed;
     jed_savelocation(x, gensym(name));
+    const symbol* const before = object_attr_getsym(x, "filepath"_sym);
     jed_setfile(x, name, path);
+    if (object_attr_getsym(x, "filepath"_sym) != before)
+        tell_replaced(x);
     textwastaken(x);
     code_editor(x).sendChangeMessage(); // other commands may be enabled: it has a file
     eventcontext_watch(x);

@@ -348,6 +348,32 @@ TEST_F(TextWindows, AskBeforeTheyReplaceWhatSomebodyElseWrote) {
     object_free(x);
 }
 
+TEST_F(TextWindows, AskWhenTheyCloseWhoseFileAnotherOneReplaced) {
+    if (!runs_on_display())
+        return;
+    write("chorus.txt", "one");
+    write("verse.txt", "two");
+    jed *const x = open("chorus.txt"), *const other = open("verse.txt");
+    ASSERT_TRUE(x && other);
+    EXPECT_EQ((long)object_method(x, "saveto"_sym, "verse.txt", (long)id()), 0);
+    EXPECT_EQ(x->dirty, 0);
+    EXPECT_EQ(other->dirty, 1);
+    type(other, "!");
+    command(other, "undo");
+    EXPECT_EQ(other->dirty, 1);
+    s_asked.clear();
+    s_button = "Cancel";
+    EXPECT_EQ(jwind_close(other->window), -1);
+    EXPECT_EQ(s_asked, "Save changes to verse.txt before closing?");
+    EXPECT_EQ(jwind_save(other->window), -1);
+    EXPECT_EQ(s_asked, "verse.txt was saved by another window. Replace it?");
+    EXPECT_EQ((long)object_method(other, "saveto"_sym, "bridge.txt", (long)id()), 0);
+    EXPECT_EQ(read("bridge.txt"), "two");
+    EXPECT_EQ(other->dirty, 0);
+    EXPECT_EQ(x->dirty, 0);
+    EXPECT_EQ(jwind_closeall(nullptr), 0);
+}
+
 // Their text belongs to the version that they have read.
 TEST_F(TextWindows, AskBeforeTheyReplaceWhatWasWrittenAfterACrash) {
     if (!runs_on_display())
