@@ -1257,7 +1257,7 @@ TEST_F(Snapshots, KeepWhatTheyHadOfPartsWhoseFileIsMissing) {
                 {"level": 2.0}, "real_values": {}}})"));
             _snapshotwriter* const writer =
                 snapshotwriter_new("others"_sym, "song"_sym, "patcher", "Undefined", 1);
-            snapshotwriter_addpayload(writer, dictionary_clone(others.get()));
+            snapshotwriter_addpayload(writer, others.get());
             _dictionary* snapshot = nullptr;
             snapshotwriter_buildtodictionary(writer, &snapshot);
             object_free(writer);
