@@ -178,8 +178,8 @@ static std::string find_moved(const std::string& path) {
     const std::lock_guard hold(s_lock);
     for (const auto* const known : {&s_by_path, &s_by_formerpath})
         if (const auto found = known->find(path); found != known->end())
-            if (is_there(found->second) || follow(found->second))
-                return found->second->standing.load()->path;
+            if (folderplace* const place = found->second; is_there(place) || follow(place))
+                return place->standing.load()->path; // both lists may have changed
     return "";
 }
 
