@@ -394,13 +394,13 @@ TEST_F(Queues, KeepNothingOfWhatIsOver) {
 
 TEST_F(Queues, ScheduleCallsByTimeAndDelay) {
     const auto call = (method)log_call;
-    schedulef(nullptr, call, now() + 30, gensym("third"), 0, nullptr);
+    schedulef(nullptr, call, now() + 1000, gensym("third"), 0, nullptr);
     schedule_fdelay(nullptr, call, 10, gensym("first"), 2, s_numbers);
     schedule_delay(nullptr, call, 20, gensym("second"), 0, nullptr);
     schedule(nullptr, call, 0, gensym("atonce"), 0, nullptr);
     pass_time(5);
     EXPECT_EQ(s_log, "atonce;");
-    pass_time(100);
+    pass_time(1100);
     EXPECT_EQ(s_log, "atonce;first 1 2;second;third;");
 }
 
