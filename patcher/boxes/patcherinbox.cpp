@@ -378,9 +378,8 @@ symbol* lasting_name(const _jbpatcher* x) {
 }
 
 // In a file. What lies in its folder may move with it, also to where nobody searches for it.
-symbol* saved_name(const _jbpatcher* x) {
+symbol* saved_name(const _jbpatcher* x, symbol* name) { // its lasting one
     const t_pathid folder = jpatcher_getsavefolder();
-    symbol* const name = lasting_name(x);
     const bool beside = folder && is_named(x) && x->path < 0 && path_inpath(x->path, folder);
     return beside || *name->name == '/' ? jpatcher_savename(pathname_of(x->name->name, x->path))
                                         : name;
@@ -924,8 +923,8 @@ void jbpatcher_jsave(_jbpatcher* x, _dictionary* d) {
         object_method(x->patcher, "appendtodictionary"_sym, d);
     else if (!x->patcher)
         append_ownports(x, d);
-    if (is_named(x) && dictionary_hasentry(d, common_sym(name)))
-        dictionary_appendsym(d, common_sym(name), saved_name(x));
+    if (symbol* const name = text_at(d, common_sym(name)); is_named(x) && *name->name)
+        dictionary_appendsym(d, common_sym(name), saved_name(x, name));
 }
 
 // --- Attributes

@@ -25,9 +25,9 @@ void PastedNames::add(_dictionary* record) {
         return;
     symbol* free = name;
     const std::string stem = name_withoutnumber(name->name);
-    for (long number = 1; isTaken(free); ++number)
+    for (long& number = numbers.try_emplace(stem, 1).first->second; isTaken(free); ++number)
         free = name_withnumber(stem, number);
-    given[free] = true;
+    given.insert(free);
     names.emplace(name, free);
 }
 

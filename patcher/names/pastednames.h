@@ -7,6 +7,7 @@
 
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 
 struct _dictionary;
 struct _jpatcher;
@@ -28,7 +29,8 @@ private:
 
     _jpatcher* const patcher;
     std::unordered_map<symbol*, symbol*> names; // that boxes ask for, and what they get
-    std::unordered_map<symbol*, bool> given;
+    std::unordered_set<symbol*> given;
+    std::unordered_map<std::string, long> numbers; // all before these are taken
 };
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
